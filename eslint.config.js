@@ -1,0 +1,34 @@
+import vue from "eslint-plugin-vue";
+import tseslint from "typescript-eslint";
+
+const kitOnly = {
+  paths: [],
+  patterns: [
+    { group: ["element-plus", "element-plus/*"], message: "Screens use the system's own controls by name (src/app/kit)." },
+    { group: ["ag-grid-*"], message: "Use <f-grid> (src/app/kit)." },
+  ],
+};
+
+export default tseslint.config(
+  { ignores: ["schema/gen", "dist", ".data", ".cache", "src/kit.d.ts"] },
+  ...tseslint.configs.recommended,
+  ...vue.configs["flat/essential"],
+  {
+    files: ["**/*.vue"],
+    languageOptions: { parserOptions: { parser: tseslint.parser } },
+  },
+  {
+    files: ["src/**/*.{ts,vue}"],
+    ignores: ["src/app/kit/**"],
+    rules: { "no-restricted-imports": ["error", kitOnly] },
+  },
+  {
+    rules: {
+      "no-undef": "off",
+      "vue/multi-word-component-names": "off",
+      "vue/no-v-html": "error",
+      "@typescript-eslint/no-unused-vars": ["error", { argsIgnorePattern: "^_", varsIgnorePattern: "^_" }],
+      eqeqeq: ["error", "always", { null: "ignore" }],
+    },
+  },
+);

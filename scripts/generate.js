@@ -1,0 +1,20 @@
+// Makes what is generated and not committed: the schema's code and the declarations of the controls.
+import { spawnSync } from "node:child_process";
+import { writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { kitDeclarations, root } from "./kit.js";
+
+export function generate() {
+  const bin = join(root, "node_modules/.bin");
+  const { status, error } = spawnSync(join(bin, "buf"), ["generate"], {
+    cwd: root,
+    stdio: "inherit",
+    shell: process.platform === "win32",
+    env: { ...process.env, PATH: bin + delimiter + process.env.PATH },
+  });
+  if (error || status !== 0) throw new Error(`The schema could not be generated${error ? `: ${error.message}` : "."}`);
+  writeFileSync(join(root, "src/kit.d.ts"), kitDeclarations());
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) generate();

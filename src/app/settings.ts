@@ -1,0 +1,40 @@
+/**
+ * Where this installation finds its server and the outside services. The page reads them at start-up from
+ * `/settings.json`, so that one build serves every installation; the defaults fit the embedded gateway.
+ */
+export interface Settings {
+  /** Server address without a trailing slash; empty: the address that served the page. */
+  serverUrl: string;
+  /** WebSocket address of the realtime hub; empty: `/realtime` on the server. */
+  realtimeUrl: string;
+  /** Local connector on the user's machine. */
+  connectorUrl: string;
+  /** Public company lookup; "{cnpj}" takes the number. */
+  cnpjLookupUrl: string;
+  /** Postal codes; "{cep}" takes the number. */
+  cepLookupUrl: string;
+  /** User manual and import model files. */
+  documentationUrl: string;
+  /** Site key of the human-verification widget; empty: no widget. */
+  captchaSiteKey: string;
+}
+
+export const settings: Settings = {
+  serverUrl: "",
+  realtimeUrl: "",
+  connectorUrl: "http://localhost:5000",
+  cnpjLookupUrl: "/api/public/cnpj/{cnpj}",
+  cepLookupUrl: "/api/public/cep/{cep}",
+  documentationUrl: "",
+  captchaSiteKey: "",
+};
+
+/** Takes the installation's own values; without an answer the defaults hold. */
+export async function loadSettings(): Promise<void> {
+  try {
+    const answer = await fetch("/settings.json", { cache: "no-cache" });
+    if (answer.ok) Object.assign(settings, await answer.json());
+  } catch (error) {
+    console.warn("Configuração da instalação não lida:", error);
+  }
+}
