@@ -1,0 +1,56 @@
+// The browser of the journeys and the bench: the one that a setting names, one on the machine, or one installed now.
+import { spawnSync } from "node:child_process";
+import { accessSync, constants, existsSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { Failure, node, root, run } from "./project.js";
+
+const names = ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome", "chrome.exe", "msedge.exe"];
+const places = [
+  "/Applications/Google Chrome.app/Contents/MacOS/Google Chrome",
+  "/Applications/Chromium.app/Contents/MacOS/Chromium",
+  "C:/Program Files/Google/Chrome/Application/chrome.exe",
+  "C:/Program Files (x86)/Microsoft/Edge/Application/msedge.exe",
+];
+
+function isProgram(path) {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function onThisMachine() {
+  const folders = (process.env.PATH ?? "").split(delimiter);
+  return [...names.flatMap((name) => folders.map((folder) => join(folder, name))), ...places].find(isProgram);
+}
+
+/** Where the browser library puts a browser of its own. */
+function ownBrowser() {
+  const { stdout } = spawnSync(node, ["-p", "require('playwright-core').chromium.executablePath()"], { cwd: root, encoding: "utf8" });
+  const path = stdout.trim();
+  return path && existsSync(path) ? path : undefined;
+}
+
+export function chromium() {
+  const chosen = process.env.ORBIVA_CHROMIUM;
+  if (chosen) {
+    if (isProgram(chosen)) return chosen;
+    throw new Failure(`ORBIVA_CHROMIUM names no program: ${chosen}`);
+  }
+  const present = onThisMachine() ?? ownBrowser();
+  if (present) return present;
+
+  console.log("Installing a browser for the journeys …");
+  if (process.getuid?.() === 0 && isProgram("/usr/bin/apt-get")) {
+    const env = { DEBIAN_FRONTEND: "noninteractive" };
+    run("apt-get", ["update", "-qq"], { env, what: "Reading the package lists" });
+    run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", "chromium"], { env, what: "Installing Chromium" });
+  } else {
+    run(node, ["node_modules/playwright-core/cli.js", "install", "chromium"], { what: "Installing Chromium" });
+  }
+  const installed = onThisMachine() ?? ownBrowser();
+  if (!installed) throw new Failure("No Chromium was found or could be installed; name one in ORBIVA_CHROMIUM.");
+  return installed;
+}

@@ -1,0 +1,113 @@
+// What start, test and bench share. Runs on plain Node 20 before anything is installed.
+import { spawn, spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, readFileSync, readdirSync, statSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+export const root = fileURLToPath(new URL("..", import.meta.url));
+export const dist = join(root, "dist");
+const windows = process.platform === "win32";
+const bin = join(root, "node_modules/.bin");
+
+/** The Node that the project brings, so that everything runs on the same one everywhere. */
+export const node = join(root, "node_modules/node/bin", windows ? "node.exe" : "node");
+
+export class Failure extends Error {}
+
+const environment = (more) => ({ ...process.env, ...more, PATH: bin + delimiter + process.env.PATH });
+
+/** Runs a program in the project's folder and waits for it; its output goes straight to the terminal. */
+export function run(program, args, { env, what = program } = {}) {
+  const { status, error } = spawnSync(program, args, { cwd: root, stdio: "inherit", shell: windows, env: environment(env) });
+  if (error || status !== 0) throw new Failure(`${what} failed${error ? `: ${error.message}` : "."}`);
+}
+
+/** Like `run`, beside other work: resolves to the exit code and the whole output. */
+export function runAside(program, args, { env } = {}) {
+  return new Promise((resolve) => {
+    const child = spawn(program, args, { cwd: root, shell: windows, env: environment({ FORCE_COLOR: "1", ...env }) });
+    const output = [];
+    child.stdout.on("data", (part) => output.push(part));
+    child.stderr.on("data", (part) => output.push(part));
+    child.on("error", (error) => resolve({ status: 1, output: `${error.message}\n` }));
+    child.on("close", (status) => resolve({ status, output: Buffer.concat(output).toString() }));
+  });
+}
+
+const readPackages = (file) => JSON.parse(readFileSync(join(root, file), "utf8")).packages;
+
+function isInstalled() {
+  if (!existsSync(join(root, "node_modules/.package-lock.json")) || !existsSync(node)) return false;
+  const wanted = readPackages("package-lock.json");
+  const present = readPackages("node_modules/.package-lock.json");
+  return Object.entries(wanted).every(
+    ([path, entry]) => path === "" || entry.optional || entry.peer || present[path]?.version === entry.version,
+  );
+}
+
+export function install() {
+  if (isInstalled()) return;
+  console.log("Installing what the project needs …");
+  // `ci` keeps to the lock file; it starts from an empty folder, so an interrupted installation mends itself.
+  run("npm", ["ci", "--no-audit", "--no-fund", "--loglevel", "error"], { what: "Installing the packages" });
+  if (!existsSync(node)) throw new Failure("The packages are installed, but Node itself is missing: allow install scripts for the package \"node\".");
+}
+
+/** Changes whenever a file below the given paths does. */
+function fingerprint(paths) {
+  const hash = createHash("sha256");
+  const add = (path) => {
+    const stat = statSync(path);
+    if (stat.isDirectory()) for (const name of readdirSync(path).sort()) add(join(path, name));
+    else hash.update(`${path}\0${stat.size}\0${stat.mtimeMs}\0`);
+  };
+  for (const path of paths) if (existsSync(join(root, path))) add(join(root, path));
+  return hash.digest("hex");
+}
+
+/** Runs a step again only when one of its sources changed or what it makes is gone. */
+function step(name, { sources, makes, run: work }) {
+  const stampFile = join(root, "node_modules/.cache/orbiva", name);
+  const stamp = fingerprint(sources);
+  const done = existsSync(stampFile) && readFileSync(stampFile, "utf8") === stamp && makes.every((path) => existsSync(join(root, path)));
+  if (done) return;
+  work();
+  mkdirSync(join(stampFile, ".."), { recursive: true });
+  writeFileSync(stampFile, stamp);
+}
+
+export function generate() {
+  step("generate", {
+    sources: ["schema/call.ts", ...protoFolders(), "buf.gen.yaml", "buf.yaml", "scripts", "src/app/kit", "src/core", "package-lock.json"],
+    makes: ["schema/gen", "src/kit.d.ts"],
+    run: () => run(node, ["scripts/generate.js"], { what: "Generating the schema's code" }),
+  });
+}
+
+const protoFolders = () =>
+  readdirSync(join(root, "schema"), { withFileTypes: true })
+    .filter((entry) => entry.isDirectory() && entry.name !== "gen")
+    .map((entry) => `schema/${entry.name}`);
+
+export function build() {
+  generate();
+  step("build", {
+    sources: ["src", ...protoFolders(), "public", "index.html", "vite.config.ts", "package-lock.json", "scripts"],
+    makes: ["dist/index.html"],
+    run: () => {
+      console.log("Building the client …");
+      run(node, ["node_modules/vite/bin/vite.js", "build", "--logLevel", "warn"], { what: "Building the client" });
+    },
+  });
+}
+
+/** One sentence for a failure that has one; the whole trace for a fault of ours. */
+export function main(work) {
+  Promise.resolve()
+    .then(work)
+    .catch((error) => {
+      console.error(error instanceof Failure ? error.message : error);
+      process.exit(1);
+    });
+}

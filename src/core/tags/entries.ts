@@ -1,0 +1,71 @@
+/** A tag as coloured pickers and records hold it. */
+export interface TagEntry {
+  value: string;
+  color: string;
+}
+
+/** What callers may give: a text, or an object with its text in `value` or `text`. */
+export type TagSource = string | { value?: string; text?: string; color?: string };
+
+export interface OfferedTag {
+  name?: string;
+  color?: string;
+}
+
+export const DEFAULT_TAG_COLOR = "#64748b";
+
+export const isColor = (text: string | undefined): text is string =>
+  /^#(?:[0-9a-f]{3,4}|[0-9a-f]{6}|[0-9a-f]{8})$/i.test(text ?? "");
+
+export const textOf = (source: TagSource): string =>
+  (typeof source === "string" ? source : source.value || source.text || "").trim();
+
+const keyOf = (source: TagSource) => textOf(source).toLowerCase();
+const colorOf = (source: TagSource | undefined) => (typeof source === "object" ? source.color : undefined);
+
+/** First entry of each text, without regard to case; empty ones dropped. */
+function unique(sources: TagSource[]): TagSource[] {
+  const seen = new Set<string>();
+  return sources.filter((source) => {
+    const key = keyOf(source);
+    if (!key || seen.has(key)) return false;
+    seen.add(key);
+    return true;
+  });
+}
+
+const asSources = (tags: OfferedTag[]): TagSource[] => tags.map(({ name, color }) => ({ value: name, color }));
+
+/** Where a picker finds the entries it offers, and the colours of those that bring none. */
+export interface TagSources {
+  alwaysInclude: TagSource[];
+  modelValue: TagSource[];
+  selection: string[];
+  /** The register's tags. */
+  tags: OfferedTag[];
+  offered: TagSource[];
+}
+
+export function toEntry(source: TagSource, { offered, alwaysInclude, tags }: TagSources): TagEntry {
+  const key = keyOf(source);
+  const known = [source, ...[...offered, ...alwaysInclude, ...asSources(tags)].filter((other) => keyOf(other) === key)];
+  return { value: textOf(source), color: known.map(colorOf).find(isColor) ?? DEFAULT_TAG_COLOR };
+}
+
+export function offeredEntries(sources: TagSources): TagEntry[] {
+  const { alwaysInclude, modelValue, selection, tags, offered } = sources;
+  const kept = offered.filter((entry) => typeof entry === "object");
+  return unique([...alwaysInclude, ...modelValue, ...selection, ...asSources(tags), ...kept]).map((source) =>
+    toEntry(source, sources),
+  );
+}
+
+/** Plain pickers keep the register's order and its repetitions, and add only what it lacks. */
+export function offeredTexts(tags: OfferedTag[], alwaysInclude: TagSource[]): string[] {
+  const names = tags.map((tag) => textOf(tag.name ?? "")).filter(Boolean);
+  const known = new Set(names.map((name) => name.toLowerCase()));
+  return [...names, ...unique(alwaysInclude).filter((source) => !known.has(keyOf(source))).map(textOf)];
+}
+
+export const selectedEntries = (selected: TagSource[], sources: TagSources): TagEntry[] =>
+  unique(selected).map((source) => toEntry(source, sources));
