@@ -1,0 +1,58 @@
+/**
+ * Every channel of the realtime hub. The client subscribes and the gateway publishes by these names, so a
+ * channel that is missing here exists on neither side.
+ */
+export interface ChannelRule {
+  /** Open to pages without a staff session. Its parameters must name what only the visitor knows. */
+  public?: true;
+  /** Tells its subscribers who joins and who leaves. */
+  presence?: true;
+}
+
+const rules = {
+  /** Notices of one user: `org`, `user`. */
+  notifications: {},
+  approvals: {},
+  "job-export": {},
+  "campaign-dispatch": {},
+  forecourt: {},
+  "team-chat": {},
+  supportcenter: {},
+  "supportcenter-operator": {},
+  "supportcenter-operators": {},
+  "supportcenter-operators-presence": { presence: true },
+  "supportcenter-visitors-presence": { presence: true },
+  /** Payment of one order, followed by its buyer: `org`, `pedidoId`. */
+  checkout: { public: true },
+} satisfies Record<string, ChannelRule>;
+
+export type ChannelName = keyof typeof rules;
+
+/** What narrows a channel. Staff channels always carry `org`; `user` may only be the reader's own id. */
+export type ChannelParams = Record<string, string>;
+
+/** A channel with its parameters in one text, the way the hub knows it. */
+export type ChannelAddress = `${ChannelName}:${string}`;
+
+export const channelRule = (name: ChannelName): ChannelRule => rules[name];
+
+export function channelAddress(name: ChannelName, params: ChannelParams = {}): ChannelAddress {
+  const parts = Object.keys(params)
+    .sort()
+    .map((key) => `${encodeURIComponent(key)}=${encodeURIComponent(params[key])}`);
+  return `${name}:${parts.join(",")}`;
+}
+
+/** The parts of an address, or nothing when it names no channel or is not written as `channelAddress` writes it. */
+export function readChannelAddress(address: string): { name: ChannelName; params: ChannelParams } | undefined {
+  const colon = address.indexOf(":");
+  const name = address.slice(0, colon) as ChannelName;
+  if (!Object.hasOwn(rules, name)) return undefined;
+  try {
+    const pairs = address.slice(colon + 1).split(",").filter(Boolean);
+    const params = Object.fromEntries(pairs.map((pair) => pair.split("=").map(decodeURIComponent)));
+    return channelAddress(name, params) === address ? { name, params } : undefined;
+  } catch {
+    return undefined;
+  }
+}
