@@ -1,0 +1,20 @@
+/** An entry of an error record's list: a text, or a validation entry. */
+export type MessageEntry = string | { Message?: string; message?: string };
+
+export function messageTexts(list: MessageEntry[] | null | undefined): string[] {
+  if (!Array.isArray(list)) return [];
+  return list
+    .map((entry) => (typeof entry === "string" ? entry : (entry?.Message ?? entry?.message ?? "")))
+    .filter((text) => text.trim());
+}
+
+/**
+ * The title that a message brings along: a short first line of its own, set off by an empty line.
+ * A title given by the caller leaves the message as it is.
+ */
+export function normalizeMessage(message: unknown, title = ""): { message: string; title: string } {
+  const text = message == null ? "" : String(message);
+  if (title) return { message: text, title };
+  const [, first, rest] = /^([^\n]{1,60})\n\s*\n([\s\S]+)$/.exec(text) ?? [];
+  return first && !/[.;:,]\s*$/.test(first) ? { message: rest!, title: first.trim() } : { message: text, title: "" };
+}

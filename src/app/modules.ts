@@ -1,0 +1,80 @@
+import type { Router } from "vue-router";
+import type { Guest, ModuleDefinition, NotificationClick } from "./module";
+import { registerScreen } from "./screens";
+import { onOrgActivated } from "./session/orgs";
+import { useAppStore } from "./stores/app";
+import { useMenuStore } from "./stores/menu";
+
+type Entry = () => Promise<{ default: ModuleDefinition }>;
+
+const modules: ModuleDefinition[] = [];
+
+/** Takes in what one module brings. */
+function install(module: ModuleDefinition, router: Router) {
+  for (const route of module.routes ?? []) router.addRoute(route);
+  for (const [key, builder] of Object.entries(module.menu ?? {})) useMenuStore().registerMenuBuilder(key, builder);
+  for (const [name, loader] of Object.entries(module.screens ?? {})) registerScreen(name, loader);
+  modules.push(module);
+}
+
+/** Loads every module's entry file. One that fails is reported, and the others start. */
+export async function installModules(
+  router: Router,
+  entries = import.meta.glob<{ default: ModuleDefinition }>("../modules/*/module.ts") as Record<string, Entry>,
+): Promise<string[]> {
+  const files = Object.keys(entries).sort();
+  const loaded = await Promise.allSettled(files.map((file) => entries[file]!()));
+  const failed: string[] = [];
+  for (const [index, file] of files.entries()) {
+    const result = loaded[index]!;
+    try {
+      if (result.status === "rejected") throw result.reason;
+      install(result.value.default, router);
+    } catch (error) {
+      const name = file.split("/").at(-2)!;
+      failed.push(name);
+      console.error(`O módulo "${name}" não carregou:`, error);
+    }
+  }
+  followOrg();
+  return failed;
+}
+
+let endOrg: (() => void)[] = [];
+
+/** Runs the modules' steps for the current organisation, and ends those of the one before. */
+function startOrg() {
+  for (const end of endOrg) end();
+  endOrg = [];
+  const org = useAppStore().currentOrg;
+  if (!org.id) return;
+  for (const module of modules) {
+    try {
+      const end = module.onOrg?.(org);
+      if (end) endOrg.push(end);
+    } catch (error) {
+      console.error(`O módulo "${module.key}" não iniciou para a empresa:`, error);
+    }
+  }
+}
+
+function followOrg() {
+  onOrgActivated(startOrg);
+  startOrg();
+}
+
+/** What the modules add to a named place, in order. */
+export function guestsOf(place: string, org = useAppStore().currentOrg): Guest[] {
+  return modules
+    .flatMap((module) => module.guests?.[place] ?? [])
+    .filter((guest) => guest.visible?.(org) ?? true)
+    .sort((a, b) => (a.order ?? 100) - (b.order ?? 100));
+}
+
+/** Hands the click on a notification to the modules; true when one of them took it. */
+export async function handOverNotificationClick(click: NotificationClick): Promise<boolean> {
+  for (const module of modules) {
+    if (await module.onNotificationClick?.(click)) return true;
+  }
+  return false;
+}

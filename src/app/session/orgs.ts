@@ -1,0 +1,61 @@
+import { type OrgRecord, useAppStore } from "@/app/stores/app";
+import { apiUrl } from "./api";
+
+/**
+ * The full record of an organisation for this session, or nothing when it cannot be had.
+ * Reads the server directly: the tenant of this call is the organisation asked for, not the current one.
+ */
+export async function loadOrgLoginData(orgId: string, userId = useAppStore().infoLogin.userId): Promise<OrgRecord | null> {
+  const { token } = useAppStore().infoLogin;
+  if (!token || !orgId || !userId) return null;
+  try {
+    const url = `${apiUrl(`/auth/login-data/${encodeURIComponent(orgId)}`)}?user_id=${encodeURIComponent(userId)}`;
+    const answer = await fetch(url, {
+      headers: { Token: token, org: orgId, "Grpc-Metadata-tenant": orgId, "grpc-gateway": "true" },
+    });
+    if (!answer.ok) throw new Error(`${answer.status} ${answer.statusText}`);
+    const data = await answer.json();
+    return data.orgLoginModel ?? data.org_login_model ?? null;
+  } catch (error) {
+    // Only the message: the request of a failed call carries the token.
+    console.error("Erro ao hidratar organização selecionada:", error instanceof Error ? error.message : "");
+    return null;
+  }
+}
+
+type OrgStep = (org: OrgRecord) => void | Promise<void>;
+const steps = new Set<OrgStep>();
+
+/** Runs a step whenever an organisation became the current one; returns the call that ends that. */
+export function onOrgActivated(step: OrgStep): () => void {
+  steps.add(step);
+  return () => steps.delete(step);
+}
+
+/** Rebuilds what hangs on the current organisation. */
+export function afterOrgActivated(orgId: string): void {
+  const org = useAppStore().currentOrg;
+  if (org.id !== orgId) return;
+  for (const step of steps) {
+    Promise.resolve()
+      .then(() => step(org))
+      .catch((error) => console.error("Erro após a troca de empresa:", error));
+  }
+}
+
+/** Puts an organisation into the session's list and, unless told otherwise, makes it the current one. */
+export function upsertSessionOrg(org: OrgRecord, options: { activate?: boolean; addToList?: boolean } = {}): void {
+  const store = useAppStore();
+  const { activate = true, addToList = false } = options;
+  const { orgs } = store.infoLogin;
+  const listed = orgs.some(({ id }) => id === org.id);
+  const merged = listed
+    ? orgs.map((entry) => (entry.id === org.id ? { ...entry, ...org } : entry))
+    : addToList
+      ? [...orgs, org]
+      : [...orgs];
+  store.setInfoLogin({ ...store.infoLogin, orgs: merged, ...(activate && { currentOrg: org }) });
+  if (!activate) return;
+  store.setCurrentOrg(org);
+  afterOrgActivated(org.id);
+}

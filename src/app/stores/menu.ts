@@ -1,0 +1,89 @@
+import { defineStore } from "pinia";
+import { computed, shallowReactive, shallowRef } from "vue";
+import { type OrgRecord, useAppStore } from "./app";
+
+export interface MenuItem {
+  text: string;
+  description?: string;
+  route?: string;
+  iconClass?: string;
+  iconImage?: string;
+  iconRenderMode?: string;
+  /** Fixed key, where the route would not do (two entries of one route). */
+  id?: string;
+  /** Further words by which the search finds the entry. */
+  searchText?: string;
+  /** Routes whose badges the entry shows besides its own. */
+  badgeRoutes?: string[];
+  items?: MenuItem[];
+}
+
+export interface MenuGroup extends MenuItem {
+  /** Groups of one name become one. */
+  name: string;
+  items: MenuItem[];
+  /** Smaller first; 100 when missing. */
+  order?: number;
+}
+
+/** Gives the group that an organisation sees, or nothing. */
+export type MenuBuilder = (org: OrgRecord) => MenuGroup | null | undefined;
+
+/** Key of an entry in preferences and badges: the same on every build, in every organisation. */
+export const menuKey = (item: MenuItem): string =>
+  item.id || item.route || ("name" in item && item.name ? `group:${item.name}` : `text:${item.text}`);
+
+/** Joins the groups of one name and puts them in order. */
+export function mergeGroups(groups: MenuGroup[]): MenuGroup[] {
+  const byName = new Map<string, MenuGroup>();
+  for (const group of groups) {
+    const known = byName.get(group.name);
+    if (!known) {
+      byName.set(group.name, { ...group });
+      continue;
+    }
+    const keys = new Set(known.items.map(menuKey));
+    known.items = [...known.items, ...group.items.filter((item) => !keys.has(menuKey(item)))];
+    known.order ??= group.order;
+  }
+  return [...byName.values()].sort((a, b) => (a.order ?? 100) - (b.order ?? 100));
+}
+
+/** Leaves out entries whose screen no module brings yet, and groups that are empty then. */
+export function reachable<T extends MenuItem>(items: T[], exists: (route: string) => boolean): T[] {
+  return items.flatMap((item) => {
+    if (!item.items) return !item.route || exists(item.route) ? [item] : [];
+    const children = reachable(item.items, exists);
+    return children.length ? [{ ...item, items: children }] : [];
+  });
+}
+
+/** The menu, composed of what the modules' builders give for the current organisation. */
+export const useMenuStore = defineStore("menu", () => {
+  const builders = shallowReactive(new Map<string, MenuBuilder>());
+  const routeExists = shallowRef<(route: string) => boolean>(() => true);
+
+  function registerMenuBuilder(key: string, builder: MenuBuilder) {
+    builders.set(key, builder);
+  }
+
+  function build(key: string, builder: MenuBuilder, org: OrgRecord): MenuGroup[] {
+    try {
+      const group = builder(org);
+      return group ? [group] : [];
+    } catch (error) {
+      console.error(`Menu "${key}" não montado:`, error);
+      return [];
+    }
+  }
+
+  /** The built menu, before the user's own changes. */
+  const menu = computed<MenuGroup[]>(() => {
+    const org = useAppStore().currentOrg;
+    if (!org.id) return [];
+    const groups = [...builders].flatMap(([key, builder]) => build(key, builder, org));
+    return reachable(mergeGroups(groups), routeExists.value);
+  });
+
+  return { menu, routeExists, registerMenuBuilder };
+});
