@@ -1,0 +1,111 @@
+/** A date as the system meets it: date, milliseconds, text, or the object form of a wire timestamp. */
+export type DateValue = Date | number | string | { seconds?: number | string | bigint; nanos?: number } | null | undefined;
+
+const DAY_MS = 86_400_000;
+// "2024-05-31", "2024-05-31 14:30", "2024-05-31T14:30:00": a text without zone is local time.
+const LOCAL_ISO = /^(\d{4})-(\d{2})-(\d{2})(?:[T ](\d{2}):(\d{2})(?::(\d{2})(?:\.(\d{1,3})\d*)?)?)?$/;
+const BRAZILIAN = /^(\d{2})\/(\d{2})\/(\d{4})(?:,?\s+(\d{2}):(\d{2})(?::(\d{2}))?)?$/;
+
+const pad = (value: number, length = 2) => String(value).padStart(length, "0");
+
+function localDate(year: string, month: string, day: string, ...time: (string | undefined)[]): Date | null {
+  const [hours, minutes, seconds, fraction] = time.map((part) => Number(part ?? 0));
+  const date = new Date(0);
+  date.setFullYear(Number(year), Number(month) - 1, Number(day));
+  date.setHours(hours, minutes, seconds, fraction || 0);
+  // 31/02 is no date, not a day in March.
+  return date.getMonth() === Number(month) - 1 && date.getDate() === Number(day) ? date : null;
+}
+
+function parseText(text: string): Date | null {
+  const iso = LOCAL_ISO.exec(text);
+  if (iso) return localDate(iso[1], iso[2], iso[3], iso[4], iso[5], iso[6], iso[7]?.padEnd(3, "0"));
+  const brazilian = BRAZILIAN.exec(text);
+  if (brazilian) return localDate(brazilian[3], brazilian[2], brazilian[1], brazilian[4], brazilian[5], brazilian[6]);
+  const date = new Date(text);
+  return Number.isNaN(date.getTime()) ? null : date;
+}
+
+/** The date of a value, or null. Texts without a zone are local, a day alone is its local midnight. */
+export function toDate(value: DateValue): Date | null {
+  if (value == null || value === "") return null;
+  if (typeof value === "string") return parseText(value.trim());
+  if (typeof value === "object" && !(value instanceof Date)) {
+    return value.seconds == null ? null : new Date(Number(value.seconds) * 1000 + Math.floor((value.nanos ?? 0) / 1e6));
+  }
+  const date = new Date(value);
+  return Number.isNaN(date.getTime()) ? null : date;
+}
+
+function offset(date: Date): string {
+  const minutes = -date.getTimezoneOffset();
+  const size = Math.abs(minutes);
+  return `${minutes < 0 ? "-" : "+"}${pad(Math.floor(size / 60))}:${pad(size % 60)}`;
+}
+
+/** Local time in a pattern of YYYY, MM, DD, HH, mm, ss and Z (offset); other characters stay. Nothing for no date. */
+export function formatDatetime(value: DateValue, format = "DD/MM/YYYY HH:mm:ss"): string {
+  const date = toDate(value);
+  if (!date) return "";
+  return format.replace(/YYYY|MM|DD|HH|mm|ss|Z/g, (token) => {
+    switch (token) {
+      case "YYYY": return pad(date.getFullYear(), 4);
+      case "MM": return pad(date.getMonth() + 1);
+      case "DD": return pad(date.getDate());
+      case "HH": return pad(date.getHours());
+      case "mm": return pad(date.getMinutes());
+      case "ss": return pad(date.getSeconds());
+      default: return offset(date);
+    }
+  });
+}
+
+/** The local day as "2024-05-31". */
+export const toDayText = (value: DateValue): string => formatDatetime(value, "YYYY-MM-DD");
+
+/** ISO 8601 text in local time with its offset: "2024-05-31T14:30:00-03:00". */
+export const toStringIso = (value: DateValue): string => formatDatetime(value, "YYYY-MM-DDTHH:mm:ssZ");
+
+/** Whole days from b to a. */
+export function DiffInDays(a: DateValue, b: DateValue): number {
+  const [end, start] = [toDate(a), toDate(b)];
+  if (!end || !start) return 0;
+  // A day on which the clock changes counts as a whole day too.
+  const clockChange = (end.getTimezoneOffset() - start.getTimezoneOffset()) * 60_000;
+  return Math.trunc((end.getTime() - start.getTime() - clockChange) / DAY_MS) || 0;
+}
+
+/** Writes the date columns of a holder's rows as display texts. */
+export function formatDatetimeFromList<T extends { grid: { name: string; type?: string }[] }>(this: void, rows: Record<string, unknown>[], holder: T): void {
+  for (const { name, type } of holder.grid) {
+    if (type !== "date" && type !== "datetime") continue;
+    for (const row of rows) row[name] = formatDatetime(row[name] as DateValue, type === "date" ? "DD/MM/YYYY" : undefined);
+  }
+}
+
+export function startOfDay(value: DateValue): Date | null {
+  const date = toDate(value);
+  date?.setHours(0, 0, 0, 0);
+  return date;
+}
+
+export function endOfDay(value: DateValue): Date | null {
+  const date = toDate(value);
+  date?.setHours(23, 59, 59, 0);
+  return date;
+}
+
+/**
+ * A bound of a list request: local clock time written with "Z", as the server reads such bounds. It takes a day,
+ * local time with its offset ("2024-05-31T00:00:00-03:00") and UTC ("2024-05-31T03:00:00.000Z") alike. A bound at
+ * midnight means its day: "to" is moved to the day's last second. Another time of day stays as it is.
+ */
+export function dayBound(value: DateValue, side: "from" | "to"): string | undefined {
+  const date = toDate(value);
+  if (!date) return undefined;
+  const isMidnight = date.getHours() === 0 && date.getMinutes() === 0 && date.getSeconds() === 0;
+  return formatDatetime(side === "to" && isMidnight ? endOfDay(date) : date, "YYYY-MM-DDTHH:mm:ss") + "Z";
+}
+
+/** The wire form of a date: RFC 3339 in UTC. Nothing for no date, so that the member drops out of a request. */
+export const toTimestamp = (value: DateValue): string | undefined => toDate(value)?.toISOString();

@@ -1,0 +1,24 @@
+import DOMPurify from "dompurify";
+
+const ESCAPES: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&#39;" };
+
+export const escapeHtml = (text: unknown): string => String(text ?? "").replace(/[&<>"']/g, (character) => ESCAPES[character]);
+
+/** Markup without scripts, event handlers and script addresses: the one way by which data becomes HTML. */
+export const sanitizeHtml = (html?: string | null): string => DOMPurify.sanitize(html ?? "");
+
+export function setCellHtml(element: Element, html?: string | null): void {
+  element.innerHTML = sanitizeHtml(html);
+}
+
+export type BadgeKind = "default" | "primary" | "info" | "success" | "warning" | "danger" | "pending";
+
+/** A badge for a grid cell. `icon` is an icon class, false for none; `trailingHtml` is markup that follows the text. */
+export function statusBadgeHtml(text: unknown, kind: BadgeKind = "default", icon: string | false = false, trailingHtml = ""): string {
+  const mark = icon ? `<i class="${escapeHtml(icon)}" aria-hidden="true"></i>` : "";
+  return `<span class="status-badge status-badge--${escapeHtml(kind)}">${mark}${escapeHtml(text)}${trailingHtml}</span>`;
+}
+
+/** A link in a grid cell; a click reaches the screen with the action and the id. */
+export const recordLinkHtml = (text: unknown, id: unknown, action: string): string =>
+  `<a class="record-link" role="button" tabindex="0" data-action="${escapeHtml(action)}" data-id="${escapeHtml(id)}">${escapeHtml(text)}</a>`;

@@ -1,0 +1,27 @@
+type Row = Record<string, unknown>;
+
+export const getLastItem = <T>(list?: T[] | null): T | Record<string, never> => list?.at(-1) ?? {};
+
+/** The sum of one member over all rows. */
+export const sum = <T extends object>(list: T[], member: keyof T & string): number =>
+  list.reduce((total, row) => total + (Number(row[member]) || 0), 0);
+
+/** Takes the first occurrence out of the given list itself. */
+export function RemoveItem<T>(list: T[], element: T): T[] {
+  const index = list.indexOf(element);
+  if (index >= 0) list.splice(index, 1);
+  return list;
+}
+
+/** Takes out the last row whose member equals that of the given row, or the given key itself. */
+export function RemoveItemByKey<T extends object>(list: T[], element: T | string | number, member: keyof T & string): T[] {
+  const key = typeof element === "object" ? element[member] : element;
+  const index = list.findLastIndex((row) => row[member] === key);
+  if (index >= 0) list.splice(index, 1);
+  return list;
+}
+
+/** The elements as "a","b". */
+export const ToString = (list: unknown[]): string => list.map((element) => `"${element}"`).join(",");
+
+export const quoteStingArray = (object: Row): string[] => Object.values(object).map((value) => `"${value}"`);

@@ -1,0 +1,40 @@
+// Each row is one family of units; a factor is the unit's size in the family's base.
+const UNIT_FAMILIES: Record<string, number>[] = [
+  { MG: 0.001, G: 1, GR: 1, KG: 1000, SC60: 60_000, TON: 1_000_000, T: 1_000_000 },
+  { ML: 1, CL: 10, DL: 100, L: 1000, LT: 1000, M3: 1_000_000 },
+  { MM: 1, CM: 10, DM: 100, M: 1000, MT: 1000, KM: 1_000_000 },
+  { CM2: 1, M2: 10_000, HA: 100_000_000 },
+  { UN: 1, UND: 1, UNID: 1, PC: 1, PAR: 2, DZ: 12, DUZIA: 12, CENTO: 100, CT: 100, MIL: 1000, MILHEIRO: 1000 },
+];
+
+/** The number that a value holds; 0 for anything that is no finite number. */
+export function toNumber(value: unknown): number {
+  const number = Number(value);
+  return Number.isFinite(number) ? number : 0;
+}
+
+/** The leading decimal number of a text. */
+export const parseFloat = (value: string | number): number => Number.parseFloat(String(value));
+
+/** A quantity in another unit of the same family; null when the units have nothing in common. */
+export function converteUnidade(quantity: unknown, from?: string | null, to?: string | null): number | null {
+  const source = (from ?? "").trim().toUpperCase();
+  const target = (to ?? "").trim().toUpperCase();
+  if (!source || !target) return null;
+  const amount = toNumber(quantity);
+  if (source === target) return amount;
+  const family = UNIT_FAMILIES.find((units) => Object.hasOwn(units, source) && Object.hasOwn(units, target));
+  return family ? (amount * family[source]) / family[target] : null;
+}
+
+/** "1.234.567,89": decimal comma, points between thousands. */
+export function formataNumero(value: unknown, decimals?: number): string {
+  const digits = decimals || 2;
+  return toNumber(value).toLocaleString("pt-BR", { minimumFractionDigits: digits, maximumFractionDigits: digits });
+}
+
+export const getCurrencySymbol = (code?: string): string => (code === "USD" ? "$" : "R$");
+
+/** "R$ 1.234.567,89" */
+export const formataDinheiro = (value: unknown, currency?: string): string =>
+  `${getCurrencySymbol(currency)} ${formataNumero(value, 2)}`;

@@ -1,0 +1,70 @@
+const SIZES = ["Bytes", "KB", "MB", "GB", "TB", "PB", "EB", "ZB", "YB"];
+
+/** A size such as "1.5 KB", with at most `decimals` decimals. */
+export function formatBytes(bytes: number, decimals = 2): string {
+  if (!bytes) return "0 Bytes";
+  const step = Math.min(Math.max(Math.floor(Math.log(bytes) / Math.log(1024)), 0), SIZES.length - 1);
+  return `${Number((bytes / 1024 ** step).toFixed(Math.max(decimals, 0)))} ${SIZES[step]}`;
+}
+
+export const isOnlyNumber = (text: string): boolean => /^\d+$/.test(text);
+
+/** The digits of a text. */
+export const onlyNumber = (text?: string | number | null): string => String(text ?? "").replace(/\D/g, "");
+
+/** Letters and digits of a CPF or CNPJ without its punctuation; a CNPJ may hold letters. */
+export const onlyCpfCnpj = (text?: string | number | null): string =>
+  String(text ?? "").replace(/[^0-9a-z]/gi, "").toUpperCase();
+
+/** True when the key event types a digit. */
+export const isNumericKey = (event: Pick<KeyboardEvent, "key">): boolean => /^\d$/.test(event.key);
+
+function cnpjDigit(prefix: string): string {
+  let sum = 0;
+  for (let i = prefix.length - 1, weight = 2; i >= 0; i--, weight = weight === 9 ? 2 : weight + 1) {
+    sum += (prefix.charCodeAt(i) - 48) * weight;
+  }
+  const rest = sum % 11;
+  return String(rest < 2 ? 0 : 11 - rest);
+}
+
+export function isValidCnpj(text?: string | null): boolean {
+  const cnpj = onlyCpfCnpj(text);
+  if (!/^[0-9A-Z]{12}\d{2}$/.test(cnpj) || /^(.)\1+$/.test(cnpj)) return false;
+  return cnpj[12] === cnpjDigit(cnpj.slice(0, 12)) && cnpj[13] === cnpjDigit(cnpj.slice(0, 13));
+}
+
+function cpfDigit(prefix: string): string {
+  const sum = [...prefix].reduce((total, digit, index) => total + Number(digit) * (prefix.length + 1 - index), 0);
+  return String(((sum * 10) % 11) % 10);
+}
+
+export function isValidCpf(text?: string | null): boolean {
+  const cpf = onlyNumber(text);
+  if (cpf.length !== 11 || /^(.)\1+$/.test(cpf)) return false;
+  return cpf[9] === cpfDigit(cpf.slice(0, 9)) && cpf[10] === cpfDigit(cpf.slice(0, 10));
+}
+
+export function isUrl(text: string): boolean {
+  const url = URL.parse(text);
+  return url?.protocol === "http:" || url?.protocol === "https:";
+}
+
+/** A short text that is not used twice on one page; no secret. */
+export const uiid = (): string => Date.now().toString(36) + Math.random().toString(36).slice(2);
+
+export const capitalize = (text?: string | null): string =>
+  (text ?? "").replace(/(^|\s)(\p{L})/gu, (_, blank: string, letter: string) => blank + letter.toLocaleUpperCase("pt-BR"));
+
+// What servers write before the text meant for people: "rpc error: code = NotFound desc = ", "Error: ".
+const TECHNICAL_PREFIX = /^\s*(?:rpc error:\s*)?(?:code\s*=\s*\w+\s+)?(?:desc\s*=\s*)?(?:(?:Error|Exception|Erro interno):\s+)?/i;
+
+/** An error text of the server without its technical prefixes. */
+export function stripErrorPrefix(text?: string | null): string {
+  let rest = text ?? "";
+  for (let before; before !== rest; ) {
+    before = rest;
+    rest = rest.replace(TECHNICAL_PREFIX, "");
+  }
+  return rest;
+}

@@ -1,0 +1,373 @@
+import type { DateValue } from "@/core/format/dates";
+import { formatDatetime, toDate, toTimestamp } from "@/core/format/dates";
+import { errorRecord } from "./errors";
+import {
+  type AnyRecord,
+  type CloneStrategy,
+  cloneDeep,
+  cloneRecord,
+  idOf,
+  isSameData,
+  nextLocalId,
+  positionOf,
+  readPath,
+  writePath,
+} from "./records";
+import {
+  type DeleteResult,
+  type ListParams,
+  type RegisterCalls,
+  type UpdateParams,
+  registerCall,
+  registerOperations,
+} from "./register";
+import { ServiceTransport, type TransportOptions } from "./ServiceTransport";
+
+export { apiRoot, serverUrl } from "./http";
+export { installServiceBase, type CallOptions, type Headers } from "./ServiceTransport";
+export type { AnyRecord, DeleteResult, ListParams, RegisterCalls, UpdateParams };
+
+// Handlers take whatever their event carries.
+// eslint-disable-next-line @typescript-eslint/no-explicit-any
+type EventHandler = (payload: any) => void;
+
+export interface ServiceOptions extends TransportOptions {
+  /** "shallow" copies only the top level of a record; for records with large item lists. */
+  listCloneStrategy?: string;
+  /** The service whose record owns this list. */
+  parent?: AnyService;
+  /** Where the list stands in the parent's record: a member or a dotted path. */
+  parentField?: string;
+  onRecordChange?: EventHandler;
+}
+
+// Any service may own or hold any other, whatever their records are.
+// eslint-disable-next-line @typescript-eslint/no-explicit-any
+export type AnyService = BaseService<any>;
+
+/** Column of a register's list. */
+export interface GridColumn {
+  /** Member of the row; dotted for nested ones. */
+  name: string;
+  caption?: string;
+  type?: string;
+  width?: number | string;
+  minWidth?: number;
+  alignment?: "left" | "center" | "right";
+  decimals?: number;
+  visible?: boolean;
+  allowSorting?: boolean;
+  openRecordLink?: boolean;
+  helpMessage?: string;
+  /** Name of a cell template of the screen, or a function that writes the cell. */
+  cellTemplate?: string | ((cell: HTMLElement, info: { data: AnyRecord; value?: unknown }) => unknown);
+  template?: GridColumn["cellTemplate"];
+  calculateCellValue?: (row: AnyRecord) => unknown;
+  customizeText?: (info: { value: unknown; valueText?: string }) => string;
+  [member: string]: unknown;
+}
+
+/** Search field above a register's list. */
+export interface FindFilter {
+  /** "main" for the main search text. */
+  name: string;
+  label?: string;
+  type?: string;
+  width?: number | string;
+  value?: unknown;
+  default?: unknown;
+  lookupFieldName?: string;
+  lookupValueId?: string;
+  options?: { value: unknown; text?: string; label?: string }[];
+  opcoes?: FindFilter["options"];
+  /** Stands behind the toggle of the additional filters. */
+  extraFilter?: boolean;
+  readonly?: boolean;
+  /** Field of the condition, when it is not `name`. */
+  campoFiltro?: string;
+  [member: string]: unknown;
+}
+
+/**
+ * The model of a register screen: the record being edited, the list, and the calls of the entity. Subclasses say
+ * where their register lives (`calls`, `resourceUrl` or `collectionPath`, with `entityKey`), or bring operations of
+ * their own. A list without any of these lives inside its parent's record.
+ */
+export class BaseService<RecordType extends object = AnyRecord> extends ServiceTransport {
+  record = {} as RecordType;
+  /** The record as last loaded or saved. */
+  oldRecord = {} as RecordType;
+  list: RecordType[] = [];
+  currentIndex = 0;
+  isNewRecord = false;
+  appendMode = false;
+  ids: string[] = [];
+  lastRecord = {} as RecordType;
+  lastIndex = 0;
+  dateTimeFormat = "dd/MM/yyyy HH:mm:ss";
+  readonly listCloneStrategy: CloneStrategy;
+  readonly parent?: AnyService;
+  readonly parentField?: string;
+
+  declare calls?: RegisterCalls;
+  declare resourceUrl?: string;
+  declare collectionPath?: string;
+  /** Name of the record in requests and answers ("tag"); its list is "tagList". */
+  declare entityKey?: string;
+
+  declare findGridColumns?: GridColumn[];
+  declare findFilters?: FindFilter[];
+  declare internalFilters?: { name: string; type?: string; value?: unknown }[];
+  declare keepAdditionalFiltersVisible?: boolean;
+  declare filterModule?: string;
+  declare moduleName?: string;
+
+  /** A new, empty record with every member that the screen binds to. */
+  getModel?(): RecordType;
+  /** Completes a received record in place. */
+  setModel?(record: RecordType): void;
+  deleteWarning?(records: RecordType[]): string | undefined;
+  /** Set by a screen; runs once after every record load, new records included. */
+  declare onAfterLoad?: (record: RecordType) => unknown;
+
+  // A service has these only when it says where its register lives, or defines them.
+  crudList?(params?: ListParams): Promise<RecordType[]>;
+  crudGet?(id: string): Promise<RecordType | { record: RecordType } | null | undefined>;
+  crudCreate?(record?: RecordType): Promise<{ record: RecordType }>;
+  crudUpdate?(params?: UpdateParams): Promise<{ record: RecordType }>;
+  crudDelete?(id?: string): Promise<DeleteResult>;
+
+  private readonly children: AnyService[] = [];
+  private readonly listeners: Record<string, EventHandler[]> = {};
+  private lastFilter: ListParams = {};
+
+  constructor(options: ServiceOptions = {}) {
+    super(options);
+    this.listCloneStrategy = options.listCloneStrategy === "shallow" ? "shallow" : "deep";
+    this.parent = options.parent;
+    this.parentField = options.parentField;
+    if (options.parentField) options.parent?.children.push(this);
+    if (options.onRecordChange) this.on("onRecordChange", options.onRecordChange);
+  }
+
+  /** Adds a listener; the function it returns takes it away again. */
+  on(event: string, handler: EventHandler): () => void {
+    (this.listeners[event] ??= []).push(handler);
+    return () => {
+      this.listeners[event] = this.listeners[event].filter((listener) => listener !== handler);
+    };
+  }
+
+  dispatch(event: string, payload?: unknown): void {
+    for (const handler of [...(this.listeners[event] ?? [])]) handler(payload);
+  }
+
+  /** Makes a bare record the current one; an empty argument means a new model. */
+  setRecord(record?: RecordType | null): void {
+    const isGiven = record && Object.keys(record).length > 0;
+    this.record = isGiven ? record : (this.getModel?.() ?? ({} as RecordType));
+    this.setModel?.(this.record);
+    this.syncBaseline();
+    this.selectChildrenData();
+  }
+
+  /** The record as it now stands becomes what `recordChanged` compares with. */
+  syncBaseline(): void {
+    this.oldRecord = cloneDeep(this.record);
+  }
+
+  recordChanged(): boolean {
+    return !isSameData(this.record, this.oldRecord);
+  }
+
+  setList(records: RecordType[]): void {
+    this.list = records.map((record) => cloneRecord(record, this.listCloneStrategy));
+  }
+
+  select(index: number): void {
+    const row = this.list[index];
+    this.currentIndex = index;
+    this.isNewRecord = false;
+    this.setRecord(row && cloneRecord(row, this.listCloneStrategy));
+  }
+
+  getIndexByRecord(record: RecordType): number {
+    return positionOf(this.list, idOf(record));
+  }
+
+  newRecord(): void {
+    this.isNewRecord = true;
+    this.setRecord();
+    this.onAfterLoad?.(this.record);
+  }
+
+  /** Starts a new record as a copy of the current one. */
+  cloneRecord(): void {
+    const copy: AnyRecord = cloneDeep(this.record);
+    for (const own of ["id", "createdAt", "updatedAt", "fields"]) delete copy[own];
+    this.newRecord();
+    this.record = { ...this.record, ...copy };
+    this.selectChildrenData();
+  }
+
+  addRecordToList(record: RecordType): void {
+    this.list.push(record);
+  }
+
+  /** Takes the current record out of the list. */
+  remove(): void {
+    const index = this.getIndexByRecord(this.record);
+    this.list.splice(index >= 0 ? index : this.currentIndex, 1);
+    this.currentIndex = Math.max(Math.min(this.currentIndex, this.list.length - 1), 0);
+  }
+
+  async delete(): Promise<DeleteResult> {
+    const result = await this.crudDelete?.(idOf(this.record));
+    if (!result) throw errorRecord("O registro não foi excluído.");
+    return result;
+  }
+
+  /** Queries the list; without an argument it repeats the last query. */
+  async find(filter: ListParams = this.lastFilter): Promise<RecordType[]> {
+    this.lastFilter = filter;
+    const records = (await this.crudList?.(filter)) ?? [];
+    // An answer that a later query has overtaken does not replace the later list.
+    if (this.lastFilter === filter) this.list = records;
+    return records;
+  }
+
+  async loadRecord(id: string): Promise<void> {
+    const [record] = await this.getRecordsByIds([id]);
+    if (!record) throw errorRecord("O registro não existe mais.");
+    this.isNewRecord = false;
+    this.setRecord(record);
+    this.onAfterLoad?.(this.record);
+  }
+
+  async crudListByIds(ids: string[]): Promise<RecordType[]> {
+    const records = (await this.crudList?.({ ids })) ?? [];
+    return records.filter((record) => ids.includes(idOf(record) ?? ""));
+  }
+
+  /** The full records of these identifiers, in their order. */
+  async getRecordsByIds(ids: string[]): Promise<RecordType[]> {
+    if (!ids.length) return [];
+    let records = await this.crudListByIds(ids);
+    if (!records.length && this.crudGet) records = await Promise.all(ids.map((id) => this.getOne(id)));
+    const place = (record: RecordType) => ids.indexOf(idOf(record) ?? "");
+    return records.filter(Boolean).toSorted((a, b) => place(a) - place(b));
+  }
+
+  private async getOne(id: string): Promise<RecordType> {
+    const answer = await this.crudGet!(id);
+    return (answer as { record?: RecordType } | null)?.record ?? (answer as RecordType);
+  }
+
+  async save(): Promise<{ record: RecordType } | RecordType> {
+    const target = this.isNewRecord ? this.list.length : this.currentIndex;
+    const updates = idOf(this.record) && this.crudUpdate;
+    if (!updates && !this.crudCreate) {
+      if (!this.parentField) throw errorRecord("Este cadastro não permite gravar.");
+      return this.saveLocally();
+    }
+    const result = updates ? await this.crudUpdate!() : await this.crudCreate!();
+    const answered: AnyRecord = result.record;
+    const siblings = this.parent && this.parentField ? (readPath(answered, this.parentField) as RecordType[] | undefined) : undefined;
+    const saved = siblings?.[target] ?? (answered as RecordType);
+    this.setRecord(saved);
+    this.currentIndex = target;
+    this.isNewRecord = false;
+    this.list[target] = cloneRecord(this.record, this.listCloneStrategy);
+    return result;
+  }
+
+  /** A row of a list that travels inside its parent's record. */
+  private saveLocally(): RecordType {
+    const row = cloneRecord(this.record, this.listCloneStrategy);
+    const index = this.getIndexByRecord(row);
+    if (idOf(row) && index >= 0) {
+      this.list[index] = row;
+    } else {
+      (row as AnyRecord).id ??= nextLocalId(this.list);
+      this.addRecordToList(row);
+    }
+    this.setParentField();
+    return this.record;
+  }
+
+  /** Writes the list into the parent's record, and so on up to the top record. */
+  setParentField(): void {
+    if (!this.parent || !this.parentField) return;
+    writePath(this.parent.record, this.parentField, this.list);
+    this.parent.dispatch("onRecordChange", this.parent.record);
+    this.parent.setParentField();
+  }
+
+  /** Every nested list takes its rows again from the record. */
+  selectChildrenData(): void {
+    for (const child of this.children) {
+      child.list = (readPath(this.record, child.parentField!) as AnyRecord[] | undefined) ?? [];
+    }
+  }
+
+  getNestedField(object: unknown, path: string): unknown {
+    return readPath(object, path);
+  }
+
+  // Steps of the register operations that a subclass may shape.
+
+  /** The server's record as the screen uses it. */
+  mapRecord(record: AnyRecord): RecordType {
+    return record as RecordType;
+  }
+
+  /** The server's records as rows of the list. */
+  mapList(records: AnyRecord[]): RecordType[] {
+    return records.map((record) => this.mapRecord(record));
+  }
+
+  /** The record as it is sent. */
+  prepareRecord(record: RecordType): AnyRecord {
+    return record;
+  }
+
+  buildListRequest(params: ListParams): AnyRecord {
+    const { ids, ...filter } = params;
+    return { filter, ...(ids && { ids }) };
+  }
+
+  getRecordFromResponse(answer: AnyRecord): AnyRecord | undefined {
+    const body: AnyRecord = answer.data ?? answer;
+    if (this.entityKey) return body[this.entityKey];
+    return Object.values(body).find((value) => typeof value === "object" && value !== null && !Array.isArray(value));
+  }
+
+  /** Runs before a record is created or updated; a service with whole-number fields typed as text mends them here. */
+  sanitizeIntFields(_record: RecordType): void {}
+
+  toTimestamp = toTimestamp;
+  fromTimestamp = toDate;
+
+  formatTimestamp(date: DateValue): string {
+    return formatDatetime(date, this.dateTimeFormat.replace("dd", "DD").replace("yyyy", "YYYY"));
+  }
+
+  toISOString(date: DateValue): string {
+    return toTimestamp(date) ?? "";
+  }
+}
+
+const OPERATIONS = { crudList: "list", crudGet: "get", crudCreate: "create", crudUpdate: "update", crudDelete: "delete" } as const;
+
+// Screens ask whether an operation exists before they offer it, so a service without a register must not have it.
+for (const name of Object.keys(OPERATIONS) as (keyof typeof OPERATIONS)[]) {
+  Object.defineProperty(BaseService.prototype, name, {
+    configurable: true,
+    get(this: BaseService) {
+      return registerCall(this, OPERATIONS[name]) && registerOperations[name];
+    },
+    set(this: BaseService, value: unknown) {
+      Object.defineProperty(this, name, { value, configurable: true, enumerable: true, writable: true });
+    },
+  });
+}

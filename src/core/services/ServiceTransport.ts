@@ -1,0 +1,271 @@
+import { AxiosError, type AxiosResponse, type ResponseType } from "axios";
+import { reactive, type App } from "vue";
+import type { Router } from "vue-router";
+import type { Call } from "#schema/call.js";
+import type { useAppStore } from "@/app/stores/app";
+import { $utils } from "@/core/format";
+import { ehMensagemGenericaDeStatus, type ErrorRecord, errorRecord, mensagemDoCorpoDoErro, toErrorRecord } from "./errors";
+import { probeServerHealth } from "./health";
+import { apiRoot, httpClient, isOwnServer, onCallFailure } from "./http";
+import { sessionEnd } from "./session";
+
+export type AppStore = ReturnType<typeof useAppStore>;
+export type HttpVerb = Call<unknown, unknown>["verb"];
+export type Headers = Record<string, string>;
+
+export interface CallOptions {
+  /** Milliseconds, instead of the service's own time-out. */
+  timeout?: number;
+  /** The headers of this call; they replace all others. */
+  HEADERS?: Headers;
+  responseType?: ResponseType;
+  /** Never share this call with an identical one that is on its way. */
+  skipDedup?: boolean;
+}
+
+export interface TransportOptions {
+  timeout?: number;
+  /** Address that call paths are appended to; missing: the server's "/api". */
+  baseUrl?: string;
+  /** Replaces the headers of every call of this service. */
+  getHeaders?: () => Headers;
+}
+
+const DEFAULT_TIMEOUT = 15_000;
+const SESSION_HEADERS = ["token", "org", "grpc-metadata-tenant"];
+
+const shared: { app?: App; store?: AppStore; router?: Router } = {};
+
+/** Gives every service the application, its store and its router. Start-up calls it once, before the first screen. */
+export function installServiceBase(app: App, store: AppStore, router: Router): void {
+  Object.assign(shared, { app, store, router });
+  onCallFailure(sessionEnd(store, router));
+}
+
+function bodyKey(body: unknown): string {
+  if (body == null) return "";
+  try {
+    return JSON.stringify(body);
+  } catch {
+    return String(body);
+  }
+}
+
+/** Members of a GET request as a query: lists repeat their name, nested members follow a dot. */
+function queryOf(request: object, prefix = ""): string[] {
+  return Object.entries(request).flatMap(([name, value]) => {
+    if (value == null || value === "") return [];
+    const values: unknown[] = Array.isArray(value) ? value : [value];
+    return values.flatMap((entry) =>
+      typeof entry === "object" && entry !== null
+        ? queryOf(entry, `${prefix}${name}.`)
+        : `${encodeURIComponent(prefix + name)}=${encodeURIComponent(String(entry))}`,
+    );
+  });
+}
+
+/** Fills "{id}" in a path from the request; the other members remain. */
+function fillPath(path: string, request: object): { path: string; rest: Record<string, unknown> } {
+  const rest: Record<string, unknown> = { ...request };
+  const filled = path.replace(/\{(\w+)\}/g, (_, name: string) => {
+    const value = rest[name];
+    delete rest[name];
+    // Without this, "delete /tags/" would reach another operation than "delete /tags/7".
+    if (value == null || value === "") throw errorRecord("O registro ainda não foi gravado.");
+    return encodeURIComponent(String(value));
+  });
+  return { path: filled, rest };
+}
+
+/** True when the body is what a broken connection or a foreign page left of a JSON answer. */
+function isBroken({ data, headers }: AxiosResponse): boolean {
+  if (typeof data !== "string" || !data) return false;
+  const type = String(headers["content-type"] ?? "");
+  return type.includes("json") ? /^\s*[[{]/.test(data) : type.includes("text/html");
+}
+
+/** How a service object reaches the server. */
+export class ServiceTransport {
+  timeout: number;
+  /** Time-out of the call on its way; null when there is none. */
+  usedTimeOut: number | null = null;
+  /** Shown over the screen as long as it is not empty. */
+  loadingMessage = "";
+  readonly httpClient = httpClient;
+  readonly $utils = $utils;
+  declare onBeforeRequest?: () => unknown;
+  declare onAfterRequest?: () => void;
+  declare _inflightRequests?: Map<string, Promise<AxiosResponse>>;
+
+  private ownBaseUrl?: string;
+  private runningCalls = 0;
+  private markedLoading = false;
+
+  /**
+   * A service stands in templates as it is, so every service object is a reactive proxy: `this` in all methods and
+   * fields of subclasses is that proxy, and whatever they set shows at once. Vue wraps nested objects only when
+   * they are read, which keeps lists of many thousand rows cheap; code that walks a whole list takes `toRaw(list)`.
+   * Subclasses use `private`, not `#name`: private names do not pass through a proxy.
+   */
+  constructor(options: TransportOptions = {}) {
+    this.timeout = options.timeout || DEFAULT_TIMEOUT;
+    this.ownBaseUrl = options.baseUrl;
+    if (options.getHeaders) this.getHeaders = options.getHeaders;
+    return reactive(this) as this;
+  }
+
+  get appStore(): AppStore | undefined {
+    return shared.store;
+  }
+
+  get router(): Router | undefined {
+    return shared.router;
+  }
+
+  get baseUrl(): string {
+    return this.ownBaseUrl || `${apiRoot()}/api`;
+  }
+
+  set baseUrl(address: string) {
+    this.ownBaseUrl = address;
+  }
+
+  /** True until the last of several overlapping calls has ended, and while a screen says so. */
+  get loading(): boolean {
+    return this.markedLoading || this.runningCalls > 0;
+  }
+
+  set loading(flag: boolean) {
+    this.markedLoading = flag;
+  }
+
+  setLoading(flag: boolean): void {
+    this.loading = flag;
+  }
+
+  /** Headers of a call that gives none. They are read anew for each call, so a change of company counts at once. */
+  getHeaders(): Headers {
+    const headers: Headers = {
+      "Access-Control-Allow-Origin": "*",
+      "Access-Control-Allow-Headers": "access-control-allow-origin, access-control-allow-headers",
+      "Access-Control-Allow-Methods": "GET, POST, PUT, DELETE, OPTIONS",
+    };
+    const token = this.appStore?.infoLogin.token;
+    const org = this.appStore?.currentOrg.id;
+    return token && org ? { ...headers, Token: token, org } : headers;
+  }
+
+  /** Writes the gateway's headers into the options of a call. */
+  getGrpcOption(options: CallOptions = {}): CallOptions & { HEADERS: Headers } {
+    const given = options.HEADERS ?? {};
+    return Object.assign(options, {
+      HEADERS: {
+        "Grpc-Metadata-tenant": given.org || given["Grpc-Metadata-org"] || this.appStore?.currentOrg.id || "",
+        Token: this.appStore?.infoLogin.token ?? "",
+        "grpc-gateway": "true",
+      },
+    });
+  }
+
+  /** Calls a method of the schema: path, verb and the types of both sides follow from it. */
+  async call<Request extends object, Answer>(
+    method: Call<Request, Answer>,
+    request: NoInfer<Request>,
+    options?: CallOptions,
+  ): Promise<Answer> {
+    const { path, rest } = fillPath(method.path, request);
+    const query = method.verb === "GET" ? queryOf(rest).join("&") : "";
+    const response = await this[method.verb](query ? `${path}?${query}` : path, method.verb === "GET" ? null : request, options);
+    return (response.data || {}) as Answer;
+  }
+
+  GET(url: string, body?: unknown, options?: CallOptions) {
+    return this.request(url, "GET", body, this.gatewayOptions(url, options));
+  }
+
+  POST(url: string, body?: unknown, options?: CallOptions) {
+    return this.request(url, "POST", body, this.gatewayOptions(url, options));
+  }
+
+  PUT(url: string, body?: unknown, options?: CallOptions) {
+    return this.request(url, "PUT", body, this.gatewayOptions(url, options));
+  }
+
+  DELETE(url: string, body?: unknown, options?: CallOptions) {
+    return this.request(url, "DELETE", body, this.gatewayOptions(url, options));
+  }
+
+  get(url: string, body?: unknown, options?: CallOptions) {
+    return this.request(url, "GET", body, options);
+  }
+
+  post(url: string, body?: unknown, options?: CallOptions) {
+    return this.request(url, "POST", body, options);
+  }
+
+  /** Makes a call, or joins an identical one that is already on its way. */
+  // The answers of free paths have no type of their own; `call` has them.
+  // eslint-disable-next-line @typescript-eslint/no-explicit-any
+  async request(url: string, method: HttpVerb, body?: unknown, options: CallOptions = {}): Promise<AxiosResponse<any>> {
+    await this.onBeforeRequest?.();
+    if (options.skipDedup) return this._executeRequest(url, method, body, options);
+    const inflight = (this._inflightRequests ??= new Map());
+    const key = `${method}:${url}:${bodyKey(body)}`;
+    const running = inflight.get(key);
+    if (running) return running;
+    const started = this._executeRequest(url, method, body, options).finally(() => inflight.delete(key));
+    inflight.set(key, started);
+    return started;
+  }
+
+  async _executeRequest(url: string, method: HttpVerb, body?: unknown, options: CallOptions = {}): Promise<AxiosResponse> {
+    const timeout = options.timeout || this.timeout;
+    const baseURL = this.baseUrl;
+    this.runningCalls++;
+    this.usedTimeOut = timeout;
+    try {
+      const response = await httpClient.request({
+        url,
+        baseURL,
+        method,
+        data: body,
+        headers: this.headersFor(url, options),
+        timeout,
+        ...(options.responseType && { responseType: options.responseType }),
+      });
+      if (isBroken(response)) throw new AxiosError("Network Error", AxiosError.ERR_NETWORK);
+      return response;
+    } catch (failure) {
+      this.usedTimeOut = timeout;
+      const record = this.processHttpErrorResponse(failure, url);
+      if (record.code === "NO_RESPONSE" && isOwnServer(url, baseURL)) {
+        record.message = await probeServerHealth(`${apiRoot()}/api/health`, record.timeout ? timeout / 1000 : 0);
+      }
+      throw record;
+    } finally {
+      this.onAfterRequest?.();
+      this.usedTimeOut = null;
+      if (--this.runningCalls === 0) this.setLoading(false);
+    }
+  }
+
+  processHttpErrorResponse(failure: unknown, url: string): ErrorRecord {
+    return toErrorRecord(failure as Error, url, this.usedTimeOut ?? this.timeout);
+  }
+
+  mensagemDoCorpoDoErro = mensagemDoCorpoDoErro;
+  ehMensagemGenericaDeStatus = ehMensagemGenericaDeStatus;
+
+  private gatewayOptions(url: string, options?: CallOptions): CallOptions | undefined {
+    const hasOwnHeaders = options?.HEADERS || this.getHeaders !== ServiceTransport.prototype.getHeaders;
+    return hasOwnHeaders || !isOwnServer(url, this.baseUrl) ? options : this.getGrpcOption({ ...options });
+  }
+
+  /** The session goes to the server alone, never to another host. */
+  private headersFor(url: string, options: CallOptions): Headers {
+    if (isOwnServer(url, this.baseUrl)) return options.HEADERS ?? this.getHeaders();
+    return Object.fromEntries(
+      Object.entries(options.HEADERS ?? {}).filter(([name]) => !SESSION_HEADERS.includes(name.toLowerCase())),
+    );
+  }
+}

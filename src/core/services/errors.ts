@@ -1,0 +1,187 @@
+import type { AxiosResponse } from "axios";
+import { stripErrorPrefix } from "@/core/format/text";
+
+/** One entry of the server's validation document. As text it is its message, so that lists can be joined. */
+export interface ValidationEntry {
+  Message: string;
+  [member: string]: unknown;
+}
+
+/** The document that a server sends as JSON text in its message. */
+export interface ValidationDocument {
+  Validations: ValidationEntry[];
+  [member: string]: unknown;
+}
+
+export interface ErrorDetail {
+  reason?: string;
+  message?: string;
+  metadata?: Record<string, string>;
+}
+
+/** What every failed call rejects with. */
+export interface ErrorRecord extends Error {
+  message: string;
+  /** Empty, "CANCELED", "NO_RESPONSE", or the server's own code. */
+  code: string | number;
+  /** The call ran past its time-out; the server may still complete the work. */
+  timeout?: true;
+  /** The code that the server's text holds, such as "PRODUTO_INATIVO". */
+  errorCode?: string;
+  messageList?: (string | ValidationEntry)[];
+  details?: ValidationDocument;
+  /** The error body as the server sent it. */
+  body?: unknown;
+}
+
+interface HttpFailure {
+  message?: string;
+  code?: string;
+  name?: string;
+  response?: Pick<AxiosResponse, "data" | "status" | "statusText"> & { headers?: unknown };
+}
+
+interface ErrorBody {
+  code?: string | number;
+  message?: unknown;
+  error?: unknown;
+  msg?: unknown;
+  details?: ErrorDetail[];
+}
+
+/** An error whose members are all enumerable: a screen may spread it into the options of a message. */
+class ServiceError extends Error implements ErrorRecord {
+  override message: string;
+  code: string | number = "";
+
+  constructor(message: string) {
+    super(message);
+    this.message = message;
+  }
+}
+
+export const errorRecord = (message: string, members: Partial<ErrorRecord> = {}): ErrorRecord =>
+  Object.assign(new ServiceError(message), members);
+
+const isText = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
+const bodyOf = (response?: { data?: unknown }): ErrorBody =>
+  response?.data && typeof response.data === "object" ? (response.data as ErrorBody) : {};
+const statusOf = (response: { status?: number; statusText?: string }) =>
+  [response.status, response.statusText].filter(Boolean).join(" ").trim();
+
+/** The text for a call that got no answer; 0 seconds: the connection failed at once. */
+export const noResponseMessage = (seconds: number): string =>
+  seconds > 0
+    ? `O servidor não respondeu em ${seconds} segundos. Confira sua conexão e tente de novo.`
+    : "Não foi possível falar com o servidor. Confira sua conexão e tente de novo.";
+
+/** The upper-case code in a text ("PRODUTO_INATIVO"), or the empty text. */
+export const errorCodeFromText = (text?: string | null): string =>
+  /(?<![\w])[A-Z][A-Z0-9]*(?:_[A-Z0-9]+)+(?![\w])/.exec(text ?? "")?.[0] ?? "";
+
+/** True when the failure carries the application code, wherever the server put it. */
+export function hasErrorCode(error: unknown, code: string): boolean {
+  const record = (error ?? {}) as Partial<ErrorRecord>;
+  if (record.code === code || record.errorCode === code) return true;
+  const text = `${record.message ?? ""} ${JSON.stringify(record.body ?? "")}`;
+  return text.split(/\W+/).includes(code);
+}
+
+const STATUS_TEXT =
+  /^(?:(?:http\s*)?\d{3}\s*)?(?:ok|bad request|unauthorized|forbidden|not found|method not allowed|request timeout|conflict|payload too large|unprocessable (?:entity|content)|too many requests|internal(?: server error)?|not implemented|unimplemented|bad gateway|service unavailable|unavailable|gateway time-?out|unknown(?: error)?|error)?[.!]?$/i;
+
+/** True when a text only repeats an HTTP status and says nothing of the cause. */
+export const ehMensagemGenericaDeStatus = (text?: string | null): boolean =>
+  STATUS_TEXT.test((text ?? "").trim()) || /^request failed with status code \d+$/i.test((text ?? "").trim());
+
+// A proxy's error page is no text for people.
+const isPage = (text: string) => /^\s*<(?:!doctype|html|head|body)\b/i.test(text);
+
+/** The error text of an answer's body. */
+export function mensagemDoCorpoDoErro(response: { data?: unknown; status?: number; statusText?: string }): string {
+  if (isText(response.data) && !isPage(response.data)) return response.data;
+  const { message, error, msg } = bodyOf(response);
+  const text = message || error || msg;
+  if (isText(text)) return text;
+  const status = statusOf(response);
+  return status ? `O servidor respondeu ${status} sem detalhar o erro` : "Falha inesperada no servidor";
+}
+
+function validationDocument(message: unknown): ValidationDocument | undefined {
+  if (!isText(message) || !message.trimStart().startsWith("{")) return undefined;
+  try {
+    const document = JSON.parse(message) as ValidationDocument;
+    if (!Array.isArray(document.Validations)) return undefined;
+    for (const entry of document.Validations) {
+      Object.defineProperty(entry, "toString", { value: () => entry.Message, enumerable: false });
+    }
+    return document;
+  } catch {
+    return undefined;
+  }
+}
+
+function readBody(response: NonNullable<HttpFailure["response"]>, url: string): Partial<ErrorRecord> {
+  const body = bodyOf(response);
+  const { code, details } = body;
+  if (!code || code === "0") return { message: mensagemDoCorpoDoErro(response) };
+
+  if (Array.isArray(details) && details.length > 0) {
+    const reasons = details.map((detail) => stripErrorPrefix(detail.reason || detail.message || String(body.message ?? "")));
+    return { code, messageList: reasons, message: reasons.join("|") };
+  }
+  const document = validationDocument(body.message);
+  if (document) {
+    const message = document.Validations.map((entry) => entry.Message).join("|");
+    return { code, details: document, messageList: document.Validations, message };
+  }
+  const message = isText(body.message) ? stripErrorPrefix(body.message) : "";
+  if (!ehMensagemGenericaDeStatus(message)) return { code, message };
+  const status = [statusOf(response), message].join(" ").trim();
+  return { code, message: `O servidor respondeu ${status} em ${url.split("?")[0]} sem detalhar o motivo.` };
+}
+
+/** The text for an answer that the edge protection gave in place of the server; null for the server's own. */
+export function cloudflareBlockMessage(response?: { status?: number; headers?: unknown } | null): string | null {
+  const headers = new Map(
+    Object.entries((response?.headers ?? {}) as Record<string, unknown>).map(([name, value]) => [name.toLowerCase(), String(value)]),
+  );
+  const challenged = headers.get("cf-mitigated") === "challenge";
+  const blocked =
+    headers.get("content-type")?.includes("text/html") && headers.has("cf-ray") && [403, 429].includes(response?.status ?? 0);
+  if (challenged) return "A proteção do sistema pediu uma verificação. Recarregue a página e tente de novo.";
+  if (!blocked) return null;
+  if (response?.status === 429) {
+    return "Muitas tentativas seguidas a partir da sua rede. Aguarde alguns minutos e tente de novo.";
+  }
+  return `A proteção do sistema bloqueou esta operação. Se ela é legítima, informe ao suporte o código ${headers.get("cf-ray")}.`;
+}
+
+/** Turns whatever the HTTP client reports into the error record. */
+export function toErrorRecord(failure: HttpFailure, url: string, timeout: number): ErrorRecord {
+  const text = failure.message ?? "";
+  const says = (word: string) => text.toLowerCase().includes(word);
+  if (failure.code === "ERR_CANCELED" || failure.name === "CanceledError" || says("cancel")) {
+    return errorRecord(text, { code: "CANCELED" });
+  }
+  if (says("network error")) return errorRecord(noResponseMessage(0), { code: "NO_RESPONSE" });
+  if (says("timeout")) return errorRecord(noResponseMessage(timeout / 1000), { code: "NO_RESPONSE", timeout: true });
+  const { response } = failure;
+  if (!response) return errorRecord(text);
+  const record = errorRecord(text, {
+    errorCode: errorCodeFromText(mensagemDoCorpoDoErro(response)),
+    body: response.data,
+    ...readBody(response, url),
+  });
+  record.message = cloudflareBlockMessage(response) ?? record.message;
+  return record;
+}
+
+/** The one text to show for anything caught from a call. */
+export function getErrorMessage(failure: unknown, fallback = ""): string {
+  if (isText(failure)) return failure;
+  const { messageList, response, message } = (failure ?? {}) as Partial<ErrorRecord> & HttpFailure;
+  const listed = (messageList ?? []).map((entry) => (typeof entry === "string" ? entry : entry?.Message)).filter(isText);
+  const body = bodyOf(response);
+  return [listed.join("\n"), body.message, body.error, body.details?.[0]?.message, message].find(isText) ?? fallback;
+}

@@ -1,0 +1,36 @@
+import axios, { AxiosError, type AxiosResponse } from "axios";
+import { settings } from "@/app/settings";
+
+/** The one HTTP client of the application. */
+export const httpClient = axios.create();
+
+/** Scheme, host and port of the server, without a trailing slash. */
+export const apiRoot = (): string => settings.serverUrl || globalThis.location?.origin || "http://localhost";
+
+/** The full address of a path on the server, "/api/…" included. */
+export const serverUrl = (path: string): string => `${apiRoot()}${path}`;
+
+/** True when a call goes to the server itself, so that it may carry the session. */
+export function isOwnServer(url: string, baseURL: string): boolean {
+  const root = new URL(apiRoot());
+  const address = URL.parse(httpClient.getUri({ url, baseURL }), root);
+  return address?.origin === root.origin && address.pathname.startsWith(root.pathname);
+}
+
+/** Looks at a failed call to the server. An answer that it gives takes the place of the failure. */
+export type FailureHandler = (failure: AxiosError) => Promise<AxiosResponse | void> | void;
+
+const failureHandlers = new Set<FailureHandler>();
+
+/** Adds a step for failed calls to the server, such as the end of a session or a supervisor's consent. */
+export const onCallFailure = (handler: FailureHandler) => void failureHandlers.add(handler);
+
+httpClient.interceptors.response.use(undefined, async (failure: unknown) => {
+  if (failure instanceof AxiosError && failure.response && isOwnServer(failure.config?.url ?? "", failure.config?.baseURL ?? "")) {
+    for (const handler of failureHandlers) {
+      const answer = await handler(failure);
+      if (answer) return answer;
+    }
+  }
+  throw failure;
+});

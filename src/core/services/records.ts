@@ -1,0 +1,66 @@
+import { toRaw } from "vue";
+
+// Registers differ in their members; a service that knows its record's type names it.
+// eslint-disable-next-line @typescript-eslint/no-explicit-any
+export type AnyRecord = Record<string, any>;
+
+export type CloneStrategy = "deep" | "shallow";
+
+const isPlain = (value: unknown): value is AnyRecord => {
+  if (typeof value !== "object" || value === null) return false;
+  const prototype: unknown = Object.getPrototypeOf(value);
+  return prototype === Object.prototype || prototype === null;
+};
+
+/** A copy of plain data in all its depth. Files and other living objects are shared, not copied. */
+export function cloneDeep<T>(value: T): T {
+  const raw = toRaw(value);
+  if (Array.isArray(raw)) return raw.map(cloneDeep) as T;
+  if (raw instanceof Date) return new Date(raw) as T;
+  if (!isPlain(raw)) return raw;
+  const copy: AnyRecord = {};
+  for (const name of Object.keys(raw)) copy[name] = cloneDeep(raw[name]);
+  return copy as T;
+}
+
+export const cloneRecord = <T extends object>(record: T, strategy: CloneStrategy): T =>
+  strategy === "shallow" ? { ...toRaw(record) } : cloneDeep(record);
+
+const isEmpty = (value: unknown) => value == null || value === "" || (Array.isArray(value) && value.length === 0);
+
+/** True when two records say the same. Missing, null, empty text and empty list are one and the same to a user. */
+export function isSameData(one: unknown, other: unknown): boolean {
+  const [a, b] = [toRaw(one), toRaw(other)];
+  if (Object.is(a, b) || (isEmpty(a) && isEmpty(b))) return true;
+  if (a instanceof Date && b instanceof Date) return a.getTime() === b.getTime();
+  if (Array.isArray(a) && Array.isArray(b)) {
+    return a.length === b.length && a.every((entry, index) => isSameData(entry, b[index]));
+  }
+  if (!isPlain(a) || !isPlain(b)) return false;
+  return Object.keys({ ...a, ...b }).every((name) => isSameData(a[name], b[name]));
+}
+
+/** The member at a dotted path, or nothing. */
+export const readPath = (record: unknown, path: string): unknown =>
+  path.split(".").reduce<unknown>((value, name) => (value as AnyRecord | null | undefined)?.[name], record);
+
+/** Sets the member at a dotted path; missing members on the way become objects. */
+export function writePath(record: AnyRecord, path: string, value: unknown): void {
+  const names = path.split(".");
+  const last = names.pop()!;
+  const owner = names.reduce((object, name) => (object[name] ??= {}), record);
+  owner[last] = value;
+}
+
+export const idOf = (record: unknown): string | undefined => (record as { id?: string } | null | undefined)?.id || undefined;
+
+export const positionOf = (list: object[], id: string | undefined): number =>
+  id === undefined ? -1 : toRaw(list).findIndex((row) => idOf(row) === id);
+
+/** The identifier of a new row that only lives in its parent's record: the next number that no row uses. */
+export function nextLocalId(list: object[]): string {
+  const used = new Set(toRaw(list).map(idOf));
+  let number = list.length + 1;
+  while (used.has(String(number))) number++;
+  return String(number);
+}

@@ -1,0 +1,22 @@
+import type { AxiosError } from "axios";
+import type { LocationQueryRaw, Router } from "vue-router";
+import type { AppStore } from "./ServiceTransport";
+
+/** What the sign-in page has to say when the server has ended the session; nothing while it goes on. */
+function loginQuery(failure: AxiosError): LocationQueryRaw | undefined {
+  const { status, data } = failure.response!;
+  const { code, message } = (data ?? {}) as { code?: string; message?: string };
+  if (status === 401 && code === "SESSION_EXPIRED") return { sessionExpired: "true" };
+  if (status === 401 && code === "SESSION_SUPERSEDED") return { sessionSuperseded: "true" };
+  if (status === 403 && code === "ACCESS_BLOCKED") return { accessBlocked: message || "Seu acesso está bloqueado." };
+  return undefined;
+}
+
+/** Signs out and opens the sign-in page once the server says that the session is over. */
+export const sessionEnd = (store: AppStore, router: Router) => (failure: AxiosError) => {
+  const query = loginQuery(failure);
+  // A late answer to a call of an earlier session does not end the one that came after it.
+  if (!query || !store.infoLogin.token || failure.config?.headers.get("Token") !== store.infoLogin.token) return;
+  store.logout();
+  router.push({ name: "Login", query }).catch((error: unknown) => console.error("Login não abriu:", error));
+};
