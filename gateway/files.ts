@@ -1,0 +1,74 @@
+/** The built client. Every address that is no file opens the one page, which finds its own way. */
+import { createReadStream, statSync } from "node:fs";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { extname, join, normalize, sep } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const dist = fileURLToPath(new URL("../dist", import.meta.url));
+
+const types: Record<string, string> = {
+  ".css": "text/css; charset=utf-8",
+  ".csv": "text/csv; charset=utf-8",
+  ".gif": "image/gif",
+  ".html": "text/html; charset=utf-8",
+  ".ico": "image/x-icon",
+  ".jpg": "image/jpeg",
+  ".js": "text/javascript; charset=utf-8",
+  ".json": "application/json; charset=utf-8",
+  ".mjs": "text/javascript; charset=utf-8",
+  ".pdf": "application/pdf",
+  ".png": "image/png",
+  ".svg": "image/svg+xml",
+  ".txt": "text/plain; charset=utf-8",
+  ".wasm": "application/wasm",
+  ".webmanifest": "application/manifest+json",
+  ".webp": "image/webp",
+  ".woff2": "font/woff2",
+};
+
+// Styles are written by the controls while they run; scripts come from here only.
+const policy = [
+  "default-src 'self'",
+  "style-src 'self' 'unsafe-inline'",
+  "img-src 'self' data: blob: https:",
+  "font-src 'self' data:",
+  "connect-src 'self' ws://localhost:* ws://127.0.0.1:* http://localhost:5000 http://127.0.0.1:5000",
+  "worker-src 'self' blob:",
+  "frame-src 'self' blob: https:",
+  "object-src 'none'",
+  "base-uri 'self'",
+  "form-action 'self'",
+  "frame-ancestors 'self'",
+].join("; ");
+
+const sizeOf = (file: string) => {
+  const stat = statSync(file, { throwIfNoEntry: false });
+  return stat?.isFile() ? stat.size : undefined;
+};
+
+export function serveDist(request: IncomingMessage, response: ServerResponse): void {
+  if (request.method !== "GET" && request.method !== "HEAD") return void response.writeHead(405).end();
+  const path = decodeURIComponent(new URL(request.url ?? "/", "http://localhost").pathname);
+  let file = normalize(join(dist, path));
+  let size = file.startsWith(dist + sep) && !path.includes("\0") ? sizeOf(file) : undefined;
+  if (size === undefined) {
+    // A script of an older build that is gone must fail, not come back as a page.
+    if (extname(path)) return void response.writeHead(404).end();
+    file = join(dist, "index.html");
+    size = sizeOf(file);
+  }
+  if (size === undefined) {
+    response.writeHead(404, { "Content-Type": "text/plain; charset=utf-8" });
+    return void response.end("The client is not built yet: start the system with `npm start`.");
+  }
+  const isPage = file.endsWith(".html");
+  response.writeHead(200, {
+    "Content-Type": types[extname(file)] ?? "application/octet-stream",
+    "Content-Length": size,
+    // Built scripts carry a fingerprint of their content in their name.
+    "Cache-Control": path.startsWith("/assets/") ? "public, max-age=31536000, immutable" : "no-cache",
+    ...(isPage ? { "Content-Security-Policy": policy } : {}),
+  });
+  if (request.method === "HEAD") response.end();
+  else createReadStream(file).pipe(response);
+}

@@ -1,0 +1,196 @@
+/** JSON against the schema: checks what arrives, completes it with its defaults, and takes out what must not leave. */
+import { getOption, ScalarType, type DescEnum, type DescField, type DescMessage } from "@bufbuild/protobuf";
+import { secret } from "#schema/api/options_pb.js";
+import { invalid } from "./errors.ts";
+
+export type Json = string | number | boolean | null | Json[] | JsonObject;
+export interface JsonObject {
+  [member: string]: Json | undefined;
+}
+
+export const isObject = (value: unknown): value is JsonObject =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+const join = (path: string, name: string) => (path ? `${path}.${name}` : name);
+
+const wrong = (path: string, expected: string) => invalid(`O campo "${path}" deve ser ${expected}.`, path);
+
+/** The message in its complete JSON form. Members that the schema does not know are left out. */
+export function readMessage(desc: DescMessage, json: unknown, path = ""): JsonObject {
+  if (!isObject(json)) throw path ? wrong(path, "um objeto") : invalid("O corpo da chamada deve ser um objeto JSON.");
+  const message: JsonObject = {};
+  for (const field of desc.fields) {
+    const value = readField(field, json[field.jsonName] ?? json[field.name], join(path, field.jsonName));
+    if (value !== undefined) message[field.jsonName] = value;
+  }
+  return message;
+}
+
+function readField(field: DescField, json: unknown, path: string): Json | undefined {
+  switch (field.fieldKind) {
+    case "list":
+      if (json == null) return [];
+      if (!Array.isArray(json)) throw wrong(path, "uma lista");
+      return json.map((item, index) => readSingle(field, item, `${path}[${index}]`));
+    case "map":
+      if (json == null) return {};
+      if (!isObject(json)) throw wrong(path, "um objeto");
+      return Object.fromEntries(Object.entries(json).map(([key, item]) => [key, readSingle(field, item, join(path, key))]));
+    default:
+      if (json != null) return readSingle(field, json, path);
+      return hasDefault(field) ? defaultOf(field) : undefined;
+  }
+}
+
+/** One value: of a plain field, of a list or of a map. */
+function readSingle(field: DescField, json: unknown, path: string): Json {
+  if (field.message) return readWellKnown(field.message, json, path) ?? readMessage(field.message, json, path);
+  if (field.enum) return readEnum(field.enum, json, path);
+  return readScalar(field.scalar!, json, path);
+}
+
+/** False for messages, alternatives and `optional` fields: they can be missing. */
+const hasDefault = (field: DescField) => field.presence === 2;
+
+/** What a field holds when nobody wrote it. */
+function defaultOf(field: DescField): Json {
+  if (field.enum) return field.enum.values[0].name;
+  switch (field.scalar) {
+    case ScalarType.STRING:
+    case ScalarType.BYTES:
+      return "";
+    case ScalarType.BOOL:
+      return false;
+    default:
+      return isLong(field.scalar!) ? "0" : 0;
+  }
+}
+
+function readEnum(desc: DescEnum, json: unknown, path: string): Json {
+  const value = desc.values.find((entry) => entry.name === json || entry.number === json);
+  if (!value) throw wrong(path, `um destes valores: ${desc.values.map((entry) => entry.name).join(", ")}`);
+  return value.name;
+}
+
+const isLong = (type: ScalarType) =>
+  [ScalarType.INT64, ScalarType.UINT64, ScalarType.SINT64, ScalarType.FIXED64, ScalarType.SFIXED64].includes(type);
+const isUnsigned = (type: ScalarType) =>
+  [ScalarType.UINT32, ScalarType.FIXED32, ScalarType.UINT64, ScalarType.FIXED64].includes(type);
+
+function readScalar(type: ScalarType, json: unknown, path: string): Json {
+  if (type === ScalarType.STRING || type === ScalarType.BYTES) {
+    if (typeof json !== "string") throw wrong(path, "um texto");
+    return json;
+  }
+  if (type === ScalarType.BOOL) {
+    if (typeof json !== "boolean") throw wrong(path, "verdadeiro ou falso");
+    return json;
+  }
+  const isNumeric = typeof json === "number" || (typeof json === "string" && json.trim() !== "");
+  const number = isNumeric ? Number(json) : NaN;
+  if (!Number.isFinite(number)) throw wrong(path, "um número");
+  if (type === ScalarType.DOUBLE || type === ScalarType.FLOAT) return number;
+  if (!Number.isInteger(number)) throw wrong(path, "um número inteiro");
+  const bits = isLong(type) ? 64 : 32;
+  const [low, high] = isUnsigned(type) ? [0, 2 ** bits] : [-(2 ** (bits - 1)), 2 ** (bits - 1)];
+  if (number < low || number >= high) throw wrong(path, "um número menor");
+  return bits === 64 ? String(json) : number;
+}
+
+/** Types with a JSON form of their own. Nothing for every other message. */
+function readWellKnown(desc: DescMessage, json: unknown, path: string): Json | undefined {
+  switch (desc.typeName) {
+    case "google.protobuf.Timestamp":
+      return readTimestamp(json, path);
+    case "google.protobuf.Duration":
+      if (typeof json !== "string" || !/^-?\d+(\.\d+)?s$/.test(json)) throw wrong(path, 'uma duração, como "90s"');
+      return json;
+    case "google.protobuf.Struct":
+      if (!isObject(json)) throw wrong(path, "um objeto");
+      return json;
+    case "google.protobuf.Value":
+    case "google.protobuf.ListValue":
+    case "google.protobuf.Any":
+      return json as Json;
+    default:
+      return undefined;
+  }
+}
+
+/** Takes the object form too: some services send the dates they hold in memory. */
+function readTimestamp(json: unknown, path: string): string {
+  const time = isObject(json)
+    ? Number(json.seconds ?? 0) * 1000 + Number(json.nanos ?? 0) / 1e6
+    : typeof json === "string" && /^\d{4}-\d\d-\d\dT/.test(json)
+      ? Date.parse(json)
+      : NaN;
+  if (!(Math.abs(time) <= 8.64e15)) throw wrong(path, "uma data com hora");
+  return new Date(time).toISOString();
+}
+
+export const isSecret = (field: DescField) => getOption(field, secret);
+
+/** True when the message, or one that it can hold at any depth, has a secret. */
+function holdsSecret(desc: DescMessage, seen = new Set<DescMessage>()): boolean {
+  if (seen.has(desc)) return false;
+  seen.add(desc);
+  return desc.fields.some((field) => isSecret(field) || (field.message && holdsSecret(field.message, seen)));
+}
+
+const memory = new WeakMap<DescMessage, DescField[]>();
+
+/** The fields that are secret themselves or lead to a secret. */
+function secretFields(desc: DescMessage): DescField[] {
+  let fields = memory.get(desc);
+  if (!fields) {
+    fields = desc.fields.filter((field) => isSecret(field) || (field.message && holdsSecret(field.message)));
+    memory.set(desc, fields);
+  }
+  return fields;
+}
+
+/** Changes each message that a field holds: one, a list or a map of them. */
+function mapMessages(field: DescField, value: Json | undefined, change: (item: JsonObject, key: string | number) => JsonObject) {
+  if (!value) return value;
+  if (field.fieldKind === "list") return (value as JsonObject[]).map(change);
+  if (field.fieldKind !== "map") return change(value as JsonObject, "");
+  return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, change(item as JsonObject, key)]));
+}
+
+/** The message as it may leave the gateway. */
+export function withoutSecrets(desc: DescMessage, message: JsonObject): JsonObject {
+  const fields = secretFields(desc);
+  if (fields.length === 0) return message;
+  const copy = { ...message };
+  for (const field of fields) {
+    if (isSecret(field)) delete copy[field.jsonName];
+    else copy[field.jsonName] = mapMessages(field, copy[field.jsonName], (item) => withoutSecrets(field.message!, item));
+  }
+  return copy;
+}
+
+/** The new message with the stored secrets that it does not bring itself. */
+export function keepSecrets(desc: DescMessage, message: JsonObject, stored: JsonObject | undefined): JsonObject {
+  const fields = secretFields(desc);
+  if (fields.length === 0 || !stored) return message;
+  const copy = { ...message };
+  for (const field of fields) {
+    const before = stored[field.jsonName];
+    if (isSecret(field)) copy[field.jsonName] = copy[field.jsonName] || before;
+    else {
+      copy[field.jsonName] = mapMessages(field, copy[field.jsonName], (item, key) =>
+        keepSecrets(field.message!, item, counterpart(before, item, key)),
+      );
+    }
+  }
+  return copy;
+}
+
+/** The stored message that a new one replaces: the same entry of a map, the list item with its id, else its place. */
+function counterpart(before: Json | undefined, item: JsonObject, key: string | number): JsonObject | undefined {
+  if (Array.isArray(before)) {
+    const items = before as JsonObject[];
+    return item.id ? items.find((candidate) => candidate.id === item.id) : items[key as number];
+  }
+  return key === "" ? (before as JsonObject | undefined) : ((before as JsonObject | undefined)?.[key] as JsonObject | undefined);
+}

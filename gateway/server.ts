@@ -1,0 +1,109 @@
+/** HTTP: the API below /api, the built client for everything else, and one place for what goes wrong. */
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import { Context } from "./context.ts";
+import { forbidden, invalid, notFound, Refusal } from "./errors.ts";
+import { isObject, type Json, type JsonObject } from "./messages.ts";
+import { readSession } from "./session.ts";
+import type { findRoute as FindRoute } from "./routes.ts";
+import type { Store } from "./store.ts";
+
+const MAX_BODY = 32 * 1024 * 1024;
+const MAX_DEPTH = 64;
+
+export interface Backend {
+  store: Store;
+  findRoute: typeof FindRoute;
+  /** Everything that is no API call: pages, scripts, pictures. */
+  serveFile: (request: IncomingMessage, response: ServerResponse) => void;
+}
+
+/** The server answers "not ready" until `backend` gives what it needs. */
+export function makeServer(backend: () => Backend | undefined): Server {
+  return createServer({ requestTimeout: 60_000 }, (request, response) => {
+    answer(request, response, backend()).catch((error) => sendError(response, error));
+  });
+}
+
+async function answer(request: IncomingMessage, response: ServerResponse, backend: Backend | undefined): Promise<void> {
+  response.setHeader("X-Content-Type-Options", "nosniff");
+  response.setHeader("Referrer-Policy", "same-origin");
+  refuseStrangers(request);
+  const url = new URL(request.url ?? "/", "http://localhost");
+  if (!backend) throw new Refusal(503, "UNAVAILABLE", "O sistema ainda está iniciando.");
+  if (url.pathname === "/api/health") return sendJson(response, 200, { status: "ok" });
+  if (!url.pathname.startsWith("/api/")) return backend.serveFile(request, response);
+  const found = backend.findRoute(request.method ?? "", decodePath(url.pathname.slice(4)));
+  if (!found) throw notFound(`Este servidor não tem ${request.method} ${url.pathname}.`);
+  const context = open(request, backend.store, found.route.public);
+  if (found.route.permission) context.demand(found.route.permission);
+  const texts = { ...Object.fromEntries(url.searchParams), ...found.parameters };
+  sendJson(response, 200, await found.route.run(await readBody(request), texts, context));
+}
+
+/** Another site, or a name that somebody points at this machine, must not speak for the user. */
+function refuseStrangers({ headers }: IncomingMessage): void {
+  const { host = "", origin } = headers;
+  const isLocal = /^(localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/.test(host);
+  if (!isLocal || (origin && origin !== `http://${host}`)) throw forbidden("Este servidor só atende a própria máquina.");
+}
+
+function decodePath(path: string): string {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    throw invalid("O endereço da chamada não pode ser lido.");
+  }
+}
+
+/** Who asks, from the token; for which company, from the header, which must name one of the user's own. */
+function open(request: IncomingMessage, store: Store, isPublic: boolean): Context {
+  const header = (name: string) => String(request.headers[name] ?? "");
+  const ip = request.socket.remoteAddress;
+  if (isPublic) return new Context(store, { ip });
+  const token = header("token");
+  const user = readSession(store, token);
+  const orgId = header("grpc-metadata-tenant") || header("org");
+  if (orgId && !user.orgs?.[orgId]) throw forbidden("Você não tem acesso a esta empresa.");
+  return new Context(store, { user, orgId, token, ip });
+}
+
+async function readBody(request: IncomingMessage): Promise<JsonObject> {
+  const parts: Buffer[] = [];
+  let size = 0;
+  for await (const part of request) {
+    size += part.length;
+    if (size > MAX_BODY) throw new Refusal(413, "TOO_LARGE", "O conteúdo enviado é grande demais.");
+    parts.push(part);
+  }
+  if (size === 0) return {};
+  let body: unknown;
+  try {
+    body = JSON.parse(Buffer.concat(parts).toString("utf8"));
+  } catch {
+    throw invalid("O corpo da chamada não é JSON.");
+  }
+  if (body === null) return {};
+  if (!isObject(body)) throw invalid("O corpo da chamada deve ser um objeto JSON.");
+  if (isDeeper(body, MAX_DEPTH)) throw invalid("O corpo da chamada tem níveis demais.");
+  return body;
+}
+
+const isDeeper = (value: unknown, levels: number): boolean =>
+  typeof value === "object" && value !== null && (levels === 0 || Object.values(value).some((item) => isDeeper(item, levels - 1)));
+
+function sendJson(response: ServerResponse, status: number, body: Json): void {
+  response.writeHead(status, { "Content-Type": "application/json; charset=utf-8", "Cache-Control": "no-store" });
+  response.end(JSON.stringify(body));
+}
+
+export function sendError(response: ServerResponse, error: unknown): void {
+  if (response.headersSent) return void response.destroy();
+  if (!(error instanceof Refusal)) console.error(error);
+  const { status, code, message, details } =
+    error instanceof Refusal
+      ? error
+      : new Refusal(500, "INTERNAL", "O servidor não conseguiu concluir a operação. Veja o motivo no terminal em que ele roda.");
+  // The rest of a body that is too large is not waited for.
+  if (status === 413) response.setHeader("Connection", "close");
+  sendJson(response, status, { code, message, details: details as unknown as Json });
+}

@@ -1,0 +1,103 @@
+/** Passwords and sessions. Neither a password nor a token is kept: only what can check one. */
+import { createHash, randomBytes, scrypt, timingSafeEqual } from "node:crypto";
+import { promisify } from "node:util";
+import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
+import { Refusal, sessionEnded } from "./errors.ts";
+import { fold } from "./filter.ts";
+import type { Store } from "./store.ts";
+
+const derive = promisify<string, Buffer, number, { N: number; r: number; p: number; maxmem: number }, Buffer>(scrypt);
+const cost = { N: 2 ** 15, r: 8, p: 1, maxmem: 64 * 1024 * 1024 };
+
+const hashPassword = (password: string, salt: Buffer) => derive(password.normalize("NFC"), salt, 32, cost);
+
+const CREDENTIAL = "gateway.Credential";
+const SESSION = "gateway.Session";
+const DAY = 24 * 60 * 60 * 1000;
+const IDLE = 7 * DAY;
+
+export async function setPassword(store: Store, userId: string, password: string): Promise<void> {
+  const salt = randomBytes(16);
+  const hash = await hashPassword(password, salt);
+  store.put(CREDENTIAL, "", { id: userId, data: { salt: salt.toString("base64"), hash: hash.toString("base64") } });
+}
+
+async function isPassword(store: Store, userId: string | undefined, password: string): Promise<boolean> {
+  const { salt = "", hash = "" } = (store.get(CREDENTIAL, "", userId ?? "")?.data ?? {}) as { salt?: string; hash?: string };
+  // Without a user the work is done all the same, so that the time tells nothing.
+  const given = await hashPassword(password, Buffer.from(salt, "base64"));
+  const wanted = Buffer.from(hash, "base64");
+  return wanted.length === given.length && timingSafeEqual(given, wanted);
+}
+
+export function findUser(store: Store, username: string): UserJson | undefined {
+  const name = fold(username.trim());
+  const users = store.list(UserSchema.typeName, "").map((entry) => entry.data as UserJson);
+  return name ? users.find((user) => fold(user.email ?? "") === name || fold(user.username ?? "") === name) : undefined;
+}
+
+const FREE_ATTEMPTS = 3;
+const attempts = new Map<string, { count: number; until: number }>();
+
+/** After some failures each further one doubles the wait before the next attempt counts. */
+function noteFailure(name: string): void {
+  const count = (attempts.get(name)?.count ?? 0) + 1;
+  const seconds = count < FREE_ATTEMPTS ? 0 : Math.min(2 ** (count - FREE_ATTEMPTS), 300);
+  attempts.set(name, { count, until: Date.now() + seconds * 1000 });
+  if (attempts.size > 10_000) attempts.delete(attempts.keys().next().value!);
+}
+
+/** The user behind name and password. What was wrong is not told. */
+export async function authenticate(store: Store, username: string, password: string): Promise<UserJson> {
+  const name = fold(username.trim());
+  const wait = Math.ceil(((attempts.get(name)?.until ?? 0) - Date.now()) / 1000);
+  if (wait > 0) throw new Refusal(429, "TOO_MANY_ATTEMPTS", `Muitas tentativas seguidas. Aguarde ${wait} s e tente de novo.`);
+  // Counted before the slow check, so that attempts side by side do not get around the wait.
+  noteFailure(name);
+  const user = findUser(store, username);
+  if (!(await isPassword(store, user?.id, password)) || !user) {
+    throw new Refusal(401, "INVALID_CREDENTIALS", "E-mail ou senha incorretos.");
+  }
+  attempts.delete(name);
+  return user;
+}
+
+/** Lets a user try again at once; true when there was a wait. */
+export function forgetFailures(user: UserJson): boolean {
+  const names = [user.email, user.username].map((name) => fold(name ?? ""));
+  return names.map((name) => attempts.delete(name)).includes(true);
+}
+
+const sessionId = (token: string) => createHash("sha256").update(token).digest("hex");
+
+interface Session {
+  userId: string;
+  createdAt: number;
+  lastSeen: number;
+}
+
+export function openSession(store: Store, userId: string): string {
+  const token = randomBytes(32).toString("base64url");
+  const now = Date.now();
+  store.put(SESSION, "", { id: sessionId(token), data: { userId, createdAt: now, lastSeen: now } satisfies Session });
+  return token;
+}
+
+/** The user of a token, or the refusal that sends the page back to the sign-in. */
+export function readSession(store: Store, token: string): UserJson {
+  const id = sessionId(token);
+  const session = store.get(SESSION, "", id)?.data as Session | undefined;
+  const now = Date.now();
+  if (!session) throw sessionEnded();
+  const user = store.get(UserSchema.typeName, "", session.userId);
+  if (!user || user.deletedAt || now - session.lastSeen > IDLE) {
+    store.remove(SESSION, "", id);
+    throw sessionEnded();
+  }
+  if (now - session.lastSeen > DAY) store.put(SESSION, "", { id, data: { ...session, lastSeen: now } });
+  return user.data as UserJson;
+}
+
+export function closeSession(store: Store, token: string): void {
+  if (store.get(SESSION, "", sessionId(token))) store.remove(SESSION, "", sessionId(token));
+}

@@ -1,0 +1,33 @@
+/** Users live in São Paulo time. Set before anything reads the clock, it makes local days right on every machine. */
+process.env.TZ = "America/Sao_Paulo";
+
+const date = /^(\d{4})-(\d\d)-(\d\d)$/;
+
+export interface Span {
+  /** First and last millisecond. */
+  start: number;
+  end: number;
+}
+
+/** From the first moment of a day to its last one; nothing for a text that is no day. */
+export function daySpan(day: string): Span | undefined {
+  const match = date.exec(day);
+  if (!match) return undefined;
+  const [year, month, dayOfMonth] = match.slice(1).map(Number);
+  return { start: +new Date(year, month - 1, dayOfMonth), end: +new Date(year, month - 1, dayOfMonth + 1) - 1 };
+}
+
+export function localDay(time: number): Span {
+  const moment = new Date(time);
+  const [year, month, day] = [moment.getFullYear(), moment.getMonth(), moment.getDate()];
+  return { start: +new Date(year, month, day), end: +new Date(year, month, day + 1) - 1 };
+}
+
+/** The time that a text names: a day, a second, or a moment to the millisecond. */
+export function timeSpan(text: string): Span | undefined {
+  const day = daySpan(text);
+  if (day) return day;
+  const start = Date.parse(text);
+  if (Number.isNaN(start)) return undefined;
+  return { start, end: /\.\d+/.test(text) ? start : start + 999 };
+}
