@@ -186,7 +186,11 @@ export const useAppStore = defineStore("app", () => {
     crudFormFindInitialFilter.value = filter;
   }
 
-  const hasPermission = (key: string): boolean => currentOrg.value.permissions?.[key] === true;
+  /** "*" answers for the keys that are not named, so that an administrator has those of new modules too. */
+  const hasPermission = (key: string): boolean => {
+    const { permissions = {} } = currentOrg.value;
+    return (permissions[key] ?? permissions["*"]) === true;
+  };
 
   /** Short notice in the older argument form. */
   function setMessage({ msg, type, time }: { msg: string; type?: "success" | "warning" | "danger"; time?: number }) {
