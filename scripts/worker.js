@@ -1,0 +1,92 @@
+// A Vite plugin: builds the service worker beside the client and has the start page register it.
+import { createHash } from "node:crypto";
+import { readdirSync, rmSync, statSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { build } from "vite";
+
+const register = `if ("serviceWorker" in navigator) {
+  // After the page is there, so that both do not compete for the line.
+  addEventListener("load", () => {
+    navigator.serviceWorker.register("/sw.js", { updateViaCache: "none" }).catch((error) => {
+      console.warn("Service worker não registrado:", error);
+    });
+  });
+}`;
+
+// Sources change under one address, so a worker that a built client left behind must go.
+const unregister = `navigator.serviceWorker?.getRegistrations().then((all) => all.forEach((one) => one.unregister()));`;
+
+/** The entry's chunk with everything that it imports at once: what every start loads. */
+function startFiles(bundle) {
+  const files = new Set();
+  const add = (name) => {
+    if (files.has(name)) return;
+    files.add(name);
+    const chunk = bundle[name];
+    for (const css of chunk?.viteMetadata?.importedCss ?? []) files.add(css);
+    for (const other of chunk?.imports ?? []) add(other);
+  };
+  for (const chunk of Object.values(bundle)) if (chunk.isEntry) add(chunk.fileName);
+  return [...files].sort().map((name) => `/${name}`);
+}
+
+/** When the files that are there were built, or nothing. */
+function builtAt(folder) {
+  return statSync(join(folder, "index.html"), { throwIfNoEntry: false })?.mtimeMs;
+}
+
+export function serviceWorker() {
+  let config;
+  let files = [];
+  let lastBuild;
+
+  return {
+    name: "orbiva-service-worker",
+    // Pages that are open load further screens from the build with which they started, so its files stay for one more.
+    config: () => ({ build: { emptyOutDir: false } }),
+    configResolved(resolved) {
+      config = resolved;
+    },
+    transformIndexHtml: () => [
+      { tag: "script", children: config.command === "build" ? register : unregister, injectTo: "head" },
+    ],
+    buildStart() {
+      lastBuild = builtAt(resolve(config.root, config.build.outDir));
+    },
+    generateBundle(_options, bundle) {
+      files = startFiles(bundle);
+    },
+    async closeBundle(error) {
+      if (error || config.command !== "build") return;
+      const outDir = resolve(config.root, config.build.outDir);
+      const version = createHash("sha256").update(files.join()).digest("hex").slice(0, 12);
+      await build({
+        configFile: false,
+        root: config.root,
+        publicDir: false,
+        logLevel: "warn",
+        define: { PRECACHE: JSON.stringify({ version, files }) },
+        build: {
+          outDir,
+          emptyOutDir: false,
+          target: config.build.target,
+          rolldownOptions: {
+            input: join(config.root, "src/workers/sw.ts"),
+            output: { format: "iife", entryFileNames: "sw.js" },
+          },
+        },
+      });
+      removeOldFiles(join(outDir, "assets"), lastBuild);
+    },
+  };
+}
+
+/** Every build writes all of its files, so those older than the last build belong to earlier ones. */
+function removeOldFiles(folder, lastBuild) {
+  if (!lastBuild) return;
+  const MINUTE = 60_000;
+  for (const name of readdirSync(folder)) {
+    const file = join(folder, name);
+    if (statSync(file).mtimeMs < lastBuild - MINUTE) rmSync(file);
+  }
+}
