@@ -1,10 +1,10 @@
-import type { FindGridColumn } from "./service";
+import type { GridColumn } from "@/core/services/BaseService";
 
 const plainTypes = new Set(["currency", "number", "float", "int", "date", "datetime", "boolean"]);
 const states = new Set(["situacao", "status", "ativo", "inativo"]);
 
 /** How well a column names its record; the smallest number does it best. */
-export function columnPriority(column: FindGridColumn): number {
+export function columnPriority(column: GridColumn): number {
   if (column.openRecordLink) return -1;
   const name = column.name?.toLowerCase();
   if (!name) return 999;
@@ -17,7 +17,7 @@ export function columnPriority(column: FindGridColumn): number {
 }
 
 /** The column whose cells open the record: the first of the best. */
-export function linkColumn(columns: readonly FindGridColumn[]): string | undefined {
+export function linkColumn(columns: readonly GridColumn[]): string | undefined {
   const shown = columns.filter((column) => column.visible !== false);
   const best = Math.min(...shown.map(columnPriority));
   return shown.find((column) => columnPriority(column) === best)?.name;

@@ -1,6 +1,8 @@
-import { endOfDay, startOfDay, toDate, toStringIso, type DateValue } from "@/core/format/dates";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { splitList } from "@/core/filters/display";
 import { resolveRelativeDate } from "@/core/filters/datePresets";
-import type { FindFilter, FindParameters } from "./service";
+import { endOfDay, startOfDay, toDate, toStringIso, type DateValue } from "@/core/format/dates";
+import type { FindFilter, ListParams } from "@/core/services/BaseService";
 
 /** Values of the search by filter name, with the companions of lookups under the two endings below. */
 export type FindValues = Record<string, unknown>;
@@ -8,63 +10,49 @@ export type FindValues = Record<string, unknown>;
 export const lookupTextKey = (name: string) => `${name}_input`;
 export const lookupIdKey = (name: string) => `${name}_lookup-value-id`;
 
-const hasValue = (value: unknown) =>
-  value != null && value !== "" && value !== 0 && !(Array.isArray(value) && value.length === 0);
-
+const isEmpty = (value: unknown) => value == null || value === "" || (Array.isArray(value) && value.length === 0);
+const hasValue = (value: unknown) => !isEmpty(value) && value !== 0;
+const isDate = ({ type }: { type?: string }) => type === "date" || type === "datetime";
+const isMidnight = (date: Date) => date.getHours() + date.getMinutes() + date.getSeconds() === 0;
 const withoutBackslashes = (value: unknown) => (typeof value === "string" ? value.replaceAll("\\", "") : value);
 
-const isMidnight = (date: Date) => date.getHours() + date.getMinutes() + date.getSeconds() === 0;
+const boundEnding = /_?([gl]te)$/i;
 
 /**
  * The date as a list request carries it: local time with its offset. A bound that names a day takes in all of it,
- * because later readers of the text move an upper bound only if it is written in UTC.
+ * because the services that read it further on move an upper bound only when it is written in UTC.
  */
-export function findDate(value: unknown, name: string, type = "date"): string | undefined {
+function findDate(value: unknown, { name, type }: { name: string; type?: string }): string | undefined {
   const date = toDate((typeof value === "string" ? resolveRelativeDate(value) : value) as DateValue);
   if (!date) return undefined;
-  const wholeDay = type === "date" || isMidnight(date);
-  if (wholeDay && /_?lte$/i.test(name)) return toStringIso(endOfDay(date));
-  if (wholeDay && /_?gte$/i.test(name)) return toStringIso(startOfDay(date));
-  return toStringIso(date);
+  const bound = type === "date" || isMidnight(date) ? boundEnding.exec(name)?.[1].toLowerCase() : undefined;
+  return toStringIso(bound === "lte" ? endOfDay(date) : bound === "gte" ? startOfDay(date) : date);
 }
 
-function fieldParameters(filter: FindFilter, values: FindValues): FindParameters {
+function fieldParameters(filter: FindFilter, values: FindValues): ListParams {
   const { name, type } = filter;
   const value = values[name];
   if (!hasValue(value)) return {};
   if (name === "main") return { main: withoutBackslashes(value) as string };
-  switch (type) {
-    case "lookup": {
-      if (!filter.lookupFieldName) return {};
-      return { [`${name}Id`]: values[lookupIdKey(name)], [name]: value };
-    }
-    case "date":
-    case "datetime":
-      return { [name]: findDate(value, name, type) };
-    case "textbox":
-    case "combobox":
-      return { [name]: withoutBackslashes(value) };
-    case "tagbox":
-    case "tag":
-      return { [name]: value };
-    default:
-      return {};
-  }
+  if (isDate(filter)) return { [name]: findDate(value, filter) };
+  if (type === "lookup") return filter.lookupFieldName ? { [`${name}Id`]: values[lookupIdKey(name)], [name]: value } : {};
+  if (type === "textbox" || type === "combobox") return { [name]: withoutBackslashes(value) };
+  return type === "tagbox" || type === "tag" ? { [name]: value } : {};
 }
 
-/** Filters whose value the services read by name though the search has no rule of its own for them. */
-function plainParameters(filter: FindFilter, values: FindValues): FindParameters {
-  const { name, type } = filter;
+/** Values that services read by name though the search has no form of its own for them. */
+function plainParameters({ name, type = "" }: FindFilter, values: FindValues): ListParams {
   if (type === "lookup" && name.endsWith("Id")) return { [name]: values[lookupIdKey(name)] };
-  return type === "number" || type === "currency" || type === "checkbox" ? { [name]: values[name] } : {};
+  const isPlain = ["number", "currency", "checkbox"].includes(type) && !isEmpty(values[name]);
+  return isPlain ? { [name]: values[name] } : {};
 }
 
-const withoutMissing = (parameters: FindParameters): FindParameters =>
-  Object.fromEntries(Object.entries(parameters).filter(([, value]) => value != null && value !== ""));
+const withoutMissing = (parameters: ListParams): ListParams =>
+  Object.fromEntries(Object.entries(parameters).filter(([, value]) => value != null));
 
 export interface FindRequest {
   /** What the caller asks for: conditions, order and anything else that travels as it is. */
-  parameters?: FindParameters;
+  parameters?: ListParams;
   filters?: readonly FindFilter[];
   values?: FindValues;
   internalFilters?: readonly { name: string; type?: string; value?: unknown }[];
@@ -76,19 +64,18 @@ export interface FindRequest {
   pagesByParameter?: boolean;
 }
 
-/** A longer text finds few records, so all of them may come at once. */
+/** A longer text finds few records, so that more of them may come at once. */
 export const pageSize = (main: unknown) => (typeof main === "string" && main.length >= 2 ? 150 : 50);
 
-export function buildFindParameters(request: FindRequest): FindParameters {
+export function buildFindParameters(request: FindRequest): ListParams {
   const { filters = [], values = {}, internalFilters = [], fixed = {}, page = 1, pagesByParameter = true } = request;
   const result = withoutMissing(request.parameters ?? {});
   for (const filter of filters) {
     Object.assign(result, withoutMissing({ ...fieldParameters(filter, values), ...plainParameters(filter, values) }));
   }
-  for (const { name, type, value: own } of internalFilters) {
-    const value = values[name] ?? own;
-    if (!hasValue(value)) continue;
-    result[name] = type === "date" || type === "datetime" ? findDate(value, name, type) : value;
+  for (const filter of internalFilters) {
+    const value = values[filter.name] ?? filter.value;
+    if (hasValue(value)) result[filter.name] = isDate(filter) ? findDate(value, filter) : value;
   }
   for (const [name, value] of Object.entries(fixed)) if (value) result[name] = value;
 
@@ -98,18 +85,60 @@ export function buildFindParameters(request: FindRequest): FindParameters {
   return result;
 }
 
-/** The values that the search starts from: the presets of the fields, then what another screen left for this one. */
+/** The values that the search starts from: the presets of the fields, then what the service or another screen left. */
 export function initialFindValues(filters: readonly FindFilter[], ...further: (FindValues | undefined)[]): FindValues {
   const values: FindValues = {};
   for (const filter of filters) {
+    const { name, lookupValueId } = filter;
     const value = filter.value ?? filter.default;
-    if (!hasValue(value)) continue;
-    const isDate = filter.type === "date" || filter.type === "datetime";
-    values[filter.name] = isDate && typeof value === "string" ? resolveRelativeDate(value) : value;
-    if (filter.type === "lookup" && filter.lookupValueId) {
-      values[lookupTextKey(filter.name)] = value;
-      values[lookupIdKey(filter.name)] = filter.lookupValueId;
+    if (isEmpty(value)) continue;
+    values[name] = isDate(filter) && typeof value === "string" ? resolveRelativeDate(value) : value;
+    if (filter.type === "lookup" && lookupValueId) {
+      values[lookupTextKey(name)] = value;
+      values[lookupIdKey(name)] = lookupValueId;
     }
   }
-  return Object.assign(values, ...further.map((more) => more ?? {}));
+  return Object.assign(values, ...further);
+}
+
+/** The option whose value reads like the text, in the type that the service gave it. */
+function optionValue({ options, opcoes }: FindFilter, text: string): unknown {
+  const option = (options ?? opcoes)?.find(({ value }) => String(value) === text);
+  return option ? option.value : text;
+}
+
+function valueOfCondition(filter: FindFilter, { value = "" }: FilterConditionJson): unknown {
+  switch (filter.type) {
+    case "number":
+    case "currency":
+      return Number(value);
+    case "checkbox":
+      return value === "true";
+    case "tagbox":
+    case "tag":
+      return splitList(value);
+    default:
+      return optionValue(filter, value);
+  }
+}
+
+/** The values by filter name that stand in the conditions of the filter bar. */
+export function valuesOfConditions(conditions: readonly FilterConditionJson[], filters: readonly FindFilter[]): FindValues {
+  const values: FindValues = {};
+  for (const filter of filters) {
+    const { name, type } = filter;
+    const bound = isDate(filter) || type === "number" ? boundEnding.exec(name) : null;
+    const field = filter.campoFiltro ?? (bound ? name.slice(0, bound.index) : name);
+    const condition = conditions.find(
+      ({ fieldName, operator = "EQUALS" }) => fieldName === field && (!bound || operator === bound[1].toUpperCase()),
+    );
+    if (!condition) continue;
+    if (type === "lookup") {
+      values[name] = values[lookupTextKey(name)] = condition.lookupValue || condition.value;
+      values[lookupIdKey(name)] = condition.value;
+    } else {
+      values[name] = valueOfCondition(filter, condition);
+    }
+  }
+  return values;
 }

@@ -1,155 +1,44 @@
-/**
- * What the register screen reads from the service object of a register. `BaseService` brings the operations; a module's
- * service adds columns, filters and calls. Every optional member may also appear or change later: the screen follows.
- */
+import type { Component } from "vue";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
-import type { OrderByJson, ValuesJson } from "#schema/metadata/metadata_pb.js";
-import type { CrudRecord } from "./record";
+import type { AnyRecord, AnyService, FindFilter, GridColumn, ListParams } from "@/core/services/BaseService";
 import type { SummaryItem } from "./summary";
 
-export interface SelectOption {
-  text?: string;
-  value: unknown;
-  label?: string;
-}
+export type { AnyRecord, FindFilter, GridColumn, ListParams };
 
-/** One input of the search. */
-export interface FindFilter {
-  /** "main": the main search text. Date bounds end in "Gte" or "Lte". */
-  name: string;
-  label?: string;
-  type?: string;
-  width?: string | number;
-  visible?: boolean;
-  /** Start value; a date takes "today" as well. */
-  value?: unknown;
-  default?: unknown;
-  options?: SelectOption[];
-  opcoes?: SelectOption[];
-  /** Screen whose register a lookup searches. */
-  tela?: string;
-  lookupFieldName?: string;
-  lookupFilter?: Record<string, unknown>;
-  lookupValueId?: string;
-  /** Field of the condition, where it is not `name`. */
-  campoFiltro?: string;
-  /** Behind the toggle of the further filters; the others stay in view. */
-  extraFilter?: boolean;
-  pin?: boolean;
-  readonly?: boolean;
-}
-
-export interface CellInfo {
-  data: CrudRecord;
-  value?: unknown;
-}
-
-/** One column of the list. */
-export interface FindGridColumn {
-  name?: string;
-  caption?: string;
-  type?: string;
-  /** Pixels, a length, or "*" for the rest. */
-  width?: number | string;
-  minWidth?: number;
-  alignment?: "left" | "center" | "right";
-  decimals?: number;
-  visible?: boolean;
-  allowSorting?: boolean;
-  helpMessage?: string;
-  /** Name of a cell template of the screen, or a function that writes the cell. */
-  cellTemplate?: string | ((cell: HTMLElement, info: CellInfo) => void);
-  template?: FindGridColumn["cellTemplate"];
-  calculateCellValue?: (row: never) => unknown;
-  customizeText?: (info: never) => string;
-  openRecordLink?: boolean;
-  options?: SelectOption[];
-  opcoes?: SelectOption[];
-}
-
-/** A way to show the list besides the grid. */
+/** A way to show the list: "list" is the grid, "report" the reports, any other brings a component of its own. */
 export interface FindView {
   id: string;
   icon?: string;
   hint?: string;
+  /** The commands and the search stay above the view. */
   keepToolbar?: boolean;
-  /** Replaces the grid; without one, the screen's slot of the same name does. */
-  component?: unknown;
+  /** Drawn in place of the grid; without one, the screen's slot named after the view is. */
+  component?: Component;
 }
 
-export interface ReportSource {
-  grpcReportCategory: string;
-}
+/** HTML of the cell, a style for it, or nothing for the grid's own cell. */
+// eslint-disable-next-line @typescript-eslint/no-explicit-any -- each screen knows its own rows
+export type CellStyler = (field: string, row: any) => string | object | null | undefined;
 
-/** The one argument of `crudList`: the filter of the request, with the values of the find filters beside it. */
-export interface FindParameters {
-  main?: string;
-  conditions?: FilterConditionJson[];
-  orConditions?: FilterConditionJson[];
-  orderBy?: OrderByJson[];
-  limit?: number;
-  page?: number;
-  ids?: string[];
-  [name: string]: unknown;
-}
-
-export type CellStyler = (field: string, row: never) => string | object | null | undefined;
-
-export interface CrudService {
-  record: CrudRecord;
-  oldRecord: CrudRecord;
-  list: CrudRecord[];
-  currentIndex: number;
-  isNewRecord: boolean;
-  loading: boolean;
-  loadingMessage: string;
-  parent?: unknown;
-  parentField?: string;
-
-  setRecord(record: CrudRecord): void;
-  setList(records: CrudRecord[]): void;
-  select(index: number): void;
-  getIndexByRecord(record: CrudRecord): number;
-  getRecordsByIds(ids: string[]): Promise<CrudRecord[] | { result: CrudRecord[] }>;
-  newRecord(): void;
-  cloneRecord(): void;
-  remove(): void;
-  delete(): Promise<unknown>;
-  save(): Promise<unknown>;
-  setParentField(): void;
-  dispatch(event: string, payload?: unknown): void;
-  on(event: string, handler: (payload: never) => void): unknown;
-  recordChanged(): boolean;
-  syncBaseline(): void;
-
-  crudList?(parameters: FindParameters): Promise<CrudRecord[] | null | undefined>;
-  crudListByIds?(ids: string[]): Promise<CrudRecord[]>;
-  crudGet?: unknown;
-  crudCreate?: unknown;
-  crudUpdate?: unknown;
-  crudDelete?: unknown;
-  /** Serves registers without `crudList`. */
-  find?(filter?: unknown): Promise<CrudRecord[]>;
-
-  findGridColumns?: FindGridColumn[];
-  findFilters?: FindFilter[];
-  internalFilters?: { name: string; type?: string; value?: unknown }[];
-  filtersModel?: Record<string, unknown>;
-  filterModule?: string;
-  onFilterConditions?(conditions: FilterConditionJson[]): FilterConditionJson[] | undefined;
-  keepAdditionalFiltersVisible?: boolean;
+/** What the register screen reads from a service besides the members of the base. All may appear or change later. */
+export interface ScreenMembers {
+  /** Start values of the search by name. Names that no search field has travel with every list request. */
+  filtersModel?: AnyRecord;
+  /** Called with the conditions of each list request, and with the fields of the module's catalog. */
+  onFilterConditions?: (conditions: FilterConditionJson[]) => FilterConditionJson[] | undefined | void;
+  /** False: no main search box. */
   showMainFilter?: boolean;
+  /** The list loads even while no company is current. */
   allowFindWithoutCurrentOrg?: boolean;
   findViewModes?: (string | FindView)[];
+  /** Views beside the usual ones. */
   extraFindViewModes?: FindView[];
   defaultFindViewMode?: string;
   summaryItems?: SummaryItem[];
   styleCell?: CellStyler;
-  getReportConfig?(): ReportSource[];
+  getReportConfig?: () => { grpcReportCategory: string }[];
   reportConfig?: unknown;
   reportHelpMessage?: string;
-  deleteWarning?(records: never): string | null | undefined;
-  onAfterLoad?(record?: never): void;
 }
 
-export type { ValuesJson };
+export type CrudService = AnyService & ScreenMembers;

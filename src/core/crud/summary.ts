@@ -1,5 +1,5 @@
-import { type CrudRecord, memberAt } from "./record";
-import type { FindGridColumn } from "./service";
+import { type AnyRecord, readPath } from "@/core/services/records";
+import type { GridColumn } from "@/core/services/BaseService";
 
 /** One figure below the list. */
 export interface SummaryItem {
@@ -7,7 +7,7 @@ export interface SummaryItem {
   /** "sum" when missing. */
   operation?: "sum" | "count" | "avg" | "min" | "max";
   /** Taken instead of the member at `field`. */
-  value?: (row: CrudRecord) => unknown;
+  value?: (row: AnyRecord) => unknown;
   caption?: string;
   type?: string;
   decimals?: number;
@@ -19,13 +19,13 @@ export interface SummaryItem {
 
 const isEmpty = (value: unknown) => value == null || value === "";
 
-export function summaryValue(item: SummaryItem, rows: readonly CrudRecord[]): number {
+export function summaryValue(item: SummaryItem, rows: readonly AnyRecord[]): number {
   const { field, operation = "sum" } = item;
   if (operation === "count") {
-    return field ? rows.filter((row) => !isEmpty(memberAt(row, field))).length : rows.length;
+    return field ? rows.filter((row) => !isEmpty(readPath(row, field))).length : rows.length;
   }
   const numbers = rows
-    .map((row) => (item.value ? item.value(row) : field ? memberAt(row, field) : undefined))
+    .map((row) => (item.value ? item.value(row) : field ? readPath(row, field) : undefined))
     // Number("") and Number(null) are 0, which would pull an average down.
     .map((value) => (isEmpty(value) ? Number.NaN : Number(value)))
     .filter(Number.isFinite);
@@ -36,7 +36,7 @@ export function summaryValue(item: SummaryItem, rows: readonly CrudRecord[]): nu
   return operation === "avg" ? sum / numbers.length : sum;
 }
 
-export function summaryText(item: SummaryItem, value: number, columns: readonly FindGridColumn[] = []): string {
+export function summaryText(item: SummaryItem, value: number, columns: readonly GridColumn[] = []): string {
   if (item.formatter) return item.formatter(value);
   const type =
     item.type ??

@@ -76,7 +76,13 @@ export interface FindFilter {
   width?: number | string;
   value?: unknown;
   default?: unknown;
+  visible?: boolean;
+  /** Stands ready in the filter bar. */
+  pin?: boolean;
+  /** Screen whose register a lookup searches. */
+  tela?: string;
   lookupFieldName?: string;
+  lookupFilter?: AnyRecord;
   lookupValueId?: string;
   options?: { value: unknown; text?: string; label?: string }[];
   opcoes?: FindFilter["options"];
@@ -140,6 +146,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   private readonly children: AnyService[] = [];
   private readonly listeners: Record<string, EventHandler[]> = {};
   private lastFilter: ListParams = {};
+  private lastQuery = 0;
 
   constructor(options: ServiceOptions = {}) {
     super(options);
@@ -165,7 +172,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   /** Makes a bare record the current one; an empty argument means a new model. */
   setRecord(record?: RecordType | null): void {
     const isGiven = record && Object.keys(record).length > 0;
-    this.record = isGiven ? record : (this.getModel?.() ?? ({} as RecordType));
+    this.record = isGiven ? cloneRecord(record, this.listCloneStrategy) : (this.getModel?.() ?? ({} as RecordType));
     this.setModel?.(this.record);
     this.syncBaseline();
     this.selectChildrenData();
@@ -185,10 +192,9 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   }
 
   select(index: number): void {
-    const row = this.list[index];
     this.currentIndex = index;
     this.isNewRecord = false;
-    this.setRecord(row && cloneRecord(row, this.listCloneStrategy));
+    this.setRecord(this.list[index]);
   }
 
   getIndexByRecord(record: RecordType): number {
@@ -216,8 +222,9 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
 
   /** Takes the current record out of the list. */
   remove(): void {
-    const index = this.getIndexByRecord(this.record);
-    this.list.splice(index >= 0 ? index : this.currentIndex, 1);
+    const index = idOf(this.record) ? this.getIndexByRecord(this.record) : this.currentIndex;
+    if (this.isNewRecord || index < 0) return;
+    this.list.splice(index, 1);
     this.currentIndex = Math.max(Math.min(this.currentIndex, this.list.length - 1), 0);
   }
 
@@ -230,9 +237,10 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   /** Queries the list; without an argument it repeats the last query. */
   async find(filter: ListParams = this.lastFilter): Promise<RecordType[]> {
     this.lastFilter = filter;
+    const query = ++this.lastQuery;
     const records = (await this.crudList?.(filter)) ?? [];
     // An answer that a later query has overtaken does not replace the later list.
-    if (this.lastFilter === filter) this.list = records;
+    if (query === this.lastQuery) this.list = records;
     return records;
   }
 
@@ -265,34 +273,43 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
 
   async save(): Promise<{ record: RecordType } | RecordType> {
     const target = this.isNewRecord ? this.list.length : this.currentIndex;
-    const updates = idOf(this.record) && this.crudUpdate;
+    const updates = Boolean(idOf(this.record) && this.crudUpdate);
     if (!updates && !this.crudCreate) {
       if (!this.parentField) throw errorRecord("Este cadastro não permite gravar.");
       return this.saveLocally();
     }
     const result = updates ? await this.crudUpdate!() : await this.crudCreate!();
-    const answered: AnyRecord = result.record;
-    const siblings = this.parent && this.parentField ? (readPath(answered, this.parentField) as RecordType[] | undefined) : undefined;
-    const saved = siblings?.[target] ?? (answered as RecordType);
-    this.setRecord(saved);
+    const answered = result?.record ?? this.record;
+    // A nested list may answer with its parent's whole record.
+    const siblings = this.parent && this.parentField ? readPath(answered, this.parentField) : undefined;
+    this.setRecord((siblings as RecordType[] | undefined)?.[target] ?? answered);
     this.currentIndex = target;
     this.isNewRecord = false;
     this.list[target] = cloneRecord(this.record, this.listCloneStrategy);
+    this.parent?.takeSavedList(this);
     return result;
   }
 
   /** A row of a list that travels inside its parent's record. */
   private saveLocally(): RecordType {
+    const record: AnyRecord = this.record;
+    record.id ||= nextLocalId(this.list);
     const row = cloneRecord(this.record, this.listCloneStrategy);
     const index = this.getIndexByRecord(row);
-    if (idOf(row) && index >= 0) {
-      this.list[index] = row;
-    } else {
-      (row as AnyRecord).id ??= nextLocalId(this.list);
-      this.addRecordToList(row);
-    }
+    if (index < 0) this.addRecordToList(row);
+    else this.list[index] = row;
+    this.currentIndex = this.getIndexByRecord(row);
+    this.isNewRecord = false;
+    this.syncBaseline();
     this.setParentField();
     return this.record;
+  }
+
+  /** The rows of a nested list that the server already has are no unsaved change of this record. */
+  private takeSavedList(child: AnyService): void {
+    if (!child.parentField) return;
+    writePath(this.record, child.parentField, child.list);
+    writePath(this.oldRecord, child.parentField, cloneDeep(child.list));
   }
 
   /** Writes the list into the parent's record, and so on up to the top record. */
@@ -314,7 +331,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     return readPath(object, path);
   }
 
-  // Steps of the register operations that a subclass may shape.
+  // Steps of the register operations; subclasses shape them.
 
   /** The server's record as the screen uses it. */
   mapRecord(record: AnyRecord): RecordType {
@@ -331,18 +348,18 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     return record;
   }
 
-  buildListRequest(params: ListParams): AnyRecord {
-    const { ids, ...filter } = params;
+  buildListRequest({ ids, ...filter }: ListParams): AnyRecord {
     return { filter, ...(ids && { ids }) };
   }
 
+  /** The record in an HTTP answer or in its bare body. */
   getRecordFromResponse(answer: AnyRecord): AnyRecord | undefined {
-    const body: AnyRecord = answer.data ?? answer;
+    const body: AnyRecord = answer.config && answer.headers ? answer.data : answer;
     if (this.entityKey) return body[this.entityKey];
     return Object.values(body).find((value) => typeof value === "object" && value !== null && !Array.isArray(value));
   }
 
-  /** Runs before a record is created or updated; a service with whole-number fields typed as text mends them here. */
+  /** Runs before a create or update; a service whose form leaves texts in whole-number fields mends them here. */
   sanitizeIntFields(_record: RecordType): void {}
 
   toTimestamp = toTimestamp;
