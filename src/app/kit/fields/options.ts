@@ -1,0 +1,64 @@
+/** An entry of a drop-down list. */
+export interface ListOption<Item = unknown> {
+  value: unknown;
+  text: string;
+  item: Item;
+  group?: string;
+}
+
+export type MemberExpr = string | ((item: never) => unknown);
+
+const isObject = (item: unknown): item is Record<string, unknown> => typeof item === "object" && item !== null;
+
+/** A member by its (dotted) name, or what a function makes of the item; "this" is the item itself. */
+export function memberOf(item: unknown, expr: MemberExpr): unknown {
+  if (typeof expr === "function") return expr(item as never);
+  if (expr === "this") return item;
+  return expr.split(".").reduce<unknown>((value, key) => (isObject(value) ? value[key] : undefined), item);
+}
+
+const TEXT_MEMBERS = ["text", "caption", "label", "name", "nome"];
+
+function optionOf(item: unknown, valueExpr?: MemberExpr, displayExpr?: MemberExpr, group?: string): ListOption {
+  if (!isObject(item)) return { value: item, text: String(item ?? ""), item, group };
+  const text = displayExpr ? memberOf(item, displayExpr) : TEXT_MEMBERS.map((key) => item[key]).find((value) => value != null);
+  const value = memberOf(item, valueExpr ?? "value");
+  return { value, text: String(text ?? value ?? ""), item, group };
+}
+
+/** The entries of a list; grouped lists come as {key, items}. */
+export function toOptions(
+  items: readonly unknown[] | null | undefined,
+  { valueExpr, displayExpr, grouped }: { valueExpr?: MemberExpr; displayExpr?: MemberExpr; grouped?: boolean } = {},
+): ListOption[] {
+  if (!grouped) return (items ?? []).map((item) => optionOf(item, valueExpr, displayExpr));
+  return (items ?? []).flatMap((entry) => {
+    const { key, items: members } = entry as { key: string; items?: unknown[] };
+    return (members ?? []).map((item) => optionOf(item, valueExpr, displayExpr, key));
+  });
+}
+
+/** Text as people look for it: without case and accents. */
+export const plainText = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase().trim();
+
+/** The entries that hold every word typed; those that begin with the text come first. */
+export function searchOptions<Option extends { text: string; group?: string }>(options: Option[], typed: string): Option[] {
+  const wanted = plainText(typed);
+  if (!wanted) return options;
+  const words = wanted.split(/\s+/);
+  const found = options
+    .map((option) => ({ option, text: plainText(option.text) }))
+    .filter(({ text }) => words.every((word) => text.includes(word)));
+  // A grouped list keeps its order, so that no heading stands twice.
+  if (options[0]?.group !== undefined) return found.map(({ option }) => option);
+  const first = found.filter(({ text }) => text.startsWith(wanted));
+  const others = found.filter(({ text }) => !text.startsWith(wanted));
+  return [...first, ...others].map(({ option }) => option);
+}
+
+/** Ids travel as text and as numbers; both name the same entry. */
+export function isSameValue(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (a == null || b == null || isObject(a) || isObject(b)) return false;
+  return String(a) === String(b);
+}

@@ -1,0 +1,30 @@
+export interface Placement {
+  left: number;
+  top: number;
+}
+
+interface Size {
+  width: number;
+  height: number;
+}
+
+const GAP = 4;
+const MARGIN = 8;
+
+/** Beside the anchor, on the wanted side when there is room (or more than on the other), and kept on the screen. */
+export function placeBeside(
+  anchor: { left: number; top: number; bottom: number },
+  box: Size,
+  screen: { innerWidth: number; innerHeight: number },
+  side: "below" | "above" = "below",
+): Placement {
+  const room = { below: screen.innerHeight - anchor.bottom - GAP, above: anchor.top - GAP };
+  const other = side === "below" ? "above" : "below";
+  const chosen = room[side] >= box.height || room[side] >= room[other] ? side : other;
+  const top = chosen === "below" ? anchor.bottom + GAP : anchor.top - GAP - box.height;
+  const keep = (value: number, size: number, limit: number) => Math.max(MARGIN, Math.min(value, limit - size - MARGIN));
+  return {
+    left: keep(anchor.left, box.width, screen.innerWidth),
+    top: keep(top, box.height, screen.innerHeight),
+  };
+}

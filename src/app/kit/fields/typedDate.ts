@@ -1,0 +1,36 @@
+/** Two digits name the nearest such year: at most 30 ahead, else in the past. */
+function fullYear(digits: string, now: Date): number {
+  if (digits.length !== 2) return Number(digits);
+  const year = Math.floor(now.getFullYear() / 100) * 100 + Number(digits);
+  if (year > now.getFullYear() + 30) return year - 100;
+  return year <= now.getFullYear() - 70 ? year + 100 : year;
+}
+
+function dayParts(text: string): string[] | undefined {
+  const iso = /^(\d{4})-(\d{1,2})-(\d{1,2})$/.exec(text);
+  if (iso) return [iso[3]!, iso[2]!, iso[1]!];
+  const parted = /^(\d{1,2})[/.\- ](\d{1,2})(?:[/.\- ](\d{4}|\d{2}))?$/.exec(text);
+  if (parted) return parted.slice(1);
+  const joined = /^(\d{2})(\d{2})(\d{4}|\d{2})?$/.exec(text);
+  return joined?.slice(1);
+}
+
+const TIME = /[ T,]+(\d{1,2})(?:[:h]?(\d{2}))?(?::(\d{2}))?h?$/;
+
+/**
+ * The date that a person typed: "31/12/2024", "31/12/24", "311224", "31/12" (this year), with a time after a blank where
+ * one is asked for. Null for a text that is no date.
+ */
+export function readDate(text: string, withTime = false, now = new Date()): Date | null {
+  const typed = text.trim();
+  const whole = dayParts(typed);
+  const time = !whole && withTime ? TIME.exec(typed) : null;
+  const parts = whole ?? (time ? dayParts(typed.slice(0, time.index)) : undefined);
+  if (!parts) return null;
+  const [day, month] = [Number(parts[0]), Number(parts[1])];
+  const year = parts[2] ? fullYear(parts[2], now) : now.getFullYear();
+  const [hours, minutes, seconds] = [1, 2, 3].map((at) => Number(time?.[at] ?? 0)) as [number, number, number];
+  const date = new Date(year, month - 1, day, hours, minutes, seconds);
+  const isReal = year >= 1000 && date.getDate() === day && date.getMonth() === month - 1 && hours < 24 && minutes < 60 && seconds < 60;
+  return isReal ? date : null;
+}

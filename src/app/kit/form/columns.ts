@@ -1,0 +1,54 @@
+import { computed, onScopeDispose, ref, toValue, watch, type MaybeRefOrGetter, type Ref } from "vue";
+
+export type ColumnCount = number | "auto";
+
+const DEFAULT_MIN_WIDTH = 280;
+
+/** A positive number, given as a number or in digits; anything else is none. */
+export function positive(value: unknown): number | undefined {
+  const number = Number(value);
+  return value != null && value !== "" && number > 0 ? number : undefined;
+}
+
+export const requestedColumns = (count: unknown): ColumnCount => Math.floor(positive(count) ?? 0) || "auto";
+
+export function columnsFor(requested: ColumnCount, width: number | undefined, minColWidth: unknown, gap: unknown): ColumnCount {
+  if (requested === "auto" || !width) return requested;
+  const space = gap === undefined ? 12 : Number.parseFloat(String(gap)) || 0;
+  const fitting = Math.floor((width + space) / ((positive(minColWidth) ?? DEFAULT_MIN_WIDTH) + space));
+  return Math.min(requested, Math.max(1, fitting));
+}
+
+/** How many columns of at least `minColWidth` the element has room for, up to the wanted count. */
+export function computeResponsiveColumns(
+  element: Ref<HTMLElement | null | undefined>,
+  colCount: MaybeRefOrGetter<unknown>,
+  minColWidth?: MaybeRefOrGetter<number | undefined>,
+  gap?: MaybeRefOrGetter<string | number | undefined>,
+): Ref<ColumnCount> {
+  const width = ref<number>();
+  const observer =
+    typeof ResizeObserver === "undefined"
+      ? undefined
+      : new ResizeObserver(([entry]) => {
+          width.value = entry?.contentRect.width;
+        });
+  watch(
+    element,
+    (now, before) => {
+      if (before) observer?.unobserve(before);
+      if (now) observer?.observe(now);
+    },
+    { immediate: true, flush: "post" },
+  );
+  onScopeDispose(() => observer?.disconnect());
+  return computed(() => columnsFor(requestedColumns(toValue(colCount)), width.value, toValue(minColWidth), toValue(gap)));
+}
+
+/** The grid placement of a cell; a span of one needs none. */
+export function spanOf(colSpan: unknown, gridCols?: Ref<ColumnCount>): string | undefined {
+  const wanted = Math.floor(positive(colSpan) ?? 1);
+  const columns = gridCols?.value;
+  const span = typeof columns === "number" ? Math.min(wanted, columns) : wanted;
+  return span > 1 ? `span ${span}` : undefined;
+}

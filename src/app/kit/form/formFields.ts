@@ -1,0 +1,53 @@
+import { inject, provide } from "vue";
+import type { ValidationError, ValidationResult } from "./validation";
+
+/** A field as its form sees it. */
+export interface FormField {
+  readonly caption?: string;
+  /** The messages; empty when valid. */
+  validate: () => string[];
+  reset?: () => void;
+  /** False once the field is gone. */
+  __formAlive?: boolean;
+}
+
+export type RegisterInput = (field: FormField) => void;
+export const REGISTER_INPUT = "registerInput";
+export const UNREGISTER_INPUT = "unregisterInput";
+
+/** Collects the fields inside a container. With `forward`, an enclosing form keeps them too. */
+export function useFormFields({ forward = false } = {}) {
+  const fields = new Set<FormField>();
+  const outer = forward ? inject<RegisterInput>(REGISTER_INPUT, null!) : undefined;
+  const outerRemove = forward ? inject<RegisterInput>(UNREGISTER_INPUT, null!) : undefined;
+
+  function registerInput(field: FormField) {
+    fields.add(field);
+    outer?.(field);
+  }
+  function unregisterInput(field: FormField) {
+    fields.delete(field);
+    outerRemove?.(field);
+  }
+  provide(REGISTER_INPUT, registerInput);
+  provide(UNREGISTER_INPUT, unregisterInput);
+
+  function validateWithErrors(): ValidationResult {
+    const errors: ValidationError[] = [];
+    for (const field of fields) {
+      if (field.__formAlive === false) {
+        fields.delete(field);
+        continue;
+      }
+      const mensagens = field.validate();
+      if (mensagens.length > 0) errors.push({ campo: field.caption || "Campo", mensagens });
+    }
+    return { isValid: errors.length === 0, errors };
+  }
+
+  function reset() {
+    for (const field of fields) field.reset?.();
+  }
+
+  return { fields, registerInput, unregisterInput, validateWithErrors, reset };
+}
