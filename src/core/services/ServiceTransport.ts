@@ -1,5 +1,5 @@
 import { AxiosError, type AxiosResponse, type ResponseType } from "axios";
-import { reactive, type App } from "vue";
+import { type App, markRaw, reactive } from "vue";
 import type { Router } from "vue-router";
 import type { Call } from "#schema/call.js";
 import type { useAppStore } from "@/app/stores/app";
@@ -51,30 +51,28 @@ function bodyKey(body: unknown): string {
   }
 }
 
-/** Members of a GET request as a query: lists repeat their name, nested members follow a dot. */
-function queryOf(request: object, prefix = ""): string[] {
-  return Object.entries(request).flatMap(([name, value]) => {
-    if (value == null || value === "") return [];
-    const values: unknown[] = Array.isArray(value) ? value : [value];
-    return values.flatMap((entry) =>
-      typeof entry === "object" && entry !== null
-        ? queryOf(entry, `${prefix}${name}.`)
-        : `${encodeURIComponent(prefix + name)}=${encodeURIComponent(String(entry))}`,
-    );
-  });
-}
+const memberOf = (field: string) => field.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase());
 
-/** Fills "{id}" in a path from the request; the other members remain. */
+/** Fills "{org_id}" in a path from the request's "orgId"; the other members remain. */
 function fillPath(path: string, request: object): { path: string; rest: Record<string, unknown> } {
   const rest: Record<string, unknown> = { ...request };
-  const filled = path.replace(/\{(\w+)\}/g, (_, name: string) => {
-    const value = rest[name];
-    delete rest[name];
-    // Without this, "delete /tags/" would reach another operation than "delete /tags/7".
+  const filled = path.replace(/\{(\w+)\}/g, (_, field: string) => {
+    const value = rest[memberOf(field)];
+    delete rest[memberOf(field)];
+    // Without its id, "/tags/7" would become the address of another operation.
     if (value == null || value === "") throw errorRecord("O registro ainda não foi gravado.");
     return encodeURIComponent(String(value));
   });
   return { path: filled, rest };
+}
+
+/** The members of a GET request; lists repeat their name. */
+function queryOf(request: Record<string, unknown>): string {
+  const query = new URLSearchParams();
+  for (const [name, value] of Object.entries(request)) {
+    for (const entry of [value].flat()) if (entry != null && entry !== "") query.append(name, String(entry));
+  }
+  return query.size ? `?${query}` : "";
 }
 
 /** True when the body is what a broken connection or a foreign page left of a JSON answer. */
@@ -91,8 +89,6 @@ export class ServiceTransport {
   usedTimeOut: number | null = null;
   /** Shown over the screen as long as it is not empty. */
   loadingMessage = "";
-  readonly httpClient = httpClient;
-  readonly $utils = $utils;
   declare onBeforeRequest?: () => unknown;
   declare onAfterRequest?: () => void;
   declare _inflightRequests?: Map<string, Promise<AxiosResponse>>;
@@ -112,6 +108,14 @@ export class ServiceTransport {
     this.ownBaseUrl = options.baseUrl;
     if (options.getHeaders) this.getHeaders = options.getHeaders;
     return reactive(this) as this;
+  }
+
+  get httpClient() {
+    return httpClient;
+  }
+
+  get $utils() {
+    return $utils;
   }
 
   get appStore(): AppStore | undefined {
@@ -174,9 +178,11 @@ export class ServiceTransport {
     options?: CallOptions,
   ): Promise<Answer> {
     const { path, rest } = fillPath(method.path, request);
-    const query = method.verb === "GET" ? queryOf(rest).join("&") : "";
-    const response = await this[method.verb](query ? `${path}?${query}` : path, method.verb === "GET" ? null : request, options);
-    return (response.data || {}) as Answer;
+    const { data } =
+      method.verb === "GET"
+        ? await this.GET(path + queryOf(rest), null, options)
+        : await this[method.verb](path, request, options);
+    return data || ({} as Answer);
   }
 
   GET(url: string, body?: unknown, options?: CallOptions) {
@@ -209,7 +215,7 @@ export class ServiceTransport {
   async request(url: string, method: HttpVerb, body?: unknown, options: CallOptions = {}): Promise<AxiosResponse<any>> {
     await this.onBeforeRequest?.();
     if (options.skipDedup) return this._executeRequest(url, method, body, options);
-    const inflight = (this._inflightRequests ??= new Map());
+    const inflight = (this._inflightRequests ??= markRaw(new Map<string, Promise<AxiosResponse>>()));
     const key = `${method}:${url}:${bodyKey(body)}`;
     const running = inflight.get(key);
     if (running) return running;

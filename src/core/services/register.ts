@@ -1,5 +1,5 @@
 import type { Call } from "#schema/call.js";
-import type { BaseService } from "./BaseService";
+import type { AnyService } from "./BaseService";
 import { type AnyRecord, idOf } from "./records";
 
 type AnyCall = Call<AnyRecord, AnyRecord>;
@@ -31,66 +31,61 @@ export interface UpdateParams {
 }
 
 export interface DeleteAnswer {
+  success?: boolean;
   avisos?: string[];
   [member: string]: unknown;
 }
 
 export type DeleteResult = boolean | DeleteAnswer;
 
-type Service<RecordType extends object> = BaseService<RecordType>;
-
 /** The call of one operation: the schema's own, else the usual path below the register's. Nothing: not offered. */
-export function registerCall<RecordType extends object>(service: Service<RecordType>, operation: keyof RegisterCalls): AnyCall | undefined {
+export function registerCall(service: AnyService, operation: keyof RegisterCalls): AnyCall | undefined {
   if (service.calls) return service.calls[operation] as AnyCall | undefined;
   const root = service.resourceUrl || service.collectionPath;
   if (!root) return undefined;
-  return {
+  const calls: Record<keyof RegisterCalls, AnyCall> = {
     list: { verb: "POST", path: `${root}/list` },
     get: { verb: "GET", path: `${root}/{id}` },
     create: { verb: "POST", path: root },
     update: { verb: "PUT", path: `${root}/{id}` },
     delete: { verb: "DELETE", path: `${root}/{id}` },
-  }[operation] as AnyCall;
+  };
+  return calls[operation];
 }
 
-function answered<RecordType extends object>(service: Service<RecordType>, answer: AnyRecord): { record: RecordType } {
-  const received = service.getRecordFromResponse(answer);
-  const record = received ? service.mapRecord(received) : service.record;
-  service.setRecord(record);
-  return { record: service.record };
-}
-
-function toSend<RecordType extends object>(service: Service<RecordType>, record: RecordType): AnyRecord {
+async function write(service: AnyService, operation: "create" | "update", record: AnyRecord, members = {}) {
   service.sanitizeIntFields(record);
   const prepared = service.prepareRecord(record);
-  return service.entityKey ? { [service.entityKey]: prepared } : prepared;
+  const body = { ...members, ...(service.entityKey ? { [service.entityKey]: prepared } : prepared) };
+  const received = service.getRecordFromResponse(await service.call(registerCall(service, operation)!, body));
+  if (received) service.setRecord(service.mapRecord(received));
+  return { record: service.record };
 }
 
 /** The operations of a register that needs no code of its own. */
 export const registerOperations = {
-  async crudList<RecordType extends object>(this: Service<RecordType>, params: ListParams = {}): Promise<RecordType[]> {
+  async crudList(this: AnyService, params: ListParams = {}) {
     const answer = await this.call(registerCall(this, "list")!, this.buildListRequest(params));
     const rows = this.entityKey ? answer[`${this.entityKey}List`] : Object.values(answer).find(Array.isArray);
     return this.mapList(rows ?? []);
   },
 
-  async crudGet<RecordType extends object>(this: Service<RecordType>, id: string): Promise<RecordType | undefined> {
+  async crudGet(this: AnyService, id: string) {
     const received = this.getRecordFromResponse(await this.call(registerCall(this, "get")!, { id }));
     return received && this.mapRecord(received);
   },
 
-  async crudCreate<RecordType extends object>(this: Service<RecordType>, record = this.record): Promise<{ record: RecordType }> {
-    return answered(this, await this.call(registerCall(this, "create")!, toSend(this, record)));
+  crudCreate(this: AnyService, record: AnyRecord = this.record) {
+    return write(this, "create", record);
   },
 
-  async crudUpdate<RecordType extends object>(this: Service<RecordType>, { updateMaskPaths }: UpdateParams = {}): Promise<{ record: RecordType }> {
-    const mask = updateMaskPaths?.length ? { updateMask: { paths: updateMaskPaths } } : {};
-    const body = { id: idOf(this.record), ...toSend(this, this.record), ...mask };
-    return answered(this, await this.call(registerCall(this, "update")!, body));
+  crudUpdate(this: AnyService, { updateMaskPaths }: UpdateParams = {}) {
+    const updateMask = updateMaskPaths?.length ? { updateMask: { paths: updateMaskPaths } } : {};
+    return write(this, "update", this.record, { id: idOf(this.record), ...updateMask });
   },
 
-  async crudDelete<RecordType extends object>(this: Service<RecordType>, id = idOf(this.record)): Promise<DeleteResult> {
+  async crudDelete(this: AnyService, id = idOf(this.record)): Promise<DeleteResult> {
     const answer: DeleteAnswer = await this.call(registerCall(this, "delete")!, { id });
-    return answer.avisos ? answer : ((answer.success as boolean | undefined) ?? true);
+    return answer.avisos ? answer : (answer.success ?? true);
   },
 };
