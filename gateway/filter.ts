@@ -13,7 +13,6 @@ type Value = Json | undefined;
 
 /** Text as it is compared: without case and accents. */
 export function fold(text: string): string {
-  // eslint-disable-next-line no-control-regex
   return /^[\x00-\x7f]*$/.test(text) ? text.toLowerCase() : text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
 }
 
@@ -24,7 +23,7 @@ interface Path {
 }
 
 /** "situacao", "pessoa.id", "tags[*].value"; names as in JSON or as in the schema. */
-function findPath(desc: DescMessage, condition: { fieldName?: string; label?: string }): Path {
+export function findPath(desc: DescMessage, condition: { fieldName?: string; label?: string }): Path {
   const name = condition.fieldName ?? "";
   const unknown = () =>
     invalid(`Não é possível filtrar nem ordenar por "${condition.label || name}": este cadastro não tem o campo "${name}".`, name);
@@ -246,10 +245,12 @@ export function applyConditions(desc: DescMessage, records: JsonObject[], filter
   return tests.length === 0 ? records : records.filter((record) => tests.every((test) => test(record)));
 }
 
-/** The page of records that a list request asks for. */
+/** The records that a list request asks for, in their order and on their page. */
 export function applyFilter(desc: DescMessage, records: JsonObject[], filter: FilterJson): JsonObject[] {
-  const found = sort(desc, applyConditions(desc, records, filter), filter.orderBy ?? []);
-  const limit = filter.limit ?? 0;
-  const start = (filter.skip ?? 0) + limit * (Math.max(filter.page ?? 1, 1) - 1);
-  return start === 0 && limit === 0 ? found : found.slice(start, limit > 0 ? start + limit : undefined);
+  return pageOf(sort(desc, applyConditions(desc, records, filter), filter.orderBy ?? []), filter);
+}
+
+export function pageOf<T>(items: T[], { limit = 0, page = 1, skip = 0 }: FilterJson): T[] {
+  const start = skip + limit * (Math.max(page, 1) - 1);
+  return start === 0 && limit === 0 ? items : items.slice(start, limit > 0 ? start + limit : undefined);
 }

@@ -1,0 +1,41 @@
+/** What lists can be filtered by, and their presets: plain data, one file for each module in `catalogs/`. */
+import type { DescMessage } from "@bufbuild/protobuf";
+import type { FilterDataJson, FilterFieldJson } from "#schema/filter/filter_pb.js";
+import type { Context } from "./context.ts";
+import { importAll } from "./samples.ts";
+
+export interface CatalogPreset {
+  /** Unique in its module; users' sessions remember it. */
+  id: string;
+  name: string;
+  description?: string;
+  /**
+   * Only what the filter bar can hold, else the preset shows everything: "GTE" and "LTE" for numbers and dates,
+   * "BETWEEN" with a date preset for dates, "IN" and "EQUALS" for the rest.
+   */
+  conditions: FilterFieldJson[];
+}
+
+export interface Catalog {
+  /** Module key, the `filterModule` of the service. */
+  module: string;
+  record: DescMessage;
+  /** Text fields take "CONTAINS", fields with several choices "IN". */
+  fields: FilterFieldJson[];
+  presets?: CatalogPreset[];
+  /** The records that the module lists, where these are not simply all records of the company. */
+  list?: (context: Context) => object[];
+}
+
+const files = (await importAll("catalogs")) as { default: Catalog }[];
+
+export const catalogs = new Map(files.map((file) => [file.default.module, file.default]));
+
+/** The catalog and the presets as the records that clients read. */
+export function systemFilters({ module, fields, presets = [] }: Catalog): FilterDataJson[] {
+  const own = { module, padraoSistema: true, shared: true };
+  return [
+    { ...own, id: `${module}.catalog`, name: "Filtros", conditions: fields },
+    ...presets.map(({ id, ...preset }) => ({ ...own, ...preset, id: `${module}.${id}`, preset: true })),
+  ];
+}

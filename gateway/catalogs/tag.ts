@@ -1,0 +1,41 @@
+import { TagSchema } from "#schema/tag/tag_pb.js";
+import type { Catalog } from "../catalogs.ts";
+
+const catalog: Catalog = {
+  module: "tag",
+  record: TagSchema,
+  fields: [
+    { fieldName: "name", label: "Nome", fieldType: "STRING", operator: "CONTAINS" },
+    {
+      fieldName: "type",
+      label: "Tipo",
+      fieldType: "MULTI_SELECT",
+      operator: "IN",
+      pin: true,
+      values: [
+        { value: "PERSON", label: "Pessoas" },
+        { value: "PEDIDO", label: "Pedidos" },
+        { value: "PRODUTO", label: "Produtos" },
+        { value: "DEAL", label: "Negócios" },
+        { value: "CASE", label: "Atendimentos" },
+        { value: "PRODUCTION_ORDER", label: "Ordens de produção" },
+      ],
+    },
+    { fieldName: "default", label: "Padrão do tipo", fieldType: "BOOLEAN" },
+    { fieldName: "inactive", label: "Inativa", fieldType: "BOOLEAN" },
+  ],
+  presets: [
+    {
+      id: "ativas",
+      name: "Ativas",
+      description: "Tags oferecidas nos cadastros",
+      conditions: [{ fieldName: "inactive", fieldType: "BOOLEAN", operator: "EQUALS", value: "false" }],
+    },
+    {
+      id: "inativas",
+      name: "Inativas",
+      conditions: [{ fieldName: "inactive", fieldType: "BOOLEAN", operator: "EQUALS", value: "true" }],
+    },
+  ],
+};
+export default catalog;

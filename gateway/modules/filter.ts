@@ -1,0 +1,98 @@
+/** Filter catalogs, presets and saved filters of a module, and record counts for them. */
+import type { DescMessage } from "@bufbuild/protobuf";
+import { FilterDataSchema, FilterService, type FacetValueJson, type FilterDataJson } from "#schema/filter/filter_pb.js";
+import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import { catalogs, systemFilters, type Catalog } from "../catalogs.ts";
+import type { Context } from "../context.ts";
+import { forbidden, notFound, unavailable } from "../errors.ts";
+import { applyConditions, findPath } from "../filter.ts";
+import type { JsonObject } from "../messages.ts";
+import { rule } from "../rules.ts";
+import { registerByRecord, registers } from "../schema.ts";
+
+const isOwn = (filter: FilterDataJson, context: Context) => filter.fields?.userId === context.user.id;
+
+function find(id: string, context: Context): FilterDataJson {
+  const system = [...catalogs.values()].flatMap(systemFilters).find((filter) => filter.id === id);
+  if (system) return system;
+  const filter = context.records(FilterDataSchema).get(id);
+  if (!filter.shared && !isOwn(filter, context)) throw notFound();
+  return filter;
+}
+
+/** Others may use a shared filter; only its author and administrators change it. */
+function demandOwner(id: string, context: Context): void {
+  const filter = find(id, context);
+  if (filter.padraoSistema) throw forbidden("Este filtro faz parte do sistema e não pode ser alterado.");
+  if (!isOwn(filter, context) && !context.can("*")) throw forbidden("Somente quem salvou este filtro pode alterá-lo.");
+}
+
+rule(FilterService.method.list, (request, context, generic) => {
+  const { module = "", ids = [], name, filter } = request;
+  const saved = (generic(request).filterDataList ?? []).filter((own) => own.shared || isOwn(own, context));
+  const catalog = catalogs.get(module);
+  // A search among the saved filters is no question for the catalog.
+  const isSearch = Boolean(ids.length > 0 || name || filter?.main || filter?.conditions?.length);
+  return { filterDataList: [...(catalog && !isSearch ? systemFilters(catalog) : []), ...saved] };
+});
+
+rule(FilterService.method.get, ({ id = "" }, context) => ({ filterData: find(id, context) }));
+
+rule(FilterService.method.update, (request, context, generic) => {
+  demandOwner(request.id || request.filterData?.id || "", context);
+  return generic(request);
+});
+
+rule(FilterService.method.delete, (request, context, generic) => {
+  demandOwner(request.id ?? "", context);
+  return generic(request);
+});
+
+/** What a module lists, for users who may see its list. */
+function recordsOf(module: string, context: Context): { record: DescMessage; records: JsonObject[] } {
+  const catalog: Omit<Catalog, "module" | "fields"> | undefined =
+    catalogs.get(module) ?? [...registers.values()].find(({ names }) => names.includes(module));
+  const register = catalog && registerByRecord.get(catalog.record.typeName);
+  // Records of the whole installation are counted only where the catalog says which of them the company sees.
+  if (!catalog || !register || (register.shared && !catalog.list)) throw unavailable(`A contagem de registros de "${module}"`);
+  if (register.permission) context.demand(`${register.permission}.consulta`);
+  const records = catalog.list?.(context) ?? context.records(catalog.record).list();
+  return { record: catalog.record, records: records as JsonObject[] };
+}
+
+const MOST_VALUES = 200;
+
+/** How many records carry each value, the most frequent first. */
+function countValues(record: DescMessage, records: JsonObject[], fieldName: string): FacetValueJson[] {
+  const { read } = findPath(record, { fieldName });
+  const counts = new Map<string, number>();
+  for (const entry of records) {
+    const values = new Set(read(entry).map((value) => (typeof value === "object" ? "" : String(value ?? ""))));
+    for (const value of values) if (value) counts.set(value, (counts.get(value) ?? 0) + 1);
+  }
+  return [...counts]
+    .toSorted(([a, countA], [b, countB]) => countB - countA || a.localeCompare(b))
+    .slice(0, MOST_VALUES)
+    .map(([value, count]) => ({ value, count: String(count) }));
+}
+
+rule(FilterService.method.facets, (request, context) => {
+  const { module = "", filter = {}, facetFields = [], presets = [] } = request;
+  const { record, records } = recordsOf(module, context);
+  const matching = (conditions: FilterJson) => applyConditions(record, records, conditions);
+  const filtered = matching(filter);
+  const options = catalogs.get(module)?.fields;
+  return {
+    total: String(records.length),
+    filteredTotal: String(filtered.length),
+    fields: facetFields.map((fieldName) => {
+      const captions = options?.find((field) => field.fieldName === fieldName)?.values;
+      const values = countValues(record, filtered, fieldName);
+      return {
+        fieldName,
+        values: values.map((entry) => ({ ...entry, label: captions?.find(({ value }) => value === entry.value)?.label })),
+      };
+    }),
+    presets: presets.map((preset) => ({ id: preset.id, count: String(matching(preset.filter ?? {}).length) })),
+  };
+});
