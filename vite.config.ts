@@ -2,7 +2,9 @@ import { fileURLToPath } from "node:url";
 import vue from "@vitejs/plugin-vue";
 import components from "unplugin-vue-components/vite";
 import { defineConfig } from "vitest/config";
+import { icons } from "./scripts/icons.js";
 import { kitControls, root } from "./scripts/kit.js";
+import { serviceWorker } from "./scripts/worker.js";
 
 let controls = kitControls();
 
@@ -10,6 +12,8 @@ export default defineConfig({
   resolve: { alias: { "@": fileURLToPath(new URL("src", import.meta.url)) } },
   plugins: [
     vue(),
+    icons(),
+    serviceWorker(),
     components({
       dirs: [],
       dts: false,

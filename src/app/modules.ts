@@ -1,3 +1,4 @@
+import "virtual:icons/used.css";
 import type { Router } from "vue-router";
 import type { Guest, ModuleDefinition, NotificationClick } from "./module";
 import { registerScreen } from "./screens";
@@ -37,6 +38,8 @@ export async function installModules(
     }
   }
   followOrg();
+  // Icons that only records name; the page does not wait for them.
+  import("virtual:icons/others.css").catch((error) => console.warn("Ícones adicionais não carregados:", error));
   return failed;
 }
 
