@@ -1,20 +1,8 @@
-// A Vite plugin: builds the service worker beside the client and has the start page register it.
+// A Vite plugin: builds the service worker beside the client.
 import { createHash } from "node:crypto";
 import { readdirSync, rmSync, statSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { build } from "vite";
-
-const register = `if ("serviceWorker" in navigator) {
-  // After the page is there, so that both do not compete for the line.
-  addEventListener("load", () => {
-    navigator.serviceWorker.register("/sw.js", { updateViaCache: "none" }).catch((error) => {
-      console.warn("Service worker não registrado:", error);
-    });
-  });
-}`;
-
-// Sources change under one address, so a worker that a built client left behind must go.
-const unregister = `navigator.serviceWorker?.getRegistrations().then((all) => all.forEach((one) => one.unregister()));`;
 
 /** The entry's chunk with everything that it imports at once: what every start loads. */
 function startFiles(bundle) {
@@ -47,9 +35,6 @@ export function serviceWorker() {
     configResolved(resolved) {
       config = resolved;
     },
-    transformIndexHtml: () => [
-      { tag: "script", children: config.command === "build" ? register : unregister, injectTo: "head" },
-    ],
     buildStart() {
       lastBuild = builtAt(resolve(config.root, config.build.outDir));
     },
