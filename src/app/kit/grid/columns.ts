@@ -1,0 +1,93 @@
+import { formatDatetime, toDate, type DateValue } from "@/core/format/dates";
+import type { GridColumn } from "./types";
+
+/** How a column shows and takes its values. */
+export interface ColumnFormat {
+  display?: string | ((value: unknown) => string);
+  edit?: string;
+  alignment?: "left" | "center" | "right";
+  isNumber?: boolean;
+}
+
+const SYNONYMS: Record<string, string> = { money: "currency", float: "number", int: "number", integer: "number", percent: "%" };
+
+export const columnName = (column: Pick<GridColumn, "field" | "name">): string => column.field || column.name || "";
+export const columnTitle = (column: Pick<GridColumn, "title" | "caption">): string => column.title ?? column.caption ?? "";
+
+/** The columns as a list; they may come as an object whose values are the entries. */
+export function listColumns<Row extends object>(
+  columns: readonly GridColumn<Row>[] | Record<string, GridColumn<Row>> | null | undefined,
+): GridColumn<Row>[] {
+  return Object.values(columns ?? {});
+}
+
+export function columnFormat({ type = "", format, decimals = 0 }: Pick<GridColumn, "type" | "format" | "decimals">): ColumnFormat {
+  const places = decimals > 2 ? "0".repeat(decimals) : "00";
+  switch (SYNONYMS[type] ?? type) {
+    case "currency":
+      return { display: `R$ #,##0.${places}`, edit: "R$ #,##0.##", alignment: "right", isNumber: true };
+    case "currency-no-symbol":
+    case "%":
+      return { display: `#,##0.${places}`, edit: `#,##0.${places}`, alignment: "right", isNumber: true };
+    case "number": {
+      const display = decimals > 0 ? `#,##0.${"#".repeat(decimals)}` : "decimal";
+      return { display, edit: display, alignment: "right", isNumber: true };
+    }
+    case "datetime":
+      return { display: format ?? "dd/MM/yyyy HH:mm:ss" };
+    case "date":
+      return { display: format ?? "dd/MM/yyyy" };
+    default:
+      return { display: format };
+  }
+}
+
+const numberFormats = new Map<string, (value: number) => string>();
+
+/** "R$ #,##0.00##": a "0" is a decimal that always shows, a "#" one that shows when it counts. */
+function numberFormat(pattern: string): (value: number) => string {
+  const known = numberFormats.get(pattern);
+  if (known) return known;
+  const [, before, whole, zeros = "", hashes = "", after] = /^(.*?)([#,]*0)(?:\.(0*)(#*))?(.*)$/.exec(pattern) ?? [];
+  const { format } =
+    whole === undefined
+      ? new Intl.NumberFormat("pt-BR", { useGrouping: false, maximumFractionDigits: 10 })
+      : new Intl.NumberFormat("pt-BR", {
+          useGrouping: whole.includes(","),
+          minimumFractionDigits: zeros.length,
+          maximumFractionDigits: zeros.length + hashes.length,
+        });
+  const write = (value: number) => {
+    const text = `${before ?? ""}${format(Math.abs(value))}${after ?? ""}`;
+    return value < 0 && /[1-9]/.test(text) ? `-${text}` : text;
+  };
+  numberFormats.set(pattern, write);
+  return write;
+}
+
+/** A value in a pattern. What is no date or no number stays as it is. */
+export function formatValue(value: unknown, format: ColumnFormat["display"]): string {
+  if (value == null || value === "") return "";
+  if (typeof format === "function") return format(value);
+  if (!format) return String(value);
+  if (/yy|dd|MM|HH|mm/.test(format)) {
+    const date = toDate(value as DateValue);
+    return date ? formatDatetime(date, format.replaceAll("d", "D").replaceAll("y", "Y")) : String(value);
+  }
+  const number = Number(value);
+  return Number.isNaN(number) ? String(value) : numberFormat(format)(number);
+}
+
+/** The number that a user typed in the Brazilian way ("R$ 1.234,56"), or null. */
+export function parseTypedNumber(text: string): number | null {
+  const plain = text.replace(/[^\d,.-]/g, "");
+  if (!/\d/.test(plain)) return null;
+  const number = Number(plain.includes(",") || /\.\d{3}(\.|$)/.test(plain) ? plain.replaceAll(".", "").replace(",", ".") : plain);
+  return Number.isNaN(number) ? null : number;
+}
+
+/** Member at a path; a member whose name is the whole path wins. */
+export function valueAt(row: object, path: string): unknown {
+  if (path in row) return (row as Record<string, unknown>)[path];
+  return path.split(".").reduce<unknown>((value, member) => (value as Record<string, unknown> | null | undefined)?.[member], row);
+}

@@ -1,0 +1,185 @@
+import {
+  ClientSideRowModelModule,
+  ColumnApiModule,
+  LocaleModule,
+  ModuleRegistry,
+  PinnedRowModule,
+  RenderApiModule,
+  RowApiModule,
+  RowDragModule,
+  RowSelectionModule,
+  RowStyleModule,
+  ScrollApiModule,
+  ValidationModule,
+  checkboxStyleDefault,
+  createGrid,
+  createTheme,
+  iconSetQuartzRegular,
+  type ColDef,
+  type GridOptions,
+} from "ag-grid-community";
+import { GridCell, ROW_ACTIONS, type CellHost } from "./cells";
+import { columnFormat, columnName, columnTitle, formatValue, valueAt } from "./columns";
+import type { GridColumn } from "./types";
+
+export { createGrid };
+
+// Each module is weight on every list: editors, filters and pages are the kit's own.
+ModuleRegistry.registerModules([
+  ClientSideRowModelModule,
+  ColumnApiModule,
+  LocaleModule,
+  PinnedRowModule,
+  RenderApiModule,
+  RowApiModule,
+  RowDragModule,
+  RowSelectionModule,
+  RowStyleModule,
+  ScrollApiModule,
+  // Names a missing module in the console; the product's build leaves it out.
+  ...(import.meta.env.DEV ? [ValidationModule] : []),
+]);
+
+const theme = createTheme()
+  .withPart(iconSetQuartzRegular)
+  .withPart(checkboxStyleDefault)
+  .withParams({
+    accentColor: "var(--accent)",
+    backgroundColor: "var(--surface)",
+    foregroundColor: "var(--text)",
+    borderColor: "var(--line)",
+    browserColorScheme: "inherit",
+    fontFamily: "var(--font)",
+    fontSize: 13,
+    spacing: 6,
+    cellHorizontalPadding: 8,
+    headerBackgroundColor: "var(--surface-sunken)",
+    headerTextColor: "var(--text-muted)",
+    headerFontWeight: 600,
+    headerColumnBorder: false,
+    headerColumnResizeHandleColor: "var(--line-strong)",
+    rowHoverColor: "color-mix(in srgb, var(--accent) 6%, transparent)",
+    selectedRowBackgroundColor: "color-mix(in srgb, var(--accent) 14%, transparent)",
+    pinnedRowBackgroundColor: "var(--surface-sunken)",
+    pinnedRowFontWeight: 600,
+    wrapperBorder: "1px solid var(--line)",
+    wrapperBorderRadius: "var(--radius)",
+    checkboxCheckedBackgroundColor: "var(--accent)",
+    checkboxCheckedShapeColor: "var(--on-accent)",
+    checkboxUncheckedBorderColor: "var(--line-strong)",
+    checkboxUncheckedBackgroundColor: "var(--surface)",
+    focusShadow: "0 0 0 2px var(--accent)",
+  });
+
+const localeText: Record<string, string> = {
+  ariaChecked: "marcado",
+  ariaUnchecked: "não marcado",
+  ariaIndeterminate: "parcialmente marcado",
+  ariaColumnSelectAll: "Selecionar todas as colunas",
+  ariaRowSelect: "Pressione espaço para selecionar esta linha",
+  ariaRowDeselect: "Pressione espaço para retirar a seleção desta linha",
+  ariaRowToggleSelection: "Pressione espaço para mudar a seleção da linha",
+  ariaRowSelectAll: "Pressione espaço para selecionar todas as linhas",
+  ariaRowSelectionDisabled: "Esta linha não pode ser selecionada",
+  ariaHeaderSelection: "Coluna com a seleção de todas as linhas",
+  ariaSelectionColumn: "Seleção",
+  ariaSortableColumn: "Pressione Enter para ordenar",
+};
+
+export const baseOptions: GridOptions = {
+  theme,
+  localeText,
+  headerHeight: 32,
+  // Rows are drawn while the list scrolls, not some frames later: no blank stretch under a fast wheel.
+  suppressAnimationFrame: true,
+  rowBuffer: 12,
+  suppressMultiSort: true,
+  suppressDragLeaveHidesColumns: true,
+  suppressOverlays: ["loading", "noRows", "noMatchingRows"],
+  suppressScrollOnNewData: true,
+  enableCellTextSelection: true,
+  ensureDomOrder: true,
+  animateRows: false,
+  // One stop for the Tab key; arrows walk inside.
+  tabToNextCell: () => false,
+  tabToNextHeader: () => false,
+};
+
+const collator = new Intl.Collator("pt-BR", { numeric: true, sensitivity: "base" });
+
+function compare(a: unknown, b: unknown): number {
+  const [left, right] = [a ?? "", b ?? ""];
+  if (typeof left === "number" && typeof right === "number") return left - right;
+  return collator.compare(String(left), String(right));
+}
+
+export interface ColumnRules {
+  host: CellHost;
+  allowSorting: boolean;
+  allowReordering: boolean;
+  allowResizing: boolean;
+  /** The owner brings the rows in order; the grid only shows the arrow. */
+  remoteSort: boolean;
+  rowDragging: boolean;
+}
+
+const pixels = (width: GridColumn["width"]) => (width == null || width === "" ? undefined : Number.parseFloat(String(width)) || undefined);
+
+/** The grid's own columns from the descriptions. */
+export function buildColumns(columns: readonly GridColumn[], rules: ColumnRules): ColDef[] {
+  const isFixed = (column: GridColumn) => pixels(column.width) !== undefined && !String(column.width).endsWith("%");
+  const shown = columns.filter((column) => column.visible !== false);
+  const last = shown.every(isFixed) ? shown.at(-1) : undefined;
+  return columns.map((column, index) => buildColumn(column, rules, isFixed(column) && column !== last, index));
+}
+
+function buildColumn(column: GridColumn, rules: ColumnRules, isFixed: boolean, index: number): ColDef {
+  const name = columnName(column);
+  const { display, alignment = "left", isNumber } = columnFormat(column);
+  const side = column.alignment ?? (column.type === "boolean" ? "center" : alignment);
+  const width = pixels(column.width);
+  const isActions = name === ROW_ACTIONS;
+  return {
+    colId: name || `column-${index}`,
+    headerName: columnTitle(column),
+    headerClass: `is-${side}`,
+    headerComponentParams: column.helpMessage ? { innerHeaderComponent: HelpHeader, innerHeaderComponentParams: column } : undefined,
+    cellClass: [`is-${side}`, column.cssClass ?? "", isNumber ? "is-number" : ""],
+    valueGetter: ({ data }) => (!data ? undefined : column.calculateCellValue ? column.calculateCellValue(data) : valueAt(data, name)),
+    valueFormatter: ({ value }) => {
+      const valueText = formatValue(value, display);
+      return column.customizeText?.({ value, valueText }) ?? valueText;
+    },
+    cellRenderer: GridCell,
+    cellRendererParams: { column, host: rules.host },
+    comparator: rules.remoteSort ? () => 0 : compare,
+    sortable: !isActions && rules.allowSorting && column.allowSorting !== false,
+    resizable: !isActions && rules.allowResizing,
+    suppressMovable: isActions || !rules.allowReordering || column.allowReordering === false,
+    hide: column.visible === false,
+    minWidth: isFixed || isActions ? Math.min(width!, column.minWidth ?? 80) : Math.max(width ?? 0, column.minWidth ?? 80),
+    initialWidth: width,
+    initialFlex: isFixed ? undefined : 1,
+    rowDrag: rules.rowDragging && index === 0,
+    suppressKeyboardEvent: ({ event }) => (event.target as HTMLElement).matches("input"),
+    pinned: isActions ? "right" : undefined,
+    lockPinned: isActions,
+  };
+}
+
+/** Caption with an explanation. */
+class HelpHeader {
+  private readonly gui = document.createElement("span");
+
+  init({ displayName, helpMessage }: { displayName: string; helpMessage?: string }) {
+    const mark = document.createElement("i");
+    mark.className = "ri-question-line f-grid__help";
+    mark.role = "img";
+    this.gui.title = mark.ariaLabel = helpMessage ?? "";
+    this.gui.append(displayName, mark);
+  }
+
+  getGui() {
+    return this.gui;
+  }
+}

@@ -1,0 +1,47 @@
+import { toRaw } from "vue";
+import { columnFormat, columnName, formatValue, valueAt } from "./columns";
+import type { GridColumn } from "./types";
+
+const fold = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
+
+let created = 0;
+const keysOfNewRows = new WeakMap<object, string>();
+
+/** The key of a row; a row without one (typed, not yet saved) is known by itself. */
+export function rowKey(row: object, keyField: string): string {
+  const key = valueAt(row, keyField);
+  if (key != null && key !== "") return String(key);
+  const own = toRaw(row);
+  if (!keysOfNewRows.has(own)) keysOfNewRows.set(own, `new-${++created}`);
+  return keysOfNewRows.get(own)!;
+}
+
+/** Each record once: a record that moved while the list was read page by page comes twice. */
+export function uniqueRows<Row extends object>(rows: readonly Row[] | null | undefined, keyField: string): Row[] {
+  const seen = new Set<string>();
+  return [...(rows ?? [])].filter((row) => row && seen.size < seen.add(rowKey(row, keyField)).size);
+}
+
+function cellText(row: object, column: GridColumn): string {
+  const value = column.calculateCellValue ? column.calculateCellValue(row) : valueAt(row, columnName(column));
+  const valueText = formatValue(value, columnFormat(column).display);
+  return fold(column.customizeText?.({ value, valueText }) ?? valueText);
+}
+
+/** Rows whose shown texts hold the searched words anywhere, and each filter text in its own column. */
+export function filterRows<Row extends object>(
+  rows: Row[],
+  columns: readonly GridColumn[],
+  filters: Readonly<Record<string, string>>,
+  search = "",
+): Row[] {
+  const words = fold(search).split(/\s+/).filter(Boolean);
+  const active = columns.filter((column) => filters[columnName(column)]?.trim());
+  if (!words.length && !active.length) return rows;
+  return rows.filter((row) => {
+    if (!active.every((column) => cellText(row, column).includes(fold(filters[columnName(column)].trim())))) return false;
+    if (!words.length) return true;
+    const text = columns.map((column) => cellText(row, column)).join("\n");
+    return words.every((word) => text.includes(word));
+  });
+}
