@@ -21,6 +21,10 @@ const NOT_FOUND = "NotFound";
 const routes: RouteRecordRaw[] = [
   { path: "/", name: "Home", component: () => import("./home/Home.vue"), meta: { title: "Início", iconClass: "ri-home-5-line" } },
   { path: "/login", name: "Login", component: () => import("./login/Login.vue"), meta: { requiresAuth: false, title: "Entrar" } },
+  // All controls at a glance, for developers.
+  ...(import.meta.env.DEV
+    ? [{ path: "/dev/galeria", component: () => import("./gallery/GalleryPage.vue"), meta: { requiresAuth: false } }]
+    : []),
   {
     path: "/:path(.*)*",
     name: NOT_FOUND,

@@ -5,7 +5,7 @@ const isShown = (element: HTMLElement) => element.checkVisibility?.({ visibility
 function isEditable(field: HTMLElement): boolean {
   return (
     field.tabIndex !== -1 &&
-    !field.matches(":disabled, [readonly], [aria-disabled=true], [aria-readonly=true]") &&
+    !field.matches(":disabled, [readonly]:not([data-guarded]), [aria-disabled=true], [aria-readonly=true]") &&
     !field.closest("[aria-disabled=true], [aria-readonly=true], .is-disabled") &&
     isShown(field)
   );
