@@ -1,0 +1,494 @@
+import { computed, nextTick, ref, shallowRef } from "vue";
+import { $alert, $confirm, $showMessage } from "@/app/dialogs";
+import type { ValidationError } from "@/app/kit/form/validation";
+import { type ErrorRecord, errorRecord, getErrorMessage } from "@/core/services/errors";
+import { idOf } from "@/core/services/records";
+import { errorLines, formsOf, validateForms, type ValidatingForms } from "./detailValidation";
+import type { AnyRecord, CrudService } from "./service";
+
+/** "view": shown; "edit" and "new": being written. */
+export type RecordStatus = "view" | "edit" | "new";
+
+/** What the form of a record asks of the screen around it. */
+export interface CrudFormHost {
+  /** The list lives inside the record of another screen. */
+  isChild: boolean;
+  /** Set when a lookup opened the screen: to create a record, or to look for one. */
+  lookupMode?: "new" | "consulta" | "";
+  hasPermission: (action: string) => boolean;
+  /** The screen's own way to copy a record. */
+  cloneFunction?: (place: "detail") => unknown;
+  /** Asked before saving; false keeps the record as it is. */
+  confirmSave?: (record: AnyRecord) => unknown;
+  closeLookup?: () => void;
+  lookupRecordCreated?: (record: AnyRecord) => void;
+}
+
+/** The form of the record that owns a nested list. */
+export interface ParentDetail {
+  save: (options?: SaveOptions) => Promise<unknown>;
+  absorb: (step: () => unknown) => Promise<void>;
+}
+
+export interface DetailOptions {
+  schema: CrudService;
+  formsValidation?: ValidatingForms;
+  parentDetail?: ParentDetail;
+  formParentField?: string;
+  successMessage?: string;
+  crudForm: CrudFormHost;
+}
+
+export interface SaveOptions {
+  /** A record that was never stored and is not filled in yet stays as it is, without a word. */
+  onlyIfComplete?: boolean;
+}
+
+export interface DetailEvents {
+  beforeSave: [record: AnyRecord];
+  save: [record: AnyRecord];
+  clone: [service: CrudService];
+  deleted: [record: AnyRecord];
+  loadRecord: [record: AnyRecord];
+  newRecord: [record: AnyRecord];
+  selectTab: [tab: "0"];
+}
+type Emit = <Name extends keyof DetailEvents>(event: Name, ...payload: DetailEvents[Name]) => void;
+
+/** Rows of a nested list, and the one to show. */
+export interface NestedSelection {
+  list: AnyRecord[];
+  currentRecord: AnyRecord;
+}
+
+// Failures that the user has read about already, or that need no words.
+const told = new WeakSet<object>();
+
+function silent(message: string, members?: Partial<ErrorRecord>): ErrorRecord {
+  const error = errorRecord(message, members);
+  told.add(error);
+  return error;
+}
+
+function tellSaveFailure(failure: unknown): void {
+  if (typeof failure === "object" && failure !== null) {
+    if (told.has(failure)) return;
+    told.add(failure);
+  }
+  const { code, messageList } = (failure ?? {}) as Partial<ErrorRecord>;
+  if (code === "NO_RESPONSE") {
+    void $alert({
+      title: "Sem resposta do servidor",
+      text: "A gravação pode ter sido concluída. Confira na listagem antes de salvar de novo.",
+      icon: "warning",
+    });
+    return;
+  }
+  $showMessage({
+    title: "Documento não foi salvo",
+    type: "error",
+    message: (failure as Error | undefined)?.message ?? getErrorMessage(failure),
+    messageList,
+    time: 4500,
+  });
+}
+
+async function askAboutChanges(): Promise<"save" | "discard" | "stay"> {
+  try {
+    const answer = await $confirm("Existem alterações não salvas. O que deseja fazer?", {
+      title: "Atenção",
+      type: "warning",
+      confirmButtonText: "Salvar e sair",
+      confirmButtonIcon: "save",
+      extraButtonText: "Sair sem salvar",
+      extraButtonType: "danger",
+      cancelButtonText: "Continuar editando",
+    });
+    return answer === "confirm" ? "save" : "discard";
+  } catch {
+    return "stay";
+  }
+}
+
+/** Asks before a deletion; closing the question is a no. */
+export async function askToDelete(question: string, warning: string | null | undefined): Promise<boolean> {
+  const text = [question, warning].filter(Boolean).join(" ");
+  const options = { confirmButtonText: "Sim", cancelButtonText: "Não", type: "error" } as const;
+  return $confirm(text, "Exclusão de Registro", options).then(
+    () => true,
+    () => false,
+  );
+}
+
+/** The life of the record in the form: loading, editing, saving, copying, deleting, leaving. */
+export function useCrudDetail(form: DetailOptions, emit: Emit) {
+  const status = ref<RecordStatus>("view");
+  const validationSummary = shallowRef<ValidationError[]>([]);
+  /** True once a record is in the form. */
+  const hasRecord = ref(false);
+  const isLoading = ref(false);
+  const isSaving = ref(false);
+  let loadedIds: string[] = [];
+  let loadCounter = 0;
+  /** Somebody said that the record changed; a comparison does not see it in lists that old and new record share. */
+  let isMarked = false;
+  let isBusy = false;
+
+  const isNested = () => form.crudForm.isChild;
+  /** Rows without calls of their own travel in the record of the parent. */
+  const isLocal = (operation: "crudUpdate" | "crudDelete") => isNested() && !form.schema[operation];
+
+  const settle = (next: RecordStatus) => {
+    status.value = next;
+    isMarked = false;
+    validationSummary.value = [];
+  };
+
+  /** Fields and services go on completing a record after it is in place; that is no change of the user's. */
+  async function settleBaseline() {
+    const counter = loadCounter;
+    await nextTick();
+    if (counter === loadCounter && !isMarked) form.schema.syncBaseline();
+  }
+
+  const hasUnsavedChanges = () => status.value !== "view" && (isMarked || form.schema.recordChanged());
+
+  function edit() {
+    if (status.value === "view") status.value = "edit";
+  }
+
+  /** The user begins to write: the record as it is now is what "not changed" means. */
+  function startEditing() {
+    if (status.value !== "view") return;
+    if (!isMarked) form.schema.syncBaseline();
+    status.value = "edit";
+  }
+
+  function markChanged() {
+    if (isBusy) return;
+    isMarked = true;
+    edit();
+  }
+
+  /** Runs a step after which the server holds what it changed in the record, as it does with rows saved on their own. */
+  async function absorb(step: () => unknown): Promise<void> {
+    const before = status.value;
+    const wasClean = !hasUnsavedChanges();
+    await (form.parentDetail ? form.parentDetail.absorb(step) : step());
+    if (!wasClean) return;
+    form.schema.syncBaseline();
+    isMarked = false;
+    status.value = before;
+  }
+
+  function discard() {
+    const { schema } = form;
+    if (status.value !== "new") schema.setRecord(schema.oldRecord);
+    else if (isNested() && schema.list.length > 0) schema.select(Math.min(schema.currentIndex, schema.list.length - 1));
+    else {
+      schema.isNewRecord = false;
+      schema.setRecord();
+    }
+    for (const validated of formsOf(form.formsValidation)) validated.reset?.();
+    settle("view");
+  }
+
+  /** A step on the server that changes rows of a nested list. The parent's record takes them along when it is saved. */
+  async function withParent<Result>(step: () => Promise<Result>): Promise<Result> {
+    let result!: Result;
+    const run = async () => {
+      result = await step();
+      if (isNested()) form.schema.setParentField();
+    };
+    await (form.parentDetail ? form.parentDetail.absorb(run) : run());
+    return result;
+  }
+
+  /** A row with calls of its own needs the identifier of its parent. */
+  async function saveParentFirst(): Promise<void> {
+    const { schema, parentDetail } = form;
+    if (!schema.parent || idOf(schema.parent.record)) return;
+    const { record, isNewRecord, currentIndex } = schema;
+    await parentDetail?.save();
+    Object.assign(schema, { record, isNewRecord, currentIndex });
+    schema.selectChildrenData();
+  }
+
+  async function storeRow(): Promise<void> {
+    const { schema, parentDetail } = form;
+    if (!isLocal("crudUpdate")) {
+      await saveParentFirst();
+      await withParent(() => schema.save());
+      return;
+    }
+    const target = idOf(schema.record) ? schema.getIndexByRecord(schema.record) : schema.list.length;
+    await schema.save();
+    // The row got its identifier in the list; without it a second save would add the row again.
+    schema.select(target);
+    await parentDetail?.save({ onlyIfComplete: true });
+    if (schema.list[target]) schema.select(target);
+  }
+
+  async function plainSave(): Promise<AnyRecord> {
+    const { schema, crudForm } = form;
+    isBusy = true;
+    try {
+      await (isNested() ? storeRow() : schema.save());
+    } catch (failure) {
+      tellSaveFailure(failure);
+      throw failure;
+    } finally {
+      isBusy = false;
+    }
+    if (!isNested()) {
+      $showMessage({ message: form.successMessage || "Registro salvo com sucesso!", type: "success", time: 2000 });
+    }
+    settle("view");
+    const id = idOf(schema.record);
+    if (id && !loadedIds.includes(id)) loadedIds = [id];
+    emit("save", schema.record);
+    void settleBaseline();
+    if (crudForm.lookupMode === "new" && !isNested()) crudForm.lookupRecordCreated?.(schema.record);
+    return schema.record;
+  }
+
+  /** Validates, asks and saves. Rejects when the record was not stored; the user knows why by then. */
+  async function save({ onlyIfComplete = false }: SaveOptions = {}): Promise<AnyRecord | undefined> {
+    const { schema, crudForm } = form;
+    validationSummary.value = [];
+    const errors = await validateForms(form.formsValidation);
+    if (errors.length > 0) {
+      if (onlyIfComplete && !idOf(schema.record)) {
+        for (const validated of formsOf(form.formsValidation)) validated.reset?.();
+        return undefined;
+      }
+      validationSummary.value = errors;
+      throw errorRecord("Campos obrigatórios não preenchidos", { messageList: errorLines(errors) });
+    }
+    if (crudForm.confirmSave && (await crudForm.confirmSave(schema.record)) === false) {
+      throw silent("Salvamento cancelado pelo usuário");
+    }
+    return plainSave();
+  }
+
+  /** The save of the button and of Ctrl+S: one at a time, and never an unhandled failure. True when it was stored. */
+  async function guardedSave(): Promise<boolean> {
+    const { schema } = form;
+    if (schema.loading || isSaving.value) {
+      $showMessage({
+        title: "Aguarde",
+        message: "Já existe um salvamento em andamento. Tente novamente em instantes.",
+        type: "warning",
+        time: 3000,
+      });
+      return false;
+    }
+    isSaving.value = true;
+    emit("beforeSave", schema.record);
+    try {
+      await save();
+      return true;
+    } catch (failure) {
+      console.error("[crudform.save]", failure);
+      if (schema.loading) schema.setLoading(false);
+      return false;
+    } finally {
+      isSaving.value = false;
+    }
+  }
+
+  const saved = () =>
+    save().then(
+      () => true,
+      () => false,
+    );
+
+  /** True when the form may be left: nothing to lose, or the user has decided. */
+  async function confirmLeaveIfPending(): Promise<boolean> {
+    if (!hasUnsavedChanges()) {
+      if (status.value !== "view") discard();
+      return true;
+    }
+    const answer = await askAboutChanges();
+    if (answer === "save") return saved();
+    if (answer === "discard") discard();
+    return answer === "discard";
+  }
+
+  /** Back to the list, or to the lookup that opened the screen. */
+  async function cancel(): Promise<void> {
+    if (!(await confirmLeaveIfPending())) return;
+    const { lookupMode, closeLookup } = form.crudForm;
+    if (lookupMode && lookupMode !== "consulta" && closeLookup && !isNested()) closeLookup();
+    else emit("selectTab", "0");
+  }
+
+  function newRecord(): void {
+    loadCounter++;
+    isLoading.value = false;
+    form.schema.newRecord();
+    settle("new");
+    hasRecord.value = true;
+    emit("newRecord", form.schema.record);
+    void settleBaseline();
+  }
+
+  function clone(): void {
+    const { schema, crudForm } = form;
+    if (crudForm.cloneFunction) {
+      crudForm.cloneFunction("detail");
+      return;
+    }
+    loadCounter++;
+    schema.cloneRecord();
+    settle("new");
+    emit("clone", schema);
+    $showMessage({ message: "Registro clonado, altere o que deseja!", type: "success", time: 4500 });
+  }
+
+  const tellDeleted = (record: AnyRecord) => {
+    settle("view");
+    hasRecord.value = false;
+    $showMessage({ message: "Excluído com sucesso!", type: "success", time: 3000 });
+    emit("deleted", record);
+  };
+
+  /** Answers the warnings that came with the deletion. */
+  async function deleteOnServer(): Promise<string[]> {
+    const { schema } = form;
+    const index = schema.currentIndex;
+    const answer = await withParent(async () => {
+      const result = await schema.delete();
+      if (schema.getIndexByRecord(schema.record) >= 0) schema.remove();
+      return result;
+    });
+    if (isNested() && schema.list.length > 0) schema.select(Math.max(index - 1, 0));
+    return typeof answer === "object" ? (answer.avisos ?? []) : [];
+  }
+
+  async function deleteRecord(followUp?: () => unknown): Promise<void> {
+    const { schema, crudForm } = form;
+    if (!crudForm.hasPermission("exclui")) return;
+    const { record } = schema;
+    if (!(await askToDelete("Excluir Registro?", schema.deleteWarning?.([record])))) return;
+
+    let warnings: string[] = [];
+    if (isLocal("crudDelete")) {
+      schema.remove();
+      schema.setParentField();
+    } else {
+      try {
+        warnings = await deleteOnServer();
+      } catch (failure) {
+        const { messageList } = (failure ?? {}) as Partial<ErrorRecord>;
+        $showMessage({ title: "Documento não excluído", type: "error", message: getErrorMessage(failure), messageList });
+        return;
+      }
+    }
+    tellDeleted(record);
+    if (warnings.length > 0) {
+      $showMessage({ title: "Grupo de empresas", message: warnings.join("\n"), type: "warning", time: 10_000 });
+    }
+    await followUp?.();
+  }
+
+  function showNested({ list, currentRecord }: NestedSelection): void {
+    const { schema } = form;
+    // The rows belong to the parent's record; a copy of them would no longer be saved with it.
+    if (list !== schema.list) schema.setList(list);
+    schema.select(Math.max(schema.getIndexByRecord(currentRecord), 0));
+    settle("view");
+    hasRecord.value = true;
+    emit("loadRecord", schema.record);
+  }
+
+  async function fetchRecords(): Promise<AnyRecord[]> {
+    const answer = (await form.schema.getRecordsByIds(loadedIds)) as AnyRecord[] | { result?: AnyRecord[] };
+    return Array.isArray(answer) ? answer : (answer.result ?? []);
+  }
+
+  /** Shows these records, or the ones shown as the server has them now. */
+  async function loadRecords(records?: AnyRecord[] | NestedSelection): Promise<void> {
+    const { schema } = form;
+    const counter = ++loadCounter;
+    if (records && !Array.isArray(records)) return showNested(records);
+
+    const currentId = idOf(schema.record);
+    if (records) loadedIds = records.map(idOf).filter((id) => id !== undefined);
+    else if (currentId && !loadedIds.includes(currentId)) loadedIds = [currentId];
+    if (loadedIds.length === 0) return;
+
+    status.value = "view";
+    isLoading.value = true;
+    try {
+      const list = await fetchRecords();
+      if (counter !== loadCounter) return;
+      if (list.length === 0) throw errorRecord("Este registro não existe mais. Ele pode ter sido excluído por outra pessoa.");
+      const position = records ? 0 : list.findIndex((record) => idOf(record) === currentId);
+      schema.setList(list);
+      show(position < 0 ? Math.min(schema.currentIndex, list.length - 1) : position);
+    } catch (failure) {
+      if (counter !== loadCounter) return;
+      $showMessage({ title: "Registro não carregado", message: getErrorMessage(failure), type: "error" });
+      if (records) emit("selectTab", "0");
+    } finally {
+      if (counter === loadCounter) isLoading.value = false;
+    }
+  }
+
+  /** Shows one of the loaded records. */
+  function show(index: number): void {
+    const { schema } = form;
+    schema.select(index);
+    settle("view");
+    hasRecord.value = true;
+    schema.onAfterLoad?.(schema.record);
+    emit("loadRecord", schema.record);
+    void settleBaseline();
+  }
+
+  function setRecordStatus(next: RecordStatus): void {
+    status.value = next;
+    if (next === "view") isMarked = false;
+  }
+
+  /** Clears the form. */
+  function resetForm(): void {
+    loadCounter++;
+    loadedIds = [];
+    isLoading.value = false;
+    form.schema.isNewRecord = false;
+    form.schema.setRecord();
+    for (const validated of formsOf(form.formsValidation)) validated.reset?.();
+    settle("view");
+    hasRecord.value = false;
+  }
+
+  return {
+    status,
+    validationSummary,
+    hasRecord,
+    isLoading,
+    isSaving,
+    /** The fields take input; what was typed during a save would be lost with its answer. */
+    isEditing: computed(() => status.value !== "view" && !isSaving.value),
+    hasUnsavedChanges,
+    edit,
+    startEditing,
+    markChanged,
+    absorb,
+    save,
+    guardedSave,
+    cancel,
+    confirmLeaveIfPending,
+    clone,
+    deleteRecord,
+    newRecord,
+    loadRecords,
+    show,
+    setRecordStatus,
+    resetForm,
+  };
+}
+
+export type CrudDetail = ReturnType<typeof useCrudDetail>;

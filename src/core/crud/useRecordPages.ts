@@ -1,0 +1,103 @@
+import { computed, ref, shallowRef, toRaw } from "vue";
+import type { AnyRecord } from "@/core/services/BaseService";
+import { idOf } from "@/core/services/records";
+
+export interface PageAnswer {
+  rows: readonly AnyRecord[];
+  /** How many rows were asked for. */
+  limit: number;
+}
+
+/**
+ * The rows of a list that comes page by page. The rows of the last query stay until those of the next one are here,
+ * and an answer that a later query has overtaken changes nothing.
+ */
+export function useRecordPages(load: (page: number) => Promise<PageAnswer>) {
+  const rows = shallowRef<AnyRecord[]>([]);
+  const page = ref(0);
+  const isComplete = ref(false);
+  const runningQueries = ref(0);
+  const runningPages = ref(0);
+  let current = 0;
+  let next: Promise<void> | undefined;
+
+  /** Servers that know no pages answer everything at once, and the same again for every further page. */
+  function take({ rows: answer, limit }: PageAnswer, known: AnyRecord[]) {
+    const ids = new Set(known.map(idOf));
+    const fresh = known.length ? answer.filter((row) => !idOf(row) || !ids.has(idOf(row))) : answer;
+    rows.value = known.length ? [...known, ...fresh] : [...fresh];
+    isComplete.value = answer.length !== limit || fresh.length === 0;
+  }
+
+  /** Starts again at the given page. Resolves with the rows, or with nothing when a later query took over. */
+  async function query(from = 1): Promise<AnyRecord[] | undefined> {
+    const run = ++current;
+    next = undefined;
+    runningQueries.value++;
+    try {
+      const answer = await load(from);
+      if (run !== current) return undefined;
+      page.value = from;
+      take(answer, []);
+      return rows.value;
+    } catch (error) {
+      if (run === current) throw error;
+      return undefined;
+    } finally {
+      runningQueries.value--;
+    }
+  }
+
+  async function append(): Promise<void> {
+    const run = current;
+    runningPages.value++;
+    try {
+      const answer = await load(page.value + 1);
+      if (run !== current) return;
+      page.value++;
+      take(answer, rows.value);
+    } finally {
+      runningPages.value--;
+      if (run === current) next = undefined;
+    }
+  }
+
+  /** Adds the next page. Calls that come while it is on its way share it. */
+  function more(): Promise<void> {
+    if (isComplete.value || page.value === 0 || runningQueries.value > 0) return Promise.resolve();
+    return (next ??= append());
+  }
+
+  const positionOf = (id: string | undefined) => (id ? rows.value.findIndex((row) => idOf(row) === id) : -1);
+
+  /** Shows the new state of a row; a record that the list does not hold yet comes first. */
+  function put(record: AnyRecord): void {
+    const index = positionOf(idOf(record));
+    rows.value = index < 0 ? [record, ...rows.value] : rows.value.with(index, record);
+  }
+
+  function remove(records: readonly AnyRecord[]): void {
+    const ids = new Set(records.map(idOf));
+    rows.value = rows.value.filter((row) => !idOf(row) || !ids.has(idOf(row)));
+  }
+
+  /** Takes rows that a screen has put together itself. */
+  function replace(records: readonly AnyRecord[]): void {
+    current++;
+    rows.value = [...toRaw(records)];
+    isComplete.value = true;
+  }
+
+  return {
+    rows,
+    page,
+    isComplete,
+    isQuerying: computed(() => runningQueries.value > 0),
+    isPaging: computed(() => runningPages.value > 0),
+    query,
+    more,
+    put,
+    remove,
+    replace,
+  };
+}
