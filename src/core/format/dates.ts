@@ -75,12 +75,15 @@ export function DiffInDays(a: DateValue, b: DateValue): number {
   return Math.trunc((end.getTime() - start.getTime() - clockChange) / DAY_MS) || 0;
 }
 
-/** Writes the date columns of a holder's rows as display texts. */
-export function formatDatetimeFromList<T extends { grid: { name: string; type?: string }[] }>(this: void, rows: Record<string, unknown>[], holder: T): void {
-  for (const { name, type } of holder.grid) {
-    if (type !== "date" && type !== "datetime") continue;
-    for (const row of rows) row[name] = formatDatetime(row[name] as DateValue, type === "date" ? "DD/MM/YYYY" : undefined);
+/** Writes the date columns of rows as display texts; `this` describes the columns in `grid`. */
+export function formatDatetimeFromList(this: { grid: { name: string; type?: string }[] }, rows: Record<string, unknown>[]) {
+  const columns = this.grid.filter(({ type }) => type === "date" || type === "datetime");
+  for (const row of rows) {
+    for (const { name, type } of columns) {
+      row[name] = formatDatetime(row[name] as DateValue, type === "date" ? "DD/MM/YYYY" : undefined);
+    }
   }
+  return rows;
 }
 
 export function startOfDay(value: DateValue): Date | null {

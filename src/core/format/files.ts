@@ -13,3 +13,27 @@ export async function getBase64(file: Blob): Promise<string> {
   const address = await toBase64(file);
   return address.slice(address.indexOf(",") + 1);
 }
+
+export interface CompressOptions {
+  /** From 0 to 1; counts for JPEG and WebP. */
+  quality?: number;
+  /** In pixels; wider pictures are scaled down. */
+  maxWidth?: number;
+}
+
+/** A smaller file of the same picture, or the file itself when that cannot be had. Rejects what is no picture. */
+export async function compressImageFile(file: File, { quality = 0.8, maxWidth = 1920 }: CompressOptions = {}): Promise<File> {
+  const picture = await createImageBitmap(file).catch(() => {
+    throw new Error("A imagem não pôde ser lida.");
+  });
+  const scale = Math.min(1, maxWidth / picture.width);
+  const canvas = document.createElement("canvas");
+  canvas.width = Math.round(picture.width * scale);
+  canvas.height = Math.round(picture.height * scale);
+  canvas.getContext("2d")!.drawImage(picture, 0, 0, canvas.width, canvas.height);
+  picture.close();
+  const smaller = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, file.type, quality));
+  // A browser that cannot write the type answers with another one.
+  if (!smaller || smaller.type !== file.type || smaller.size >= file.size) return file;
+  return new File([smaller], file.name, { type: file.type, lastModified: file.lastModified });
+}

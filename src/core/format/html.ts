@@ -1,11 +1,15 @@
 import DOMPurify from "dompurify";
+import { iconClass } from "@/app/kit/icons";
 
 const ESCAPES: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&#39;" };
 
 export const escapeHtml = (text: unknown): string => String(text ?? "").replace(/[&<>"']/g, (character) => ESCAPES[character]);
 
-/** Markup without scripts, event handlers and script addresses: the one way by which data becomes HTML. */
-export const sanitizeHtml = (html?: string | null): string => DOMPurify.sanitize(html ?? "");
+/**
+ * Markup without scripts, event handlers and script addresses: the one way by which data becomes HTML. Style sheets
+ * go too, because they would reach beyond their own place; `style` attributes stay.
+ */
+export const sanitizeHtml = (html?: string | null): string => DOMPurify.sanitize(html ?? "", { FORBID_TAGS: ["style"] });
 
 export function setCellHtml(element: Element, html?: string | null): void {
   element.innerHTML = sanitizeHtml(html);
@@ -13,9 +17,9 @@ export function setCellHtml(element: Element, html?: string | null): void {
 
 export type BadgeKind = "default" | "primary" | "info" | "success" | "warning" | "danger" | "pending";
 
-/** A badge for a grid cell. `icon` is an icon class, false for none; `trailingHtml` is markup that follows the text. */
+/** A badge for a grid cell. `icon` is an icon's name or class; `trailingHtml` is markup that follows the text. */
 export function statusBadgeHtml(text: unknown, kind: BadgeKind = "default", icon: string | false = false, trailingHtml = ""): string {
-  const mark = icon ? `<i class="${escapeHtml(icon)}" aria-hidden="true"></i>` : "";
+  const mark = icon ? `<i class="${escapeHtml(iconClass(icon))}" aria-hidden="true"></i>` : "";
   return `<span class="status-badge status-badge--${escapeHtml(kind)}">${mark}${escapeHtml(text)}${trailingHtml}</span>`;
 }
 

@@ -30,7 +30,11 @@ export function converteUnidade(quantity: unknown, from?: string | null, to?: st
 /** "1.234.567,89": decimal comma, points between thousands. */
 export function formataNumero(value: unknown, decimals?: number): string {
   const digits = decimals || 2;
-  return toNumber(value).toLocaleString("pt-BR", { minimumFractionDigits: digits, maximumFractionDigits: digits });
+  return toNumber(value).toLocaleString("pt-BR", {
+    minimumFractionDigits: digits,
+    maximumFractionDigits: digits,
+    signDisplay: "negative",
+  });
 }
 
 export const getCurrencySymbol = (code?: string): string => (code === "USD" ? "$" : "R$");

@@ -7,7 +7,7 @@ import { $utils } from "@/core/format";
 import { ehMensagemGenericaDeStatus, type ErrorRecord, errorRecord, mensagemDoCorpoDoErro, toErrorRecord } from "./errors";
 import { probeServerHealth } from "./health";
 import { apiRoot, httpClient, isOwnServer, onCallFailure } from "./http";
-import { sessionEnd } from "./session";
+import { endSession } from "./session";
 
 export type AppStore = ReturnType<typeof useAppStore>;
 export type HttpVerb = Call<unknown, unknown>["verb"];
@@ -39,8 +39,11 @@ const shared: { app?: App; store?: AppStore; router?: Router } = {};
 /** Gives every service the application, its store and its router. Start-up calls it once, before the first screen. */
 export function installServiceBase(app: App, store: AppStore, router: Router): void {
   Object.assign(shared, { app, store, router });
-  onCallFailure(sessionEnd(store, router));
 }
+
+onCallFailure((failure) => {
+  if (shared.store && shared.router) endSession(failure, shared.store, shared.router);
+});
 
 function bodyKey(body: unknown): string {
   if (body == null) return "";

@@ -13,10 +13,10 @@ function loginQuery(failure: AxiosError): LocationQueryRaw | undefined {
 }
 
 /** Signs out and opens the sign-in page once the server says that the session is over. */
-export const sessionEnd = (store: AppStore, router: Router) => (failure: AxiosError) => {
+export function endSession(failure: AxiosError, store: AppStore, router: Router): void {
   const query = loginQuery(failure);
   // A late answer to a call of an earlier session does not end the one that came after it.
   if (!query || !store.infoLogin.token || failure.config?.headers.get("Token") !== store.infoLogin.token) return;
   store.logout();
   router.push({ name: "Login", query }).catch((error: unknown) => console.error("Login não abriu:", error));
-};
+}

@@ -1,0 +1,195 @@
+import { createPinia, setActivePinia } from "pinia";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { effect } from "vue";
+import type { Router } from "vue-router";
+import { TagService } from "#schema/tag/tag_calls.js";
+import { settings } from "@/app/settings";
+import { useAppStore } from "@/app/stores/app";
+import { BaseService, installServiceBase } from "./BaseService";
+import { startTestServer, type TestAnswer, type TestRequest } from "./testServer";
+
+let answer: (request: TestRequest) => TestAnswer;
+let server: Awaited<ReturnType<typeof startTestServer>>;
+let other: Awaited<ReturnType<typeof startTestServer>>;
+let store: ReturnType<typeof useAppStore>;
+const push = vi.fn(() => Promise.resolve());
+
+beforeEach(async () => {
+  vi.stubGlobal("sessionStorage", { setItem() {}, removeItem() {} });
+  answer = () => ({ body: { ok: true } });
+  server = await startTestServer((request) => answer(request));
+  other = await startTestServer(() => ({}));
+  settings.serverUrl = server.address;
+  setActivePinia(createPinia());
+  store = useAppStore();
+  installServiceBase({} as never, store, { push } as unknown as Router);
+  push.mockClear();
+  store.setInfoLogin({ token: "t1" });
+  store.setCurrentOrg({ id: "org1" });
+});
+
+afterEach(() => {
+  server.close();
+  other.close();
+});
+
+describe("headers", () => {
+  const sent = () => server.requests.at(-1)!.headers;
+
+  it("carry the session, read anew for each call", async () => {
+    const service = new BaseService();
+    await service.POST("/tags/list", {});
+    expect(sent()).toMatchObject({ token: "t1", "grpc-metadata-tenant": "org1", "grpc-gateway": "true" });
+    store.setCurrentOrg({ id: "org2" });
+    await service.POST("/tags/list", {});
+    expect(sent()["grpc-metadata-tenant"]).toBe("org2");
+    await service.get("/tags/1");
+    expect(sent()).toMatchObject({ token: "t1", org: "org2" });
+  });
+
+  it("are those of the call or of the service when these give some", async () => {
+    await new BaseService().POST("/x", {}, { HEADERS: { "Content-Type": "application/json" } });
+    expect(sent()).not.toHaveProperty("token");
+    await new BaseService({ getHeaders: () => ({ Portal: "p" }) }).GET("/x");
+    expect(sent()).toMatchObject({ portal: "p" });
+    expect(sent()).not.toHaveProperty("token");
+  });
+
+  it("hold no session without a company", async () => {
+    store.setCurrentOrg({ id: "" });
+    await new BaseService().post("/x");
+    expect(sent()).not.toHaveProperty("token");
+    expect(sent()).not.toHaveProperty("org");
+  });
+
+  it("never take the session to another host", async () => {
+    const service = new BaseService();
+    const options = service.getGrpcOption();
+    options.HEADERS["X-Own"] = "1";
+    await service.GET(`${other.address}/api/x`);
+    await service.get(`${other.address}/api/x`);
+    await service.get(`${other.address}/api/x`, null, options);
+    expect(other.requests).toHaveLength(3);
+    for (const { headers } of other.requests) {
+      for (const name of ["token", "org", "grpc-metadata-tenant"]) expect(headers).not.toHaveProperty(name);
+    }
+    expect(other.requests[2].headers["x-own"]).toBe("1");
+  });
+});
+
+describe("identical calls", () => {
+  it("share one request while it is on its way", async () => {
+    const service = new BaseService();
+    const calls = [service.POST("/a", { n: 1 }), service.POST("/a", { n: 1 }), service.POST("/a", { n: 2 }), service.POST("/a")];
+    const [first, second] = await Promise.all(calls);
+    expect(second).toBe(first);
+    expect(server.requests).toHaveLength(3);
+    await service.POST("/a", { n: 1 });
+    expect(server.requests).toHaveLength(4);
+  });
+
+  it("are made anew when asked so", async () => {
+    const service = new BaseService();
+    await Promise.all([service.POST("/a"), service.POST("/a", null, { skipDedup: true })]);
+    expect(server.requests).toHaveLength(2);
+  });
+});
+
+it("is loading until the last of several calls has ended, and screens see it", async () => {
+  const service = new BaseService();
+  const seen: boolean[] = [];
+  effect(() => {
+    if (seen.at(-1) !== service.loading) seen.push(service.loading);
+  });
+  answer = ({ url }) => ({ delay: url.endsWith("slow") ? 60 : 0 });
+  const slow = service.GET("/slow");
+  await service.GET("/fast");
+  service.loading = false;
+  expect(service.loading).toBe(true);
+  await slow;
+  expect(seen).toEqual([false, true, false]);
+});
+
+describe("calls of the schema", () => {
+  it("take path and body from the request", async () => {
+    const service = new BaseService();
+    answer = () => ({ body: { tag: { id: "a/b", name: "Novo" } } });
+    const { tag } = await service.call(TagService.get, { id: "a/b" });
+    expect(tag?.name).toBe("Novo");
+    await service.call(TagService.update, { id: "7", tag: { name: "x" } });
+    await service.call(TagService.delete, { id: "7", hard: true });
+    expect(server.requests.map(({ method, url, body }) => [method, url, body])).toEqual([
+      ["GET", "/api/tags/a%2Fb", undefined],
+      ["PUT", "/api/tags", { id: "7", tag: { name: "x" } }],
+      ["DELETE", "/api/tags/7", { id: "7", hard: true }],
+    ]);
+  });
+
+  it("put the other members of a GET into the query", async () => {
+    const method = { verb: "GET", path: "/orgs/{org_id}/x" } as const;
+    await new BaseService().call(method, { orgId: "1", text: "a&b", ids: ["1", "2"], none: "" });
+    expect(server.requests[0].url).toBe("/api/orgs/1/x?text=a%26b&ids=1&ids=2");
+  });
+
+  it("never reach another address for want of an id", async () => {
+    await expect(new BaseService().call(TagService.delete, { id: "" })).rejects.toMatchObject({ message: expect.any(String) });
+    expect(server.requests).toEqual([]);
+  });
+
+  it("refuse members that the schema does not know", () => {
+    // @ts-expect-error: no such member
+    const wrong = () => new BaseService().call(TagService.get, { identifier: "7" });
+    expect(wrong).toBeTypeOf("function");
+  });
+});
+
+describe("failures", () => {
+  it("tell slow, cut-off and unreachable servers apart", async () => {
+    answer = ({ url }) => ({ delay: url === "/api/slow" ? 200 : 0, text: url === "/api/cut" ? '{"tagList":[{"id"' : undefined });
+    const service = new BaseService({ timeout: 5000 });
+    await expect(service.GET("/slow", null, { timeout: 50 })).rejects.toMatchObject({
+      code: "NO_RESPONSE",
+      timeout: true,
+      message: expect.stringMatching(/está no ar.*0\.05 segundos/),
+    });
+    const cut = await service.GET("/cut").catch((error) => error);
+    expect(cut).toMatchObject({ code: "NO_RESPONSE", message: expect.stringContaining("conexão caiu") });
+    expect(cut.timeout).toBeUndefined();
+    server.close();
+    await expect(service.GET("/x")).rejects.toMatchObject({ code: "NO_RESPONSE", message: expect.stringContaining("falar com o servidor") });
+  });
+
+  it("reach every caller of a shared call as the same record", async () => {
+    answer = () => ({ status: 409, body: { code: "CONFLICT", message: "Já existe" } });
+    const service = new BaseService();
+    const [a, b] = await Promise.all([1, 2].map(() => service.POST("/a").catch((error: unknown) => error)));
+    expect(a).toBe(b);
+    expect(a).toMatchObject({ code: "CONFLICT", message: "Já existe" });
+  });
+});
+
+describe("the end of a session", () => {
+  it.each([
+    [401, { code: "SESSION_EXPIRED", message: "Invalid Token" }, { sessionExpired: "true" }],
+    [401, { code: "SESSION_SUPERSEDED", message: "Invalid Token" }, { sessionSuperseded: "true" }],
+    [403, { code: "ACCESS_BLOCKED", message: "Fora do horário" }, { accessBlocked: "Fora do horário" }],
+  ])("%s %j signs out", async (status, body, query) => {
+    answer = () => ({ status, body });
+    const service = new BaseService();
+    await Promise.allSettled([service.GET("/a"), service.GET("/b")]);
+    expect(store.isAuthenticated).toBe(false);
+    expect(push.mock.calls).toEqual([[{ name: "Login", query }]]);
+  });
+
+  it("is neither another refusal nor the late answer of an earlier session", async () => {
+    answer = () => ({ status: 403, body: { code: "PERMISSION_DENIED" } });
+    await new BaseService().GET("/a").catch(() => {});
+    answer = () => ({ status: 401, body: { code: "SESSION_EXPIRED" }, delay: 30 });
+    const late = new BaseService().GET("/a").catch(() => {});
+    await new Promise((resolve) => setTimeout(resolve, 10));
+    store.setInfoLogin({ token: "t2" });
+    await late;
+    expect(store.infoLogin.token).toBe("t2");
+    expect(push).not.toHaveBeenCalled();
+  });
+});
