@@ -46,14 +46,15 @@ export async function setUp(store: Store): Promise<SignIn | undefined> {
   const context = new Context(store);
   context.transaction(() => {
     const orgs: Record<string, UserOrgJson> = {};
-    for (const { id, size, ...company } of companies) {
+    for (const { id, size: _, ...company } of companies) {
       context.records(OrgSchema).create({ ...company, status: "STATUS_ACTIVE" }, id);
       const group = context.records(UserGroupSchema, id).create({ name: "Administradores", administrator: true });
       orgs[id] = { orgId: id, groupId: group.id, groupName: group.name, status: "USER_STATUS_ACTIVE" };
-      for (const sample of samples) sample(new Context(store, { orgId: id }), size);
     }
     const user: UserJson = { name: "Administrador", email, username: email, orgs, defaultOrgId: companies[0].id };
     context.records(UserSchema).create(user);
+    // After the user, who has records of his own among them.
+    for (const { id, size } of companies) for (const sample of samples) sample(new Context(store, { orgId: id }), size);
   });
   await setPassword(store, findUser(store, email)!.id!, password);
   return { email, password: ORBIVA_PASSWORD ? undefined : password };
