@@ -247,7 +247,7 @@ describe("registers without code of their own", () => {
   it("show the answer of the latest query", async () => {
     const tags = new Tags();
     let late!: (rows: TagJson[]) => void;
-    tags.crudList = vi.fn(async () => [{ id: "new" }]).mockImplementationOnce(() => new Promise<TagJson[]>((resolve) => (late = resolve)));
+    tags.crudList = vi.fn(async (): Promise<TagJson[]> => [{ id: "new" }]).mockImplementationOnce(() => new Promise<TagJson[]>((resolve) => (late = resolve)));
     const first = tags.find({ main: "a" });
     await tags.find({ main: "ab" });
     late([{ id: "old" }]);
