@@ -1,0 +1,36 @@
+import { getUserPreference, type PreferenceRecord, saveUserPreference } from "@/app/preferences/service";
+import { type ScreenPreference, useAppStore } from "@/app/stores/app";
+
+function readExtra(text: string | undefined): ScreenPreference {
+  try {
+    return JSON.parse(text || "{}") ?? {};
+  } catch {
+    return {};
+  }
+}
+
+/** The record with a screen's choices changed; everything else in it stays. */
+export function withScreenPreference(record: PreferenceRecord, key: string, changes: ScreenPreference): PreferenceRecord {
+  const entry = record.screens?.[key];
+  const extra_json = JSON.stringify({ ...readExtra(entry?.extra_json), ...changes });
+  return { ...record, screens: { ...record.screens, [key]: { ...entry, extra_json } } };
+}
+
+// Each save reads the record first, so two at once would undo one another.
+let last: Promise<unknown> = Promise.resolve();
+
+function inTurn(step: () => Promise<void>): Promise<void> {
+  const turn = last.then(step);
+  last = turn.catch(() => {});
+  return turn;
+}
+
+/** Keeps choices for a screen: at once in the session, and with the user on the server. */
+export function saveScreenPreference(key: string, changes: ScreenPreference): Promise<void> {
+  useAppStore().setScreenPreference(key, changes);
+  return inTurn(async () => saveUserPreference(withScreenPreference((await getUserPreference()) ?? {}, key, changes)));
+}
+
+export function saveDefaultPreference(changes: PreferenceRecord): Promise<void> {
+  return inTurn(async () => saveUserPreference({ ...(await getUserPreference()), ...changes }));
+}

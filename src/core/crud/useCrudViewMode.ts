@@ -1,0 +1,53 @@
+import { computed, type MaybeRefOrGetter, toValue } from "vue";
+import { type CrudViewMode, useAppStore } from "@/app/stores/app";
+import { saveDefaultPreference, saveScreenPreference } from "./screenPreference";
+
+export interface ViewModeOptions {
+  /** Under this key the user's choice for the screen is kept. */
+  screenKey?: MaybeRefOrGetter<string | undefined>;
+  /** The screen's own choice; "auto" leaves it to the user. */
+  propViewMode?: MaybeRefOrGetter<CrudViewMode | "auto" | undefined>;
+  persistPreference?: boolean;
+}
+
+/** Where a register shows its records: over the list, in a window, in tabs, or beside the list. */
+export function useCrudViewMode({ screenKey = "", propViewMode, persistPreference = true }: ViewModeOptions = {}) {
+  const store = useAppStore();
+  const key = () => toValue(screenKey) ?? "";
+  const preference = () => (key() ? store.getScreenPreference(key()) : undefined);
+
+  const effectiveViewMode = computed<CrudViewMode>(() => {
+    const own = toValue(propViewMode);
+    if (own && own !== "auto") return own;
+    return preference()?.viewMode || store.userPreferences.defaultCrudViewMode || "overlay";
+  });
+  const is = (mode: CrudViewMode) => computed(() => effectiveViewMode.value === mode);
+
+  /** Keeps the mode for this screen, or for all screens that have none of their own. */
+  async function saveViewModePreference(mode: CrudViewMode, asDefault = false): Promise<void> {
+    if (!persistPreference) return;
+    try {
+      if (asDefault) {
+        await saveDefaultPreference({ defaultCrudViewMode: mode });
+        store.setDefaultCrudViewMode(mode);
+      } else if (key()) {
+        await saveScreenPreference(key(), { viewMode: mode });
+      }
+    } catch (error) {
+      console.error("Erro ao salvar preferência de viewMode:", error);
+    }
+  }
+
+  return {
+    effectiveViewMode,
+    isOverlayMode: is("overlay"),
+    isModalMode: is("modal"),
+    isTabsMode: is("tabs"),
+    isSideMode: is("side"),
+    modalConfig: computed(() => ({
+      width: preference()?.modalWidth || "80%",
+      height: preference()?.modalHeight || "85%",
+    })),
+    saveViewModePreference,
+  };
+}
