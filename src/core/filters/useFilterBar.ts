@@ -1,0 +1,230 @@
+/** State and actions of the filter bar; the component draws them. */
+import { computed, onBeforeUnmount, ref, shallowRef, watch } from "vue";
+import type { FilterDataJson } from "#schema/filter/filter_pb.js";
+import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import { $showMessage } from "@/app/dialogs";
+import { getErrorMessage } from "@/core/services/errors";
+import { loadModuleFilters } from "./catalog";
+import { buildFilterConditions, isEmptyValue, type FilterCatalogField, type ListConditions } from "./conditions";
+import {
+  conditionsToEntries,
+  entriesToChips,
+  entriesToConditions,
+  entriesToFilterValues,
+  hasValue,
+  type FilterEntry,
+} from "./entries";
+import { useFacetCounters } from "./facetCounters";
+import { filterService } from "./FilterService";
+import { restoreFilters, storeFilters } from "./session";
+
+export interface FilterBarProps {
+  /** Module key of presets, saved filters and counts. */
+  module?: string;
+  /** The fields that can be filtered. While it is missing, the bar waits with everything but the main search. */
+  conditions?: FilterCatalogField[];
+  /** Under this key the filter lives for the browser session; empty: it is not kept. */
+  sessionKey?: string;
+  /** False: no state is kept even with a key. */
+  persistent?: boolean;
+  showMainFilter?: boolean;
+  /** Names of the fields that stand ready in the bar. */
+  pinnedFields?: string[];
+  /** How many fields stand ready when none are named. */
+  defaultPinnedCount?: number;
+  /** Where the bar starts without a kept filter; its `main` text counts too. */
+  initialFilter?: FilterJson | null;
+  /** Start from the catalog's default values when there is neither a kept nor an initial filter. */
+  seedDefaults?: boolean;
+}
+
+interface Emit {
+  (event: "update:modelValue", filter: ListConditions): void;
+  (event: "search", filter: ListConditions): void;
+  (event: "update:mainFilterValue", main: string): void;
+}
+
+/** Counts follow a choice at once and typing with the search, which waits for the end of a word too. */
+const COUNT_DELAY = { choice: 200, typing: 1500 };
+
+const title = "Filtros";
+const failure = (error: unknown, fallback: string) =>
+  $showMessage({ title, type: "error", message: getErrorMessage(error, "").replace(/^.*desc = /s, "") || fallback });
+
+/** The entries that the catalog's default values ask for. */
+const defaultEntries = (catalog: readonly FilterCatalogField[]): FilterEntry[] =>
+  conditionsToEntries(
+    catalog.flatMap(({ fieldName, fieldType, operator, value, defaultValue = value, lookupValue }) =>
+      isEmptyValue(defaultValue) || defaultValue === false
+        ? []
+        : [{ fieldName, fieldType, operator, value: String(defaultValue), lookupValue }],
+    ),
+    catalog,
+  );
+
+export function useFilterBar(props: FilterBarProps, emit: Emit) {
+  const entries = ref<FilterEntry[]>([]);
+  const main = ref("");
+  const activeId = ref<string | null>(null);
+  const presets = shallowRef<FilterDataJson[]>([]);
+  const userFilters = shallowRef<FilterDataJson[]>([]);
+  const counters = useFacetCounters(props.module ?? "");
+
+  const catalog = computed(() => props.conditions ?? []);
+  const chips = computed(() => entriesToChips(entries.value, catalog.value));
+  const conditionsOf = (list: readonly FilterEntry[]) =>
+    buildFilterConditions(entriesToFilterValues(list, catalog.value), catalog.value);
+  const filter = computed(() => conditionsOf(entries.value));
+  const storageKey = () => (props.persistent === false ? "" : (props.sessionKey ?? ""));
+
+  let isStarted = false;
+  function start(fields: FilterCatalogField[]) {
+    isStarted = true;
+    const kept = restoreFilters(storageKey(), fields);
+    const { conditions = [], orConditions = [], main: initialMain = "" } = props.initialFilter ?? {};
+    if (kept) {
+      entries.value = kept.filters;
+      activeId.value = kept.presetId;
+    } else if (props.initialFilter) {
+      entries.value = conditionsToEntries([...conditions, ...orConditions], fields);
+    } else if (props.seedDefaults) {
+      entries.value = defaultEntries(fields);
+    }
+    // Whoever typed while the catalog was on its way keeps the text.
+    main.value ||= kept?.main ?? initialMain;
+    if (main.value) emit("update:mainFilterValue", main.value);
+    emit("update:modelValue", filter.value);
+  }
+
+  const presetFilter = (preset: FilterDataJson): FilterJson => {
+    const { conditions, orConditions } = conditionsOf(conditionsToEntries(preset.conditions ?? [], catalog.value));
+    return { main: preset.main || main.value, conditions, orConditions };
+  };
+
+  let countTimer: ReturnType<typeof setTimeout> | undefined;
+  function refreshCounts() {
+    clearTimeout(countTimer);
+    if (presets.value.length === 0) return;
+    const { conditions, orConditions } = filter.value;
+    void counters.refreshSummary(
+      { main: main.value, conditions, orConditions },
+      presets.value.map((preset) => ({ id: preset.id!, filter: presetFilter(preset) })),
+    );
+  }
+  function refreshCountsIn(delay: number) {
+    clearTimeout(countTimer);
+    countTimer = setTimeout(refreshCounts, delay);
+  }
+  onBeforeUnmount(() => clearTimeout(countTimer));
+
+  async function loadRecords() {
+    if (!props.module) return;
+    const records = await loadModuleFilters(props.module);
+    if (!records) return;
+    presets.value = records.presets;
+    userFilters.value = records.userFilters;
+    refreshCounts();
+  }
+
+  watch([entries, main, activeId], () => {
+    if (isStarted) storeFilters(storageKey(), { filters: entries.value, main: main.value, presetId: activeId.value });
+  });
+
+  function setEntries(next: FilterEntry[], id: string | null) {
+    entries.value = next.filter(hasValue);
+    activeId.value = id;
+    refreshCountsIn(COUNT_DELAY.choice);
+    emit("update:modelValue", filter.value);
+  }
+
+  function setMain(text: string) {
+    if (text === main.value) return;
+    main.value = text;
+    refreshCountsIn(COUNT_DELAY.typing);
+    emit("update:mainFilterValue", text);
+    // The same object as before: the conditions did not change.
+    if (isStarted) emit("update:modelValue", filter.value);
+  }
+
+  /** A preset stays marked while the fields that it sets are as it set them. */
+  const isPartOfActive = (field: string) =>
+    [...presets.value, ...userFilters.value]
+      .find(({ id }) => id === activeId.value)
+      ?.conditions?.some(({ fieldName }) => fieldName === field);
+
+  /** Puts one field's entry in place; without a value the field is filtered no more. */
+  function setEntry(entry: FilterEntry) {
+    const known = entries.value.some(({ field }) => field === entry.field);
+    const next = known ? entries.value.map((other) => (other.field === entry.field ? entry : other)) : [...entries.value, entry];
+    setEntries(next, isPartOfActive(entry.field) ? null : activeId.value);
+  }
+
+  function apply(record: FilterDataJson) {
+    // A saved filter is the whole search; a preset leaves the typed text unless it brings its own.
+    if (!record.padraoSistema || record.main) setMain(record.main ?? "");
+    setEntries(conditionsToEntries(record.conditions ?? [], catalog.value), record.id ?? null);
+  }
+
+  /** True when the filter was saved. */
+  async function save({ name, shared }: { name: string; shared: boolean }): Promise<boolean> {
+    try {
+      const saved = await filterService.saveUserFilter({
+        module: props.module,
+        name,
+        shared,
+        conditions: entriesToConditions(entries.value, catalog.value),
+        main: main.value,
+      });
+      activeId.value = saved?.id ?? null;
+    } catch (error) {
+      failure(error, "Erro ao salvar o filtro");
+      return false;
+    }
+    $showMessage({ title, type: "success", message: `Filtro "${name}" salvo` });
+    await loadRecords();
+    return true;
+  }
+
+  async function remove({ id = "" }: FilterDataJson): Promise<void> {
+    try {
+      await filterService.deleteUserFilter(props.module ?? "", id);
+    } catch (error) {
+      return failure(error, "Erro ao excluir o filtro");
+    }
+    if (activeId.value === id) activeId.value = null;
+    await loadRecords();
+  }
+
+  function search() {
+    refreshCounts();
+    emit("search", filter.value);
+  }
+
+  watch(
+    () => props.conditions,
+    (fields) => fields && !isStarted && start(fields),
+    { immediate: true },
+  );
+  void loadRecords();
+
+  return {
+    entries,
+    main,
+    activeId,
+    presets,
+    userFilters,
+    chips,
+    filter,
+    presetCounts: counters.presetCounts,
+    fieldFacets: counters.fieldFacets,
+    conditionsOf,
+    setMain,
+    setEntry,
+    apply,
+    clear: () => setEntries([], null),
+    save,
+    remove,
+    search,
+    refreshCounts,
+  };
+}
