@@ -1,0 +1,30 @@
+/** The push plugin that the phone app lends to the page. In a browser there is none. */
+export type Permission = "prompt" | "prompt-with-rationale" | "granted" | "denied";
+
+interface Listener {
+  remove(): Promise<void>;
+}
+
+export interface PushPlugin {
+  checkPermissions(): Promise<{ receive: Permission }>;
+  requestPermissions(): Promise<{ receive: Permission }>;
+  register(): Promise<void>;
+  addListener(event: "registration", handler: (token: { value: string }) => void): Promise<Listener>;
+  addListener(event: "registrationError", handler: (error: { error: string }) => void): Promise<Listener>;
+  addListener(
+    event: "pushNotificationActionPerformed",
+    handler: (click: { actionId: string; notification: { data?: Record<string, unknown> } }) => void,
+  ): Promise<Listener>;
+}
+
+interface PhoneApp {
+  isNativePlatform(): boolean;
+  getPlatform(): string;
+  Plugins?: { PushNotifications?: PushPlugin };
+}
+
+const app = () => (globalThis as { Capacitor?: PhoneApp }).Capacitor;
+
+export const isPhoneApp = (): boolean => app()?.isNativePlatform() ?? false;
+export const phonePlatform = (): string => app()?.getPlatform() || "app";
+export const pushPlugin = (): PushPlugin | undefined => app()?.Plugins?.PushNotifications;
