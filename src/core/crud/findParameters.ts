@@ -9,6 +9,7 @@ export type FindValues = Record<string, unknown>;
 
 export const lookupTextKey = (name: string) => `${name}_input`;
 export const lookupIdKey = (name: string) => `${name}_lookup-value-id`;
+export const isCompanion = (name: string) => /_(?:input|lookup-value-id)$/.test(name);
 
 const isEmpty = (value: unknown) => value == null || value === "" || (Array.isArray(value) && value.length === 0);
 const hasValue = (value: unknown) => !isEmpty(value) && value !== 0;
