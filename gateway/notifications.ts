@@ -72,7 +72,7 @@ export function choose(context: Context, changes: Choices, userId = COMPANY): vo
 
 /** The company's active users. */
 export const members = (context: Context): UserJson[] =>
-  context.records(UserSchema).list().filter(({ orgs }) => {
+  context.records(UserSchema, "").list().filter(({ orgs }) => {
     const membership = orgs?.[context.orgId];
     return membership && (membership.status ?? "USER_STATUS_ACTIVE") === "USER_STATUS_ACTIVE";
   });

@@ -33,7 +33,7 @@ beforeEach(() => {
   const add = (id: string, groupId: string, status: "USER_STATUS_ACTIVE" | "USER_STATUS_BLOCKED" = "USER_STATUS_ACTIVE") =>
     new Context(store, {
       orgId: "loja",
-      user: system.records(UserSchema).create({ name: id, email: `${id}@loja.test`, orgs: { loja: { orgId: "loja", groupId, status } } }, id),
+      user: system.records(UserSchema, "").create({ name: id, email: `${id}@loja.test`, orgs: { loja: { orgId: "loja", groupId, status } } }, id),
     });
   ana = add("ana", "caixas");
   bia = add("bia", "gerentes");

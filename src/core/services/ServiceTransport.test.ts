@@ -22,7 +22,7 @@ beforeEach(async () => {
   settings.serverUrl = server.address;
   setActivePinia(createPinia());
   store = useAppStore();
-  installServiceBase({} as never, store, { push } as unknown as Router);
+  installServiceBase({} as never, store, { push, currentRoute: { value: { fullPath: "/tags" } } } as unknown as Router);
   push.mockClear();
   store.setInfoLogin({ token: "t1" });
   store.setCurrentOrg({ id: "org1" });
@@ -178,7 +178,7 @@ describe("the end of a session", () => {
     const service = new BaseService();
     await Promise.allSettled([service.GET("/a"), service.GET("/b")]);
     expect(store.isAuthenticated).toBe(false);
-    expect(push.mock.calls).toEqual([[{ name: "Login", query }]]);
+    expect(push.mock.calls).toEqual([[{ name: "Login", query: { ...query, redirect: "/tags" } }]]);
   });
 
   it("is neither another refusal nor the late answer of an earlier session", async () => {

@@ -18,5 +18,6 @@ export function endSession(failure: AxiosError, store: AppStore, router: Router)
   // A late answer to a call of an earlier session does not end the one that came after it.
   if (!query || !store.infoLogin.token || failure.config?.headers.get("Token") !== store.infoLogin.token) return;
   store.logout();
-  router.push({ name: "Login", query }).catch((error: unknown) => console.error("Login não abriu:", error));
+  const { fullPath: redirect } = router.currentRoute.value;
+  router.push({ name: "Login", query: { ...query, redirect } }).catch((error: unknown) => console.error("Login não abriu:", error));
 }
