@@ -1,6 +1,13 @@
 import type { Component } from "vue";
+import type { AnyService } from "@/core/services/BaseService";
 
-export type ScreenLoader = () => Promise<{ default: Component }>;
+export interface ScreenModule {
+  default: Component;
+  /** A register's own service: with it a lookup finds records while the user types. */
+  lookupService?: () => AnyService;
+}
+
+export type ScreenLoader = () => Promise<ScreenModule>;
 
 const screens = new Map<string, ScreenLoader>();
 const keyOf = (name: string) => name.toLowerCase();

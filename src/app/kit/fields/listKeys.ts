@@ -1,13 +1,15 @@
-import { ref, type Ref } from "vue";
+import { computed, ref, type Ref } from "vue";
 
 interface ListOwner {
+  /** Id of the list's element. */
+  id: string;
   open: () => void;
   close: () => void;
   pick: (index: number) => void;
 }
 
 /** The keys with which a field drives its open list: arrows mark, Enter and Tab take the marked entry, Escape closes. */
-export function useListKeys(isOpen: Ref<boolean>, count: () => number, { open, close, pick }: ListOwner) {
+export function useListKeys(isOpen: Ref<boolean>, count: () => number, { id, open, close, pick }: ListOwner) {
   const marked = ref(-1);
 
   function move(event: KeyboardEvent, to: number) {
@@ -36,5 +38,15 @@ export function useListKeys(isOpen: Ref<boolean>, count: () => number, { open, c
     }
   }
 
-  return { marked, onKeydown };
+  /** Tells a screen reader of the list and of the marked entry. */
+  const inputAttrs = computed(() => ({
+    role: "combobox",
+    autocomplete: "off",
+    "aria-autocomplete": "list" as const,
+    "aria-expanded": isOpen.value,
+    "aria-controls": id,
+    "aria-activedescendant": isOpen.value && marked.value >= 0 ? `${id}-${marked.value}` : undefined,
+  }));
+
+  return { marked, onKeydown, inputAttrs };
 }

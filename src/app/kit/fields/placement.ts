@@ -28,3 +28,9 @@ export function placeBeside(
     top: keep(top, box.height, screen.innerHeight),
   };
 }
+
+/** Under the anchor, measured from the element that holds the box. */
+export const placeInHost = (
+  anchor: { left: number; bottom: number },
+  host: { left: number; top: number },
+): Placement => ({ left: anchor.left - host.left, top: anchor.bottom - host.top + GAP });

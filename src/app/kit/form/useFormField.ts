@@ -171,7 +171,7 @@ export function useFormField<Value>(
     },
     onBlur(event: FocusEvent) {
       data.isFocused = false;
-      if (changed) validate();
+      if (changed || ownCheck?.()) validate();
       send("blur", event);
       send("focusOut", event);
     },
