@@ -1,5 +1,3 @@
-import "remixicon/fonts/remixicon.css";
-
 /** Short icon names that screens use, as classes of the icon font. */
 const names: Record<string, string> = {
   add: "ri-add-line",

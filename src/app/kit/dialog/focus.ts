@@ -5,19 +5,21 @@ const isShown = (element: HTMLElement) => element.checkVisibility?.({ visibility
 function isEditable(field: HTMLElement): boolean {
   return (
     field.tabIndex !== -1 &&
-    !field.matches(":disabled, [readonly]:not([data-guarded]), [aria-disabled=true], [aria-readonly=true]") &&
-    !field.closest("[aria-disabled=true], [aria-readonly=true], .is-disabled") &&
+    // A field that only keeps the browser from filling it in ("guarded") can be entered.
+    !field.matches(":disabled, [readonly]:not([data-guarded])") &&
+    !field.closest(".is-disabled, .is-readonly, [aria-disabled=true], [aria-readonly=true]") &&
     isShown(field)
   );
 }
 
 /**
  * Puts the cursor into the first field that can be edited, unless the focus is inside already. A lookup is left alone:
- * its list would open by itself.
+ * its list would open by itself. Without any field the text itself takes the focus, so that the arrow keys scroll it.
  */
 export function focusFirstField(dialog: HTMLElement, body: HTMLElement): void {
   const active = document.activeElement;
   if (active && active !== dialog && dialog.contains(active)) return;
   const first = [...body.querySelectorAll<HTMLElement>(FIELDS)].find(isEditable);
-  if (first && !first.classList.contains("lookup-input")) first.focus();
+  if (!first) body.focus({ preventScroll: true });
+  else if (!first.classList.contains("lookup-input")) first.focus();
 }

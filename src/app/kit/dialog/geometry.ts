@@ -61,11 +61,20 @@ export function loadGeometry(key: string): SavedGeometry | undefined {
   }
 }
 
-export function saveGeometry(key: string, { left, top, width, height }: Pick<DOMRect, "left" | "top" | "width" | "height">): void {
+type Rect = Pick<DOMRect, "left" | "top" | "width" | "height">;
+
+export const cornerAt = ({ left, top }: Pick<Rect, "left" | "top">): DialogPosition => ({
+  my: "left top",
+  at: "left top",
+  of: "window",
+  offset: `${Math.round(left)} ${Math.round(top)}`,
+});
+
+export function saveGeometry(key: string, rect: Rect): void {
+  const { width, height } = rect;
   if (!width || !height) return;
-  const position = { my: "left top", at: "left top", of: "window", offset: `${Math.round(left)} ${Math.round(top)}` };
   try {
-    localStorage.setItem(key, JSON.stringify({ position, width: `${Math.round(width)}px`, height: `${Math.round(height)}px` }));
+    localStorage.setItem(key, JSON.stringify({ position: cornerAt(rect), width: `${Math.round(width)}px`, height: `${Math.round(height)}px` }));
   } catch (error) {
     // A full or locked storage costs the memory of the place, not the dialog.
     console.warn("Posição da janela não guardada:", error);

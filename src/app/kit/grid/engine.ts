@@ -1,4 +1,5 @@
 import {
+  CellStyleModule,
   ClientSideRowModelModule,
   ColumnApiModule,
   LocaleModule,
@@ -26,6 +27,7 @@ export { createGrid };
 
 // Each module is weight on every list: editors, filters and pages are the kit's own.
 ModuleRegistry.registerModules([
+  CellStyleModule,
   ClientSideRowModelModule,
   ColumnApiModule,
   LocaleModule,
@@ -52,6 +54,7 @@ const theme = createTheme()
     fontFamily: "var(--font)",
     fontSize: 13,
     spacing: 6,
+    autoHeightMinBodyHeight: 64,
     cellHorizontalPadding: 8,
     headerBackgroundColor: "var(--surface-sunken)",
     headerTextColor: "var(--text-muted)",
@@ -123,21 +126,28 @@ export interface ColumnRules {
   rowDragging: boolean;
 }
 
-const pixels = (width: GridColumn["width"]) => (width == null || width === "" ? undefined : Number.parseFloat(String(width)) || undefined);
+/** Room for the longest usual value, so that texts get the rest. */
+const USUAL_WIDTHS: Record<string, number> = { date: 100, datetime: 160, boolean: 84, currency: 130, money: 130, "currency-no-symbol": 110, number: 100 };
+
+/** Pixels of a column; nothing for one that shares the rest. */
+function fixedWidth({ width, type = "" }: GridColumn): number | undefined {
+  if (width == null || width === "") return USUAL_WIDTHS[type];
+  return String(width).endsWith("%") ? undefined : Number.parseFloat(String(width)) || undefined;
+}
 
 /** The grid's own columns from the descriptions. */
 export function buildColumns(columns: readonly GridColumn[], rules: ColumnRules): ColDef[] {
-  const isFixed = (column: GridColumn) => pixels(column.width) !== undefined && !String(column.width).endsWith("%");
-  const shown = columns.filter((column) => column.visible !== false);
-  const last = shown.every(isFixed) ? shown.at(-1) : undefined;
-  return columns.map((column, index) => buildColumn(column, rules, isFixed(column) && column !== last, index));
+  const shown = columns.filter((column) => column.visible !== false && columnName(column) !== ROW_ACTIONS);
+  // Where no column takes the rest of the width, the widest does.
+  const widest = shown.every(fixedWidth) ? shown.toSorted((a, b) => fixedWidth(b)! - fixedWidth(a)!)[0] : undefined;
+  return columns.map((column, index) => buildColumn(column, rules, column === widest, index));
 }
 
-function buildColumn(column: GridColumn, rules: ColumnRules, isFixed: boolean, index: number): ColDef {
+function buildColumn(column: GridColumn, rules: ColumnRules, takesRest: boolean, index: number): ColDef {
   const name = columnName(column);
   const { display, alignment = "left", isNumber } = columnFormat(column);
   const side = column.alignment ?? (column.type === "boolean" ? "center" : alignment);
-  const width = pixels(column.width);
+  const width = fixedWidth(column);
   const isActions = name === ROW_ACTIONS;
   return {
     colId: name || `column-${index}`,
@@ -157,9 +167,10 @@ function buildColumn(column: GridColumn, rules: ColumnRules, isFixed: boolean, i
     resizable: !isActions && rules.allowResizing,
     suppressMovable: isActions || !rules.allowReordering || column.allowReordering === false,
     hide: column.visible === false,
-    minWidth: isFixed || isActions ? Math.min(width!, column.minWidth ?? 80) : Math.max(width ?? 0, column.minWidth ?? 80),
+    // A column that is described narrower than the usual minimum may be that narrow.
+    minWidth: column.minWidth ?? Math.min(width ?? 80, 80),
     initialWidth: width,
-    initialFlex: isFixed ? undefined : 1,
+    initialFlex: width && !takesRest ? undefined : 1,
     rowDrag: rules.rowDragging && index === 0,
     suppressKeyboardEvent: ({ event }) => (event.target as HTMLElement).matches("input"),
     pinned: isActions ? "right" : undefined,
