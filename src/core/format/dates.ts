@@ -30,10 +30,8 @@ function parseText(text: string): Date | null {
 export function toDate(value: DateValue): Date | null {
   if (value == null || value === "") return null;
   if (typeof value === "string") return parseText(value.trim());
-  if (typeof value === "object" && !(value instanceof Date)) {
-    return value.seconds == null ? null : new Date(Number(value.seconds) * 1000 + Math.floor((value.nanos ?? 0) / 1e6));
-  }
-  const date = new Date(value);
+  const isWire = typeof value === "object" && !(value instanceof Date);
+  const date = new Date(isWire ? Number(value.seconds ?? Number.NaN) * 1000 + Math.floor((value.nanos ?? 0) / 1e6) : value);
   return Number.isNaN(date.getTime()) ? null : date;
 }
 

@@ -1,0 +1,34 @@
+import { defineModule } from "@/app/module";
+import { askForApprovals } from "@/core/approvals/store";
+
+askForApprovals();
+
+const Liberacoes = () => import("@/core/approvals/Liberacoes.vue");
+
+export default defineModule({
+  key: "approvals",
+  routes: [
+    {
+      path: "/liberacoes",
+      name: "Liberacoes",
+      component: Liberacoes,
+      meta: { title: "Liberações", iconClass: "ri-shield-check-line", singleTab: true },
+    },
+  ],
+  menu: {
+    approvals: () => ({
+      name: "sistema",
+      text: "Sistema",
+      iconClass: "ri-settings-3-line",
+      items: [
+        {
+          text: "Liberações",
+          description: "Operações que aguardam a decisão de um usuário autorizado",
+          route: "/liberacoes",
+          iconClass: "ri-shield-check-line",
+        },
+      ],
+    }),
+  },
+  screens: { Liberacoes },
+});
