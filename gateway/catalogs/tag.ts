@@ -1,4 +1,5 @@
 import { TagSchema } from "#schema/tag/tag_pb.js";
+import { tagTypes } from "../../src/core/tags/tagTypes.ts";
 import type { Catalog } from "../catalogs.ts";
 
 const catalog: Catalog = {
@@ -12,14 +13,7 @@ const catalog: Catalog = {
       fieldType: "MULTI_SELECT",
       operator: "IN",
       pin: true,
-      values: [
-        { value: "PERSON", label: "Pessoas" },
-        { value: "PEDIDO", label: "Pedidos" },
-        { value: "PRODUTO", label: "Produtos" },
-        { value: "DEAL", label: "Negócios" },
-        { value: "CASE", label: "Atendimentos" },
-        { value: "PRODUCTION_ORDER", label: "Ordens de produção" },
-      ],
+      values: tagTypes,
     },
     { fieldName: "default", label: "Padrão do tipo", fieldType: "BOOLEAN" },
     { fieldName: "inactive", label: "Inativa", fieldType: "BOOLEAN" },

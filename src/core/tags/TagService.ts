@@ -1,14 +1,39 @@
 import { TagService as calls } from "#schema/tag/tag_calls.js";
 import type { TagJson } from "#schema/tag/tag_pb.js";
-import { BaseService } from "@/core/services/BaseService";
+import { BaseCrudService } from "@/core/services/BaseCrudService";
+import { DEFAULT_TAG_COLOR } from "./entries";
+import { tagTypes } from "./tagTypes";
 
-export class TagService extends BaseService<TagJson> {
-  override calls = calls;
-  override entityKey = "tag";
+const typeName = (type?: string) => tagTypes.find(({ value }) => value === type)?.label ?? type ?? "";
 
-  /** The tags that records of this type are offered. */
+export class TagService extends BaseCrudService<TagJson> {
+  constructor() {
+    super({
+      calls,
+      entityKey: "tag",
+      filterModule: "tag",
+      findGridColumns: [
+        { name: "name", caption: "Tag", width: "*", cellTemplate: "custom-column-tag" },
+        { name: "type", caption: "Tipo", width: 200, calculateCellValue: (tag) => typeName(tag.type) },
+        { name: "default", caption: "Padrão", type: "boolean", width: 100 },
+        { name: "inactive", caption: "Inativa", type: "boolean", width: 100 },
+      ],
+      findFilters: [{ name: "main", label: "Buscar tag", type: "textbox" }],
+    });
+    this.setRecord();
+  }
+
+  override getModel(): TagJson {
+    return { name: "", color: DEFAULT_TAG_COLOR, type: "PERSON", default: false, inactive: false };
+  }
+
+  /** Records and filters look tags up in upper case, so they are stored that way. */
+  override prepareRecord(tag: TagJson): TagJson {
+    return { ...tag, name: tag.name?.trim().toUpperCase() };
+  }
+
   async listActiveByType(type: string): Promise<TagJson[]> {
-    const { tagList = [] } = await this.call(calls.list, { type });
-    return tagList.filter((tag) => !tag.inactive);
+    const active = { fieldName: "inactive", fieldType: "BOOLEAN", operator: "EQUALS", value: "false" } as const;
+    return (await this.call(calls.list, { type, filter: { conditions: [active] } })).tagList ?? [];
   }
 }

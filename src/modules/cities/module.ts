@@ -1,0 +1,9 @@
+import { defineModule } from "@/app/module";
+
+const Cidade = () => import("./Cidade.vue");
+
+export default defineModule({
+  key: "cities",
+  routes: [{ path: "/cidades", name: "Cidade", component: Cidade, meta: { title: "Cidades", iconClass: "ri-map-pin-line" } }],
+  screens: { Cidade },
+});

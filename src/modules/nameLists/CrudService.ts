@@ -1,0 +1,45 @@
+import { CrudService as calls } from "#schema/crud/crud_calls.js";
+import type { CrudJson, ListCrudRequestJson } from "#schema/crud/crud_pb.js";
+import { BaseService, type ListParams } from "@/core/services/BaseService";
+
+/** The entries of one list of names. Without a type it serves the entries of all lists. */
+export class CrudService extends BaseService<CrudJson> {
+  override calls = calls;
+  override entityKey = "crud";
+  override findGridColumns = [{ caption: "Nome", name: "name" }];
+  override findFilters = [{ label: "Consulta por nome", name: "main", width: "400px", type: "textbox" }];
+  defaultType: string;
+
+  constructor(defaultType = "") {
+    super();
+    this.defaultType = defaultType;
+    this.setRecord();
+  }
+
+  override getModel(): CrudJson {
+    return { name: "", type: this.defaultType };
+  }
+
+  setDefaultType(type = ""): void {
+    this.defaultType = type;
+    if (!this.record.id && type) this.record.type = type;
+  }
+
+  override async crudList({ main = "", limit, type = this.defaultType, ids }: ListParams = {}): Promise<CrudJson[]> {
+    const ofType = { fieldName: "type", operator: "EQUALS", value: String(type) } as const;
+    return this.listBy({ filter: { main, conditions: type ? [ofType] : [], ...(limit && { limit }) }, ...(ids && { ids }) });
+  }
+
+  /** The entries of these identifiers, whatever list they belong to. */
+  override crudListByIds(ids: string[]): Promise<CrudJson[]> {
+    return this.listBy({ ids });
+  }
+
+  override async crudDelete(id = this.record.id): Promise<{ id?: string }> {
+    return this.call(calls.delete, { id });
+  }
+
+  private async listBy(request: ListCrudRequestJson): Promise<CrudJson[]> {
+    return (await this.call(calls.list, request)).crudList ?? [];
+  }
+}

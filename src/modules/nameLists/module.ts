@@ -1,0 +1,21 @@
+import { defineModule } from "@/app/module";
+
+const NameList = () => import("./NameList.vue");
+
+export default defineModule({
+  key: "nameLists",
+  routes: [
+    { path: "/listas", name: "NameList", component: NameList, meta: { title: "Listas de nomes", iconClass: "ri-list-unordered" } },
+  ],
+  menu: {
+    nameLists: () => ({
+      name: "modules",
+      text: "Cadastros Gerais",
+      iconClass: "ri-apps-2-line",
+      items: [
+        { text: "Listas de nomes", description: "Listas curtas usadas nos cadastros", route: "/listas", iconClass: "ri-list-unordered" },
+      ],
+    }),
+  },
+  screens: { NameList },
+});

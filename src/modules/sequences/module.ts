@@ -1,0 +1,26 @@
+import { defineModule } from "@/app/module";
+
+const Sequencial = () => import("./Sequencial.vue");
+
+export default defineModule({
+  key: "sequences",
+  routes: [
+    { path: "/sequenciais", name: "Sequencial", component: Sequencial, meta: { title: "Sequenciais", iconClass: "ri-sort-number-asc" } },
+  ],
+  menu: {
+    sequences: () => ({
+      name: "sistema",
+      text: "Sistema",
+      iconClass: "ri-settings-3-line",
+      items: [
+        {
+          text: "Sequenciais",
+          description: "Numeração de documentos e controles",
+          route: "/sequenciais",
+          iconClass: "ri-sort-number-asc",
+        },
+      ],
+    }),
+  },
+  screens: { Sequencial },
+});
