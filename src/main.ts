@@ -4,21 +4,29 @@ import AppRoot from "./app/AppRoot.vue";
 import { dialogPlugin } from "./app/dialogs";
 import { createAppRouter } from "./app/router";
 import { restoreSession } from "./app/session/restore";
+import { warmUp } from "./app/session/warmUp";
 import { loadSettings } from "./app/settings";
 import { useAppStore } from "./app/stores/app";
+import { applySavedTheme } from "./app/theme";
 import { installServiceBase } from "./core/services/ServiceTransport";
 import "./app/theme.css";
 import "./app/base.css";
 
-await loadSettings();
+applySavedTheme();
 
 const app = createApp(AppRoot);
 const pinia = createPinia();
 app.use(pinia);
 app.use(dialogPlugin, { pinia });
+
 // The router's guard asks for the session, so it comes back before the first navigation.
 restoreSession();
+const store = useAppStore();
+if (store.isAuthenticated) warmUp();
+
 const router = createAppRouter();
-installServiceBase(app, useAppStore(), router);
+installServiceBase(app, store, router);
+
+await loadSettings();
 app.use(router);
 app.mount("#app");

@@ -1,9 +1,10 @@
 import "virtual:icons/used.css";
+import { watch } from "vue";
 import type { Router } from "vue-router";
 import type { Guest, ModuleDefinition, NotificationClick } from "./module";
 import { registerScreen } from "./screens";
 import { onOrgActivated } from "./session/orgs";
-import { useAppStore } from "./stores/app";
+import { type OrgRecord, useAppStore } from "./stores/app";
 import { useMenuStore } from "./stores/menu";
 
 type Entry = () => Promise<{ default: ModuleDefinition }>;
@@ -37,33 +38,30 @@ export async function installModules(
       console.error(`O módulo "${name}" não carregou:`, error);
     }
   }
-  followOrg();
+  onOrgActivated(startOrg);
+  watch(() => useAppStore().isAuthenticated, (isSignedIn) => isSignedIn || endOrg());
   // Icons that only records name; the page does not wait for them.
   import("virtual:icons/others.css").catch((error) => console.warn("Ícones adicionais não carregados:", error));
   return failed;
 }
 
-let endOrg: (() => void)[] = [];
+const running: (() => void)[] = [];
 
-/** Runs the modules' steps for the current organisation, and ends those of the one before. */
-function startOrg() {
-  for (const end of endOrg) end();
-  endOrg = [];
-  const org = useAppStore().currentOrg;
-  if (!org.id) return;
+/** Ends the modules' steps for the organisation that was the current one. */
+function endOrg() {
+  for (const end of running.splice(0)) end();
+}
+
+function startOrg(org: OrgRecord) {
+  endOrg();
   for (const module of modules) {
     try {
       const end = module.onOrg?.(org);
-      if (end) endOrg.push(end);
+      if (end) running.push(end);
     } catch (error) {
       console.error(`O módulo "${module.key}" não iniciou para a empresa:`, error);
     }
   }
-}
-
-function followOrg() {
-  onOrgActivated(startOrg);
-  startOrg();
 }
 
 /** What the modules add to a named place, in order. */

@@ -1,4 +1,5 @@
 import { createRouter, createWebHistory, type RouteRecordRaw, type Router } from "vue-router";
+import { useWhiteLabel } from "./brand/whiteLabel";
 import { useAppStore } from "./stores/app";
 import { useMenuStore } from "./stores/menu";
 
@@ -26,6 +27,12 @@ const routes: RouteRecordRaw[] = [
     ? [{ path: "/dev/galeria", component: () => import("./gallery/GalleryPage.vue"), meta: { requiresAuth: false } }]
     : []),
   {
+    path: "/preferencias",
+    name: "VisualPreferences",
+    component: () => import("./preferences/VisualPreferences.vue"),
+    meta: { title: "Preferências visuais", iconClass: "ri-palette-line" },
+  },
+  {
     path: "/:path(.*)*",
     name: NOT_FOUND,
     component: () => import("./NotFoundPage.vue"),
@@ -36,7 +43,7 @@ const routes: RouteRecordRaw[] = [
 let modulesReady: Promise<void> | undefined;
 
 /** Brings in the modules, once. The sign-in page never asks for them. */
-export function startModules(router: Router): Promise<void> {
+function startModules(router: Router): Promise<void> {
   modulesReady ??= import("./modules").then(async ({ installModules }) => {
     await installModules(router);
     useMenuStore().routeExists = (route) => router.resolve(route).name !== NOT_FOUND;
@@ -49,14 +56,23 @@ export function createAppRouter(): Router {
 
   router.beforeEach(async (to) => {
     const store = useAppStore();
-    const unknown = to.name === NOT_FOUND;
-    if (!modulesReady && (store.isAuthenticated ? to.meta.requiresAuth !== false : unknown)) {
+    const isPublic = to.meta.requiresAuth === false;
+    const isUnknown = to.name === NOT_FOUND;
+    if (to.name === "Login") return true;
+    if (!modulesReady && (store.isAuthenticated || isPublic || isUnknown)) {
       await startModules(router);
       // The modules may have brought the route that the address asks for.
-      if (unknown) return { path: to.fullPath, replace: true };
+      if (isUnknown) return to.fullPath;
     }
-    if (to.meta.requiresAuth === false || store.isAuthenticated) return true;
-    return { name: "Login", query: to.fullPath === "/" ? {} : { redirect: to.fullPath } };
+    if (isPublic || (isUnknown && !store.isAuthenticated)) return true;
+    if (!store.isAuthenticated) return { name: "Login", query: to.fullPath === "/" ? {} : { redirect: to.fullPath } };
+    const { openSession } = await import("./session/open");
+    await openSession(router);
+    return true;
+  });
+
+  router.afterEach((to) => {
+    document.title = [to.meta.title, useWhiteLabel().systemName.value].filter(Boolean).join(" · ");
   });
 
   return router;

@@ -13,6 +13,8 @@ export interface Settings {
   cnpjLookupUrl: string;
   /** Postal codes; "{cep}" takes the number. */
   cepLookupUrl: string;
+  /** The product's own site, without a trailing slash. */
+  siteUrl: string;
   /** User manual and import model files. */
   documentationUrl: string;
   /** Site key of the human-verification widget; empty: no widget. */
@@ -25,6 +27,7 @@ export const settings: Settings = {
   connectorUrl: "http://localhost:5000",
   cnpjLookupUrl: "/api/public/cnpj/{cnpj}",
   cepLookupUrl: "/api/public/cep/{cep}",
+  siteUrl: "",
   documentationUrl: "",
   captchaSiteKey: "",
 };

@@ -39,7 +39,7 @@ export const normalizeThemeName = (name: unknown): string =>
 
 const systemDark = () => globalThis.matchMedia?.("(prefers-color-scheme: dark)");
 
-export const isDark = ({ dark }: Theme): boolean => (dark === "system" ? (systemDark()?.matches ?? false) : dark);
+export const isDark = ({ dark }: Pick<Theme, "dark">): boolean => (dark === "system" ? (systemDark()?.matches ?? false) : dark);
 
 let current = "";
 
@@ -76,4 +76,13 @@ export function applySavedTheme(): void {
     // Without storage the default theme serves.
   }
   applyTheme(saved || DEFAULT_THEME, { persistLocalTheme: false });
+}
+
+/** The same colours on the other ground: what a quick change between light and dark leads to. */
+export function counterpart(name?: string): { name: string; isDark: boolean } {
+  const { name: now, dark } = themes.find((entry) => entry.name === normalizeThemeName(name))!;
+  const toDark = !isDark({ dark });
+  const [, palette = ""] = /^(\w+)-/.exec(now) ?? [];
+  const wanted = [palette, toDark ? "escuro" : "claro"].filter(Boolean).join("-");
+  return { name: themes.some((entry) => entry.name === wanted) ? wanted : toDark ? "escuro" : "claro", isDark: toDark };
 }

@@ -1,9 +1,11 @@
-import type { MenuItem } from "@/app/stores/menu";
 import { plainText } from "@/app/kit/fields/options";
+import { type MenuItem, menuKey } from "@/app/stores/menu";
 
 /** An entry as the side menu draws it. */
 export interface SideMenuEntry extends Omit<MenuItem, "items"> {
   id: string;
+  /** The same on every build, unlike a numbered `id`. */
+  key: string;
   path: string;
   icon: string;
   iconClass: string;
@@ -32,6 +34,7 @@ export function prepareMenu(menu: MenuItem[], { expandAll = false, expandTop = f
     return {
       ...item,
       id,
+      key: menuKey(item),
       text,
       path,
       iconClass,

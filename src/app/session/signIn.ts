@@ -1,6 +1,7 @@
-import { type InfoLogin, useAppStore } from "@/app/stores/app";
-import { apiUrl } from "./api";
-import { afterOrgActivated } from "./orgs";
+import { AuthService } from "#schema/user/auth_calls.js";
+import type { AuthLoginResponseJson } from "#schema/user/auth_pb.js";
+import { type OrgRecord, useAppStore } from "@/app/stores/app";
+import { ServiceTransport } from "@/core/services/ServiceTransport";
 
 const DEVICE_KEY = "deviceId";
 
@@ -8,40 +9,31 @@ const DEVICE_KEY = "deviceId";
 export function getDeviceId(): string {
   let id = localStorage.getItem(DEVICE_KEY);
   if (!id) {
-    id = crypto.randomUUID();
+    // `randomUUID` exists on secure addresses only; a shop may serve the system in its own network.
+    id = [...crypto.getRandomValues(new Uint8Array(16))].map((byte) => byte.toString(16).padStart(2, "0")).join("");
     localStorage.setItem(DEVICE_KEY, id);
   }
   return id;
 }
 
-/** Asks the server to sign the user in. Rejects with a message to show. */
-export async function signIn(username: string, password: string): Promise<InfoLogin> {
-  let answer: Response;
-  try {
-    answer = await fetch(apiUrl("/users/login"), {
-      method: "POST",
-      headers: { "Content-Type": "application/json", "grpc-gateway": "true" },
-      body: JSON.stringify({ username, password, deviceId: getDeviceId() }),
-    });
-  } catch {
-    throw new Error("O servidor não respondeu. Confira a conexão e tente de novo.");
-  }
-  const data = await answer.json().catch(() => ({}));
-  if (!answer.ok) {
-    throw new Error(data.details?.[0]?.reason || data.message || "Não foi possível entrar. Tente de novo.");
-  }
-  return data;
-}
+export const signIn = (username: string, password: string): Promise<AuthLoginResponseJson> =>
+  new ServiceTransport().call(AuthService.login, { username, password, deviceId: getDeviceId() });
 
-/** Opens the session with the server's answer to a sign-in. */
-export function startSession(answer: Partial<InfoLogin> & { user?: Partial<InfoLogin> & { id?: string } }): void {
+/** Opens the session with the server's answer to a sign-in, in the given company when the user may enter it. */
+export function startSession({ user = {}, token = "", orgs = [], defaultOrgId = "" }: AuthLoginResponseJson, orgId = ""): void {
   const store = useAppStore();
-  const { user, ...rest } = answer;
-  const orgs = rest.orgs ?? [];
-  const defaultOrgId = rest.defaultOrgId || orgs[0]?.id || "";
-  const org = orgs.find(({ id }) => id === defaultOrgId) ?? orgs[0];
-  store.setInfoLogin({ ...user, ...rest, userId: rest.userId ?? user?.userId ?? user?.id ?? "", defaultOrgId, currentOrg: org });
-  if (!org) return;
-  store.setCurrentOrg(org);
-  afterOrgActivated(org.id);
+  const companies = orgs as OrgRecord[];
+  const org = [orgId, defaultOrgId].map((wanted) => companies.find(({ id }) => id === wanted)).find(Boolean) ?? companies[0];
+  store.setInfoLogin({
+    token,
+    userId: user.id ?? "",
+    name: user.name ?? "",
+    email: user.email ?? "",
+    avatarLink: user.avatarLink ?? "",
+    settings: user.settings,
+    orgs: companies,
+    defaultOrgId,
+    currentOrg: org,
+  });
+  if (org) store.setCurrentOrg(org);
 }

@@ -1,5 +1,5 @@
 import { defineStore } from "pinia";
-import { computed, reactive, ref, shallowRef } from "vue";
+import { computed, ref, shallowRef } from "vue";
 import { useNoticeStore } from "./notice";
 import type { FormDefaults } from "@/app/preferences/formDefaults";
 
@@ -121,7 +121,7 @@ export const useAppStore = defineStore("app", () => {
   const currentOrg = ref<OrgRecord>({ id: "" });
   const grupoInfo = shallowRef<OrgGroupInfo | null>(null);
   const userPreferences = ref<UserPreferences>({});
-  const screens = reactive<Record<string, ScreenPreference>>({});
+  const screenPreferences = ref<Record<string, ScreenPreference>>({});
   const crudFormLookup = ref("");
   const crudFormFindInitialFilter = shallowRef<Record<string, unknown>>({});
 
@@ -161,10 +161,13 @@ export const useAppStore = defineStore("app", () => {
     userPreferences.value = { ...userPreferences.value, ...preferences };
   }
 
-  const getScreenPreference = (key: string): ScreenPreference | undefined => screens[key];
+  const getScreenPreference = (key: string): ScreenPreference | undefined => screenPreferences.value[key];
 
   function setScreenPreference(key: string, preference: Partial<ScreenPreference>) {
-    screens[key] = { ...screens[key], ...preference };
+    screenPreferences.value = {
+      ...screenPreferences.value,
+      [key]: { ...screenPreferences.value[key], ...preference },
+    };
   }
 
   function setDefaultCrudViewMode(mode: CrudViewMode) {
@@ -202,7 +205,7 @@ export const useAppStore = defineStore("app", () => {
     currentOrg.value = { id: "" };
     grupoInfo.value = null;
     userPreferences.value = {};
-    for (const key of Object.keys(screens)) delete screens[key];
+    screenPreferences.value = {};
     crudFormLookup.value = "";
     crudFormFindInitialFilter.value = {};
     sessionStorage.removeItem("infoLogin");
@@ -214,6 +217,7 @@ export const useAppStore = defineStore("app", () => {
     currentOrg,
     grupoInfo,
     userPreferences,
+    screenPreferences,
     crudFormLookup,
     crudFormFindInitialFilter,
     isAuthenticated,
