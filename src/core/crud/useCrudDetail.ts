@@ -366,11 +366,12 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     return typeof answer === "object" ? (answer.avisos ?? []) : [];
   }
 
-  async function deleteRecord(followUp?: () => unknown): Promise<void> {
+  /** Deletes the current record; `isConfirmed` when the user has agreed already. */
+  async function deleteRecord(followUp?: () => unknown, isConfirmed = false): Promise<void> {
     const { schema, crudForm } = form;
     if (!crudForm.hasPermission("exclui")) return;
     const { record } = schema;
-    if (!(await askToDelete("Excluir Registro?", schema.deleteWarning?.([record])))) return;
+    if (!isConfirmed && !(await askToDelete("Excluir Registro?", schema.deleteWarning?.([record])))) return;
 
     let warnings: string[] = [];
     if (isLocal("crudDelete")) {

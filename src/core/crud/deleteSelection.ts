@@ -1,0 +1,59 @@
+import { toRaw } from "vue";
+import { $showMessage } from "@/app/dialogs";
+import { idOf } from "@/core/services/records";
+import type { AnyRecord, CrudService } from "./service";
+import { askToDelete, type CrudDetail } from "./useCrudDetail";
+
+export interface SelectionToDelete {
+  schema: CrudService;
+  selected: AnyRecord[];
+  isChild: boolean;
+  /** The detail of a nested row is open. */
+  isDetailOpen: boolean;
+  detail: Pick<CrudDetail, "deleteRecord" | "confirmLeaveIfPending">;
+  onDeleted: (rows: AnyRecord[]) => void;
+  clearSelection: () => void;
+  followUp: () => unknown;
+}
+
+/** Takes rows out of a list that lives in a record: by identifier, and rows without one by themselves. */
+export function withoutRows(list: readonly AnyRecord[], rows: readonly AnyRecord[]): AnyRecord[] {
+  const ids = new Set(rows.map(idOf));
+  const objects = new Set(rows.map(toRaw));
+  return toRaw(list).filter((row) => (idOf(row) === undefined ? !objects.has(toRaw(row)) : !ids.has(idOf(row))));
+}
+
+const questionFor = (count: number) =>
+  count === 1 ? "Excluir registro selecionado?" : `Excluir ${count} registros selecionados?`;
+
+/** The delete command of a list. */
+export async function deleteSelection(request: SelectionToDelete): Promise<void> {
+  const { schema, selected, isChild, isDetailOpen, detail, onDeleted, clearSelection, followUp } = request;
+  const count = selected.length;
+  if (count === 0) return;
+  if (isChild && isDetailOpen && count === 1) return detail.deleteRecord(followUp);
+  if (!(await askToDelete(questionFor(count), schema.deleteWarning?.(selected)))) return;
+
+  if (isChild && !schema.crudDelete) {
+    schema.list = withoutRows(schema.list, selected);
+    schema.setParentField();
+    const message = count === 1 ? "Excluído com sucesso!" : `${count} registros excluídos com sucesso!`;
+    $showMessage({ message, type: "success", time: 3000 });
+    onDeleted(selected);
+    clearSelection();
+    await followUp();
+  } else if (count === 1) {
+    // The record in the form gives way to the one that goes.
+    if (!(await detail.confirmLeaveIfPending())) return;
+    schema.isNewRecord = false;
+    schema.setRecord(selected[0]);
+    await detail.deleteRecord(followUp, true);
+  } else {
+    $showMessage({
+      title: "Exclusão",
+      message: "Exclusão em lote não disponível para este cadastro.",
+      type: "warning",
+      time: 4000,
+    });
+  }
+}

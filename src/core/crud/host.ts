@@ -1,0 +1,45 @@
+import type { PopupEntry } from "@/app/layout/PopupMenu.vue";
+import type { GridRowAction } from "@/app/kit/grid/types";
+import type { AnyRecord, CellStyler } from "./service";
+
+/** "simples": a register of its own; "child" and "child-tab": a list inside a record; "search": to pick a record. */
+export type CrudMode = "simples" | "child" | "child-tab" | "search";
+
+/** An entry that a screen adds to the options menu. It reports `command` when the user chooses it. */
+export interface MenuOption extends Omit<PopupEntry, "action"> {
+  command?: string;
+}
+
+/** Options that screens pass to the grid as they are. */
+export interface GridOptions {
+  filterRow?: boolean;
+  searchPainel?: boolean;
+  styleRow?: (row: AnyRecord) => Record<string, string> | undefined;
+  rowDragging?: boolean;
+  enableCellClick?: boolean;
+  enableAutoOpenLink?: boolean;
+  selecionSingle?: boolean;
+  allowEdit?: boolean;
+  height?: string | number;
+}
+
+/** What the list asks of the screen around it. */
+export interface CrudListHost {
+  mode: CrudMode;
+  isChild: boolean;
+  /** Rows are picked, not opened. */
+  isPicker: boolean;
+  title: string;
+  /** Under this key the user's choices for the screen are kept; empty: they are not. */
+  screenKey: string;
+  hasPermission: (action: string) => boolean;
+  /** Commands that the screen offers. */
+  can: { new: boolean; include: boolean; open: boolean; delete: boolean };
+  showFindButtons: boolean;
+  filters?: AnyRecord;
+  styleCell?: CellStyler;
+  rowActions?: GridRowAction<AnyRecord>[];
+  gridOptions: GridOptions;
+  menuOptions: MenuOption[];
+  hasReports: boolean;
+}

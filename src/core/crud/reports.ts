@@ -1,0 +1,37 @@
+import { type Component, defineAsyncComponent } from "vue";
+import { guestsOf } from "@/app/modules";
+import { ServiceTransport } from "@/core/services/ServiceTransport";
+import type { CrudService } from "./service";
+
+/** The place where a module adds the view that opens a register's reports. It gets `type` and `module`. */
+export const REPORT_PLACE = "crud:reports";
+
+export function findReportView(): Component | undefined {
+  const guest = guestsOf(REPORT_PLACE)[0];
+  return guest && defineAsyncComponent(guest.component);
+}
+
+/** The report key of a register; empty when it has no reports. */
+export const reportKeyOf = (service: CrudService): string => service.getReportConfig?.()[0]?.grpcReportCategory ?? "";
+
+export const dashboardKeyOf = (reportKey: string): string => reportKey.replace(/_(relatorios?|reports?)$/, "_dashboard");
+
+const answers = new Map<string, Promise<boolean>>();
+
+async function ask(modulo: string): Promise<boolean> {
+  try {
+    const { data } = await new ServiceTransport().POST("/reports/list", { tipo: "DASHBOARD", modulo, filter: { limit: 1 } });
+    return (data?.reportList?.length ?? 0) > 0;
+  } catch {
+    // A tab that may be empty is better than one that is missing because of a short failure.
+    return true;
+  }
+}
+
+/** Whether a register offers a dashboard. Each report key is asked for once. */
+export function hasDashboard(reportKey: string): Promise<boolean> {
+  if (!reportKey) return Promise.resolve(false);
+  const key = dashboardKeyOf(reportKey);
+  if (!answers.has(key)) answers.set(key, ask(key));
+  return answers.get(key)!;
+}

@@ -1,0 +1,32 @@
+import { nextTick } from "vue";
+
+/** Rows below the view that are ready before somebody gets there, so that a fast wheel never meets the end. */
+const PAGES_AHEAD = 8;
+
+/** Loads further pages while the list scrolls. Goes on the element around the list, as a capturing scroll listener. */
+export function useLoadAhead(more: () => Promise<void>, isComplete: () => boolean) {
+  let isRunning = false;
+
+  async function fill(view: HTMLElement) {
+    const isNear = () => view.scrollHeight - view.scrollTop - view.clientHeight < PAGES_AHEAD * view.clientHeight;
+    while (isNear() && !isComplete() && view.isConnected) {
+      const height = view.scrollHeight;
+      await more();
+      // The grid takes its new height with the next frame.
+      await nextTick();
+      await new Promise(requestAnimationFrame);
+      if (view.scrollHeight === height) return;
+    }
+  }
+
+  return async function onScroll(event: Event): Promise<void> {
+    const view = event.target as HTMLElement;
+    if (isRunning || view.scrollTop === 0) return;
+    isRunning = true;
+    try {
+      await fill(view);
+    } finally {
+      isRunning = false;
+    }
+  };
+}
