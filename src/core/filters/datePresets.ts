@@ -61,7 +61,7 @@ export const datePresets: readonly DatePreset[] = [
     caption: "Mês passado",
     range: (t) => [shift(t, { months: -1, day: 1 }), shift(t, { day: 0 })],
   },
-  { id: "yeartodate", caption: "Do início do ano até hoje", range: (t) => [shift(t, { month: 1, day: 1 }), t] },
+  { id: "yeartodate", caption: "No ano até hoje", range: (t) => [shift(t, { month: 1, day: 1 }), t] },
   {
     id: "currentyear",
     caption: "Este ano",
@@ -72,12 +72,12 @@ export const datePresets: readonly DatePreset[] = [
     caption: "Este mês",
     range: (t) => [shift(t, { day: 1 }), shift(t, { months: 1, day: 0 })],
   },
-  { id: "monthtodate", caption: "Do início do mês até hoje", range: (t) => [shift(t, { day: 1 }), t] },
+  { id: "monthtodate", caption: "No mês até hoje", range: (t) => [shift(t, { day: 1 }), t] },
   { id: "last3months", caption: "Últimos 3 meses", range: (t) => [shift(t, { months: -3 }), t] },
   { id: "last6months", caption: "Últimos 6 meses", range: (t) => [shift(t, { months: -6 }), t] },
   { id: "last9months", caption: "Últimos 9 meses", range: (t) => [shift(t, { months: -9 }), t] },
   { id: "last12months", caption: "Últimos 12 meses", range: (t) => [shift(t, { years: -1 }), t] },
-  { id: "lastyear", caption: "Último ano até hoje", range: (t) => [shift(t, { years: -1 }), t] },
+  { id: "lastyear", caption: "Último ano", range: (t) => [shift(t, { years: -1 }), t] },
 ];
 
 export const findDatePreset = (id: unknown) => datePresets.find((preset) => preset.id === id);

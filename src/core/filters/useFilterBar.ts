@@ -94,6 +94,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
     main.value ||= kept?.main ?? initialMain;
     if (main.value) emit("update:mainFilterValue", main.value);
     emit("update:modelValue", filter.value);
+    refreshCounts();
   }
 
   const presetFilter = (preset: FilterDataJson): FilterJson => {
@@ -104,7 +105,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
   let countTimer: ReturnType<typeof setTimeout> | undefined;
   function refreshCounts() {
     clearTimeout(countTimer);
-    if (presets.value.length === 0) return;
+    if (!isStarted || presets.value.length === 0) return;
     const { conditions, orConditions } = filter.value;
     void counters.refreshSummary(
       { main: main.value, conditions, orConditions },
