@@ -1,4 +1,6 @@
+import type { FindView } from "@/core/crud/service";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import type { FindView } from "@/core/crud/service";
 import { buildFilterConditions, type FilterValues } from "@/core/filters/conditions";
 import { legacyFiltersToCatalog } from "@/core/filters/legacyFilters";
 import {
@@ -22,7 +24,7 @@ export interface CrudServiceOptions extends ServiceOptions {
   filterModule?: string;
   findGridColumns?: GridColumn[];
   findFilters?: FindFilter[];
-  findViewModes?: unknown[];
+  findViewModes?: (string | FindView)[];
 }
 
 /** The find filters' values under the keys of the filter model: a bound such as "createdAtGte" ends in "_gte" there. */
@@ -38,7 +40,7 @@ function filterValues(filters: FindFilter[], params: ListParams): FilterValues {
 
 /** A register described by options alone; subclasses shape its records through the hooks of the base. */
 export class BaseCrudService<RecordType extends object = AnyRecord> extends BaseService<RecordType> {
-  declare findViewModes?: unknown[];
+  declare findViewModes?: (string | FindView)[];
 
   constructor(options: CrudServiceOptions = {}) {
     super(options);
