@@ -20,6 +20,8 @@ export interface CrudFormHost {
   cloneFunction?: (place: "detail") => unknown;
   /** Asked before saving; false keeps the record as it is. */
   confirmSave?: (record: AnyRecord) => unknown;
+  /** What was typed into the lookup; the new record takes it as its name. */
+  lookupText?: () => string | undefined;
   closeLookup?: () => void;
   lookupRecordCreated?: (record: AnyRecord) => void;
 }
@@ -145,10 +147,13 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
   };
 
   /** Fields and services go on completing a record after it is in place; that is no change of the user's. */
-  async function settleBaseline() {
+  function settleBaseline() {
+    if (!isMarked) form.schema.syncBaseline();
+  }
+  async function settleBaselineSoon() {
     const counter = loadCounter;
     await nextTick();
-    if (counter === loadCounter && !isMarked) form.schema.syncBaseline();
+    if (counter === loadCounter) settleBaseline();
   }
 
   const hasUnsavedChanges = () => status.value !== "view" && (isMarked || form.schema.recordChanged());
@@ -160,7 +165,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
   /** The user begins to write: the record as it is now is what "not changed" means. */
   function startEditing() {
     if (status.value !== "view") return;
-    if (!isMarked) form.schema.syncBaseline();
+    settleBaseline();
     status.value = "edit";
   }
 
@@ -247,7 +252,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     const id = idOf(schema.record);
     if (id && !loadedIds.includes(id)) loadedIds = [id];
     emit("save", schema.record);
-    void settleBaseline();
+    void settleBaselineSoon();
     if (crudForm.lookupMode === "new" && !isNested()) crudForm.lookupRecordCreated?.(schema.record);
     return schema.record;
   }
@@ -323,14 +328,23 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     else emit("selectTab", "0");
   }
 
+  function nameNewRecord(text: string): void {
+    const { record } = form.schema;
+    const name = ["nome", "name", "descricao"].find((member) => member in record);
+    if (name) record[name] = text;
+  }
+
   function newRecord(): void {
+    const { schema, crudForm } = form;
+    const text = crudForm.lookupMode === "new" && crudForm.lookupText?.()?.trim();
     loadCounter++;
     isLoading.value = false;
-    form.schema.newRecord();
+    schema.newRecord();
+    if (text) nameNewRecord(text);
     settle("new");
     hasRecord.value = true;
-    emit("newRecord", form.schema.record);
-    void settleBaseline();
+    emit("newRecord", schema.record);
+    void settleBaselineSoon();
   }
 
   function clone(): void {
@@ -445,7 +459,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     hasRecord.value = true;
     schema.onAfterLoad?.(schema.record);
     emit("loadRecord", schema.record);
-    void settleBaseline();
+    void settleBaselineSoon();
   }
 
   function setRecordStatus(next: RecordStatus): void {
@@ -474,6 +488,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     /** The fields take input; what was typed during a save would be lost with its answer. */
     isEditing: computed(() => status.value !== "view" && !isSaving.value),
     hasUnsavedChanges,
+    settleBaseline,
     edit,
     startEditing,
     markChanged,

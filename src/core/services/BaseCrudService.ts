@@ -1,4 +1,3 @@
-import type { FindView } from "@/core/crud/service";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { FindView } from "@/core/crud/service";
 import { buildFilterConditions, type FilterValues } from "@/core/filters/conditions";
