@@ -2,7 +2,7 @@ import { computed, onScopeDispose, ref, toValue, watch, type MaybeRefOrGetter, t
 
 export type ColumnCount = number | "auto";
 
-const DEFAULT_MIN_WIDTH = 280;
+export const DEFAULT_MIN_WIDTH = 280;
 
 /** A positive number, given as a number or in digits; anything else is none. */
 export function positive(value: unknown): number | undefined {
@@ -43,6 +43,25 @@ export function computeResponsiveColumns(
   );
   onScopeDispose(() => observer?.disconnect());
   return computed(() => columnsFor(requestedColumns(toValue(colCount)), width.value, toValue(minColWidth), toValue(gap)));
+}
+
+/** Equal columns, or as many of the least width as fit. */
+export const gridTemplate = (columns: ColumnCount, minWidth: number): string =>
+  columns === "auto" ? `repeat(auto-fit, minmax(min(100%, ${minWidth}px), 1fr))` : `repeat(${columns}, minmax(0, 1fr))`;
+
+export type ScreenSize = "xs" | "sm" | "md" | "lg";
+
+const sizeOf = (width: number): ScreenSize => (width < 768 ? "xs" : width < 992 ? "sm" : width < 1200 ? "md" : "lg");
+
+/** The size of the window, kept current. */
+export function useScreenSize(): Ref<ScreenSize> {
+  const size = ref(sizeOf(window.innerWidth));
+  const update = () => {
+    size.value = sizeOf(window.innerWidth);
+  };
+  window.addEventListener("resize", update);
+  onScopeDispose(() => window.removeEventListener("resize", update));
+  return size;
 }
 
 /** The grid placement of a cell; a span of one needs none. */

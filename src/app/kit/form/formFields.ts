@@ -15,8 +15,11 @@ export type RegisterInput = (field: FormField) => void;
 export const REGISTER_INPUT = "registerInput";
 export const UNREGISTER_INPUT = "unregisterInput";
 
-/** Collects the fields inside a container. With `forward`, an enclosing form keeps them too. */
-export function useFormFields({ forward = false } = {}) {
+/**
+ * Collects the fields inside a container. With `forward`, an enclosing form keeps them too; with `onceByCaption`, only
+ * the first of several fields of one caption is checked.
+ */
+export function useFormFields({ forward = false, onceByCaption = false } = {}) {
   const fields = new Set<FormField>();
   const outer = forward ? inject<RegisterInput>(REGISTER_INPUT, null!) : undefined;
   const outerRemove = forward ? inject<RegisterInput>(UNREGISTER_INPUT, null!) : undefined;
@@ -34,10 +37,15 @@ export function useFormFields({ forward = false } = {}) {
 
   function validateWithErrors(): ValidationResult {
     const errors: ValidationError[] = [];
+    const seen = new Set<string>();
     for (const field of fields) {
       if (field.__formAlive === false) {
         fields.delete(field);
         continue;
+      }
+      if (onceByCaption && field.caption) {
+        if (seen.has(field.caption)) continue;
+        seen.add(field.caption);
       }
       const mensagens = field.validate();
       if (mensagens.length > 0) errors.push({ campo: field.caption || "Campo", mensagens });
