@@ -91,7 +91,7 @@ export function useSystem(env: Record<string, string> = {}): System {
 
   system.signIn = async ({ path = "/", user: name = user, password: secret = password, ...options } = desktop) => {
     const page = await system.open("/login", options);
-    await page.getByLabel("E-mail").fill(name);
+    await page.getByRole("textbox", { name: "E-mail" }).fill(name);
     await page.getByLabel("Senha", { exact: true }).fill(secret);
     await page.keyboard.press("Enter");
     await page.getByRole("navigation").first().waitFor();

@@ -1,0 +1,88 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { Page } from "playwright-core";
+import { password, phone, user, useSystem } from "./system.ts";
+
+const system = useSystem();
+
+const tabs = (page: Page) => page.getByRole("tablist", { name: "Páginas abertas" }).getByRole("tab");
+const tab = (page: Page, name: string) => page.getByRole("tab", { name, exact: true });
+/** Opens a screen by searching the menu, as people do who know its name. */
+async function openScreen(page: Page, name: string) {
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type(name);
+  await page.keyboard.press("Enter");
+  await page.locator("[role=tab][aria-selected=true]", { hasText: name }).waitFor();
+}
+async function switchTo(page: Page, company: string) {
+  await page.getByRole("button", { name: /^Empresa:/ }).click();
+  await page.getByRole("menuitemradio", { name: company }).click();
+  await page.getByRole("button", { name: new RegExp(`^Empresa: ${company}`) }).waitFor();
+}
+
+test("a wrong password is told, and the right one leads to the page that was asked for", async () => {
+  const page = await system.open("/tags");
+  await page.getByLabel("E-mail").fill(user);
+  await page.getByLabel("Senha", { exact: true }).fill("errada");
+  await page.keyboard.press("Enter");
+  await page.getByRole("alert").waitFor();
+  assert.equal(await page.getByLabel("E-mail").inputValue(), user);
+  await page.getByLabel("Senha", { exact: true }).fill(password);
+  await page.keyboard.press("Enter");
+  await tab(page, "Tags").waitFor();
+  assert.equal(new URL(page.url()).pathname, "/tags");
+});
+
+test("pages stay open in tabs, which can be pinned, and come back after a reload", async () => {
+  const page = await system.signIn();
+  await openScreen(page, "Tags");
+  await openScreen(page, "Listas de nomes");
+  await tab(page, "Tags").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Fixar" }).click();
+  await tab(page, "Listas de nomes").focus();
+  await page.keyboard.press("Delete");
+  await tab(page, "Listas de nomes").waitFor({ state: "detached" });
+  await page.waitForTimeout(600);
+  await page.reload();
+  await tab(page, "Tags").waitFor();
+  assert.equal(await tabs(page).count(), 2);
+});
+
+test("a page belongs to the company in which it was opened", async () => {
+  const page = await system.signIn();
+  await openScreen(page, "Listas de nomes");
+  await page.evaluate(() => document.querySelector("[data-page-route='/listas']")!.setAttribute("data-mark", "first"));
+  await switchTo(page, "Café Serra Azul");
+  assert.equal(await tab(page, "Listas de nomes").count(), 0);
+  await openScreen(page, "Listas de nomes");
+  assert.equal(await page.locator("[data-mark=first]").count(), 0);
+  await switchTo(page, "Empório Serra Azul");
+  await page.locator("[data-mark=first]").waitFor();
+});
+
+test("a session that ended on the server gives the same user the open pages back", async () => {
+  const page = await system.signIn();
+  await openScreen(page, "Tags");
+  await page.evaluate(() => document.querySelector("[data-page-route='/tags']")!.setAttribute("data-mark", "kept"));
+  const token = await page.evaluate(() => JSON.parse(sessionStorage.getItem("infoLogin")!).token);
+  await fetch(`${system.url}/api/users/logout`, { method: "POST", headers: { token, "content-type": "application/json" }, body: "{}" });
+  await page.getByRole("button", { name: /^Empresa:/ }).click();
+  await page.getByRole("menuitemradio", { name: "Café Serra Azul" }).click();
+  await openScreen(page, "Listas de nomes").catch(() => undefined);
+  await page.getByText("Sua sessão expirou. Faça login novamente.").waitFor();
+  await page.getByLabel("E-mail").fill(user);
+  await page.getByLabel("Senha", { exact: true }).fill(password);
+  await page.keyboard.press("Enter");
+  await page.getByRole("tablist", { name: "Páginas abertas" }).waitFor();
+});
+
+test("on a phone the menu is a drawer", async () => {
+  const page = await system.signIn(phone);
+  const menu = page.getByRole("navigation", { name: "Menu" });
+  assert.equal(await menu.isVisible(), false);
+  await page.getByRole("button", { name: "Menu", exact: true }).tap();
+  await menu.getByRole("button", { name: "Cadastros Gerais" }).tap();
+  await menu.getByRole("link", { name: "Tags" }).tap();
+  await menu.waitFor({ state: "hidden" });
+  await tab(page, "Tags").waitFor();
+});
