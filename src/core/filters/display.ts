@@ -3,6 +3,7 @@ import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { ValuesJson } from "#schema/metadata/metadata_pb.js";
 import { formatDatetime, type DateValue } from "@/core/format/dates";
 import { isEmptyValue, type FilterCatalogField, type ListConditions } from "./conditions";
+import { findDatePreset } from "./datePresets";
 
 const DAY = /^\d{4}-\d{2}-\d{2}$/;
 
@@ -48,7 +49,7 @@ function displayValue(condition: FilterConditionJson, field: FilterCatalogField)
   if (operator === "IN") return splitList(value).map(caption).join(", ");
   if (field.values?.length) return caption(value);
   if (field.fieldType === "BOOLEAN") return value === "true" ? "Sim" : value === "false" ? "Não" : value;
-  return isDateType(condition.fieldType) ? formatFilterDate(value) : value;
+  return isDateType(condition.fieldType) ? (findDatePreset(value)?.caption ?? formatFilterDate(value)) : value;
 }
 
 /** One chip for each condition of a list request. */

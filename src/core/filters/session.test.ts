@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
-import { restoreFilters, storeFilters } from "./session";
+import { restoreFilters, writeSession } from "./session";
 
 const catalog = [{ fieldName: "nome" }];
 const name = { field: "nome", text: "Ana" };
@@ -21,7 +21,7 @@ it.each([
 
 it("reads what it wrote, and ignores what is no state", () => {
   const state = { filters: [name], main: "a", presetId: "p" };
-  storeFilters("k", state);
+  writeSession("k", state);
   expect(restoreFilters("k", catalog)).toEqual(state);
 
   const log = vi.spyOn(console, "error").mockImplementation(() => {});

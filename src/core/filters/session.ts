@@ -9,32 +9,37 @@ export interface FilterBarState {
   presetId: string | null;
 }
 
-/**
- * The stored state, without the entries of fields that left the catalog. Nothing when there is no item, or when
- * nothing of what it held is left; a filter that the user emptied comes back empty.
- */
-export function restoreFilters(key: string, catalog: readonly FilterCatalogField[]): FilterBarState | undefined {
+/** What stands under a key of the session, or nothing; text that cannot be read counts as nothing. */
+export function readSession<T extends object>(key: string | undefined): T | undefined {
   try {
     const item = key && sessionStorage.getItem(key);
-    if (!item) return undefined;
-    const stored = JSON.parse(item) as Partial<FilterBarState>;
-    const all = stored.filters ?? [];
-    const filters = usableEntries(all, catalog);
-    const main = stored.main || "";
-    if (all.length > 0 && filters.length === 0 && !main) return undefined;
-    return { filters, main, presetId: stored.presetId || null };
+    return item ? (JSON.parse(item) as T) : undefined;
   } catch (error) {
     console.error("Erro ao carregar filtros da sessão:", error);
     return undefined;
   }
 }
 
-export function storeFilters(key: string, state: FilterBarState): void {
+export function writeSession(key: string | undefined, value: object): void {
   if (!key) return;
   try {
-    sessionStorage.setItem(key, JSON.stringify(state));
+    sessionStorage.setItem(key, JSON.stringify(value));
   } catch (error) {
     // Full or refused storage: the filter works, it is just not remembered.
     console.warn("Filtro não guardado para a sessão:", error);
   }
+}
+
+/**
+ * The bar's last state, without the entries of fields that left the catalog. Nothing when there was none, or when
+ * nothing of what it held is left; a filter that the user emptied comes back empty.
+ */
+export function restoreFilters(key: string, catalog: readonly FilterCatalogField[]): FilterBarState | undefined {
+  const stored = readSession<Partial<FilterBarState>>(key);
+  if (!stored) return undefined;
+  const all = Array.isArray(stored.filters) ? stored.filters.filter(Boolean) : [];
+  const filters = usableEntries(all, catalog);
+  const main = stored.main || "";
+  if (all.length > 0 && filters.length === 0 && !main) return undefined;
+  return { filters, main, presetId: stored.presetId || null };
 }

@@ -16,7 +16,7 @@ import {
 } from "./entries";
 import { useFacetCounters } from "./facetCounters";
 import { filterService } from "./FilterService";
-import { restoreFilters, storeFilters } from "./session";
+import { restoreFilters, writeSession } from "./session";
 
 export interface FilterBarProps {
   /** Module key of presets, saved filters and counts. */
@@ -128,7 +128,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
   }
 
   watch([entries, main, activeId], () => {
-    if (isStarted) storeFilters(storageKey(), { filters: entries.value, main: main.value, presetId: activeId.value });
+    if (isStarted) writeSession(storageKey(), { filters: entries.value, main: main.value, presetId: activeId.value });
   });
 
   function setEntries(next: FilterEntry[], id: string | null) {
