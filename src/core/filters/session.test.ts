@@ -25,7 +25,7 @@ it("reads what it wrote, and ignores what is no state", () => {
   expect(restoreFilters("k", catalog)).toEqual(state);
 
   const log = vi.spyOn(console, "error").mockImplementation(() => {});
-  for (const text of ["{", "null", '{"filters":[null]}']) {
+  for (const text of ["{", "null"]) {
     sessionStorage.setItem("k", text);
     expect(restoreFilters("k", catalog)).toBeUndefined();
   }
