@@ -10,12 +10,15 @@ export class Refusal extends Error {
   readonly status: number;
   readonly code: string;
   readonly details: ErrorDetail[];
+  /** Further members of the body, for answers in the form of an outside service. */
+  readonly more: Record<string, string | number>;
 
-  constructor(status: number, code: string, message: string, details: ErrorDetail[] = []) {
+  constructor(status: number, code: string, message: string, details: ErrorDetail[] = [], more = {}) {
     super(message);
     this.status = status;
     this.code = code;
     this.details = details;
+    this.more = more;
   }
 }
 
@@ -38,3 +41,6 @@ export const unavailable = (what: string) =>
 /** Several wrong fields at once, in the form that forms show field by field. */
 export const validation = (entries: { Message: string; Field?: string }[]) =>
   new Refusal(400, "VALIDATION", JSON.stringify({ Validations: entries }));
+
+/** Why the gateway cannot start, in one sentence for the terminal. */
+export class StartFailure extends Error {}

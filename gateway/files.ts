@@ -1,10 +1,11 @@
-/** The built client. Every address that is no file opens the one page, which finds its own way. */
+/** The client: built, or from its sources while it is being developed. */
 import { createReadStream, statSync } from "node:fs";
-import type { IncomingMessage, ServerResponse } from "node:http";
+import type { IncomingMessage, Server, ServerResponse } from "node:http";
 import { extname, join, normalize, sep } from "node:path";
 import { fileURLToPath } from "node:url";
 
-const dist = fileURLToPath(new URL("../dist", import.meta.url));
+const root = fileURLToPath(new URL("..", import.meta.url));
+const dist = join(root, "dist");
 
 const types: Record<string, string> = {
   ".css": "text/css; charset=utf-8",
@@ -29,11 +30,13 @@ const types: Record<string, string> = {
 // Styles are written by the controls while they run; scripts come from here only.
 const policy = [
   "default-src 'self'",
+  "script-src 'self' 'wasm-unsafe-eval'",
   "style-src 'self' 'unsafe-inline'",
   "img-src 'self' data: blob: https:",
   "font-src 'self' data:",
   "connect-src 'self' ws://localhost:* ws://127.0.0.1:* http://localhost:5000 http://127.0.0.1:5000",
   "worker-src 'self' blob:",
+  "manifest-src 'self' blob:",
   "frame-src 'self' blob: https:",
   "object-src 'none'",
   "base-uri 'self'",
@@ -46,6 +49,14 @@ const sizeOf = (file: string) => {
   return stat?.isFile() ? stat.size : undefined;
 };
 
+/** Serves the sources with hot reload; its messages travel over the same port. */
+export async function sourceServer(server: Server): Promise<typeof serveDist> {
+  const { createServer } = await import("vite");
+  const vite = await createServer({ root, appType: "spa", server: { middlewareMode: true, hmr: { server } } });
+  return (request, response) => vite.middlewares(request, response);
+}
+
+/** Every address that is no file opens the one page, which finds its own way. */
 export function serveDist(request: IncomingMessage, response: ServerResponse): void {
   if (request.method !== "GET" && request.method !== "HEAD") return void response.writeHead(405).end();
   const path = decodeURIComponent(new URL(request.url ?? "/", "http://localhost").pathname);

@@ -1,6 +1,7 @@
 /** List, get, create, update and delete for every register, read from the shape of their requests and answers. */
 import type { DescField, DescMessage, DescMethod, JsonValue } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import type { FieldMaskJson } from "#schema/metadata/metadata_pb.js";
 import type { Context } from "./context.ts";
 import { invalid, unavailable } from "./errors.ts";
 import type { JsonObject } from "./messages.ts";
@@ -37,10 +38,8 @@ export function genericOperation(action: Action, method: DescMethod, { record }:
       const changes = (request[sent] ?? {}) as JsonObject;
       const id = (request.id || changes.id || "") as string;
       const records = context.records(record);
-      const before = records.get(id) as JsonObject;
-      const paths = ((request.updateMask as JsonObject | undefined)?.paths ?? []) as string[];
-      const merged = paths.length === 0 ? changes : paths.reduce((result, path) => applyPath(record, result, changes, path), before);
-      return answer(id, records.update(id, keepReadOnly(record, merged, before) as JsonValue));
+      const mask = request.updateMask as FieldMaskJson | undefined;
+      return answer(id, records.update(id, changed(record, records.get(id) as JsonObject, changes, mask) as JsonValue));
     },
     delete: (request, context) => {
       const id = idOf(request);
@@ -81,6 +80,14 @@ function listFilter(input: DescMessage, record: DescMessage, request: JsonObject
 }
 
 const isFirstValue = (field: DescField, value: unknown) => field.enum?.values[0].name === value;
+
+/** The stored record with what an update brings: the fields of the mask, or without one the whole record. */
+export function changed<T extends object>(desc: DescMessage, stored: T, changes: T, mask?: FieldMaskJson): T {
+  const [before, after] = [stored as JsonObject, changes as JsonObject];
+  const paths = mask?.paths ?? [];
+  const merged = paths.length === 0 ? after : paths.reduce((result, path) => applyPath(desc, result, after, path), before);
+  return keepReadOnly(desc, merged, before) as T;
+}
 
 /** One path of an update mask: its value moves from the new record into a copy of the stored one. */
 function applyPath(desc: DescMessage, target: JsonObject, source: JsonObject, path: string): JsonObject {

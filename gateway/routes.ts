@@ -6,12 +6,9 @@ import { readMessage, withoutSecrets, type Json, type JsonObject } from "./messa
 import { checkLimits } from "./records.ts";
 import { genericOperation, permissionActions } from "./registers.ts";
 import { pathRules, rules } from "./rules.ts";
-import { actionOf, registers, routeOf, services, type Verb } from "./schema.ts";
+import { actionOf, registers, routeOf, services, type Access, type Verb } from "./schema.ts";
 
-export interface Route {
-  public: boolean;
-  /** Asked of the user before the operation runs; empty: none. */
-  permission: string;
+export interface Route extends Access {
   /** `texts` are the values of path and query. */
   run: (body: JsonObject, texts: JsonObject, context: Context) => Promise<Json>;
 }
@@ -72,11 +69,13 @@ function typed(desc: DescMessage, texts: JsonObject): JsonObject {
 function methodRoute(method: DescMethod): Route {
   const register = registers.get(method.parent);
   const action = register && actionOf(method, register.record);
-  const { public: isPublic, permission } = routeOf(method);
-  const generic = register && action && genericOperation(action, method, register);
+  const { public: isPublic, permission, makerOnly } = routeOf(method);
   const run = rules.get(method);
+  const generic = register && action && genericOperation(action, method, register);
   return {
     public: isPublic,
+    // What all companies share is written by the maker, unless a rule says who else may.
+    makerOnly: makerOnly || (!run && register?.shared === true && action !== "list" && action !== "get"),
     permission: permission || (action && register.permission ? `${register.permission}.${permissionActions[action]}` : ""),
     async run(body, texts, context) {
       const request = readMessage(method.input, { ...body, ...typed(method.input, texts) });

@@ -2,7 +2,7 @@
 import type { DescMessage, DescMethod, DescMethodUnary, MessageJsonType } from "@bufbuild/protobuf";
 import type { Context } from "./context.ts";
 import type { Json, JsonObject } from "./messages.ts";
-import type { Verb } from "./schema.ts";
+import type { Access, Verb } from "./schema.ts";
 
 type Handler<Request, Answer> = (
   request: Request,
@@ -24,11 +24,9 @@ export function rule<I extends DescMessage, O extends DescMessage>(
   rules.set(method, run as unknown as AnyHandler);
 }
 
-export interface PathRule {
+export interface PathRule extends Access {
   verb: Verb;
   path: string;
-  public: boolean;
-  permission: string;
   run: (body: JsonObject, context: Context) => Json | Promise<Json>;
 }
 
@@ -39,7 +37,7 @@ export function path(
   verb: Verb,
   path: string,
   run: PathRule["run"],
-  options: { public?: boolean; permission?: string } = {},
+  access: Partial<Access> = {},
 ): void {
-  pathRules.push({ verb, path, run, public: options.public ?? false, permission: options.permission ?? "" });
+  pathRules.push({ verb, path, run, public: false, permission: "", makerOnly: false, ...access });
 }

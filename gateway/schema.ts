@@ -5,11 +5,19 @@ import { register, route } from "#schema/api/options_pb.js";
 
 export type Verb = "GET" | "POST" | "PUT" | "DELETE";
 
-export interface MethodRoute {
+/** Whom an operation answers. */
+export interface Access {
+  /** Everybody, without a session. */
+  public: boolean;
+  /** Permission key that is asked of the user; empty: none. */
+  permission: string;
+  /** Users of the maker's own organisation. */
+  makerOnly: boolean;
+}
+
+export interface MethodRoute extends Access {
   verb: Verb;
   path: string;
-  public: boolean;
-  permission: string;
 }
 
 /** What a service with List, Get, Create, Update and Delete keeps. */
@@ -19,7 +27,7 @@ export interface Register {
   permission: string;
   /** One for the whole installation. */
   shared: boolean;
-  /** The names under which history and facets ask for it: its path ("tags"), its package ("tag"). */
+  /** The names under which history and facets ask for it: its path ("tags") and its module key ("tag"). */
   names: string[];
 }
 
@@ -36,8 +44,8 @@ const isFile = (value: unknown): value is DescFile => (value as DescFile)?.kind 
 export const services: DescService[] = (await loadFiles()).flatMap((file) => file.services);
 
 export function routeOf(method: DescMethod): MethodRoute {
-  const { verb, public: isPublic, permission } = getOption(method, route);
-  return { verb: verb.case!.toUpperCase() as Verb, path: verb.value!, public: isPublic, permission };
+  const { verb, public: isPublic, permission, makerOnly } = getOption(method, route);
+  return { verb: verb.case!.toUpperCase() as Verb, path: verb.value!, public: isPublic, permission, makerOnly };
 }
 
 export type Action = "list" | "get" | "create" | "update" | "delete";
@@ -51,12 +59,13 @@ export function actionOf(method: DescMethod, record: DescMessage): Action | unde
 export const recordField = (message: DescMessage, record: DescMessage): DescField | undefined =>
   message.fields.find((field) => field.message?.typeName === record.typeName);
 
-/** The record is what the service's Get answers. */
+/** What the service both lists and gets. */
 function recordOf(service: DescService): DescMessage | undefined {
-  const candidates = service.methods.filter((method) => method.name.startsWith("Get"));
-  return candidates
+  const names = new Set(service.methods.map((method) => method.name));
+  return service.methods
+    .filter((method) => method.name.startsWith("Get") && names.has(method.name.replace("Get", "List")))
     .flatMap((method) => method.output.fields.map((field) => field.message))
-    .find((message) => message && candidates.some((method) => ["Get", `Get${message.name}`].includes(method.name)));
+    .find((message) => message && (names.has("Get") || names.has(`Get${message.name}`)));
 }
 
 export const registers = new Map<DescService, Register>();
@@ -65,10 +74,14 @@ export const registerByRecord = new Map<string, Register>();
 for (const service of services) {
   if (!hasOption(service, register)) continue;
   const record = recordOf(service);
-  if (!record) throw new Error(`${service.typeName} is a register without a Get method.`);
-  const { permission, shared } = getOption(service, register);
-  const path = routeOf(service.methods[0]).path.split("/")[1];
-  const entry = { record, permission, shared, names: [path, service.file.proto.package] };
+  if (!record) throw new Error(`${service.typeName} is a register, but does not list and get one kind of record.`);
+  const { permission, shared, module } = getOption(service, register);
+  const list = service.methods.find((method) => actionOf(method, record) === "list")!;
+  const path = routeOf(list).path.replace(/^\/|\/list$/g, "");
+  const entry = { record, permission, shared, names: [path, module || service.file.proto.package] };
   registers.set(service, entry);
   registerByRecord.set(record.typeName, entry);
 }
+
+export const findRegister = (name: string): Register | undefined =>
+  [...registers.values()].find((register) => register.names.includes(name.replace(/^\//, "")));

@@ -17,11 +17,13 @@ export interface Backend {
   serveFile: (request: IncomingMessage, response: ServerResponse) => void;
 }
 
-/** The server answers "not ready" until `backend` gives what it needs. */
-export function makeServer(backend: () => Backend | undefined): Server {
-  return createServer({ requestTimeout: 60_000 }, (request, response) => {
-    answer(request, response, backend()).catch((error) => sendError(response, error));
+/** Until `serve` is called, the server answers that it is not ready. */
+export function makeServer(): { server: Server; serve: (backend: Backend) => void } {
+  let ready: Backend | undefined;
+  const server = createServer({ requestTimeout: 60_000 }, (request, response) => {
+    answer(request, response, ready).catch((error) => sendError(response, error));
   });
+  return { server, serve: (backend) => void (ready = backend) };
 }
 
 async function answer(request: IncomingMessage, response: ServerResponse, backend: Backend | undefined): Promise<void> {
@@ -31,11 +33,13 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   const url = new URL(request.url ?? "/", "http://localhost");
   if (!backend) throw new Refusal(503, "UNAVAILABLE", "O sistema ainda está iniciando.");
   if (url.pathname === "/api/health") return sendJson(response, 200, { status: "ok" });
+  // The client's own defaults fit this server.
+  if (url.pathname === "/settings.json") return sendJson(response, 200, {});
   if (!url.pathname.startsWith("/api/")) return backend.serveFile(request, response);
   const found = backend.findRoute(request.method ?? "", decodePath(url.pathname.slice(4)));
   if (!found) throw notFound(`Este servidor não tem ${request.method} ${url.pathname}.`);
   const context = open(request, backend.store, found.route.public);
-  if (found.route.permission) context.demand(found.route.permission);
+  if (!found.route.public) context.admit(found.route);
   const texts = { ...Object.fromEntries(url.searchParams), ...found.parameters };
   sendJson(response, 200, await found.route.run(await readBody(request), texts, context));
 }
@@ -55,16 +59,14 @@ function decodePath(path: string): string {
   }
 }
 
-/** Who asks, from the token; for which company, from the header, which must name one of the user's own. */
+/** Who asks, from the token, and for which company, from the header. */
 function open(request: IncomingMessage, store: Store, isPublic: boolean): Context {
   const header = (name: string) => String(request.headers[name] ?? "");
   const ip = request.socket.remoteAddress;
   if (isPublic) return new Context(store, { ip });
   const token = header("token");
   const user = readSession(store, token);
-  const orgId = header("grpc-metadata-tenant") || header("org");
-  if (orgId && !user.orgs?.[orgId]) throw forbidden("Você não tem acesso a esta empresa.");
-  return new Context(store, { user, orgId, token, ip });
+  return new Context(store, { user, orgId: header("grpc-metadata-tenant") || header("org"), token, ip });
 }
 
 async function readBody(request: IncomingMessage): Promise<JsonObject> {
@@ -99,11 +101,11 @@ function sendJson(response: ServerResponse, status: number, body: Json): void {
 export function sendError(response: ServerResponse, error: unknown): void {
   if (response.headersSent) return void response.destroy();
   if (!(error instanceof Refusal)) console.error(error);
-  const { status, code, message, details } =
+  const { status, code, message, details, more } =
     error instanceof Refusal
       ? error
       : new Refusal(500, "INTERNAL", "O servidor não conseguiu concluir a operação. Veja o motivo no terminal em que ele roda.");
   // The rest of a body that is too large is not waited for.
   if (status === 413) response.setHeader("Connection", "close");
-  sendJson(response, status, { code, message, details: details as unknown as Json });
+  sendJson(response, status, { code, message, details: details as unknown as Json, ...more });
 }

@@ -16,14 +16,20 @@ const SESSION = "gateway.Session";
 const DAY = 24 * 60 * 60 * 1000;
 const IDLE = 7 * DAY;
 
-export async function setPassword(store: Store, userId: string, password: string): Promise<void> {
+/** What is kept of a password. Made before a transaction, because it takes its time. */
+export async function makeCredential(password: string): Promise<{ salt: string; hash: string }> {
   const salt = randomBytes(16);
   const hash = await hashPassword(password, salt);
-  store.put(CREDENTIAL, "", { id: userId, data: { salt: salt.toString("base64"), hash: hash.toString("base64") } });
+  return { salt: salt.toString("base64"), hash: hash.toString("base64") };
 }
 
+export type Credential = Awaited<ReturnType<typeof makeCredential>>;
+
+export const saveCredential = (store: Store, userId: string, credential: Credential) =>
+  store.put(CREDENTIAL, "", { id: userId, data: credential });
+
 async function isPassword(store: Store, userId: string | undefined, password: string): Promise<boolean> {
-  const { salt = "", hash = "" } = (store.get(CREDENTIAL, "", userId ?? "")?.data ?? {}) as { salt?: string; hash?: string };
+  const { salt = "", hash = "" } = (store.get(CREDENTIAL, "", userId ?? "")?.data ?? {}) as Partial<Credential>;
   // Without a user the work is done all the same, so that the time tells nothing.
   const given = await hashPassword(password, Buffer.from(salt, "base64"));
   const wanted = Buffer.from(hash, "base64");

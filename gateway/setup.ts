@@ -1,61 +1,128 @@
-/** The first start: companies, their first user, and sample data. */
+/** The first start: companies, their users, and sample data. */
 import { randomInt } from "node:crypto";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
-import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
 import { UserSchema, type UserJson, type UserOrgJson } from "#schema/user/user_pb.js";
-import { Context } from "./context.ts";
+import { Context, MAKER } from "./context.ts";
 import { importAll, type Sample } from "./samples.ts";
-import { findUser, setPassword } from "./session.ts";
+import { findUser, makeCredential, saveCredential } from "./session.ts";
 import type { Store } from "./store.ts";
 
-const companies: (OrgJson & { id: string; size: "full" | "small" })[] = [
+interface Company extends OrgJson {
+  id: string;
+  sample: "full" | "small";
+}
+
+const companies: Company[] = [
   {
     id: "serra-azul",
-    size: "full",
+    sample: "full",
     name: "Empório Serra Azul Comércio de Alimentos Ltda",
     name2: "Empório Serra Azul",
     orgCodinome: "Empório Serra Azul",
     cpfCnpj: "12345678000195",
+    ie: "0623079040081",
+    simples: true,
+    identification: "serra-azul",
+    endCep: "30112010",
+    endEndereco: "Rua Pernambuco",
+    endNumero: "850",
+    endBairro: "Savassi",
+    endCidade: "Belo Horizonte",
+    endCidadeCodigo: "3106200",
+    endUf: "MG",
+    telefone: "3132215500",
+    email: "contato@serraazul.example",
   },
   {
     id: "cafe-serra-azul",
-    size: "small",
+    sample: "small",
     name: "Café Serra Azul Ltda",
     name2: "Café Serra Azul",
     orgCodinome: "Café Serra Azul",
-    cpfCnpj: "98765432000198",
+    cpfCnpj: "12345678000276",
+    simples: true,
+    identification: "cafe-serra-azul",
+    endCidade: "Belo Horizonte",
+    endCidadeCodigo: "3106200",
+    endUf: "MG",
   },
+  // The maker's own organisation keeps what all companies share, such as the cities.
+  { id: MAKER, sample: "small", name: "Tavensa Sistemas Ltda", orgCodinome: "Tavensa", cpfCnpj: "54321987000153", identification: MAKER },
+];
+
+const grant = (...keys: string[]): UserGroupJson["permissions"] => Object.fromEntries(keys.map((key) => [key, {}]));
+
+const groups = {
+  admin: { name: "Administradores", description: "Todas as permissões", administrator: true },
+  sales: {
+    name: "Vendas",
+    description: "Atende clientes e registra vendas",
+    permissions: grant("cadastros.pessoa.consulta", "cadastros.pessoa.cria", "cadastros.pessoa.altera", "cadastros.tag.consulta"),
+  },
+  cashier: { name: "Caixa", description: "Recebe no caixa", permissions: grant("cadastros.pessoa.consulta", "cadastros.tag.consulta") },
+} satisfies Record<string, UserGroupJson>;
+
+/** Colleagues of the first user in the first company. They share the first password. */
+const colleagues: { name: string; email: string; group: keyof typeof groups }[] = [
+  { name: "Bruno Cardoso", email: "bruno@serraazul.example", group: "sales" },
+  { name: "Camila Nogueira", email: "camila@serraazul.example", group: "cashier" },
 ];
 
 export interface SignIn {
   email: string;
-  /** Only one that was made up here: the user's own is not repeated on the terminal. */
+  /** Only one that was made up here: a password from the settings is not repeated on the terminal. */
   password?: string;
 }
 
 const letters = "abcdefghjkmnpqrstuvwxyz23456789";
 const makePassword = () => Array.from({ length: 12 }, () => letters[randomInt(letters.length)]).join("");
 
-/** Makes what is missing and returns the sign-in when it is new. */
-export async function setUp(store: Store): Promise<SignIn | undefined> {
-  const { ORBIVA_USER, ORBIVA_PASSWORD } = process.env;
-  const samples = (await importAll("samples")).map((module) => module.default as Sample);
-  if (!store.isNew) return undefined;
-  const email = ORBIVA_USER || "admin@orbiva.local";
-  const password = ORBIVA_PASSWORD || makePassword();
+function makeCompanies(store: Store, samples: Sample[]): void {
   const context = new Context(store);
-  context.transaction(() => {
-    const orgs: Record<string, UserOrgJson> = {};
-    for (const { id, size: _, ...company } of companies) {
-      context.records(OrgSchema).create({ ...company, status: "STATUS_ACTIVE" }, id);
-      const group = context.records(UserGroupSchema, id).create({ name: "Administradores", administrator: true });
-      orgs[id] = { orgId: id, groupId: group.id, groupName: group.name, status: "USER_STATUS_ACTIVE" };
+  for (const { id, sample: size, ...company } of companies) {
+    context.records(OrgSchema, "").create({ ...company, status: "STATUS_ACTIVE" }, id);
+    // The groups go by the same ids in every company.
+    for (const [key, group] of Object.entries(groups)) context.records(UserGroupSchema, id).create(group, key);
+    for (const sample of samples) sample(new Context(store, { orgId: id }), size);
+  }
+}
+
+function makeUser(store: Store, name: string, email: string, group: keyof typeof groups, orgIds: string[]): string {
+  const membership = (orgId: string): [string, UserOrgJson] => [
+    orgId,
+    { orgId, groupId: group, groupName: groups[group].name, status: "USER_STATUS_ACTIVE", joinTime: new Date().toISOString() },
+  ];
+  const user = { name, email, username: email, defaultOrgId: orgIds[0], orgs: Object.fromEntries(orgIds.map(membership)) };
+  return new Context(store).records(UserSchema, "").create(user).id!;
+}
+
+export interface FirstUser {
+  email?: string;
+  password?: string;
+}
+
+/**
+ * Makes companies, samples and the first user in an empty installation. Later a name that is not there yet becomes
+ * a further user, and a password that is given replaces the old one: forgetting it is no dead end.
+ */
+export async function setUp(store: Store, wanted: FirstUser): Promise<SignIn | undefined> {
+  const [first] = store.list(UserSchema.typeName, "").map((entry) => entry.data as UserJson);
+  const known = wanted.email ? findUser(store, wanted.email) : first;
+  if (known && !wanted.password) return undefined;
+
+  const email = wanted.email || "admin@orbiva.local";
+  const password = wanted.password || makePassword();
+  const credential = await makeCredential(password);
+  const samples = first ? [] : (await importAll("samples")).map((module) => module.default as Sample);
+  store.transaction(() => {
+    const userId = known?.id ?? makeUser(store, "Helena Martins", email, "admin", companies.map((company) => company.id));
+    saveCredential(store, userId, credential);
+    if (first) return;
+    makeCompanies(store, samples);
+    for (const { name, email: own, group } of colleagues) {
+      saveCredential(store, makeUser(store, name, own, group, [companies[0].id]), credential);
     }
-    const user: UserJson = { name: "Administrador", email, username: email, orgs, defaultOrgId: companies[0].id };
-    context.records(UserSchema).create(user);
-    // After the user, who has records of his own among them.
-    for (const { id, size } of companies) for (const sample of samples) sample(new Context(store, { orgId: id }), size);
   });
-  await setPassword(store, findUser(store, email)!.id!, password);
-  return { email, password: ORBIVA_PASSWORD ? undefined : password };
+  return known ? undefined : { email, password: wanted.password ? undefined : password };
 }

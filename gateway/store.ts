@@ -5,10 +5,8 @@
 import { existsSync, mkdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync, type StatementSync } from "node:sqlite";
+import { StartFailure } from "./errors.ts";
 import type { JsonObject } from "./messages.ts";
-
-/** A failure that start-up tells in its own sentence. */
-export class StoreFailure extends Error {}
 
 export interface Entry<T = JsonObject> {
   readonly id: string;
@@ -55,37 +53,34 @@ export class Store {
   private readonly statements = new Map<string, StatementSync>();
   /** Collections changed by the open transaction; forgotten when it fails, and read again from the file. */
   private changed: Set<string> | undefined;
-  /** True when this start made the file. */
-  readonly isNew: boolean;
-
   constructor(folder: string) {
     const file = join(folder, "orbiva.db");
+    const isNew = !existsSync(file);
     try {
       mkdirSync(folder, { recursive: true, mode: 0o700 });
-      this.isNew = !existsSync(file);
-      if (!this.isNew && statSync(file).size === 0) throw new Error("file is not a database");
+      if (!isNew && statSync(file).size === 0) throw new Error("file is not a database");
       this.db = new DatabaseSync(file);
       // One process at a time: a second one would not see what this one keeps in memory.
       this.db.exec("PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;");
       this.db.exec("BEGIN IMMEDIATE; COMMIT;");
     } catch (error) {
-      throw new StoreFailure(describeFailure(error as Error, file, folder));
+      throw new StartFailure(describeFailure(error as Error, file, folder));
     }
-    if (this.isNew) this.db.exec(`BEGIN; ${tables} COMMIT;`);
+    if (isNew) this.db.exec(`BEGIN; ${tables} COMMIT;`);
     else this.check(file);
   }
 
   private check(file: string): void {
-    let state: unknown;
-    let format: unknown;
-    try {
-      state = this.db.prepare("PRAGMA quick_check(1)").get()?.quick_check;
-      format = this.db.prepare("PRAGMA user_version").get()?.user_version;
-    } catch (error) {
-      state = (error as Error).message;
-    }
-    if (state !== "ok") throw new StoreFailure(`The data file ${file} is damaged (${state}). It was left as it is.`);
-    if (format !== FORMAT) throw new StoreFailure(`The data file ${file} comes from another version. It was left as it is.`);
+    const read = (pragma: string): unknown => {
+      try {
+        return Object.values(this.db.prepare(`PRAGMA ${pragma}`).get() ?? {})[0];
+      } catch {
+        return undefined;
+      }
+    };
+    const format = read("user_version");
+    if (read("quick_check(1)") !== "ok") throw new StartFailure(`The data file ${file} is damaged. It was left as it is.`);
+    if (format !== FORMAT) throw new StartFailure(`The data file ${file} comes from another version. It was left as it is.`);
   }
 
   private run(sql: string): StatementSync {

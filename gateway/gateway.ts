@@ -1,0 +1,79 @@
+/** The embedded gateway as a whole: data, rules, HTTP and the realtime hub on one port. */
+import "./zone.ts";
+import { once } from "node:events";
+import type { Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { enterOrg } from "./context.ts";
+import { Refusal, StartFailure } from "./errors.ts";
+import { serveDist, sourceServer } from "./files.ts";
+import { attachRealtime } from "./realtime.ts";
+import { importAll } from "./samples.ts";
+import { makeServer } from "./server.ts";
+import { readSession } from "./session.ts";
+import { setUp, type FirstUser, type SignIn } from "./setup.ts";
+import { Store } from "./store.ts";
+
+export interface GatewayOptions extends FirstUser {
+  /** 0: any that is free. */
+  port: number;
+  dataFolder: string;
+  /** Serves the client from its sources. */
+  develop?: boolean;
+}
+
+export interface Gateway {
+  address: string;
+  /** The first user, on the start that made him. */
+  signIn?: SignIn;
+  close: () => Promise<void>;
+}
+
+async function listen(server: Server, port: number): Promise<number> {
+  try {
+    server.listen(port, "127.0.0.1");
+    await once(server, "listening");
+    return (server.address() as AddressInfo).port;
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException;
+    if (code !== "EADDRINUSE") throw new StartFailure(`Port ${port} cannot be opened (${message}).`);
+    throw new StartFailure(`Port ${port} is in use. Stop the other program, or choose another port with PORT.`);
+  }
+}
+
+/** What a function gives, or nothing when it refuses. */
+function unlessRefused<T>(work: () => T): T | undefined {
+  try {
+    return work();
+  } catch (error) {
+    if (error instanceof Refusal) return undefined;
+    throw error;
+  }
+}
+
+export async function startGateway({ port, dataFolder, develop, ...firstUser }: GatewayOptions): Promise<Gateway> {
+  // The port comes first: a start that fails there leaves no data behind.
+  const { server, serve } = makeServer();
+  const address = `http://localhost:${await listen(server, port)}`;
+  const store = new Store(dataFolder);
+  await importAll("modules");
+  // Routes are made from the rules that the modules have brought by now.
+  const { findRoute } = await import("./routes.ts");
+  const signIn = await setUp(store, firstUser);
+  const closeRealtime = attachRealtime(server, {
+    authenticate(token) {
+      const user = unlessRefused(() => readSession(store, token));
+      return user && { id: user.id!, mayEnter: (orgId) => Boolean(unlessRefused(() => enterOrg(store, user, orgId))) };
+    },
+  });
+  serve({ store, findRoute, serveFile: develop ? await sourceServer(server) : serveDist });
+  return {
+    address,
+    signIn,
+    async close() {
+      closeRealtime();
+      server.closeAllConnections();
+      await new Promise((resolve) => server.close(resolve));
+      store.close();
+    },
+  };
+}
