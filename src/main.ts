@@ -2,6 +2,8 @@ import { createPinia } from "pinia";
 import { createApp } from "vue";
 import AppRoot from "./app/AppRoot.vue";
 import { dialogPlugin } from "./app/dialogs";
+import { statusColors } from "./app/kit/statusColors";
+import { followNotificationClicks } from "./app/notifications/clicks";
 import { createAppRouter } from "./app/router";
 import { restoreSession } from "./app/session/restore";
 import { warmUp } from "./app/session/warmUp";
@@ -18,6 +20,7 @@ const app = createApp(AppRoot);
 const pinia = createPinia();
 app.use(pinia);
 app.use(dialogPlugin, { pinia });
+app.use(statusColors);
 
 // The router's guard asks for the session, so it comes back before the first navigation.
 restoreSession();
@@ -29,4 +32,5 @@ installServiceBase(app, store, router);
 
 await loadSettings();
 app.use(router);
+followNotificationClicks(router);
 app.mount("#app");
