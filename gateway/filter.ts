@@ -11,9 +11,19 @@ import { daySpan, localDay, timeSpan, type Span } from "./zone.ts";
 type Test = (record: JsonObject) => boolean;
 type Value = Json | undefined;
 
+const folded = new Map<string, string>();
+
 /** Text as it is compared: without case and accents. */
 export function fold(text: string): string {
-  return /^[\x00-\x7f]*$/.test(text) ? text.toLowerCase() : text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
+  if (/^[\x00-\x7f]*$/.test(text)) return text.toLowerCase();
+  let result = folded.get(text);
+  if (result === undefined) {
+    result = text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
+    // Taking accents apart is slow, and lists compare the same texts again and again.
+    if (folded.size > 50_000) folded.clear();
+    if (text.length < 200) folded.set(text, result);
+  }
+  return result;
 }
 
 interface Path {
@@ -213,10 +223,9 @@ function sortKey(field: DescField): (value: Value) => string | number {
 }
 
 /** Sorted by the wanted fields; a list that asks for none comes by name, else the newest first. */
-function sort(desc: DescMessage, records: JsonObject[], orderBy: readonly OrderByJson[]): JsonObject[] {
+function sort(desc: DescMessage, records: readonly JsonObject[], orderBy: readonly OrderByJson[]): readonly JsonObject[] {
   const byName = desc.fields.some((field) => field.jsonName === "name") ? [{ fieldName: "name" }] : [];
-  const wanted = orderBy.filter((order) => order.fieldName);
-  const orders = (wanted.length > 0 ? wanted : byName).map((order: OrderByJson) => {
+  const orders = (orderBy.length > 0 ? orderBy : byName).map((order: OrderByJson) => {
     const path = findPath(desc, order);
     return { path, key: sortKey(path.field), sign: order.direction === "DESC" ? -1 : 1 };
   });
@@ -231,8 +240,19 @@ function sort(desc: DescMessage, records: JsonObject[], orderBy: readonly OrderB
   return keyed.map(({ record }) => record);
 }
 
+const orderings = new WeakMap<readonly JsonObject[], Map<string, readonly JsonObject[]>>();
+
+/** Remembers each order of a list for as long as the store answers the same one: most requests only filter and page. */
+function sorted(desc: DescMessage, records: readonly JsonObject[], orderBy: readonly OrderByJson[]): readonly JsonObject[] {
+  const wanted = orderBy.filter((order) => order.fieldName);
+  const known = orderings.get(records) ?? new Map<string, readonly JsonObject[]>();
+  orderings.set(records, known);
+  const key = JSON.stringify(wanted);
+  return known.get(key) ?? known.set(key, sort(desc, records, wanted)).get(key)!;
+}
+
 /** The records that pass the filter, whatever their order and page. */
-export function applyConditions(desc: DescMessage, records: JsonObject[], filter: FilterJson): JsonObject[] {
+export function applyConditions(desc: DescMessage, records: readonly JsonObject[], filter: FilterJson): readonly JsonObject[] {
   const tests = [
     ...mainTest(desc, filter.main ?? ""),
     ...(filter.conditions ?? []).map((condition) => conditionTest(desc, condition)),
@@ -246,11 +266,11 @@ export function applyConditions(desc: DescMessage, records: JsonObject[], filter
 }
 
 /** The records that a list request asks for, in their order and on their page. */
-export function applyFilter(desc: DescMessage, records: JsonObject[], filter: FilterJson): JsonObject[] {
-  return pageOf(sort(desc, applyConditions(desc, records, filter), filter.orderBy ?? []), filter);
+export function applyFilter(desc: DescMessage, records: readonly JsonObject[], filter: FilterJson): JsonObject[] {
+  return [...pageOf(applyConditions(desc, sorted(desc, records, filter.orderBy ?? []), filter), filter)];
 }
 
-export function pageOf<T>(items: T[], { limit = 0, page = 1, skip = 0 }: FilterJson): T[] {
+export function pageOf<T>(items: readonly T[], { limit = 0, page = 1, skip = 0 }: FilterJson): readonly T[] {
   const start = skip + limit * (Math.max(page, 1) - 1);
   return start === 0 && limit === 0 ? items : items.slice(start, limit > 0 ? start + limit : undefined);
 }

@@ -6,8 +6,9 @@ import type { AddressInfo } from "node:net";
 import { enterOrg } from "./context.ts";
 import { Refusal, StartFailure } from "./errors.ts";
 import { serveDist, sourceServer } from "./files.ts";
-import { attachRealtime } from "./realtime.ts";
+import { attachRealtime, type RealtimeUser } from "./realtime.ts";
 import { importAll } from "./samples.ts";
+import { renew } from "./schema.ts";
 import { makeServer } from "./server.ts";
 import { readSession } from "./session.ts";
 import { setUp, type FirstUser, type SignIn } from "./setup.ts";
@@ -54,26 +55,28 @@ export async function startGateway({ port, dataFolder, develop, ...firstUser }: 
   // The port comes first: a start that fails there leaves no data behind.
   const { server, serve } = makeServer();
   const address = `http://localhost:${await listen(server, port)}`;
-  const store = new Store(dataFolder);
-  await importAll("modules");
-  // Routes are made from the rules that the modules have brought by now.
-  const { findRoute } = await import("./routes.ts");
-  const signIn = await setUp(store, firstUser);
-  const closeRealtime = attachRealtime(server, {
-    authenticate(token) {
-      const user = unlessRefused(() => readSession(store, token));
-      return user && { id: user.id!, mayEnter: (orgId) => Boolean(unlessRefused(() => enterOrg(store, user, orgId))) };
-    },
-  });
-  serve({ store, findRoute, serveFile: develop ? await sourceServer(server) : serveDist });
-  return {
-    address,
-    signIn,
-    async close() {
-      closeRealtime();
-      server.closeAllConnections();
-      await new Promise((resolve) => server.close(resolve));
-      store.close();
-    },
+  let store: Store | undefined;
+  const stop = async () => {
+    server.closeAllConnections();
+    await new Promise((resolve) => server.close(resolve));
+    store?.close();
   };
+  try {
+    const data = (store = new Store(dataFolder, renew));
+    await importAll("modules");
+    // Routes are made from the rules that the modules have brought by now.
+    const { findRoute } = await import("./routes.ts");
+    const signIn = await setUp(data, firstUser);
+    const closeRealtime = attachRealtime(server, { authenticate: (token) => realtimeUser(data, token) });
+    serve({ store: data, findRoute, serveFile: develop ? await sourceServer(server) : serveDist });
+    return { address, signIn, close: () => (closeRealtime(), stop()) };
+  } catch (error) {
+    await stop();
+    throw error;
+  }
+}
+
+function realtimeUser(store: Store, token: string): RealtimeUser | undefined {
+  const user = unlessRefused(() => readSession(store, token));
+  return user && { id: user.id!, mayEnter: (orgId) => Boolean(unlessRefused(() => enterOrg(store, user, orgId))) };
 }

@@ -29,8 +29,7 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
   }
 
   list(filter: FilterJson = {}): T[] {
-    const records = this.store.list(this.kind, this.org).map((entry) => entry.data);
-    return applyFilter(this.desc, records, filter) as T[];
+    return applyFilter(this.desc, this.store.live(this.kind, this.org), filter) as T[];
   }
 
   find(id: string): T | undefined {

@@ -2,6 +2,7 @@
 import { getOption, hasOption, type DescField, type DescFile, type DescMessage, type DescMethod, type DescService } from "@bufbuild/protobuf";
 import { readdirSync } from "node:fs";
 import { register, route } from "#schema/api/options_pb.js";
+import { readMessage, type JsonObject } from "./messages.ts";
 
 export type Verb = "GET" | "POST" | "PUT" | "DELETE";
 
@@ -41,7 +42,22 @@ async function loadFiles(): Promise<DescFile[]> {
 
 const isFile = (value: unknown): value is DescFile => (value as DescFile)?.kind === "file";
 
-export const services: DescService[] = (await loadFiles()).flatMap((file) => file.services);
+const files = await loadFiles();
+const messages = new Map(files.flatMap((file) => file.messages).map((message) => [message.typeName, message]));
+
+export const services: DescService[] = files.flatMap((file) => file.services);
+
+/** A stored record in today's form: fields that came into the schema since then hold their defaults. */
+export function renew(kind: string, data: JsonObject): JsonObject {
+  const message = messages.get(kind);
+  if (!message) return data;
+  try {
+    return readMessage(message, data);
+  } catch (error) {
+    console.warn(`${kind} ${data.id} no longer fits the schema and stays as it is: ${(error as Error).message}`);
+    return data;
+  }
+}
 
 export function routeOf(method: DescMethod): MethodRoute {
   const { verb, public: isPublic, permission, makerOnly } = getOption(method, route);

@@ -38,7 +38,7 @@ async function isPassword(store: Store, userId: string | undefined, password: st
 
 export function findUser(store: Store, username: string): UserJson | undefined {
   const name = fold(username.trim());
-  const users = store.list(UserSchema.typeName, "").map((entry) => entry.data as UserJson);
+  const users = store.live(UserSchema.typeName, "") as readonly UserJson[];
   return name ? users.find((user) => fold(user.email ?? "") === name || fold(user.username ?? "") === name) : undefined;
 }
 

@@ -107,7 +107,7 @@ export interface FirstUser {
  * a further user, and a password that is given replaces the old one: forgetting it is no dead end.
  */
 export async function setUp(store: Store, wanted: FirstUser): Promise<SignIn | undefined> {
-  const [first] = store.list(UserSchema.typeName, "").map((entry) => entry.data as UserJson);
+  const [first] = store.live(UserSchema.typeName, "") as readonly UserJson[];
   const known = wanted.email ? findUser(store, wanted.email) : first;
   if (known && !wanted.password) return undefined;
 

@@ -30,7 +30,11 @@ export interface Version {
   data: JsonObject;
 }
 
-type Collection = Map<string, Entry>;
+interface Collection {
+  entries: Map<string, Entry>;
+  /** The records in use; made anew after a change. */
+  live?: readonly JsonObject[];
+}
 
 const FORMAT = 1;
 const tables = `
@@ -53,7 +57,11 @@ export class Store {
   private readonly statements = new Map<string, StatementSync>();
   /** Collections changed by the open transaction; forgotten when it fails, and read again from the file. */
   private changed: Set<string> | undefined;
-  constructor(folder: string) {
+  private readonly renew: (kind: string, data: JsonObject) => JsonObject;
+
+  /** `renew` brings a record that an older version wrote into today's form. */
+  constructor(folder: string, renew = (_kind: string, data: JsonObject) => data) {
+    this.renew = renew;
     const file = join(folder, "orbiva.db");
     const isNew = !existsSync(file);
     try {
@@ -94,9 +102,10 @@ export class Store {
     let collection = this.collections.get(key);
     if (!collection) {
       const rows = this.run("SELECT id, data, deleted_at, deleted_by FROM records WHERE kind = ? AND org = ? ORDER BY rowid");
-      collection = new Map();
+      collection = { entries: new Map() };
       for (const row of rows.iterate(kind, org) as Iterable<Record<string, string | null>>) {
-        collection.set(row.id!, entry(row.id!, JSON.parse(row.data!), row.deleted_at ?? undefined, row.deleted_by ?? undefined));
+        const data = this.renew(kind, JSON.parse(row.data!));
+        collection.entries.set(row.id!, entry(row.id!, data, row.deleted_at ?? undefined, row.deleted_by ?? undefined));
       }
       this.collections.set(key, collection);
     }
@@ -105,11 +114,17 @@ export class Store {
 
   /** The records in use, or the hidden ones, in the order in which they were made. */
   list(kind: string, org: string, { deleted = false } = {}): Entry[] {
-    return [...this.collection(kind, org).values()].filter((candidate) => Boolean(candidate.deletedAt) === deleted);
+    return [...this.collection(kind, org).entries.values()].filter((candidate) => Boolean(candidate.deletedAt) === deleted);
+  }
+
+  /** The data of the records in use. The same array comes back until one of them changes. */
+  live(kind: string, org: string): readonly JsonObject[] {
+    const collection = this.collection(kind, org);
+    return (collection.live ??= this.list(kind, org).map((entry) => entry.data));
   }
 
   get(kind: string, org: string, id: string): Entry | undefined {
-    return this.collection(kind, org).get(id);
+    return this.collection(kind, org).entries.get(id);
   }
 
   /** Writes a record, new or known. With an author the change becomes a version of its history. */
@@ -154,9 +169,11 @@ export class Store {
     }));
   }
 
-  private touch(kind: string, org: string): Collection {
+  private touch(kind: string, org: string): Map<string, Entry> {
     this.changed!.add(`${kind} ${org}`);
-    return this.collection(kind, org);
+    const collection = this.collection(kind, org);
+    collection.live = undefined;
+    return collection.entries;
   }
 
   /** All of its changes or none. The work may not wait for anything: other calls would fall into the transaction. */

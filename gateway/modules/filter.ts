@@ -63,7 +63,7 @@ function recordsOf(module: string, context: Context): { record: DescMessage; rec
 const MOST_VALUES = 200;
 
 /** How many records carry each value, the most frequent first. */
-function countValues(record: DescMessage, records: JsonObject[], fieldName: string): FacetValueJson[] {
+function countValues(record: DescMessage, records: readonly JsonObject[], fieldName: string): FacetValueJson[] {
   const { read } = findPath(record, { fieldName });
   const counts = new Map<string, number>();
   for (const entry of records) {
