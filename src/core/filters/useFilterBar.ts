@@ -12,6 +12,7 @@ import {
   entriesToConditions,
   entriesToFilterValues,
   hasValue,
+  usableEntries,
   type FilterEntry,
 } from "./entries";
 import { useFacetCounters } from "./facetCounters";
@@ -66,11 +67,16 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
   const entries = ref<FilterEntry[]>([]);
   const main = ref("");
   const activeId = ref<string | null>(null);
-  const presets = shallowRef<FilterDataJson[]>([]);
+  const systemPresets = shallowRef<FilterDataJson[]>([]);
   const userFilters = shallowRef<FilterDataJson[]>([]);
   const counters = useFacetCounters(props.module ?? "");
 
   const catalog = computed(() => props.conditions ?? []);
+  /** Conditions of a preset or saved filter on fields that are not offered, or no longer. */
+  const lostConditions = ({ conditions = [] }: FilterDataJson) =>
+    conditions.filter(({ fieldName }) => !catalog.value.some((field) => field.fieldName === fieldName));
+  // Without one of its conditions a preset would show more than its name says.
+  const presets = computed(() => systemPresets.value.filter((preset) => lostConditions(preset).length === 0));
   const chips = computed(() => entriesToChips(entries.value, catalog.value));
   const conditionsOf = (list: readonly FilterEntry[]) =>
     buildFilterConditions(entriesToFilterValues(list, catalog.value), catalog.value);
@@ -122,7 +128,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
     if (!props.module) return;
     const records = await loadModuleFilters(props.module);
     if (!records) return;
-    presets.value = records.presets;
+    systemPresets.value = records.presets;
     userFilters.value = records.userFilters;
     refreshCounts();
   }
@@ -163,7 +169,12 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
   function apply(record: FilterDataJson) {
     // A saved filter is the whole search; a preset leaves the typed text unless it brings its own.
     if (!record.padraoSistema || record.main) setMain(record.main ?? "");
-    setEntries(conditionsToEntries(record.conditions ?? [], catalog.value), record.id ?? null);
+    const lost = lostConditions(record).map(({ label, fieldName }) => `"${label || fieldName}"`);
+    if (lost.length > 0) {
+      const message = `O filtro "${record.name}" foi aplicado sem ${lost.join(", ")}: esta lista não tem mais esse filtro.`;
+      $showMessage({ title, type: "warning", message });
+    }
+    setEntries(usableEntries(conditionsToEntries(record.conditions ?? [], catalog.value), catalog.value), record.id ?? null);
   }
 
   /** True when the filter was saved. */
