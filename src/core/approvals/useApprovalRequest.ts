@@ -1,6 +1,5 @@
 import { computed, onScopeDispose, ref, shallowRef, watch } from "vue";
 import type { ApprovalJson } from "#schema/approval/approval_pb.js";
-import { $showMessage } from "@/app/dialogs";
 import { subscribeRealtime } from "@/app/realtime";
 import { useAppStore } from "@/app/stores/app";
 import { getErrorMessage } from "@/core/services/errors";
@@ -55,9 +54,7 @@ export function useApprovalRequest() {
 
   watch(situation, (next) => {
     if (next !== "pending") store.aguardandoDecisao = false;
-    if (next !== "granted") return;
-    $showMessage({ title: "Liberação", message: `Concedida por ${request.value!.approverName}.`, type: "success", time: 2500 });
-    store.responder(true);
+    if (next === "granted") store.responder(true);
   });
   // Nobody waits for an answer in a session that has ended.
   watch(
