@@ -1,8 +1,8 @@
 /** What lists can be filtered by, and their presets: plain data, one file for each module in `catalogs/`. */
 import type { DescMessage } from "@bufbuild/protobuf";
 import type { FilterDataJson, FilterFieldJson } from "#schema/filter/filter_pb.js";
+import { collect } from "./collect.ts";
 import type { Context } from "./context.ts";
-import { importAll } from "./samples.ts";
 
 export interface CatalogPreset {
   /** Unique in its module; users' sessions remember it. */
@@ -27,7 +27,7 @@ export interface Catalog {
   list?: (context: Context) => object[];
 }
 
-const files = (await importAll("catalogs")) as { default: Catalog }[];
+const files = (await collect("catalogs")) as { default: Catalog }[];
 
 export const catalogs = new Map(files.map((file) => [file.default.module, file.default]));
 

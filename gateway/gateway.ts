@@ -3,11 +3,11 @@ import "./zone.ts";
 import { once } from "node:events";
 import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
+import { collect } from "./collect.ts";
 import { enterOrg } from "./context.ts";
 import { Refusal, StartFailure } from "./errors.ts";
 import { serveDist, sourceServer } from "./files.ts";
 import { attachRealtime, type RealtimeUser } from "./realtime.ts";
-import { importAll } from "./samples.ts";
 import { renew } from "./schema.ts";
 import { makeServer } from "./server.ts";
 import { readSession } from "./session.ts";
@@ -63,7 +63,7 @@ export async function startGateway({ port, dataFolder, develop, ...firstUser }: 
   };
   try {
     const data = (store = new Store(dataFolder, renew));
-    await importAll("modules");
+    await collect("modules");
     // Routes are made from the rules that the modules have brought by now.
     const { findRoute } = await import("./routes.ts");
     const signIn = await setUp(data, firstUser);

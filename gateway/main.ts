@@ -1,5 +1,6 @@
 /** Starts the embedded gateway with the settings of the environment: `node gateway/main.ts`. */
 import { resolve } from "node:path";
+import { fileURLToPath } from "node:url";
 import { StartFailure } from "./errors.ts";
 import { startGateway } from "./gateway.ts";
 
@@ -10,7 +11,7 @@ try {
   if (!Number.isInteger(port) || port < 1 || port > 65535) throw new StartFailure(`PORT must be a number from 1 to 65535, not "${PORT}".`);
   const { address, signIn, close } = await startGateway({
     port,
-    dataFolder: resolve(ORBIVA_DATA || ".data"),
+    dataFolder: ORBIVA_DATA ? resolve(ORBIVA_DATA) : fileURLToPath(new URL("../.data", import.meta.url)),
     email: ORBIVA_USER,
     password: ORBIVA_PASSWORD,
     develop: Boolean(ORBIVA_DEV),

@@ -33,8 +33,6 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   const url = new URL(request.url ?? "/", "http://localhost");
   if (!backend) throw new Refusal(503, "UNAVAILABLE", "O sistema ainda está iniciando.");
   if (url.pathname === "/api/health") return sendJson(response, 200, { status: "ok" });
-  // The client's own defaults fit this server.
-  if (url.pathname === "/settings.json") return sendJson(response, 200, {});
   if (!url.pathname.startsWith("/api/")) return backend.serveFile(request, response);
   const found = backend.findRoute(request.method ?? "", decodePath(url.pathname.slice(4)));
   if (!found) throw notFound(`Este servidor não tem ${request.method} ${url.pathname}.`);

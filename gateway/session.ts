@@ -53,19 +53,31 @@ function noteFailure(name: string): void {
   if (attempts.size > 10_000) attempts.delete(attempts.keys().next().value!);
 }
 
+const turns = new Map<string, Promise<unknown>>();
+
+/** One after the other for the same name, so that attempts side by side do not get around the wait. */
+function inTurn<T>(name: string, work: () => Promise<T>): Promise<T> {
+  const turn = (turns.get(name) ?? Promise.resolve()).then(work, work);
+  turns.set(name, turn);
+  const leave = () => void (turns.get(name) === turn && turns.delete(name));
+  turn.then(leave, leave);
+  return turn;
+}
+
 /** The user behind name and password. What was wrong is not told. */
-export async function authenticate(store: Store, username: string, password: string): Promise<UserJson> {
+export function authenticate(store: Store, username: string, password: string): Promise<UserJson> {
   const name = fold(username.trim());
-  const wait = Math.ceil(((attempts.get(name)?.until ?? 0) - Date.now()) / 1000);
-  if (wait > 0) throw new Refusal(429, "TOO_MANY_ATTEMPTS", `Muitas tentativas seguidas. Aguarde ${wait} s e tente de novo.`);
-  // Counted before the slow check, so that attempts side by side do not get around the wait.
-  noteFailure(name);
-  const user = findUser(store, username);
-  if (!(await isPassword(store, user?.id, password)) || !user) {
-    throw new Refusal(401, "INVALID_CREDENTIALS", "E-mail ou senha incorretos.");
-  }
-  attempts.delete(name);
-  return user;
+  return inTurn(name, async () => {
+    const wait = Math.ceil(((attempts.get(name)?.until ?? 0) - Date.now()) / 1000);
+    if (wait > 0) throw new Refusal(429, "TOO_MANY_ATTEMPTS", `Muitas tentativas seguidas. Aguarde ${wait} s e tente de novo.`);
+    const user = findUser(store, username);
+    if (!(await isPassword(store, user?.id, password)) || !user) {
+      noteFailure(name);
+      throw new Refusal(401, "INVALID_CREDENTIALS", "E-mail ou senha incorretos.");
+    }
+    attempts.delete(name);
+    return user;
+  });
 }
 
 /** Lets a user try again at once; true when there was a wait. */

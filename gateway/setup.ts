@@ -3,8 +3,9 @@ import { randomInt } from "node:crypto";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
 import { UserSchema, type UserJson, type UserOrgJson } from "#schema/user/user_pb.js";
+import { collect } from "./collect.ts";
 import { Context, MAKER } from "./context.ts";
-import { importAll, type Sample } from "./samples.ts";
+import type { Sample } from "./samples.ts";
 import { findUser, makeCredential, saveCredential } from "./session.ts";
 import type { Store } from "./store.ts";
 
@@ -114,7 +115,7 @@ export async function setUp(store: Store, wanted: FirstUser): Promise<SignIn | u
   const email = wanted.email || "admin@orbiva.local";
   const password = wanted.password || makePassword();
   const credential = await makeCredential(password);
-  const samples = first ? [] : (await importAll("samples")).map((module) => module.default as Sample);
+  const samples = first ? [] : (await collect("samples")).map((module) => module.default as Sample);
   store.transaction(() => {
     const userId = known?.id ?? makeUser(store, "Helena Martins", email, "admin", companies.map((company) => company.id));
     saveCredential(store, userId, credential);
