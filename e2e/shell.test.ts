@@ -9,6 +9,7 @@ const tabs = (page: Page) => page.getByRole("tablist", { name: "Páginas abertas
 const tab = (page: Page, name: string) => page.getByRole("tab", { name, exact: true });
 /** Opens a screen by searching the menu, as people do who know its name. */
 async function openScreen(page: Page, name: string) {
+  await tab(page, "Início").waitFor();
   await page.keyboard.press("Control+k");
   await page.keyboard.type(name);
   await page.keyboard.press("Enter");
@@ -22,11 +23,11 @@ async function switchTo(page: Page, company: string) {
 
 test("a wrong password is told, and the right one leads to the page that was asked for", async () => {
   const page = await system.open("/tags");
-  await page.getByLabel("E-mail").fill(user);
+  await page.getByLabel("E-mail", { exact: true }).fill(user);
   await page.getByLabel("Senha", { exact: true }).fill("errada");
   await page.keyboard.press("Enter");
   await page.getByRole("alert").waitFor();
-  assert.equal(await page.getByLabel("E-mail").inputValue(), user);
+  assert.equal(await page.getByLabel("E-mail", { exact: true }).inputValue(), user);
   await page.getByLabel("Senha", { exact: true }).fill(password);
   await page.keyboard.press("Enter");
   await tab(page, "Tags").waitFor();
@@ -68,12 +69,11 @@ test("a session that ended on the server gives the same user the open pages back
   await fetch(`${system.url}/api/users/logout`, { method: "POST", headers: { token, "content-type": "application/json" }, body: "{}" });
   await page.getByRole("button", { name: /^Empresa:/ }).click();
   await page.getByRole("menuitemradio", { name: "Café Serra Azul" }).click();
-  await openScreen(page, "Listas de nomes").catch(() => undefined);
   await page.getByText("Sua sessão expirou. Faça login novamente.").waitFor();
-  await page.getByLabel("E-mail").fill(user);
+  await page.getByLabel("E-mail", { exact: true }).fill(user);
   await page.getByLabel("Senha", { exact: true }).fill(password);
   await page.keyboard.press("Enter");
-  await page.getByRole("tablist", { name: "Páginas abertas" }).waitFor();
+  await page.locator("[data-mark=kept]").waitFor();
 });
 
 test("on a phone the menu is a drawer", async () => {

@@ -1,6 +1,7 @@
 import "virtual:icons/used.css";
 import { watch } from "vue";
 import type { Router } from "vue-router";
+import { registerShellMenus } from "./menu/builders";
 import type { Guest, ModuleDefinition, NotificationClick } from "./module";
 import { registerScreen } from "./screens";
 import { onOrgActivated } from "./session/orgs";
@@ -24,6 +25,7 @@ export async function installModules(
   router: Router,
   entries = import.meta.glob<{ default: ModuleDefinition }>("../modules/*/module.ts") as Record<string, Entry>,
 ): Promise<string[]> {
+  registerShellMenus();
   const files = Object.keys(entries).sort();
   const loaded = await Promise.allSettled(files.map((file) => entries[file]!()));
   const failed: string[] = [];

@@ -1,11 +1,12 @@
-type Rgb = [number, number, number];
+export type Rgb = [number, number, number];
 
 function parse(color = ""): Rgb | undefined {
   const [, digits] = /^#?([\da-f]{6})$/i.exec(color.trim()) ?? [];
   return digits ? ([0, 2, 4].map((at) => parseInt(digits.slice(at, at + 2), 16)) as Rgb) : undefined;
 }
 
-function luminance(color: Rgb): number {
+/** How bright a colour looks, from 0 to 1. */
+export function luminance(color: Rgb): number {
   const [red, green, blue] = color.map((part) => {
     const value = part / 255;
     return value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4;

@@ -53,5 +53,5 @@ export function removeBrandFromDocument(): void {
   manifest.href = "/manifest.webmanifest";
   delete manifest.dataset.brandBlob;
   link("icon").href = "/favicon-32x32.png";
-  document.querySelector('link[rel="apple-touch-icon"]')?.remove();
+  link("apple-touch-icon").href = "/apple-touch-icon.png";
 }

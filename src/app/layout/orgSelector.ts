@@ -1,3 +1,4 @@
+import { formatDocument } from "@/app/kit/company/document";
 import type { InfoLogin, OrgGroupInfo, OrgRecord } from "@/app/stores/app";
 
 /** One row of the organisation selector. */
@@ -59,7 +60,7 @@ export function orgItems(source: SelectorSource): { orgs: SelectorItem[]; option
   const several = list.length > 1;
   const orgs = list.map((org) => {
     const name = org.orgCodinome || org.name || "";
-    const document = !compact && org.cpfCnpj ? ` - ${org.cpfCnpj}` : "";
+    const document = !compact && org.cpfCnpj ? ` - ${formatDocument(org.cpfCnpj)}` : "";
     return {
       value: org.id,
       text: `${own.has(org.id) ? "" : "[Suporte] "}${name}${document}`,

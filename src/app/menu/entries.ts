@@ -13,6 +13,8 @@ export interface SideMenuEntry extends Omit<MenuItem, "items"> {
   iconRenderMode: string;
   expanded: boolean;
   level: number;
+  /** The groups around the entry, "Financeiro › Bancos". */
+  trail: string;
   searchText: string;
   badgeRoutes: string[];
   items: SideMenuEntry[];
@@ -30,7 +32,7 @@ export function prepareMenu(menu: MenuItem[], { expandAll = false, expandTop = f
     const iconImage = item.iconImage ?? "";
     const words = `${trail} ${text} ${item.description ?? ""} ${item.searchText ?? ""}`;
     const id = item.id || item.path || `menu-${++number}`;
-    const items = (item.items ?? []).map((child) => prepare(child, level + 1, `${trail} ${text}`));
+    const items = (item.items ?? []).map((child) => prepare(child, level + 1, trail ? `${trail} › ${text}` : text));
     return {
       ...item,
       id,
@@ -43,6 +45,7 @@ export function prepareMenu(menu: MenuItem[], { expandAll = false, expandTop = f
       iconRenderMode: item.iconRenderMode ?? "",
       expanded: expandAll || (expandTop && level === 1),
       level,
+      trail,
       searchText: plainText(words),
       badgeRoutes: [...new Set([path, ...(item.badgeRoutes ?? []), ...items.flatMap((child) => child.badgeRoutes)])].filter(Boolean),
       items,
@@ -65,5 +68,5 @@ export function searchMenu(menu: SideMenuEntry[], typed: string): SideMenuEntry[
     const own = plainText(text);
     return own.startsWith(wanted) ? 0 : words.every((word) => own.includes(word)) ? 1 : 2;
   };
-  return [...found.values()].sort((a, b) => rank(a) - rank(b));
+  return [...found.values()].sort((a, b) => rank(a) - rank(b)).map((entry) => ({ ...entry, level: 1 }));
 }

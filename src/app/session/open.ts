@@ -1,6 +1,7 @@
 import { watch } from "vue";
 import type { Router } from "vue-router";
 import { shellPageSetup } from "@/app/brand/page";
+import { applyAppearance } from "@/app/preferences/appearance";
 import { getUserPreference, takeOverPreferences } from "@/app/preferences/service";
 import { useAppStore } from "@/app/stores/app";
 import { useConfigStore } from "@/app/stores/config";
@@ -61,8 +62,11 @@ function followSession(appRouter: Router) {
     },
   );
   watch(
-    () => store.userPreferences.theme,
-    (theme) => theme && applyTheme(theme),
+    () => store.userPreferences,
+    (preferences) => {
+      applyAppearance(preferences);
+      if (preferences.theme) applyTheme(preferences.theme);
+    },
     { immediate: true },
   );
   onOrgActivated(({ id }) => useConfigStore().load(id));

@@ -1,5 +1,5 @@
 import { type OrgRecord, useAppStore } from "@/app/stores/app";
-import { apiUrl } from "./api";
+import { httpClient, serverUrl } from "@/core/services/http";
 
 /**
  * The full record of an organisation for this session, or nothing when it cannot be had.
@@ -9,15 +9,13 @@ export async function loadOrgLoginData(orgId: string, userId = useAppStore().inf
   const { token } = useAppStore().infoLogin;
   if (!token || !orgId || !userId) return null;
   try {
-    const url = `${apiUrl(`/auth/login-data/${encodeURIComponent(orgId)}`)}?user_id=${encodeURIComponent(userId)}`;
-    const answer = await fetch(url, {
+    const { data } = await httpClient.get(serverUrl(`/api/auth/login-data/${encodeURIComponent(orgId)}`), {
+      params: { user_id: userId },
       headers: { Token: token, org: orgId, "Grpc-Metadata-tenant": orgId, "grpc-gateway": "true" },
     });
-    if (!answer.ok) throw new Error(`${answer.status} ${answer.statusText}`);
-    const data = await answer.json();
     return data.orgLoginModel ?? data.org_login_model ?? null;
   } catch (error) {
-    // Only the message: the request of a failed call carries the token.
+    // Only the message: the failure's own record holds the token.
     console.error("Erro ao hidratar organização selecionada:", error instanceof Error ? error.message : "");
     return null;
   }

@@ -14,8 +14,8 @@ export async function switchOrg(orgId: string, router: Router): Promise<boolean>
   if (orgId === store.currentOrg.id) return true;
   const summary = store.infoLogin.orgs.find(({ id }) => id === orgId);
   const record = (await loadOrgLoginData(orgId)) ?? summary;
-  // The user chose another company while this one was loading.
-  if (request !== newest) return false;
+  // Meanwhile the user chose another company, or the server ended the session.
+  if (request !== newest || !store.isAuthenticated) return false;
   if (!record?.id) {
     store.setMessage({ msg: "Não foi possível carregar esta empresa. Tente novamente.", type: "danger", time: 4500 });
     return false;

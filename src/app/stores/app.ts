@@ -78,6 +78,7 @@ export interface ScreenPreference {
 
 export interface UserPreferences {
   theme?: string;
+  density?: "comfortable" | "compact";
   menuMode?: string;
   editorStylingMode?: string;
   labelMode?: string;
@@ -200,7 +201,11 @@ export const useAppStore = defineStore("app", () => {
     useNoticeStore().show({ message: msg, type: type === "danger" ? "error" : type, time });
   }
 
+  /** Where the session ended, so that the same user can go on there. */
+  const lastOrgId = ref("");
+
   function logout() {
+    lastOrgId.value = currentOrg.value.id;
     infoLogin.value = emptyLogin();
     currentOrg.value = { id: "" };
     grupoInfo.value = null;
@@ -216,6 +221,7 @@ export const useAppStore = defineStore("app", () => {
     infoLogin,
     currentOrg,
     grupoInfo,
+    lastOrgId,
     userPreferences,
     screenPreferences,
     crudFormLookup,

@@ -1,0 +1,70 @@
+import { hasModuleAccess, isModuleEnabled, type OrgRecord } from "@/app/stores/app";
+import { type MenuBuilder, type MenuItem, useMenuStore } from "@/app/stores/menu";
+
+/** The maker's own organisation. */
+const MAKER = "tavensa";
+
+const entries: { item: MenuItem; shown: (org: OrgRecord) => boolean }[] = [
+  {
+    item: { text: "Pessoas", description: "Cadastro de Pessoas", route: "/pessoas", iconClass: "ri-user-star-line" },
+    shown: (org) => isModuleEnabled(org, "pessoa"),
+  },
+  {
+    item: { text: "Veículos", description: "Cadastro de veículos (produto específico)", route: "/veiculos", iconClass: "ri-car-line" },
+    shown: (org) => isModuleEnabled(org, "vendas.rentcar") && isModuleEnabled(org, "estoque.produto"),
+  },
+  {
+    item: { text: "Serviços", description: "Cadastro de Serviços", route: "/servicos", iconClass: "ri-tools-line" },
+    shown: (org) => hasModuleAccess(org, "servico"),
+  },
+  {
+    item: { text: "Etiquetas", description: "Cadastro de Etiquetas", route: "/etiquetas", iconClass: "ri-price-tag-3-line" },
+    shown: (org) => isModuleEnabled(org, "etiqueta"),
+  },
+  {
+    item: { text: "Tags", description: "Gerenciamento de tags do sistema", route: "/tags", iconClass: "ri-price-tag-3-line" },
+    shown: (org) => isModuleEnabled(org, "tag"),
+  },
+  {
+    item: {
+      text: "Etapas",
+      description: "Etapas de pedidos, ordens de serviço e orçamentos",
+      route: "/acompanhamentos",
+      iconClass: "ri-route-line",
+    },
+    shown: (org) => isModuleEnabled(org, "acompanhamento"),
+  },
+  {
+    item: { text: "Cidade", description: "Cadastro de Cidades", route: "/cidades", iconClass: "ri-map-pin-line" },
+    shown: (org) => org.id === MAKER && isModuleEnabled(org, "endereco.cidade"),
+  },
+];
+
+export const generalRegisters: MenuBuilder = (org) => {
+  const items = entries.filter(({ shown }) => shown(org)).map(({ item }) => item);
+  if (!items.length) return null;
+  return {
+    name: "modules",
+    text: "Cadastros Gerais",
+    description: "Cadastros gerais do sistema",
+    iconClass: "ri-apps-2-line",
+    order: 80,
+    items,
+  };
+};
+
+/** The frame of the sales group; the sales modules bring its entries under the same name. */
+const sales: MenuBuilder = () => ({
+  name: "vendas",
+  text: "Vendas",
+  description: "Orçamentos, pedidos e ponto de venda",
+  iconClass: "ri-shopping-cart-2-line",
+  order: 10,
+  items: [],
+});
+
+export function registerShellMenus(): void {
+  const { registerMenuBuilder } = useMenuStore();
+  registerMenuBuilder("modules", generalRegisters);
+  registerMenuBuilder("vendas", sales);
+}
