@@ -3,7 +3,7 @@ import type { CrudMode } from "./host";
 export interface ToolbarSituation {
   position?: "beside" | "above";
   keepVisible?: boolean;
-  /** Search fields besides the main text. */
+  /** Fields besides the main text. */
   filters: number;
   mode: CrudMode;
   hasButtons: boolean;
@@ -12,9 +12,14 @@ export interface ToolbarSituation {
   room: number;
 }
 
-/** The commands and a search box with one line of filters. */
+/** The commands, the search box and the first filters in one line. */
 const ENOUGH = 900;
+/** The commands and the search box alone. */
+const ENOUGH_FOR_TEXT = 320;
 
-/** Whether the filters stand beside the commands; otherwise they take a line of their own below them. */
-export const hasRoomBeside = ({ position, keepVisible, filters, mode, hasButtons, isMobile, room }: ToolbarSituation): boolean =>
-  position !== "above" && !keepVisible && filters > 0 && mode === "simples" && hasButtons && !isMobile && room >= ENOUGH;
+/** Whether the search stands beside the commands; otherwise it takes a line of its own below them. */
+export function isSearchBeside({ position, keepVisible, filters, mode, hasButtons, isMobile, room }: ToolbarSituation): boolean {
+  if (position === "above") return false;
+  if (filters === 0) return room >= ENOUGH_FOR_TEXT;
+  return !keepVisible && mode === "simples" && hasButtons && !isMobile && room >= ENOUGH;
+}

@@ -71,8 +71,9 @@ export class GridCell implements ICellRendererComp {
     const info: CellInfo = { data, value, text, rowIndex: node.rowIndex ?? 0, column };
     const template = column.cellTemplate ?? column.template;
     if (typeof template === "string" && template) {
-      this.gui.replaceChildren();
-      this.leaveSlot = host.drawSlot(template, this.gui, info);
+      const link = this.recordLink(field, data, host);
+      this.gui.replaceChildren(...(link ? [link] : []));
+      this.leaveSlot = host.drawSlot(template, link ?? this.gui, info);
       return;
     }
     if (host.isEditable(column)) return this.drawField(info, host);
@@ -110,14 +111,20 @@ export class GridCell implements ICellRendererComp {
     }
   }
 
-  /** Markup that brings a link of its own keeps it. */
-  private link(field: string, row: object, host: CellHost) {
+  private recordLink(field: string, row: object, host: CellHost): HTMLElement | undefined {
     const id = host.linkId(field, row);
-    if (!id || !this.gui.hasChildNodes() || this.gui.querySelector("a")) return;
+    if (!id) return undefined;
     const link = element("a", "open-record-link");
     link.dataset.action = "open-record-link";
     link.dataset.id = id;
     link.role = "link";
+    return link;
+  }
+
+  /** Markup that brings a link of its own keeps it. */
+  private link(field: string, row: object, host: CellHost) {
+    const link = this.gui.hasChildNodes() && !this.gui.querySelector("a") ? this.recordLink(field, row, host) : undefined;
+    if (!link) return;
     link.append(...this.gui.childNodes);
     this.gui.append(link);
   }
