@@ -90,16 +90,19 @@ export class Context {
   }
 }
 
+const blocked = (message: string) => new Refusal(403, "ACCESS_BLOCKED", message);
+
 /** The company, when the user may work in it now. */
 export function enterOrg(store: Store, user: UserJson, orgId: string): OrgJson {
+  const membership = user.orgs?.[orgId];
   const org = store.get(OrgSchema.typeName, "", orgId);
-  if (!org || org.deletedAt || user.orgs?.[orgId]?.status !== "USER_STATUS_ACTIVE") {
-    throw forbidden("Você não tem acesso a esta empresa.");
+  if (!membership || !org || org.deletedAt) throw forbidden("Você não tem acesso a esta empresa.");
+  if (membership.status === "USER_STATUS_PENDING") {
+    throw new Refusal(403, "PENDING_INVITATION", "Seu acesso a esta empresa aguarda a confirmação do convite.");
   }
+  if (membership.status !== "USER_STATUS_ACTIVE") throw blocked("Seu acesso a esta empresa está bloqueado.");
   const { status, blockedReason } = org.data as OrgJson;
-  if (status === "STATUS_BLOCKED") {
-    throw new Refusal(403, "ACCESS_BLOCKED", `O acesso a esta empresa está bloqueado. ${blockedReason ?? ""}`.trim());
-  }
+  if (status !== "STATUS_ACTIVE") throw blocked(`O acesso a esta empresa está bloqueado. ${blockedReason ?? ""}`.trim());
   return org.data as OrgJson;
 }
 

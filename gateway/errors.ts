@@ -38,6 +38,15 @@ export const sessionEnded = () => new Refusal(401, "SESSION_EXPIRED", "Invalid T
 export const unavailable = (what: string) =>
   new Refusal(501, "NOT_AVAILABLE_HERE", `${what} não está disponível neste servidor de demonstração.`);
 
+/** A part of an address as it was meant, "%C3%A9" as "é". */
+export function decodePart(part: string): string {
+  try {
+    return decodeURIComponent(part);
+  } catch {
+    throw invalid("O endereço da chamada não pode ser lido.");
+  }
+}
+
 /** Several wrong fields at once, in the form that forms show field by field. */
 export const validation = (entries: { Message: string; Field?: string }[]) =>
   new Refusal(400, "VALIDATION", JSON.stringify({ Validations: entries }));

@@ -173,6 +173,17 @@ describe("bad input", () => {
   });
 });
 
+describe("files", () => {
+  it.each(["/..%2fpackage.json", "/%2e%2e%2f%2e%2e%2fetc/hostname.txt", "/assets/..%5c..%5cpackage.json", "/package.json"])(
+    "outside the built client stay there: %s",
+    async (path) => expect((await fetch(gateway.address + path)).status).toBe(404),
+  );
+
+  it("with an unreadable name are a wrong call, not a fault", async () => {
+    expect((await fetch(`${gateway.address}/%zz`)).status).toBe(400);
+  });
+});
+
 describe("preferences", () => {
   it("keep what one screen does not send", async () => {
     await admin("POST", "/users/preferences", { theme: "dark", screens: { tag: { viewMode: "side" } } });

@@ -3,6 +3,7 @@ import { getOption, type DescField, type DescMessage, type MessageJsonType } fro
 import { randomBytes } from "node:crypto";
 import { limits, read_only } from "#schema/api/options_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import { fieldCaptions } from "../src/core/crud/fieldCaptions.ts";
 import { invalid, notFound } from "./errors.ts";
 import { applyFilter } from "./filter.ts";
 import { keepSecrets, readMessage, type JsonObject } from "./messages.ts";
@@ -129,18 +130,22 @@ export function checkLimits(desc: DescMessage, message: JsonObject, { path = "",
   }
 }
 
+/** What users call the fields that most registers have. */
+const captions: Record<string, string> = { name: "Nome", description: "Descrição", type: "Tipo", ...fieldCaptions };
+
 function checkValue(field: DescField, value: string | number, name: string): void {
+  const caption = captions[field.jsonName] ?? name;
   const { minLength, maxLength = 0, min, max } = getOption(field, limits);
   if (typeof value === "string" && field.scalar === 9) {
     const length = value.trim().length;
     if (length < minLength) {
-      throw invalid(minLength === 1 || length === 0 ? `Preencha o campo "${name}".` : `O campo "${name}" deve ter pelo menos ${minLength} letras.`, name);
+      throw invalid(length === 0 ? `Preencha o campo "${caption}".` : `O campo "${caption}" deve ter pelo menos ${minLength} caracteres.`, name);
     }
     const most = maxLength || MAX_TEXT;
-    if (value.length > most) throw invalid(`O texto do campo "${name}" passa do limite de ${most} letras.`, name);
+    if (value.length > most) throw invalid(`O texto do campo "${caption}" passa do limite de ${most} caracteres.`, name);
   }
-  if (min !== undefined && Number(value) < min) throw invalid(`O campo "${name}" deve ser no mínimo ${min}.`, name);
-  if (max !== undefined && Number(value) > max) throw invalid(`O campo "${name}" deve ser no máximo ${max}.`, name);
+  if (min !== undefined && Number(value) < min) throw invalid(`O campo "${caption}" deve ser no mínimo ${min}.`, name);
+  if (max !== undefined && Number(value) > max) throw invalid(`O campo "${caption}" deve ser no máximo ${max}.`, name);
 }
 
 /** The stored values of what only the gateway writes. */

@@ -1,7 +1,7 @@
 /** From verb and path to the operation: routes of the schema, and the hand-written paths beside them. */
 import { ScalarType, type DescMessage, type DescMethod } from "@bufbuild/protobuf";
 import type { Context } from "./context.ts";
-import { unavailable } from "./errors.ts";
+import { decodePart, unavailable } from "./errors.ts";
 import { readMessage, withoutSecrets, type Json, type JsonObject } from "./messages.ts";
 import { checkLimits } from "./records.ts";
 import { genericOperation, permissionActions } from "./registers.ts";
@@ -40,7 +40,7 @@ function add(verb: Verb, path: string, route: Route, replace = true): void {
 
 /** The operation at a path, with what the path says. Fixed words win over parameters. */
 export function findRoute(verb: string, path: string): { route: Route; parameters: JsonObject } | undefined {
-  const parts = path.split("/").slice(1);
+  const parts = path.split("/").slice(1).map(decodePart);
   const search = (place: Node, index: number, values: string[]): ReturnType<typeof findRoute> => {
     if (index === parts.length) {
       const found = place.routes.get(verb as Verb);

@@ -34,7 +34,7 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   if (!backend) throw new Refusal(503, "UNAVAILABLE", "O sistema ainda está iniciando.");
   if (url.pathname === "/api/health") return sendJson(response, 200, { status: "ok" });
   if (!url.pathname.startsWith("/api/")) return backend.serveFile(request, response);
-  const found = backend.findRoute(request.method ?? "", decodePath(url.pathname.slice(4)));
+  const found = backend.findRoute(request.method ?? "", url.pathname.slice(4));
   if (!found) throw notFound(`Este servidor não tem ${request.method} ${url.pathname}.`);
   const context = open(request, backend.store, found.route.public);
   if (!found.route.public) context.admit(found.route);
@@ -47,14 +47,6 @@ function refuseStrangers({ headers }: IncomingMessage): void {
   const { host = "", origin } = headers;
   const isLocal = /^(localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/.test(host);
   if (!isLocal || (origin && origin !== `http://${host}`)) throw forbidden("Este servidor só atende a própria máquina.");
-}
-
-function decodePath(path: string): string {
-  try {
-    return decodeURIComponent(path);
-  } catch {
-    throw invalid("O endereço da chamada não pode ser lido.");
-  }
 }
 
 /** Who asks, from the token, and for which company, from the header. */
@@ -97,7 +89,8 @@ function sendJson(response: ServerResponse, status: number, body: Json): void {
 }
 
 export function sendError(response: ServerResponse, error: unknown): void {
-  if (response.headersSent) return void response.destroy();
+  // The caller is gone, or has half of an answer that cannot be taken back.
+  if (response.destroyed || response.headersSent) return void response.destroy();
   if (!(error instanceof Refusal)) console.error(error);
   const { status, code, message, details, more } =
     error instanceof Refusal

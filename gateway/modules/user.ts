@@ -37,7 +37,8 @@ function loginModel(context: Context, user: UserJson, org: OrgJson): OrgLoginMod
 rule(AuthService.method.login, async ({ username = "", password = "" }, context) => {
   const user = await authenticate(context.store, username, password);
   const orgs = openOrgs(context.store, user).map((org) => loginModel(context, user, org));
-  if (orgs.length === 0) throw forbidden("Sua conta não tem acesso a nenhuma empresa.");
+  // Without any company the reason of the first one tells what to do.
+  if (orgs.length === 0) enterOrg(context.store, user, Object.keys(user.orgs ?? {})[0]);
   const preferred = orgs.find((org) => org.id === user.defaultOrgId) ?? orgs[0];
   return { user, orgs, defaultOrgId: preferred.id, token: openSession(context.store, user.id!) };
 });
