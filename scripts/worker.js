@@ -1,8 +1,17 @@
 // A Vite plugin: builds the service worker beside the client.
 import { createHash } from "node:crypto";
-import { readdirSync, rmSync, statSync } from "node:fs";
+import { existsSync, readFileSync, readdirSync, rmSync, statSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { build } from "vite";
+
+const fingerprint = (content) => createHash("sha256").update(content).digest("hex").slice(0, 12);
+
+/** The worker keeps files under their address, so those of the public folder get one that changes with them. */
+const withVersions = (html, folder) =>
+  html.replace(/(src|href)="\/([^"?]+\.(?:js|css|png|ico|svg))"/g, (attribute, name, path) => {
+    const file = join(folder, path);
+    return existsSync(file) ? `${name}="/${path}?v=${fingerprint(readFileSync(file))}"` : attribute;
+  });
 
 /** The entry's chunk with everything that it imports at once: what every start loads. */
 function startFiles(bundle) {
@@ -35,6 +44,7 @@ export function serviceWorker() {
     configResolved(resolved) {
       config = resolved;
     },
+    transformIndexHtml: { order: "post", handler: (html) => (config.command === "build" ? withVersions(html, config.publicDir) : html) },
     buildStart() {
       lastBuild = builtAt(resolve(config.root, config.build.outDir));
     },
@@ -44,7 +54,7 @@ export function serviceWorker() {
     async closeBundle(error) {
       if (error || config.command !== "build") return;
       const outDir = resolve(config.root, config.build.outDir);
-      const version = createHash("sha256").update(files.join()).digest("hex").slice(0, 12);
+      const version = fingerprint(files.join());
       await build({
         configFile: false,
         root: config.root,
