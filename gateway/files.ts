@@ -3,7 +3,6 @@ import { createReadStream, statSync } from "node:fs";
 import type { IncomingMessage, Server, ServerResponse } from "node:http";
 import { extname, join, normalize, sep } from "node:path";
 import { fileURLToPath } from "node:url";
-import { decodePart } from "./errors.ts";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const dist = join(root, "dist");
@@ -58,9 +57,8 @@ export async function sourceServer(server: Server): Promise<typeof serveDist> {
 }
 
 /** Every address that is no file opens the one page, which finds its own way. */
-export function serveDist(request: IncomingMessage, response: ServerResponse): void {
+export function serveDist(request: IncomingMessage, response: ServerResponse, path: string): void {
   if (request.method !== "GET" && request.method !== "HEAD") return void response.writeHead(405).end();
-  const path = decodePart(new URL(request.url ?? "/", "http://localhost").pathname);
   let file = normalize(join(dist, path));
   let size = file.startsWith(dist + sep) && !path.includes("\0") ? sizeOf(file) : undefined;
   if (size === undefined) {

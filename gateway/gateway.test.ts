@@ -130,6 +130,8 @@ describe("a register", () => {
     expect(await update({ tag: { name: "Inteiro" } })).toMatchObject({ id, name: "Inteiro", color: "", type: "", fields: { createdAt: fields!.createdAt } });
     expect((await admin("PUT", "/tags", { id, tag: {}, updateMask: { paths: ["preco"] } })).body.message).toContain('"preco"');
     expect((await admin("PUT", `/tags/${id}`, { tag: { name: "Pelo endereço" } })).status).toBe(200);
+    expect((await admin("PUT", "/tags", { id })).status).toBe(400);
+    expect(await list({ ids: [id] })).toMatchObject([{ name: "Pelo endereço" }]);
   });
 
   it("lists by the request's own members and by the filter", async () => {

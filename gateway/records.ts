@@ -1,11 +1,11 @@
 /** One kind of record of one company, typed by its message: what registers and rules read and write. */
-import { getOption, type DescField, type DescMessage, type MessageJsonType } from "@bufbuild/protobuf";
+import { getOption, type DescMessage, type MessageJsonType } from "@bufbuild/protobuf";
 import { randomBytes } from "node:crypto";
-import { limits, read_only } from "#schema/api/options_pb.js";
+import { read_only } from "#schema/api/options_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
-import { fieldCaptions } from "../src/core/crud/fieldCaptions.ts";
 import { invalid, notFound } from "./errors.ts";
 import { applyFilter } from "./filter.ts";
+import { checkLimits } from "./limits.ts";
 import { keepSecrets, readMessage, type JsonObject } from "./messages.ts";
 import type { Author, Entry, Store, Version } from "./store.ts";
 
@@ -98,54 +98,19 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
   }
 }
 
-/** Who made and changed the record, and when, wherever its message has a place for it. */
+/** Who made the record, when, and when it last changed, wherever its message has a place for it. */
 function stamp(desc: DescMessage, record: JsonObject, before: JsonObject | undefined, author: Author): JsonObject {
   const now = new Date().toISOString();
-  const stamps = (old: JsonObject | undefined) => ({ createdAt: old?.createdAt ?? now, updatedAt: now });
-  for (const field of desc.fields) {
-    if (field.message?.typeName === "metadata.RecordFields") {
-      const old = before?.[field.jsonName] as JsonObject | undefined;
-      record[field.jsonName] = { ...stamps(old), userId: author.id, userName: author.name };
-    } else if (field.jsonName in stamps(before) && field.message) {
-      record[field.jsonName] = stamps(before)[field.jsonName as "createdAt" | "updatedAt"];
+  for (const { jsonName, message } of desc.fields) {
+    const old = before?.[jsonName];
+    if (message?.typeName === "metadata.RecordFields") {
+      record[jsonName] = { createdAt: now, userId: author.id, userName: author.name, ...(old as JsonObject), updatedAt: now };
+    } else if (message?.typeName === "google.protobuf.Timestamp") {
+      if (jsonName === "createdAt") record[jsonName] = old ?? now;
+      if (jsonName === "updatedAt") record[jsonName] = now;
     }
   }
   return record;
-}
-
-const MAX_TEXT = 1_000_000;
-
-/** Refuses texts and numbers outside the limits that the schema sets. */
-export function checkLimits(desc: DescMessage, message: JsonObject, { path = "", deep = true } = {}): void {
-  for (const field of desc.fields) {
-    const value = message[field.jsonName];
-    const name = path + field.jsonName;
-    if (field.message) {
-      if (!deep || !value || field.message.typeName.startsWith("google.")) continue;
-      const items = field.fieldKind === "message" ? [value] : Object.values(value);
-      for (const item of items) checkLimits(field.message, item as JsonObject, { path: `${name}.` });
-    } else if (typeof value === "string" || typeof value === "number") {
-      checkValue(field, value, name);
-    }
-  }
-}
-
-/** What users call the fields that most registers have. */
-const captions: Record<string, string> = { name: "Nome", description: "Descrição", type: "Tipo", ...fieldCaptions };
-
-function checkValue(field: DescField, value: string | number, name: string): void {
-  const caption = captions[field.jsonName] ?? name;
-  const { minLength, maxLength = 0, min, max } = getOption(field, limits);
-  if (typeof value === "string" && field.scalar === 9) {
-    const length = value.trim().length;
-    if (length < minLength) {
-      throw invalid(length === 0 ? `Preencha o campo "${caption}".` : `O campo "${caption}" deve ter pelo menos ${minLength} caracteres.`, name);
-    }
-    const most = maxLength || MAX_TEXT;
-    if (value.length > most) throw invalid(`O texto do campo "${caption}" passa do limite de ${most} caracteres.`, name);
-  }
-  if (min !== undefined && Number(value) < min) throw invalid(`O campo "${caption}" deve ser no mínimo ${min}.`, name);
-  if (max !== undefined && Number(value) > max) throw invalid(`O campo "${caption}" deve ser no máximo ${max}.`, name);
 }
 
 /** The stored values of what only the gateway writes. */

@@ -27,16 +27,22 @@ export function genericOperation(action: Action, method: DescMethod, { record }:
   const answer = (id: string, data?: unknown) =>
     ({ ...(answered ? { [answered]: data } : {}), ...(output.fields.some((field) => field.name === "id") ? { id } : {}) }) as JsonObject;
 
+  /** Without it, a whole record would be replaced by an empty one. */
+  const recordIn = (request: JsonObject) => {
+    if (!request[sent]) throw invalid(`A chamada não traz o registro em "${sent}".`, sent);
+    return request[sent] as JsonObject;
+  };
+
   const operations: Record<Action, Operation> = {
     list: (request, context) => ({ [answered]: context.records(record).list(listFilter(input, record, request)) as JsonObject[] }),
     get: (request, context) => answer(idOf(request), context.records(record).get(idOf(request))),
     create: (request, context) => {
-      const created = context.records(record).create(keepReadOnly(record, request[sent] as JsonObject, undefined) as JsonValue) as JsonObject;
-      return answer(created.id as string, created);
+      const created = context.records(record).create(keepReadOnly(record, recordIn(request), undefined) as JsonValue);
+      return answer((created as JsonObject).id as string, created);
     },
     update: (request, context) => {
-      const changes = (request[sent] ?? {}) as JsonObject;
-      const id = (request.id || changes.id || "") as string;
+      const changes = recordIn(request);
+      const id = idOf(request.id ? request : changes);
       const records = context.records(record);
       const mask = request.updateMask as FieldMaskJson | undefined;
       return answer(id, records.update(id, changed(record, records.get(id) as JsonObject, changes, mask) as JsonValue));

@@ -2,8 +2,8 @@
 import { ScalarType, type DescMessage, type DescMethod } from "@bufbuild/protobuf";
 import type { Context } from "./context.ts";
 import { decodePart, unavailable } from "./errors.ts";
+import { checkLimits } from "./limits.ts";
 import { readMessage, withoutSecrets, type Json, type JsonObject } from "./messages.ts";
-import { checkLimits } from "./records.ts";
 import { genericOperation, permissionActions } from "./registers.ts";
 import { pathRules, rules } from "./rules.ts";
 import { actionOf, registers, routeOf, services, type Access, type Verb } from "./schema.ts";
@@ -74,8 +74,8 @@ function methodRoute(method: DescMethod): Route {
   const generic = register && action && genericOperation(action, method, register);
   return {
     public: isPublic,
-    // What all companies share is written by the maker, unless a rule says who else may.
-    makerOnly: makerOnly || (!run && register?.shared === true && action !== "list" && action !== "get"),
+    // What all companies share is written by the maker.
+    makerOnly: makerOnly || (register?.shared === true && action !== "list" && action !== "get"),
     permission: permission || (action && register.permission ? `${register.permission}.${permissionActions[action]}` : ""),
     async run(body, texts, context) {
       const request = readMessage(method.input, { ...body, ...typed(method.input, texts) });

@@ -1,7 +1,7 @@
 /** HTTP: the API below /api, the built client for everything else, and one place for what goes wrong. */
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { Context } from "./context.ts";
-import { forbidden, invalid, notFound, Refusal } from "./errors.ts";
+import { decodePart, forbidden, invalid, notFound, Refusal } from "./errors.ts";
 import { isObject, type Json, type JsonObject } from "./messages.ts";
 import { readSession } from "./session.ts";
 import type { findRoute as FindRoute } from "./routes.ts";
@@ -14,7 +14,7 @@ export interface Backend {
   store: Store;
   findRoute: typeof FindRoute;
   /** Everything that is no API call: pages, scripts, pictures. */
-  serveFile: (request: IncomingMessage, response: ServerResponse) => void;
+  serveFile: (request: IncomingMessage, response: ServerResponse, path: string) => void;
 }
 
 /** Until `serve` is called, the server answers that it is not ready. */
@@ -30,10 +30,10 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   response.setHeader("X-Content-Type-Options", "nosniff");
   response.setHeader("Referrer-Policy", "same-origin");
   refuseStrangers(request);
-  const url = new URL(request.url ?? "/", "http://localhost");
+  const url = new URL(`http://localhost${request.url}`);
   if (!backend) throw new Refusal(503, "UNAVAILABLE", "O sistema ainda está iniciando.");
   if (url.pathname === "/api/health") return sendJson(response, 200, { status: "ok" });
-  if (!url.pathname.startsWith("/api/")) return backend.serveFile(request, response);
+  if (!url.pathname.startsWith("/api/")) return backend.serveFile(request, response, decodePart(url.pathname));
   const found = backend.findRoute(request.method ?? "", url.pathname.slice(4));
   if (!found) throw notFound(`Este servidor não tem ${request.method} ${url.pathname}.`);
   const context = open(request, backend.store, found.route.public);
