@@ -1,0 +1,42 @@
+import { BarChart } from "echarts/charts";
+import { GridComponent, LegendComponent, TitleComponent, TooltipComponent } from "echarts/components";
+import { init, use } from "echarts/core";
+import { CanvasRenderer } from "echarts/renderers";
+
+export interface ChartData {
+  labels?: string[];
+  datasets?: { label?: string; data: number[]; backgroundColor?: string }[];
+}
+
+use([BarChart, GridComponent, LegendComponent, TitleComponent, TooltipComponent, CanvasRenderer]);
+
+/** Draws bars into the element. Colours come from the theme, and are read again at each drawing. */
+export function createBarChart(element: HTMLElement, title: string) {
+  const chart = init(element);
+  const color = (name: string) => getComputedStyle(element).getPropertyValue(name).trim();
+
+  function draw({ labels = [], datasets = [] }: ChartData) {
+    const text = { color: color("--text") };
+    const line = { lineStyle: { color: color("--line") } };
+    chart.setOption(
+      {
+        color: ["--accent", "--info", "--warning", "--success", "--danger"].map(color),
+        title: { text: title, left: "center", textStyle: { ...text, fontSize: 14 } },
+        legend: { top: title ? 28 : 0, textStyle: text },
+        tooltip: { trigger: "axis" },
+        grid: { top: title ? 72 : 44, left: 8, right: 8, bottom: 8, containLabel: true },
+        xAxis: { type: "category", data: labels, axisLabel: text, axisLine: line },
+        yAxis: { type: "value", min: 0, axisLabel: text, splitLine: line },
+        series: datasets.map(({ label, data, backgroundColor }) => ({
+          type: "bar",
+          name: label,
+          data,
+          itemStyle: { color: backgroundColor },
+        })),
+      },
+      { notMerge: true },
+    );
+  }
+
+  return { draw, resize: () => chart.resize(), dispose: () => chart.dispose() };
+}
