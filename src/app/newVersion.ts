@@ -1,0 +1,29 @@
+import { $confirm, $notify } from "@/app/dialogs";
+
+let isAsking = false;
+
+/**
+ * A part of the system did not load. While the server answers, that means that it has a newer version and this page
+ * is an old one; then only the user knows when a reload loses nothing.
+ */
+async function explain() {
+  if (isAsking) return;
+  isAsking = true;
+  const isOnline = await fetch("/", { method: "HEAD", cache: "no-store" }).then(
+    ({ ok }) => ok,
+    () => false,
+  );
+  if (isOnline) {
+    const question = "O sistema foi atualizado. Salve o que estiver aberto e recarregue a página para usar esta tela.";
+    const options = { title: "Nova versão", confirmButtonText: "Recarregar", cancelButtonText: "Agora não" };
+    const answer = await $confirm(question, options).catch(() => "cancel");
+    if (answer === "confirm") location.reload();
+  } else {
+    $notify("Esta tela não carregou. Confira a conexão e tente de novo.", "error");
+  }
+  isAsking = false;
+}
+
+export function followNewVersions(): void {
+  addEventListener("vite:preloadError", () => void explain());
+}
