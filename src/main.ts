@@ -3,8 +3,10 @@ import { createApp } from "vue";
 import AppRoot from "./app/AppRoot.vue";
 import { dialogPlugin } from "./app/dialogs";
 import { statusColors } from "./app/kit/statusColors";
+import { followNewVersions } from "./app/newVersion";
 import { followNotificationClicks } from "./app/notifications/clicks";
 import { createAppRouter } from "./app/router";
+import { followEdgeChecks } from "./app/session/edgeCheck";
 import { restoreSession } from "./app/session/restore";
 import { warmUp } from "./app/session/warmUp";
 import { loadSettings } from "./app/settings";
@@ -29,8 +31,10 @@ if (store.isAuthenticated) warmUp();
 
 const router = createAppRouter();
 installServiceBase(app, store, router);
+followEdgeChecks();
 
 await loadSettings();
 app.use(router);
 followNotificationClicks(router);
+followNewVersions();
 app.mount("#app");

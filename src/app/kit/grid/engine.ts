@@ -21,6 +21,7 @@ import {
 } from "ag-grid-community";
 import { GridCell, ROW_ACTIONS, type CellHost } from "./cells";
 import { columnFormat, columnName, columnTitle, formatValue, valueAt } from "./columns";
+import { compareValues } from "./rows";
 import type { GridColumn } from "./types";
 
 export { createGrid };
@@ -108,14 +109,6 @@ export const baseOptions: GridOptions = {
   tabToNextHeader: () => false,
 };
 
-const collator = new Intl.Collator("pt-BR", { numeric: true, sensitivity: "base" });
-
-function compare(a: unknown, b: unknown): number {
-  const [left, right] = [a ?? "", b ?? ""];
-  if (typeof left === "number" && typeof right === "number") return left - right;
-  return collator.compare(String(left), String(right));
-}
-
 export interface ColumnRules {
   host: CellHost;
   allowSorting: boolean;
@@ -162,7 +155,7 @@ function buildColumn(column: GridColumn, rules: ColumnRules, takesRest: boolean,
     },
     cellRenderer: GridCell,
     cellRendererParams: { column, host: rules.host },
-    comparator: rules.remoteSort ? () => 0 : compare,
+    comparator: rules.remoteSort ? () => 0 : isNumber ? (a, b) => Number(a ?? -Infinity) - Number(b ?? -Infinity) : compareValues,
     sortable: !isActions && rules.allowSorting && column.allowSorting !== false,
     resizable: !isActions && rules.allowResizing,
     suppressMovable: isActions || !rules.allowReordering || column.allowReordering === false,

@@ -1,8 +1,7 @@
 import { toRaw } from "vue";
+import { plainText } from "../fields/options";
 import { columnFormat, columnName, formatValue, valueAt } from "./columns";
 import type { GridColumn } from "./types";
-
-const fold = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
 
 let created = 0;
 const keysOfNewRows = new WeakMap<object, string>();
@@ -25,7 +24,7 @@ export function uniqueRows<Row extends object>(rows: readonly Row[] | null | und
 function cellText(row: object, column: GridColumn): string {
   const value = column.calculateCellValue ? column.calculateCellValue(row) : valueAt(row, columnName(column));
   const valueText = formatValue(value, columnFormat(column).display);
-  return fold(column.customizeText?.({ value, valueText }) ?? valueText);
+  return plainText(column.customizeText?.({ value, valueText }) ?? valueText);
 }
 
 /** Rows whose shown texts hold the searched words anywhere, and each filter text in its own column. */
@@ -35,13 +34,22 @@ export function filterRows<Row extends object>(
   filters: Readonly<Record<string, string>>,
   search = "",
 ): Row[] {
-  const words = fold(search).split(/\s+/).filter(Boolean);
+  const words = plainText(search).split(/\s+/).filter(Boolean);
   const active = columns.filter((column) => filters[columnName(column)]?.trim());
   if (!words.length && !active.length) return rows;
   return rows.filter((row) => {
-    if (!active.every((column) => cellText(row, column).includes(fold(filters[columnName(column)].trim())))) return false;
+    if (!active.every((column) => cellText(row, column).includes(plainText(filters[columnName(column)].trim())))) return false;
     if (!words.length) return true;
     const text = columns.map((column) => cellText(row, column)).join("\n");
     return words.every((word) => text.includes(word));
   });
+}
+
+const collator = new Intl.Collator("pt-BR", { numeric: true, sensitivity: "base" });
+
+/** Order of two cell values: numbers by size, texts as a Brazilian reader expects them, nothing first. */
+export function compareValues(a: unknown, b: unknown): number {
+  const [left, right] = [a ?? "", b ?? ""];
+  if (typeof left === "number" && typeof right === "number") return left - right;
+  return collator.compare(String(left), String(right));
 }
