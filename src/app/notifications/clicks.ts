@@ -12,7 +12,7 @@ async function openAddress({ url, data }: NotificationClick, router: Router) {
   const org = infoLogin.orgs.find(({ id }) => id === data?.org);
   if (org && org.id !== currentOrg.id) {
     const { switchOrg } = await import("@/app/session/switchOrg");
-    if (!(await switchOrg(org.id, router))) return;
+    if (!(await switchOrg(org.id))) return;
   }
   await router.push(target.pathname + target.search + target.hash);
 }

@@ -69,6 +69,7 @@ function followSession(appRouter: Router) {
     },
     { immediate: true },
   );
+  onOrgActivated(({ id }) => usePagesStore().enterOrg(id));
   onOrgActivated(({ id }) => useConfigStore().load(id));
   appRouter.afterEach((to, _from, failure) => {
     const drawsLayout = to.meta.requiresAuth !== false && to.meta.carregaApp !== false;

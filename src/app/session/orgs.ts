@@ -34,10 +34,13 @@ export function onOrgActivated(step: OrgStep): () => void {
 export function afterOrgActivated(orgId: string): void {
   const org = useAppStore().currentOrg;
   if (org.id !== orgId) return;
+  const report = (error: unknown) => console.error("Erro após a troca de empresa:", error);
   for (const step of steps) {
-    Promise.resolve()
-      .then(() => step(org))
-      .catch((error) => console.error("Erro após a troca de empresa:", error));
+    try {
+      Promise.resolve(step(org)).catch(report);
+    } catch (error) {
+      report(error);
+    }
   }
 }
 

@@ -26,6 +26,7 @@ export const usePagesStore = defineStore("pages", () => {
   const lastRoutes = new Map<string, string>();
   const router = shallowRef<Router>();
   let owner = "";
+  let entered = Promise.resolve();
 
   const idOf = (route: string, org = app.currentOrg.id) => `${org}|${route}`;
   const find = (route: string) => pages.value.find((page) => page.id === idOf(route));
@@ -187,12 +188,20 @@ export const usePagesStore = defineStore("pages", () => {
 
   const unsavedPages = () => drawn.value.filter(hasChanges);
 
-  /** Hides the shown page before another organisation becomes the current one. */
-  function leaveOrg() {
-    activeId.value = "";
+  /**
+   * Puts the pages of the organisation that has become the current one in the place of the others, which wait unseen
+   * until it is their turn again.
+   */
+  function enterOrg(org: string): Promise<void> {
+    if (active.value && active.value.org !== org) {
+      activeId.value = "";
+      // The same address in two companies is no navigation for the router, and yet another page.
+      entered = router.value!.push(lastRoutes.get(org) ?? HOME).then(() => {
+        if (!active.value) show(router.value!.currentRoute.value);
+      });
+    }
+    return entered;
   }
-
-  const lastRouteOf = (org: string) => lastRoutes.get(org) ?? HOME;
 
   return {
     pages,
@@ -210,7 +219,6 @@ export const usePagesStore = defineStore("pages", () => {
     drop,
     close,
     closeOthers,
-    leaveOrg,
-    lastRouteOf,
+    enterOrg,
   };
 });

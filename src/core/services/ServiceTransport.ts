@@ -1,7 +1,8 @@
 import { AxiosError, type AxiosResponse, type ResponseType } from "axios";
-import { type App, markRaw, reactive } from "vue";
+import { type App, hasInjectionContext, inject, markRaw, reactive } from "vue";
 import type { Router } from "vue-router";
 import type { Call } from "#schema/call.js";
+import { pageKey } from "@/app/pages/page";
 import type { useAppStore } from "@/app/stores/app";
 import { $utils } from "@/core/format";
 import { ehMensagemGenericaDeStatus, type ErrorRecord, errorRecord, mensagemDoCorpoDoErro, toErrorRecord } from "./errors";
@@ -96,6 +97,8 @@ export class ServiceTransport {
   declare onAfterRequest?: () => void;
   declare _inflightRequests?: Map<string, Promise<AxiosResponse>>;
 
+  /** The company of the page that made the service: its calls go there, whatever company is in front meanwhile. */
+  private readonly pageOrg = hasInjectionContext() ? inject(pageKey, undefined)?.org : undefined;
   private ownBaseUrl?: string;
   private runningCalls = 0;
   private markedLoading = false;
@@ -129,6 +132,10 @@ export class ServiceTransport {
     return shared.router;
   }
 
+  private get org(): string {
+    return this.pageOrg || this.appStore?.currentOrg.id || "";
+  }
+
   get baseUrl(): string {
     return this.ownBaseUrl || `${apiRoot()}/api`;
   }
@@ -158,7 +165,7 @@ export class ServiceTransport {
       "Access-Control-Allow-Methods": "GET, POST, PUT, DELETE, OPTIONS",
     };
     const token = this.appStore?.infoLogin.token;
-    const org = this.appStore?.currentOrg.id;
+    const org = this.org;
     return token && org ? { ...headers, Token: token, org } : headers;
   }
 
@@ -167,7 +174,7 @@ export class ServiceTransport {
     const given = options.HEADERS ?? {};
     return Object.assign(options, {
       HEADERS: {
-        "Grpc-Metadata-tenant": given.org || given["Grpc-Metadata-org"] || this.appStore?.currentOrg.id || "",
+        "Grpc-Metadata-tenant": given.org || given["Grpc-Metadata-org"] || this.org,
         Token: this.appStore?.infoLogin.token ?? "",
         "grpc-gateway": "true",
       },
