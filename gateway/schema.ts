@@ -75,14 +75,11 @@ export function actionOf(method: DescMethod, record: DescMessage): Action | unde
 export const recordField = (message: DescMessage, record: DescMessage): DescField | undefined =>
   message.fields.find((field) => field.message?.typeName === record.typeName);
 
-/** What the service both lists and gets. */
-function recordOf(service: DescService): DescMessage | undefined {
-  const names = new Set(service.methods.map((method) => method.name));
-  return service.methods
-    .filter((method) => method.name.startsWith("Get") && names.has(method.name.replace("Get", "List")))
-    .flatMap((method) => method.output.fields.map((field) => field.message))
-    .find((message) => message && (names.has("Get") || names.has(`Get${message.name}`)));
-}
+/** What the service's "List", or the "ListUser" of users, answers. */
+const recordOf = (service: DescService): DescMessage | undefined =>
+  service.methods
+    .flatMap(({ name, output }) => output.fields.map(({ message }) => ({ name, message })))
+    .find(({ name, message }) => message && (name === "List" || name === `List${message.name}`))?.message;
 
 export const registers = new Map<DescService, Register>();
 export const registerByRecord = new Map<string, Register>();
@@ -90,7 +87,7 @@ export const registerByRecord = new Map<string, Register>();
 for (const service of services) {
   if (!hasOption(service, register)) continue;
   const record = recordOf(service);
-  if (!record) throw new Error(`${service.typeName} is a register, but does not list and get one kind of record.`);
+  if (!record) throw new Error(`${service.typeName} is a register without a List method.`);
   const { permission, shared, module } = getOption(service, register);
   const list = service.methods.find((method) => actionOf(method, record) === "list")!;
   const path = routeOf(list).path.replace(/^\/|\/list$/g, "");
