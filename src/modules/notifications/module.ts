@@ -2,6 +2,9 @@ import { watch } from "vue";
 import { defineModule } from "@/app/module";
 import { useAppStore } from "@/app/stores/app";
 
+/** The screen that the user waits for comes first. */
+const FIRST_SCREEN_MS = 500;
+
 let followsSession = false;
 
 /** The device rings for whoever is signed in, and for nobody after that. */
@@ -43,15 +46,17 @@ export default defineModule({
   guests: {
     topbar: [{ key: "notifications", component: () => import("./NotificationBell.vue"), order: 80 }],
   },
-  onOrg(org) {
-    void followSession();
-    let stop: (() => void) | undefined;
+  onOrg({ id }) {
     let ended = false;
-    void import("./inbox").then(({ useInboxStore }) => {
-      if (!ended) stop = useInboxStore().follow(org.id);
-    });
+    let stop: (() => void) | undefined;
+    const start = setTimeout(async () => {
+      void followSession();
+      const { useInboxStore } = await import("./inbox");
+      if (!ended) stop = useInboxStore().follow(id);
+    }, FIRST_SCREEN_MS);
     return () => {
       ended = true;
+      clearTimeout(start);
       stop?.();
     };
   },
