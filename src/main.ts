@@ -37,4 +37,6 @@ await loadSettings();
 app.use(router);
 followNotificationClicks(router);
 followNewVersions();
+// The sign of life on the start page stays until there is something to show.
+await router.isReady().catch((error: unknown) => console.error("A página não abriu:", error));
 app.mount("#app");
