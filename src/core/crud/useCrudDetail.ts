@@ -134,7 +134,8 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
   let loadCounter = 0;
   /** Somebody said that the record changed; a comparison does not see it in lists that old and new record share. */
   let isMarked = false;
-  let isBusy = false;
+  /** The record is on its way to the server: what was typed now would be lost with the answer. */
+  const isStoring = ref(false);
 
   const isNested = () => form.crudForm.isChild;
   /** Rows without calls of their own travel in the record of the parent. */
@@ -170,7 +171,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
   }
 
   function markChanged() {
-    if (isBusy) return;
+    if (isStoring.value) return;
     isMarked = true;
     edit();
   }
@@ -236,14 +237,14 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
 
   async function plainSave(): Promise<AnyRecord> {
     const { schema, crudForm } = form;
-    isBusy = true;
+    isStoring.value = true;
     try {
       await (isNested() ? storeRow() : schema.save());
     } catch (failure) {
       tellSaveFailure(failure);
       throw failure;
     } finally {
-      isBusy = false;
+      isStoring.value = false;
     }
     if (!isNested()) {
       $showMessage({ message: form.successMessage || "Registro salvo com sucesso!", type: "success", time: 2000 });
@@ -261,6 +262,8 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
   async function save({ onlyIfComplete = false }: SaveOptions = {}): Promise<AnyRecord | undefined> {
     const { schema, crudForm } = form;
     validationSummary.value = [];
+    // Fields that only show their value are not checked.
+    edit();
     const errors = await validateForms(form.formsValidation);
     if (errors.length > 0) {
       if (onlyIfComplete && !idOf(schema.record)) {
@@ -485,8 +488,8 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     hasRecord,
     isLoading,
     isSaving,
-    /** The fields take input; what was typed during a save would be lost with its answer. */
-    isEditing: computed(() => status.value !== "view" && !isSaving.value),
+    /** The fields take input. */
+    isEditing: computed(() => status.value !== "view" && !isStoring.value),
     hasUnsavedChanges,
     settleBaseline,
     edit,

@@ -1,4 +1,4 @@
-import { computed, inject, onBeforeUnmount, reactive, ref, useAttrs, useId, watch, type Ref } from "vue";
+import { computed, inject, onBeforeUnmount, reactive, ref, useAttrs, unref, useId, watch, type Ref } from "vue";
 import { cssLength } from "../lengths";
 import { REGISTER_INPUT, UNREGISTER_INPUT, type FormField, type RegisterInput } from "./formFields";
 import { buildValidationRules, checkRules, entriesOf, firstMessages, type Validations } from "./validation";
@@ -70,7 +70,10 @@ export function useFormField<Value>(
   );
   let changed = false;
 
-  const isLocked = computed(() => Boolean(props.disabled || props.readonly || props.readOnly));
+  // A view that shows its record without editing it locks all its fields.
+  const isViewEditing = inject<Ref<boolean> | boolean>("formViewEditing", true);
+  const isReadOnly = computed(() => Boolean(props.readonly || props.readOnly || unref(isViewEditing) === false));
+  const isLocked = computed(() => Boolean(props.disabled || isReadOnly.value));
   const isExempt = () => isLocked.value || props.visible === false;
   const validationRules = computed(() => buildValidationRules(props.validations, props.caption));
   const isWrong = ref(false);
@@ -155,7 +158,7 @@ export function useFormField<Value>(
         ...others,
         id: data.id,
         disabled: props.disabled,
-        readonly: Boolean(props.readonly || props.readOnly),
+        readonly: isReadOnly.value,
         "aria-required": isRequired.value || undefined,
         "aria-invalid": isWrong.value || undefined,
         "aria-describedby": data.validationMsg.length ? errorId : undefined,
