@@ -25,14 +25,16 @@ async function push(page: Page, message: object | string) {
 }
 
 /** The titles of the notifications that stand on the device, once there are that many. */
-async function shown(page: Page, count: number): Promise<string[]> {
-  const titles = await page.waitForFunction(async (wanted) => {
+const shown = (page: Page, count: number) =>
+  page.evaluate(async (wanted) => {
     const registration = await navigator.serviceWorker.ready;
-    const notifications = await registration.getNotifications();
-    return notifications.length === wanted && notifications.map(({ title }) => title);
+    for (let attempt = 0; attempt < 100; attempt++) {
+      const notifications = await registration.getNotifications();
+      if (notifications.length === wanted) return notifications.map(({ title }) => title);
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
+    throw new Error(`There are not ${wanted} notifications.`);
   }, count);
-  return titles.jsonValue() as Promise<string[]>;
-}
 
 /** A click on the notification, as the browser tells the worker of it. */
 const click = (context: BrowserContext) =>
