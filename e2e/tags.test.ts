@@ -8,19 +8,19 @@ describe("tag register", () => {
   it("finds, makes, changes and deletes a tag by keyboard and mouse", async () => {
     const page = await system.signIn({ ...desktop, path: "/tags" });
     const rows = page.getByRole("row");
-    const search = page.getByRole("searchbox").first();
+    const search = page.getByPlaceholder("Buscar", { exact: true });
 
     await rows.filter({ hasText: "ATACADO" }).waitFor();
     await search.fill("convenio");
     await search.press("Enter");
-    await rows.filter({ hasText: "CONVÊNIO" }).waitFor();
-    assert.equal(await rows.filter({ hasText: "ATACADO" }).count(), 0, "the search leaves other tags out");
+    await rows.filter({ hasText: "ATACADO" }).waitFor({ state: "detached" });
+    assert.equal(await rows.filter({ hasText: "CONVÊNIO" }).count(), 1);
     await search.fill("");
     await search.press("Enter");
 
     await page.getByRole("button", { name: "Incluir" }).click();
     await page.getByLabel("Nome").fill("  primeira compra ");
-    await page.getByRole("button", { name: "Azul" }).click();
+    await page.getByRole("button", { name: "Azul", exact: true }).click();
     await page.keyboard.press("Control+s");
     await page.getByText("sucesso").first().waitFor();
     await page.keyboard.press("Escape");
@@ -29,6 +29,7 @@ describe("tag register", () => {
     await search.fill("primeira");
     await search.press("Enter");
     await made.dblclick();
+    await page.getByLabel("Nome").click();
     await page.getByLabel("Nome").fill("Recompra");
     await page.keyboard.press("Escape");
     await page.getByRole("button", { name: "Salvar e sair" }).click();
