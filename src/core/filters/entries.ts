@@ -55,14 +55,14 @@ export const usableEntries = (entries: readonly FilterEntry[], catalog: readonly
 export const takesSeveral = ({ fieldType, operator }: FilterCatalogField): boolean =>
   fieldType === "LOOKUP" || fieldType === "MULTI_SELECT" || operator === "IN";
 
-function valuesOf(entry: FilterEntry, field: FilterCatalogField): FilterValues {
+function valuesOf(entry: FilterEntry, field: FilterCatalogField, today?: string): FilterValues {
   const key = field.fieldName;
   const bounds = (from: unknown, to: unknown): FilterValues => ({
     ...(from != null && from !== "" && { [`${key}_gte`]: from }),
     ...(to != null && to !== "" && { [`${key}_lte`]: to }),
   });
   if (entry.datePreset) {
-    const range = resolveDatePreset(entry.datePreset);
+    const range = resolveDatePreset(entry.datePreset, today);
     return bounds(range?.start, range?.end);
   }
   if (entry.from || entry.to) return bounds(entry.from, entry.to);
@@ -78,8 +78,11 @@ function valuesOf(entry: FilterEntry, field: FilterCatalogField): FilterValues {
 }
 
 /** What `buildFilterConditions` reads. */
-export const entriesToFilterValues = (entries: readonly FilterEntry[], catalog: readonly FilterCatalogField[]) =>
-  Object.assign({}, ...usable(entries, catalog).map(([entry, field]) => valuesOf(entry, field))) as FilterValues;
+export const entriesToFilterValues = (
+  entries: readonly FilterEntry[],
+  catalog: readonly FilterCatalogField[],
+  today?: string,
+): FilterValues => Object.assign({}, ...usable(entries, catalog).map(([entry, field]) => valuesOf(entry, field, today)));
 
 function savedConditions(entry: FilterEntry, field: FilterCatalogField): FilterConditionJson[] {
   const { fieldName, fieldType, label = "" } = field;

@@ -6,6 +6,7 @@ import { $showMessage } from "@/app/dialogs";
 import { getErrorMessage } from "@/core/services/errors";
 import { loadModuleFilters } from "./catalog";
 import { buildFilterConditions, isEmptyValue, type FilterCatalogField, type ListConditions } from "./conditions";
+import { calendarDay } from "./datePresets";
 import {
   conditionsToEntries,
   entriesToChips,
@@ -78,8 +79,17 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
   // Without one of its conditions a preset would show more than its name says.
   const presets = computed(() => systemPresets.value.filter((preset) => lostConditions(preset).length === 0));
   const chips = computed(() => entriesToChips(entries.value, catalog.value));
+
+  // Lists stay open overnight: "Hoje" means the new day then.
+  const today = ref(calendarDay());
+  const clock = setInterval(() => (today.value = calendarDay()), 60_000);
+  onBeforeUnmount(() => clearInterval(clock));
+  watch(today, () => {
+    if (entries.value.some((entry) => entry.datePreset)) emit("update:modelValue", filter.value);
+  });
+
   const conditionsOf = (list: readonly FilterEntry[]) =>
-    buildFilterConditions(entriesToFilterValues(list, catalog.value), catalog.value);
+    buildFilterConditions(entriesToFilterValues(list, catalog.value, today.value), catalog.value);
   const filter = computed(() => conditionsOf(entries.value));
   const storageKey = () => (props.persistent === false ? "" : (props.sessionKey ?? ""));
 
