@@ -23,7 +23,10 @@ export interface Catalog {
   /** Text fields take "CONTAINS", fields with several choices "IN". */
   fields: FilterFieldJson[];
   presets?: CatalogPreset[];
-  /** The records that the module lists, where these are not simply all records of the company. */
+  /**
+   * The records that the module lists, where these are not simply all of its register; it refuses users who may not see
+   * them. Without it, a list with a rule of its own has no counts.
+   */
   list?: (context: Context) => object[];
 }
 

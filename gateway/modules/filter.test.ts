@@ -84,7 +84,8 @@ describe("facets", () => {
   it("answer only who may see the list, and only for lists that exist", async () => {
     const stranger = new Context(store, { user: user("x", ""), orgId: "loja" });
     await expect(facets(stranger, {})).rejects.toThrow("permissão");
-    await expect(facets(admin, { module: "user" })).rejects.toThrow("não está disponível");
+    // Saved filters: everybody lists others.
+    for (const module of ["filter", "nada"]) await expect(facets(admin, { module })).rejects.toThrow("não está disponível");
     await expect(facets(admin, { facetFields: ["senha"] })).rejects.toThrow('não tem o campo "senha"');
   });
 });

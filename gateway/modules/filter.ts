@@ -1,14 +1,14 @@
 /** Filter catalogs, presets and saved filters of a module, and record counts for them. */
-import type { DescMessage } from "@bufbuild/protobuf";
+import type { DescMessage, DescService } from "@bufbuild/protobuf";
 import { FilterDataSchema, FilterService, type FacetValueJson, type FilterDataJson } from "#schema/filter/filter_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
-import { catalogs, systemFilters, type Catalog } from "../catalogs.ts";
+import { catalogs, systemFilters } from "../catalogs.ts";
 import type { Context } from "../context.ts";
 import { forbidden, notFound, unavailable } from "../errors.ts";
 import { applyConditions, findPath } from "../filter.ts";
 import type { JsonObject } from "../messages.ts";
-import { rule } from "../rules.ts";
-import { registerByRecord, registers } from "../schema.ts";
+import { rule, rules } from "../rules.ts";
+import { actionOf, registers, type Register } from "../schema.ts";
 
 const isOwn = (filter: FilterDataJson, context: Context) => filter.fields?.userId === context.user.id;
 
@@ -48,16 +48,20 @@ rule(FilterService.method.delete, (request, context, generic) => {
   return generic(request);
 });
 
+/** A list with a rule of its own may show each user something else. */
+const hasOwnList = (service: DescService, { record }: Register) =>
+  service.methods.some((method) => actionOf(method, record) === "list" && rules.has(method));
+
 /** What a module lists, for users who may see its list. */
 function recordsOf(module: string, context: Context): { record: DescMessage; records: JsonObject[] } {
-  const catalog: Omit<Catalog, "module" | "fields"> | undefined =
-    catalogs.get(module) ?? [...registers.values()].find(({ names }) => names.includes(module));
-  const register = catalog && registerByRecord.get(catalog.record.typeName);
-  // Records of the whole installation are counted only where the catalog says which of them the company sees.
-  if (!catalog || !register || (register.shared && !catalog.list)) throw unavailable(`A contagem de registros de "${module}"`);
-  if (register.permission) context.demand(`${register.permission}.consulta`);
-  const records = catalog.list?.(context) ?? context.records(catalog.record).list();
-  return { record: catalog.record, records: records as JsonObject[] };
+  const catalog = catalogs.get(module);
+  const found = [...registers].find(([, { record, names }]) => (catalog ? record === catalog.record : names.includes(module)));
+  const permission = found?.[1].permission;
+  if (permission) context.demand(`${permission}.consulta`);
+  if (catalog?.list) return { record: catalog.record, records: catalog.list(context) as JsonObject[] };
+  if (!found || hasOwnList(...found)) throw unavailable(`A contagem de registros de "${module}"`);
+  const [, { record }] = found;
+  return { record, records: context.records(record).list() as JsonObject[] };
 }
 
 const MOST_VALUES = 200;
