@@ -1,0 +1,52 @@
+// @vitest-environment happy-dom
+import { mount } from "@vue/test-utils";
+import { afterEach, describe, expect, it, vi } from "vitest";
+import { nextTick, ref } from "vue";
+import Dialog from "./Dialog.vue";
+
+let page: ReturnType<typeof mount> | undefined;
+afterEach(() => page?.unmount());
+
+async function open(content: string) {
+  const isOpen = ref(false);
+  const onClose = vi.fn();
+  page = mount(
+    {
+      components: { Dialog },
+      template: `<button id="opener">Abrir</button><Dialog v-model="isOpen" title="T" @close="onClose">${content}</Dialog>`,
+      setup: () => ({ isOpen, onClose }),
+    },
+    { attachTo: document.body, global: { stubs: { transition: false } } },
+  );
+  document.getElementById("opener")!.focus();
+  isOpen.value = true;
+  await vi.waitFor(() => expect(document.querySelector(".f-dialog__content")).toBeTruthy());
+  for (let step = 0; step < 6; step++) await nextTick();
+  return { isOpen, onClose };
+}
+const focused = () => document.activeElement?.id;
+
+describe("focus of an opening dialog", () => {
+  it.each([
+    ["the first field", `<input id="a"><input id="b">`, "a"],
+    ["past a read-only, a locked and a skipped one", `<input readonly id="a"><input disabled id="b"><input tabindex="-1" id="c"><textarea id="d"></textarea>`, "d"],
+    ["past a field in a locked frame", `<div class="is-readonly"><input id="a"></div><input id="b">`, "b"],
+    ["one that only guards against autofill", `<input readonly data-guarded id="a">`, "a"],
+  ])("goes to %s", async (_name, content, id) => {
+    await open(content);
+    expect(focused()).toBe(id);
+  });
+
+  it("leaves a lookup alone, whose list would open", async () => {
+    await open(`<input class="lookup-input" id="a"><input id="b">`);
+    expect(document.activeElement?.classList.contains("f-dialog")).toBe(true);
+  });
+});
+
+it("closes with Escape, tells its owner once, and is marked as an overlay while it stands", async () => {
+  const { isOpen, onClose } = await open(`<input id="a">`);
+  expect(document.querySelector("[data-overlay-role=dialog]")).toBeTruthy();
+  document.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", code: "Escape" }));
+  await vi.waitFor(() => expect(onClose).toHaveBeenCalledTimes(1));
+  expect(isOpen.value).toBe(false);
+});

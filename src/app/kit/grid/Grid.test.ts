@@ -1,0 +1,125 @@
+// @vitest-environment happy-dom
+import { mount } from "@vue/test-utils";
+import { afterEach, describe, expect, it, vi } from "vitest";
+import { h, reactive, type Component } from "vue";
+import Grid from "./Grid.vue";
+import type { CellEvent, GridHandle } from "./types";
+
+// The sanitiser needs a real browser (e2e/html.test.ts); here it is enough that markup goes through it.
+vi.mock("dompurify", () => ({ default: { sanitize: (html: string) => html.replace(/<script.*<\/script>/, "") } }));
+
+interface Row {
+  id?: string;
+  nome: string;
+  total?: number;
+}
+
+let wrapper: ReturnType<typeof mount> | undefined;
+afterEach(() => wrapper?.unmount());
+
+const columns = [
+  { field: "nome", title: "Nome" },
+  { field: "total", title: "Total", type: "currency" },
+];
+const rows = (): Row[] => [
+  { id: "1", nome: "Bia", total: 10 },
+  { id: "2", nome: "Ana", total: 1234.5 },
+];
+
+async function show(props: Record<string, unknown> = {}, slots = {}) {
+  wrapper = mount(Grid as Component, { attachTo: document.body, props: { columns, data: rows(), ...props }, slots });
+  await vi.waitFor(() => expect((wrapper!.vm as unknown as GridHandle).dataGrid).toBeTruthy(), { timeout: 10_000 });
+  await vi.waitFor(() => expect(wrapper!.emitted("dataBound")).toBeTruthy());
+  return wrapper;
+}
+const cell = (key: string, column: string) => document.querySelector<HTMLElement>(`.ag-row[row-id="${key}"] [col-id="${column}"]`)!;
+const header = (column: string) => document.querySelector<HTMLElement>(`.ag-header-cell[col-id="${column}"] .ag-header-cell-label`)!;
+const emitted = (event: string) => (wrapper!.emitted(event) ?? []).map(([payload]) => payload);
+
+describe("cells", () => {
+  it("shows formatted values, the screen's clean markup and its styles", async () => {
+    const styleCell = (field: string, row: Row) =>
+      field === "total" ? { color: "red", fontWeight: 600 } : row.id === "1" ? `<b>${row.nome}</b><script>y()</script>` : {};
+    await show({ styleCell });
+    expect(cell("2", "total").textContent).toBe("R$ 1.234,50");
+    expect(cell("2", "total").style).toMatchObject({ color: "red", fontWeight: "600" });
+    expect(cell("1", "nome").querySelector(".f-cell")!.innerHTML).toBe("<b>Bia</b>");
+    expect(cell("2", "nome").textContent).toBe("Ana");
+  });
+
+  it("links the record from its column, unless the row has no id or the markup a link of its own", async () => {
+    const data = [...rows(), { nome: "Nova" }];
+    const styleCell = (_field: string, row: Row) => (row.id === "1" ? `<a data-action="ver">Bia</a>` : {});
+    await show({ data, styleCell, autoOpenLinkField: "nome" });
+    expect(cell("2", "nome").querySelector("a")).toMatchObject({ className: "open-record-link", dataset: { action: "open-record-link", id: "2" } });
+    expect(cell("1", "nome").querySelectorAll("a")).toHaveLength(1);
+    expect(cell("1", "nome").querySelector("a")!.dataset.action).toBe("ver");
+    expect(document.querySelectorAll("a.open-record-link")).toHaveLength(1);
+    cell("2", "nome").querySelector("a")!.click();
+    await vi.waitFor(() => expect(emitted("cellClick")).toMatchObject([{ key: "2", field: "nome" }]));
+    expect(((emitted("cellClick")[0] as CellEvent).event.target as HTMLElement).closest("a")!.dataset.id).toBe("2");
+  });
+
+  it("draws slots, and again when their row changes in place", async () => {
+    const data = reactive(rows());
+    await show(
+      { data, columns: [...columns, { name: "acao", cellTemplate: "custom-column-acao" }] },
+      { "custom-column-acao": ({ data: row }: { data: Row }) => h("em", row.nome) },
+    );
+    await vi.waitFor(() => expect(cell("1", "acao").querySelector("em")!.textContent).toBe("Bia"));
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    data[0]!.nome = "Beatriz";
+    await vi.waitFor(() => expect([cell("1", "acao").textContent, cell("1", "nome").textContent]).toEqual(["Beatriz", "Beatriz"]));
+  });
+
+  it("writes an edited value into the row", async () => {
+    const data = rows();
+    await show({ data, columns: [columns[0], { ...columns[1], editable: true }] });
+    expect(cell("1", "nome").querySelector("input")).toBeNull();
+    const input = cell("1", "total").querySelector("input")!;
+    input.value = "1.500,25";
+    input.dispatchEvent(new Event("change"));
+    expect(data[0]!.total).toBe(1500.25);
+    expect(emitted("cellChange")).toMatchObject([{ field: "total", value: 1500.25, oldValue: 10 }]);
+    expect(input.value).toBe("R$ 1.500,25");
+  });
+});
+
+describe("order, selection and pages", () => {
+  it("reports each change of the order once", async () => {
+    await show({ columns: [columns[0], { ...columns[1], allowSorting: false }] });
+    const click = async (column: string) => {
+      header(column).click();
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    };
+    await click("total");
+    for (let turn = 0; turn < 3; turn++) await click("nome");
+    expect(emitted("grid-sort")).toEqual([{ field: "nome", direction: "ASC" }, { field: "nome", direction: "DESC" }, undefined]);
+  });
+
+  it("selects by key, and reports what the user selects", async () => {
+    const { vm } = await show({ selecionSingle: true });
+    const grid = vm as unknown as GridHandle<Row>;
+    grid.selectRowsByKeys([2, "99"]);
+    expect(grid.getSelectedRowsData().map(({ nome }) => nome)).toEqual(["Ana"]);
+    expect(emitted("change")).toEqual([]);
+    cell("1", "nome").click();
+    await vi.waitFor(() => expect(emitted("change")).toMatchObject([[{ id: "1" }]]));
+  });
+
+  it("asks for more rows near the end of the list", async () => {
+    await show({ data: Array.from({ length: 50 }, (_, index) => ({ id: String(index), nome: "x" })), height: 300 });
+    const view = document.querySelector<HTMLElement>(".ag-grid-viewport")!;
+    const asked = () => emitted("scroll-to-end").length;
+    const scrollTo = async (top: number) => {
+      Object.defineProperties(view, { clientHeight: { value: 300, configurable: true }, scrollHeight: { value: 1500, configurable: true } });
+      view.scrollTop = top;
+      view.dispatchEvent(new Event("scroll"));
+      await new Promise((resolve) => setTimeout(resolve, 260));
+    };
+    await scrollTo(1100);
+    expect(asked()).toBe(0);
+    await scrollTo(1160);
+    expect(asked()).toBe(1);
+  });
+});
