@@ -1,5 +1,6 @@
 /** From verb and path to the operation: routes of the schema, and the hand-written paths beside them. */
 import { ScalarType, type DescMessage, type DescMethod } from "@bufbuild/protobuf";
+import type { Content } from "./content.ts";
 import type { Context } from "./context.ts";
 import { decodePart, unavailable } from "./errors.ts";
 import { checkLimits } from "./limits.ts";
@@ -10,7 +11,7 @@ import { actionOf, registers, routeOf, services, type Access, type Verb } from "
 
 export interface Route extends Access {
   /** `texts` are the values of path and query. */
-  run: (body: JsonObject, texts: JsonObject, context: Context) => Promise<Json>;
+  run: (body: JsonObject, texts: JsonObject, context: Context) => Promise<Json | Content>;
 }
 
 interface Node {

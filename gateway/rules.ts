@@ -1,5 +1,6 @@
 /** Where modules put their operations: one function for each method of the schema that has rules of its own. */
 import type { DescMessage, DescMethod, DescMethodUnary, MessageJsonType } from "@bufbuild/protobuf";
+import type { Content } from "./content.ts";
 import type { Context } from "./context.ts";
 import type { Json, JsonObject } from "./messages.ts";
 import type { Access, Verb } from "./schema.ts";
@@ -27,7 +28,7 @@ export function rule<I extends DescMessage, O extends DescMessage>(
 export interface PathRule extends Access {
   verb: Verb;
   path: string;
-  run: (body: JsonObject, context: Context) => Json | Promise<Json>;
+  run: (body: JsonObject, context: Context) => Json | Content | Promise<Json | Content>;
 }
 
 export const pathRules: PathRule[] = [];

@@ -1,5 +1,6 @@
 /** HTTP: the API below /api, the built client for everything else, and one place for what goes wrong. */
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import { Content, sendContent } from "./content.ts";
 import { Context } from "./context.ts";
 import { decodePart, forbidden, invalid, notFound, Refusal } from "./errors.ts";
 import { isObject, type Json, type JsonObject } from "./messages.ts";
@@ -39,7 +40,9 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   const context = open(request, backend.store, found.route.public);
   if (!found.route.public) context.admit(found.route);
   const texts = { ...Object.fromEntries(url.searchParams), ...found.parameters };
-  sendJson(response, 200, await found.route.run(await readBody(request), texts, context));
+  const result = await found.route.run(await readBody(request), texts, context);
+  if (result instanceof Content) sendContent(response, result);
+  else sendJson(response, 200, result);
 }
 
 /** Another site, or a name that somebody points at this machine, must not speak for the user. */

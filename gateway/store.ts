@@ -52,6 +52,7 @@ const tables = `
 `;
 
 export class Store {
+  readonly folder: string;
   private readonly db: DatabaseSync;
   private readonly collections = new Map<string, Collection>();
   private readonly statements = new Map<string, StatementSync>();
@@ -62,6 +63,7 @@ export class Store {
   /** `renew` brings a record that an older version wrote into today's form. */
   constructor(folder: string, renew = (_kind: string, data: JsonObject) => data) {
     this.renew = renew;
+    this.folder = folder;
     const file = join(folder, "orbiva.db");
     const isNew = !existsSync(file);
     try {

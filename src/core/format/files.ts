@@ -19,14 +19,15 @@ export interface CompressOptions {
   quality?: number;
   /** In pixels; wider pictures are scaled down. */
   maxWidth?: number;
+  maxHeight?: number;
 }
 
 /** A smaller file of the same picture, or the file itself when that cannot be had. Rejects what is no picture. */
-export async function compressImageFile(file: File, { quality = 0.8, maxWidth = 1920 }: CompressOptions = {}): Promise<File> {
+export async function compressImageFile(file: File, { quality = 0.8, maxWidth = 1920, maxHeight = Infinity }: CompressOptions = {}): Promise<File> {
   const picture = await createImageBitmap(file).catch(() => {
     throw new Error("A imagem não pôde ser lida.");
   });
-  const scale = Math.min(1, maxWidth / picture.width);
+  const scale = Math.min(1, maxWidth / picture.width, maxHeight / picture.height);
   const canvas = document.createElement("canvas");
   canvas.width = Math.round(picture.width * scale);
   canvas.height = Math.round(picture.height * scale);

@@ -1,0 +1,30 @@
+/** An answer that is a file's content instead of JSON. */
+import type { ServerResponse } from "node:http";
+
+// What a browser shows without running anything in it.
+const shown = new Set(["image/jpeg", "image/png", "image/webp", "image/gif", "application/pdf", "video/mp4"]);
+
+export class Content {
+  readonly bytes: Uint8Array;
+  readonly type: string;
+  readonly name: string;
+
+  constructor(bytes: Uint8Array, type: string, name: string) {
+    this.bytes = bytes;
+    this.type = type;
+    this.name = name;
+  }
+}
+
+/** Sends a stored file. Any other kind than pictures and the like is offered for download, so that it opens no page here. */
+export function sendContent(response: ServerResponse, { bytes, type, name }: Content): void {
+  const isShown = shown.has(type);
+  response.writeHead(200, {
+    "Content-Type": isShown ? type : "application/octet-stream",
+    "Content-Length": bytes.length,
+    "Content-Disposition": `${isShown ? "inline" : "attachment"}; filename*=UTF-8''${encodeURIComponent(name)}`,
+    "Content-Security-Policy": "default-src 'none'; sandbox",
+    "Cache-Control": "private, max-age=31536000, immutable",
+  });
+  response.end(bytes);
+}

@@ -1,0 +1,86 @@
+import { ref } from "vue";
+import { fileAddress, FileManagerService } from "@/core/files/FileManagerService";
+import { getBase64 } from "@/core/format/files";
+import { getErrorMessage } from "@/core/services/errors";
+import { isImage, NO_IMAGE } from "./imageFile";
+import { useLocalPreview } from "./useLocalPreview";
+
+interface StoredFile {
+  id?: string;
+  link?: string;
+}
+
+/** What the picker of external media reports. */
+export interface MediaChoice {
+  mode?: "reference" | "import";
+  item?: { url?: string };
+  file?: StoredFile;
+}
+
+interface Owner {
+  pathTable?: string;
+  isPublic?: boolean;
+}
+
+/** One image of a record, kept in the file manager. The value only ever becomes a complete address. */
+export function useSingleImage(owner: Owner, value: () => string, publish: (address: string) => void) {
+  const service = new FileManagerService();
+  const { preview, show, release } = useLocalPreview();
+  const busy = ref(false);
+  const failure = ref("");
+  const isPickerOpen = ref(false);
+
+  const place = () => ({ pathTable: owner.pathTable, isPublic: owner.isPublic });
+
+  async function upload(file?: File | null) {
+    failure.value = "";
+    if (!isImage(file)) {
+      failure.value = NO_IMAGE;
+      return;
+    }
+    const before = value();
+    show(file);
+    busy.value = true;
+    try {
+      const content = await getBase64(file);
+      const stored = await service.uploadBase64(content, { fileName: file.name, contentType: file.type, ...place() });
+      const address = fileAddress(stored);
+      if (!address) throw new Error("Resposta do FileManager sem link.");
+      // Another record may stand in the form by now.
+      if (value() === before) publish(address);
+    } catch (error) {
+      release();
+      failure.value = getErrorMessage(error, "Falha ao enviar a imagem.");
+    } finally {
+      busy.value = false;
+    }
+  }
+
+  async function register(url: string): Promise<string> {
+    try {
+      const { link } = await service.registerExternalUrl({ url, ...place() });
+      return link || url;
+    } catch {
+      // The picture can be shown from where it is.
+      return url;
+    }
+  }
+
+  async function choose({ mode = "reference", item, file }: MediaChoice) {
+    const isImported = mode === "import" && file;
+    const url = item?.url ?? "";
+    const address = isImported ? fileAddress(file) : url && (await register(url));
+    if (!address) return;
+    release();
+    publish(address);
+    isPickerOpen.value = false;
+  }
+
+  function remove() {
+    failure.value = "";
+    release();
+    publish("");
+  }
+
+  return { preview, busy, failure, isPickerOpen, upload, choose, remove, release };
+}
