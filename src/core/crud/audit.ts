@@ -17,7 +17,9 @@ export type Version = Omit<VersionJson, "changes"> & ChangeSet;
 
 /** What happened to a record, newest first. */
 export async function listVersions(module: string, recordId: string): Promise<Version[]> {
-  return ((await transport().call(AuditService.list, { module, recordId })).versions ?? []) as Version[];
+  const { versions = [] } = await transport().call(AuditService.list, { module, recordId });
+  // The identifier of a new record tells people nothing.
+  return versions.map((version) => ({ ...version, changes: version.changes?.filter(({ field }) => field !== "id") })) as Version[];
 }
 
 export const DELETED_PAGE = 100;

@@ -1,0 +1,29 @@
+import { columnFormat, columnName, columnTitle, formatValue, valueAt } from "@/app/kit/grid/columns";
+import { columnPriority, linkColumn } from "./columnPriority";
+import type { AnyRecord, GridColumn } from "./service";
+
+const MOST_LINES = 3;
+
+export interface CardColumns {
+  title?: GridColumn;
+  /** An amount, which stands at the right of the title. */
+  amount?: GridColumn;
+  others: GridColumn[];
+}
+
+/** What of a row a phone shows: the column that names it, an amount, and a few more in their order. */
+export function cardColumns(columns: readonly GridColumn[]): CardColumns {
+  const shown = columns.filter(({ visible }) => visible !== false);
+  const title = shown.find(({ name }) => name === linkColumn(shown));
+  const amount = shown.findLast((column) => column !== title && (column.type === "currency" || column.type === "money"));
+  const others = shown.filter((column) => column !== title && column !== amount && columnPriority(column) < 999);
+  return { title, amount, others: others.slice(0, MOST_LINES) };
+}
+
+/** The value of a column as text. A mark for "yes" says what is so; a "no" says nothing. */
+export function cardText(column: GridColumn, row: AnyRecord): string {
+  const value = column.calculateCellValue ? column.calculateCellValue(row) : valueAt(row, columnName(column));
+  if (column.type === "boolean") return value === true ? columnTitle(column) : "";
+  const valueText = formatValue(value, columnFormat(column).display);
+  return column.customizeText?.({ value, valueText }) ?? valueText;
+}
