@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import type { FindFilter } from "@/core/crud/service";
 import { calendarDay } from "./datePresets";
-import { legacyFiltersToCatalog } from "./legacyFilters";
+import { joinBounds, legacyFiltersToCatalog } from "./legacyFilters";
 
 describe("legacyFiltersToCatalog", () => {
   it.each<[string, FindFilter[], object[]]>([
@@ -46,4 +46,17 @@ describe("legacyFiltersToCatalog", () => {
   it("is empty without definitions", () => {
     expect(legacyFiltersToCatalog(undefined)).toEqual([]);
   });
+});
+
+it("shows the two bounds of a number as one field", () => {
+  const catalog = legacyFiltersToCatalog([
+    { name: "valorGte", label: "Valor de", type: "number" },
+    { name: "nome", type: "textbox" },
+    { name: "valorLte", label: "Valor até", type: "number" },
+  ]);
+  expect(catalog.map(({ operator }) => operator)).toEqual(["GTE", "CONTAINS", "LTE"]);
+  expect(joinBounds(catalog).map(({ fieldName, label, operator }) => [fieldName, label, operator])).toEqual([
+    ["valor", "Valor", "BETWEEN"],
+    ["nome", "nome", "CONTAINS"],
+  ]);
 });

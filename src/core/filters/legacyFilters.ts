@@ -43,13 +43,22 @@ export function pairLegacyDateFilters(filters: readonly FindFilter[]): Map<strin
   return pairs;
 }
 
+const ending = /\s*\((?:a partir|até|de|inicial|final|início|fim)\)\s*$|\s+(?:de|inicial|até|final)$/i;
+
 /** "Emissão (A partir)" and "Emissão (Até)" are one field, "Emissão". */
-function pairLabel({ lower, upper }: DatePair): string {
-  const [a, b] = [lower, upper].map(({ label = "" }) =>
-    label.replace(/\s*\((?:a partir|até|de|inicial|final|início|fim)\)\s*$/i, "").replace(/\s+(?:de|inicial|até|final)$/i, ""),
-  );
-  return a === b || !b ? a || baseName(lower.name) : a ? `${a} / ${b}` : b;
+function pairLabel(lower: { label?: string }, upper: { label?: string }, name: string): string {
+  const [a, b] = [lower, upper].map(({ label = "" }) => label.replace(ending, ""));
+  return a === b || !b ? a || name : a ? `${a} / ${b}` : b;
 }
+
+/** Two entries of a catalog that bound one field become one, for editors that show both bounds together. */
+export const joinBounds = (catalog: readonly FilterCatalogField[]): FilterCatalogField[] =>
+  catalog.flatMap((field, index) => {
+    const isSame = ({ fieldName }: FilterCatalogField) => fieldName === field.fieldName;
+    if (catalog.findIndex(isSame) < index) return [];
+    const upper = catalog.slice(index + 1).find(isSame);
+    return [upper ? { ...field, label: pairLabel(field, upper, field.fieldName), operator: "BETWEEN" } : field];
+  });
 
 const startValue = (filter: FindFilter): unknown => {
   const value = filter.value ?? filter.default;
@@ -108,7 +117,7 @@ export function legacyFiltersToCatalog(filters: readonly FindFilter[] | null | u
     return [
       {
         fieldName: filter.campoFiltro || baseName(filter.name),
-        label: pairLabel(pair),
+        label: pairLabel(pair.lower, pair.upper, baseName(filter.name)),
         fieldType: typeOf(filter)![0],
         operator: "BETWEEN",
         pin: filter.pin === true,

@@ -18,6 +18,7 @@ import {
 } from "./entries";
 import { useFacetCounters } from "./facetCounters";
 import { filterService } from "./FilterService";
+import { joinBounds } from "./legacyFilters";
 import { restoreFilters, writeSession } from "./session";
 
 export interface FilterBarProps {
@@ -72,7 +73,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
   const userFilters = shallowRef<FilterDataJson[]>([]);
   const counters = useFacetCounters(props.module ?? "");
 
-  const catalog = computed(() => props.conditions ?? []);
+  const catalog = computed(() => joinBounds(props.conditions ?? []));
   /** Conditions of a preset or saved filter on fields that are not offered, or no longer. */
   const lostConditions = ({ conditions = [] }: FilterDataJson) =>
     conditions.filter(({ fieldName }) => !catalog.value.some((field) => field.fieldName === fieldName));
@@ -230,6 +231,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
   void loadRecords();
 
   return {
+    catalog,
     entries,
     main,
     activeId,
