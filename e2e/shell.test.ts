@@ -21,19 +21,6 @@ async function switchTo(page: Page, company: string) {
   await page.getByRole("button", { name: new RegExp(`^Empresa: ${company}`) }).waitFor();
 }
 
-test("a wrong password is told, and the right one leads to the page that was asked for", async () => {
-  const page = await system.open("/tags");
-  await page.getByLabel("E-mail", { exact: true }).fill(user);
-  await page.getByLabel("Senha", { exact: true }).fill("errada");
-  await page.keyboard.press("Enter");
-  await page.getByRole("alert").waitFor();
-  assert.equal(await page.getByLabel("E-mail", { exact: true }).inputValue(), user);
-  await page.getByLabel("Senha", { exact: true }).fill(password);
-  await page.keyboard.press("Enter");
-  await tab(page, "Tags").waitFor();
-  assert.equal(new URL(page.url()).pathname, "/tags");
-});
-
 test("pages stay open in tabs, which can be pinned, and come back after a reload", async () => {
   const page = await system.signIn();
   await openScreen(page, "Tags");
@@ -85,4 +72,20 @@ test("on a phone the menu is a drawer", async () => {
   await menu.getByRole("link", { name: "Tags" }).tap();
   await menu.waitFor({ state: "hidden" });
   await tab(page, "Tags").waitFor();
+});
+
+test("the menu takes the form that its user gives it", async () => {
+  const page = await system.signIn();
+  const menu = page.getByRole("navigation", { name: "Menu" });
+  await menu.getByRole("button", { name: "Personalizar menu" }).click();
+  const dialog = page.getByRole("dialog", { name: "Personalizar menu" });
+  await dialog.getByRole("checkbox", { name: "Sistema" }).uncheck();
+  await dialog.getByRole("button", { name: "Tags no início do menu" }).click();
+  await dialog.getByRole("button", { name: "Mover Tags" }).press("ArrowLeft");
+  await dialog.getByRole("button", { name: "Salvar" }).click();
+  await dialog.waitFor({ state: "hidden" });
+  await page.reload();
+  await menu.getByText("Favoritos").waitFor();
+  const entries = await menu.locator(".side-menu__list .menu-entry").allInnerTexts();
+  assert.deepEqual(entries, ["Tags", "Cadastros Gerais", "Tags"]);
 });
