@@ -79,6 +79,7 @@ describe("cells", () => {
     const input = cell("1", "total").querySelector("input")!;
     input.value = "1.500,25";
     input.dispatchEvent(new Event("change"));
+    input.dispatchEvent(new Event("blur"));
     expect(data[0]!.total).toBe(1500.25);
     expect(emitted("cellChange")).toMatchObject([{ field: "total", value: 1500.25, oldValue: 10 }]);
     expect(input.value).toBe("R$ 1.500,25");

@@ -31,6 +31,17 @@ function element<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, className: s
   return created;
 }
 
+/** Up and down lead to the same column of the next row, as in a spreadsheet. */
+function goToNeighbour(event: KeyboardEvent) {
+  const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
+  const cell = (event.target as HTMLElement).closest("[col-id]");
+  const row = cell?.closest("[row-index]");
+  if (!step || !row) return;
+  event.preventDefault();
+  const next = row.parentElement?.querySelector(`[row-index="${Number(row.getAttribute("row-index")) + step}"]`);
+  next?.querySelector<HTMLElement>(`[col-id="${CSS.escape(cell!.getAttribute("col-id")!)}"] input`)?.focus();
+}
+
 /** Draws every cell of the grid: plain text, the screen's markup, slots, record links, fields and buttons. */
 export class GridCell implements ICellRendererComp {
   private readonly gui = element("span", "f-cell");
@@ -147,26 +158,34 @@ export class GridCell implements ICellRendererComp {
   }
 
   private drawField(info: CellInfo, host: CellHost) {
-    const { column, value } = info;
+    const { column } = info;
     const isBoolean = column.type === "boolean";
     const { edit, isNumber, display } = columnFormat(column);
-    const shown = formatValue(value, edit ?? display);
+    let { value } = info;
     let input = this.gui.querySelector("input");
     if (!input) {
       input = element("input", isBoolean ? "f-cell__check" : "f-cell__field");
       input.type = isBoolean ? "checkbox" : "text";
       input.inputMode = isNumber ? "decimal" : "text";
+      input.ariaLabel = column.title ?? column.caption ?? "";
+      input.addEventListener("keydown", goToNeighbour);
       this.gui.replaceChildren(input);
-      input.addEventListener("focus", () => input!.select());
     }
-    input.ariaLabel = column.title ?? column.caption ?? "";
+    const rest = () => {
+      input.value = formatValue(value, display);
+    };
     input.checked = isBoolean && Boolean(value);
     // What is being typed is not overwritten by a redraw.
-    if (!isBoolean && input !== document.activeElement) input.value = shown;
+    if (!isBoolean && input !== document.activeElement) rest();
+    input.onfocus = () => {
+      if (isBoolean) return;
+      input.value = formatValue(value, edit ?? display);
+      input.select();
+    };
+    input.onblur = rest;
     input.onchange = () => {
-      const typed = isBoolean ? input.checked : isNumber ? parseTypedNumber(input.value) : input.value;
-      host.edited(info, typed);
-      if (isNumber) input.value = formatValue(typed, edit);
+      value = isBoolean ? input.checked : isNumber ? parseTypedNumber(input.value) : input.value;
+      host.edited(info, value);
     };
   }
 
