@@ -1,19 +1,16 @@
 import { defineStore } from "pinia";
 import { ref } from "vue";
+import type { ConfigJson } from "#schema/config/config_pb.js";
 import { getErrorMessage } from "@/core/services/errors";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
 import { useAppStore } from "./app";
 
-/** The configuration record of an organisation; its sections belong to the modules. */
-// eslint-disable-next-line @typescript-eslint/no-explicit-any -- the modules bring the types of their sections
-export type OrgConfig = Record<string, any>;
-
 /** The current organisation's configuration. Empty until it is loaded; callers take no default from an empty one. */
 export const useConfigStore = defineStore("config", () => {
-  const config = ref<OrgConfig>({});
+  const config = ref<ConfigJson>({});
 
   /** Replaces the whole record; every screen that saves the configuration calls it with the saved one. */
-  function setConfig(record: OrgConfig | null | undefined) {
+  function setConfig(record: ConfigJson | null | undefined) {
     config.value = record ?? {};
   }
 
