@@ -2,6 +2,7 @@ import { createPinia } from "pinia";
 import { createApp } from "vue";
 import AppRoot from "./app/AppRoot.vue";
 import { dialogPlugin } from "./app/dialogs";
+import { enterAsTab } from "./app/kit/form/enterNavigation";
 import { statusColors } from "./app/kit/statusColors";
 import { followNewVersions } from "./app/newVersion";
 import { followNotificationClicks } from "./app/notifications/clicks";
@@ -23,6 +24,7 @@ const pinia = createPinia();
 app.use(pinia);
 app.use(dialogPlugin, { pinia });
 app.use(statusColors);
+app.directive("enter-as-tab", enterAsTab);
 
 // The router's guard asks for the session, so it comes back before the first navigation.
 restoreSession();

@@ -102,6 +102,9 @@ export function useFormField<Value>(
     return data.validationMsg;
   }
 
+  // A value from outside (another record, a lookup that filled the form) takes the complaint about the old one away.
+  watch(current, () => isWrong.value && validate());
+
   function reset() {
     changed = false;
     data.validationFired = false;
