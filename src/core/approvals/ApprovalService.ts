@@ -1,6 +1,6 @@
 import { ApprovalService as calls } from "#schema/approval/approval_calls.js";
 import type { ApprovalJson } from "#schema/approval/approval_pb.js";
-import { BaseService } from "@/core/services/BaseService";
+import { BaseService, type CallOptions } from "@/core/services/BaseService";
 
 export interface RecordApprovals {
   pending?: ApprovalJson;
@@ -12,6 +12,17 @@ export interface RecordApprovals {
 export class ApprovalService extends BaseService<ApprovalJson> {
   override calls = calls;
   override entityKey = "approval";
+  /** Missing: the company of the page. */
+  private readonly orgId?: string;
+
+  constructor(orgId?: string) {
+    super();
+    this.orgId = orgId;
+  }
+
+  override getGrpcOption(options: CallOptions = {}) {
+    return super.getGrpcOption(this.orgId ? { ...options, HEADERS: { org: this.orgId } } : options);
+  }
 
   async solicitar(approval: Pick<ApprovalJson, "type" | "text" | "recordId" | "recordLabel" | "scope">): Promise<ApprovalJson> {
     return (await this.call(calls.create, { approval })).approval!;

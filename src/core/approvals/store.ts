@@ -11,6 +11,8 @@ export interface ApprovalQuestion {
   recordId?: string;
   recordLabel?: string;
   scope?: ApprovalJson["scope"] | null;
+  /** Company of the record; missing: the current one. */
+  orgId?: string;
 }
 
 /** The question for a supervisor's consent: one at a time, for all who wait for it. */
@@ -20,6 +22,7 @@ export const useApprovalStore = defineStore("approval", () => {
   const recordId = ref("");
   const recordLabel = ref("");
   const scope = shallowRef<ApprovalJson["scope"] | null>(null);
+  const orgId = ref("");
   /** The request on the server, once it is sent. */
   const solicitacaoId = ref("");
   const aguardandoDecisao = ref(false);
@@ -35,6 +38,7 @@ export const useApprovalStore = defineStore("approval", () => {
     recordId.value = question.recordId ?? "";
     recordLabel.value = question.recordLabel ?? "";
     scope.value = question.scope ?? null;
+    orgId.value = question.orgId ?? "";
     solicitacaoId.value = "";
     aguardandoDecisao.value = false;
     visible.value = true;
@@ -53,7 +57,10 @@ export const useApprovalStore = defineStore("approval", () => {
   /** Asks for the consent that a refused call needs, and sends the call again once it is given. */
   async function retryAfterAuthorization(failure: AxiosError, body: { details?: ErrorDetail[] }): Promise<AxiosResponse> {
     const { reason, metadata = {} } = body.details?.[0] ?? {};
-    const granted = await pedir({ ...metadata, texto: reason, scope: parseScope(metadata.scope) });
+    // The call may come from a page whose company is not the one in front.
+    const { headers } = failure.config!;
+    const orgId = String(headers.get("Grpc-Metadata-tenant") || headers.get("org") || "");
+    const granted = await pedir({ ...metadata, texto: reason, scope: parseScope(metadata.scope), orgId });
     if (!granted) throw failure;
     return httpClient.request(failure.config!);
   }
@@ -64,6 +71,7 @@ export const useApprovalStore = defineStore("approval", () => {
     recordId,
     recordLabel,
     scope,
+    orgId,
     solicitacaoId,
     aguardandoDecisao,
     visible,

@@ -14,7 +14,7 @@ const POLL_MS = 5000;
 /** The request behind the open dialog: who may decide, sending it, and waiting for what is decided. */
 export function useApprovalRequest() {
   const store = useApprovalStore();
-  const service = new ApprovalService();
+  const service = new ApprovalService(store.orgId);
   const now = useSharedNow();
   const approvers = ref<string[]>();
   const request = shallowRef<ApprovalJson>();
@@ -62,7 +62,11 @@ export function useApprovalRequest() {
     (isSignedIn) => isSignedIn || store.responder(false),
   );
 
-  const unsubscribe = subscribeRealtime("approvals", { onMessage: check, onReconnect: check });
+  const unsubscribe = subscribeRealtime("approvals", {
+    ...(store.orgId && { params: { org: store.orgId } }),
+    onMessage: check,
+    onReconnect: check,
+  });
   const timer = setInterval(check, POLL_MS);
   onScopeDispose(() => {
     unsubscribe();
