@@ -36,16 +36,28 @@ test("pages stay open in tabs, which can be pinned, and come back after a reload
   assert.equal(await tabs(page).count(), 2);
 });
 
-test("a page belongs to the company in which it was opened", async () => {
+test("a form belongs to the company in which it was opened, and signing out asks about it", async () => {
   const page = await system.signIn();
-  await openScreen(page, "Listas de nomes");
-  await page.evaluate(() => document.querySelector("[data-page-route='/listas']")!.setAttribute("data-mark", "first"));
+  const name = page.getByRole("textbox", { name: /^Nome/ });
+  await openScreen(page, "Tags");
+  await page.getByRole("button", { name: "Incluir" }).click();
+  await name.fill("Rascunho");
   await switchTo(page, "Café Serra Azul");
-  assert.equal(await tab(page, "Listas de nomes").count(), 0);
-  await openScreen(page, "Listas de nomes");
-  assert.equal(await page.locator("[data-mark=first]").count(), 0);
+  assert.equal(await tab(page, "Tags").count(), 0);
+  await openScreen(page, "Tags");
+  await page.getByRole("button", { name: "Incluir" }).waitFor();
+  assert.equal(await name.isVisible(), false);
+
+  await page.getByRole("button", { name: /^Sua conta/ }).click();
+  await page.getByRole("menuitem", { name: "Sair" }).click();
+  const question = page.getByRole("alertdialog", { name: "Sair do sistema" });
+  await question.getByText("Tags").waitFor();
+  await page.keyboard.press("Escape");
+
   await switchTo(page, "Empório Serra Azul");
-  await page.locator("[data-mark=first]").waitFor();
+  assert.equal(await name.inputValue(), "Rascunho");
+  const [request] = await Promise.all([page.waitForRequest("**/api/tags"), page.keyboard.press("Control+s")]);
+  assert.equal(request.headers()["grpc-metadata-tenant"], "serra-azul");
 });
 
 test("a session that ended on the server gives the same user the open pages back", async () => {

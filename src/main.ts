@@ -8,7 +8,7 @@ import { followNewVersions } from "./app/newVersion";
 import { followNotificationClicks } from "./app/notifications/clicks";
 import { createAppRouter } from "./app/router";
 import { followEdgeChecks } from "./app/session/edgeCheck";
-import { restoreSession } from "./app/session/restore";
+import { setSessionData } from "./app/session/restore";
 import { warmUp } from "./app/session/warmUp";
 import { loadSettings } from "./app/settings";
 import { useAppStore } from "./app/stores/app";
@@ -27,7 +27,7 @@ app.use(statusColors);
 app.directive("enter-as-tab", enterAsTab);
 
 // The router's guard asks for the session, so it comes back before the first navigation.
-restoreSession();
+setSessionData();
 const store = useAppStore();
 if (store.isAuthenticated) warmUp();
 

@@ -29,6 +29,14 @@ export function $notify(text: string, type?: NoticeType): void {
   useNoticeStore().show({ message: text, type });
 }
 
+/**
+ * Shows a report or a print: module key, data, report name, title, data provider, file name.
+ * The viewer is not there yet, and says so.
+ */
+export function $showReport(..._report: unknown[]): void {
+  void useAlertStore().show({ title: "Impressão", message: "A impressão ainda não está disponível.", type: "info" });
+}
+
 /** Gives every template the calls by name. */
 export const dialogPlugin: Plugin<[{ pinia: Pinia }]> = {
   install(app, { pinia }) {
@@ -36,7 +44,7 @@ export const dialogPlugin: Plugin<[{ pinia: Pinia }]> = {
     useConfirmStore(pinia);
     useAlertStore(pinia);
     useNoticeStore(pinia);
-    Object.assign(app.config.globalProperties, { $confirm, $alert, $showMessage, $notify });
+    Object.assign(app.config.globalProperties, { $confirm, $alert, $showMessage, $notify, $showReport });
   },
 };
 
@@ -46,5 +54,6 @@ declare module "vue" {
     $alert: typeof $alert;
     $showMessage: typeof $showMessage;
     $notify: typeof $notify;
+    $showReport: typeof $showReport;
   }
 }

@@ -27,8 +27,7 @@ describe("organisation selector", () => {
       source([org("a")], { currentOrg: org("x") }),
       ["[Suporte] Empresa x", "Empresa a", "Gerenciar minhas empresas", "Definir empresa atual como padrão"],
     ],
-    ["fallback list as text", source([], { fallback: '[{"id":"a","name":"A"}]' }), ["A"]],
-    ["unreadable fallback", source([], { fallback: "{" }), []],
+    ["a session without a list", source([], { fallback: [org("a")] }), ["Empresa a"]],
   ])("%s", (_, given, expected) => {
     expect(texts(given)).toEqual(expected);
   });

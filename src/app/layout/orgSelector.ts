@@ -21,8 +21,8 @@ export interface SelectorSource {
   infoLogin: Pick<InfoLogin, "orgs" | "defaultOrgId">;
   currentOrg: OrgRecord;
   grupoInfo?: OrgGroupInfo | null;
-  /** Used while the session has no list of its own: a list, or its JSON text. */
-  fallback?: OrgRecord[] | string | null;
+  /** Used while the session has no list of its own. */
+  fallback?: OrgRecord[];
   /** Without the CNPJ. */
   compact?: boolean;
   mayAddOrg?: boolean;
@@ -33,19 +33,9 @@ export const MANAGE_ORGS = "minhas_empresas";
 export const SET_DEFAULT = "definir_padrao";
 const NOT_ORGS = new Set(["new", NEW_ORG, MANAGE_ORGS, SET_DEFAULT]);
 
-function readList(fallback: SelectorSource["fallback"]): OrgRecord[] {
-  if (typeof fallback !== "string") return fallback ?? [];
-  try {
-    const list: unknown = JSON.parse(fallback);
-    return Array.isArray(list) ? list : [];
-  } catch {
-    return [];
-  }
-}
-
 /** The companies of the user, without the options that older lists held among them. */
-const ownOrgs = ({ infoLogin, fallback }: SelectorSource): OrgRecord[] =>
-  (infoLogin.orgs.length ? infoLogin.orgs : readList(fallback)).filter(({ id }) => !NOT_ORGS.has(id));
+const ownOrgs = ({ infoLogin, fallback = [] }: SelectorSource): OrgRecord[] =>
+  (infoLogin.orgs.length ? infoLogin.orgs : fallback).filter(({ id }) => !NOT_ORGS.has(id));
 
 /** The organisations that can be chosen, the current one among them. */
 function selectableOrgs(source: SelectorSource): OrgRecord[] {

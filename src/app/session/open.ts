@@ -7,7 +7,7 @@ import { useAppStore } from "@/app/stores/app";
 import { useConfigStore } from "@/app/stores/config";
 import { usePagesStore } from "@/app/stores/pages";
 import { applyTheme } from "@/app/theme";
-import { afterOrgActivated, onOrgActivated } from "./orgs";
+import { afterOrgActivated, onOrgActivated, rememberOrgs } from "./orgs";
 
 /** After this time the system opens with what it has; the preferences follow. */
 const PATIENCE_MS = 3000;
@@ -67,6 +67,11 @@ function followSession(appRouter: Router) {
       applyAppearance(preferences);
       if (preferences.theme) applyTheme(preferences.theme);
     },
+    { immediate: true },
+  );
+  watch(
+    () => store.infoLogin.orgs,
+    (orgs) => rememberOrgs(orgs),
     { immediate: true },
   );
   onOrgActivated(({ id }) => usePagesStore().enterOrg(id));

@@ -21,6 +21,26 @@ export async function loadOrgLoginData(orgId: string, userId = useAppStore().inf
   }
 }
 
+const LIST_KEY = "orgList";
+
+/** The companies that this browser saw last, for a session whose sign-in brought none. */
+export function lastKnownOrgs(): OrgRecord[] {
+  try {
+    const list: unknown = JSON.parse(localStorage.getItem(LIST_KEY) ?? "[]");
+    return Array.isArray(list) ? list : [];
+  } catch {
+    return [];
+  }
+}
+
+export function rememberOrgs(orgs: OrgRecord[]): void {
+  const list = orgs.map(({ id, name, orgCodinome, cpfCnpj, groupId, groupName }) => ({ id, name, orgCodinome, cpfCnpj, groupId, groupName }));
+  if (list.length) localStorage.setItem(LIST_KEY, JSON.stringify(list));
+}
+
+/** On a shared machine the next user must not see them. */
+export const forgetOrgs = (): void => localStorage.removeItem(LIST_KEY);
+
 type OrgStep = (org: OrgRecord) => void | Promise<void>;
 const steps = new Set<OrgStep>();
 

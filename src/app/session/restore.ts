@@ -13,7 +13,7 @@ function readSession<T>(key: string): T | undefined {
 }
 
 /** Brings back the session that this browser tab had before a reload. */
-export function restoreSession(): void {
+export function setSessionData(): void {
   try {
     const store = useAppStore();
     if (!store.infoLogin.token) {

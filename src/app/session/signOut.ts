@@ -4,6 +4,7 @@ import { $confirm } from "@/app/dialogs";
 import { useAppStore } from "@/app/stores/app";
 import { usePagesStore } from "@/app/stores/pages";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
+import { forgetOrgs } from "./orgs";
 
 /** Ends the session, unless the user would rather go back to unsaved work. */
 export async function signOut(router: Router): Promise<void> {
@@ -22,6 +23,7 @@ export async function signOut(router: Router): Promise<void> {
   // The session ends here in any case; the server's own copy runs out if it cannot be told.
   await new ServiceTransport().call(AuthService.logout, {}, { timeout: 5000 }).catch(() => undefined);
   pages.reset();
+  forgetOrgs();
   useAppStore().logout();
   await router.push({ name: "Login" });
 }

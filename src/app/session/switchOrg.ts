@@ -1,6 +1,6 @@
 import { useAppStore } from "@/app/stores/app";
 import { usePagesStore } from "@/app/stores/pages";
-import { loadOrgLoginData, upsertSessionOrg } from "./orgs";
+import { lastKnownOrgs, loadOrgLoginData, upsertSessionOrg } from "./orgs";
 
 let newest = 0;
 
@@ -9,7 +9,7 @@ export async function switchOrg(orgId: string): Promise<boolean> {
   const store = useAppStore();
   const request = ++newest;
   if (orgId === store.currentOrg.id) return true;
-  const summary = store.infoLogin.orgs.find(({ id }) => id === orgId);
+  const summary = [...store.infoLogin.orgs, ...lastKnownOrgs()].find(({ id }) => id === orgId);
   const record = (await loadOrgLoginData(orgId)) ?? summary;
   // Meanwhile the user chose another company, or the server ended the session.
   if (request !== newest || !store.isAuthenticated) return false;

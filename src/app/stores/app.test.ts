@@ -2,7 +2,7 @@
 import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { normalizeFormDefaults } from "@/app/preferences/formDefaults";
-import { restoreSession } from "@/app/session/restore";
+import { setSessionData } from "@/app/session/restore";
 import { useAppStore } from "./app";
 
 beforeEach(() => {
@@ -17,7 +17,7 @@ describe("session", () => {
     before.setInfoLogin({ token: "t", orgs: [{ id: "a" }], currentOrg: org });
     before.setCurrentOrg(org);
     setActivePinia(createPinia());
-    restoreSession();
+    setSessionData();
     expect(useAppStore().infoLogin.token).toBe("t");
     expect(useAppStore().currentOrg).toEqual(org);
   });
@@ -29,7 +29,7 @@ describe("session", () => {
   ])("%s holding %s starts nothing", (key, text, left) => {
     vi.spyOn(console, "warn").mockImplementation(() => undefined);
     sessionStorage.setItem(key, text);
-    restoreSession();
+    setSessionData();
     expect([useAppStore().isAuthenticated, useAppStore().currentOrg.id, sessionStorage.getItem(key)]).toEqual([false, "", left]);
   });
 

@@ -1,7 +1,9 @@
 import { defineStore } from "pinia";
 import { ref } from "vue";
 import type { ConfigJson } from "#schema/config/config_pb.js";
+import { completeConfig } from "@/core/config/model";
 import { getErrorMessage } from "@/core/services/errors";
+import { cloneDeep } from "@/core/services/records";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
 import { useAppStore } from "./app";
 
@@ -9,9 +11,12 @@ import { useAppStore } from "./app";
 export const useConfigStore = defineStore("config", () => {
   const config = ref<ConfigJson>({});
 
-  /** Replaces the whole record; every screen that saves the configuration calls it with the saved one. */
+  /**
+   * Replaces the whole record; every screen that saves the configuration calls it with the saved one. The store keeps
+   * a copy: the screen goes on editing its own.
+   */
   function setConfig(record: ConfigJson | null | undefined) {
-    config.value = record ?? {};
+    config.value = record ? completeConfig(cloneDeep(record)) : {};
   }
 
   /** Reads the configuration of the organisation that has just become the current one. */
