@@ -1,6 +1,6 @@
 import { createPinia, setActivePinia } from "pinia";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { effect } from "vue";
+import { createApp, effect } from "vue";
 import type { Router } from "vue-router";
 import { TagService } from "#schema/tag/tag_calls.js";
 import { settings } from "@/app/settings";
@@ -22,7 +22,7 @@ beforeEach(async () => {
   settings.serverUrl = server.address;
   setActivePinia(createPinia());
   store = useAppStore();
-  installServiceBase({} as never, store, { push, currentRoute: { value: { fullPath: "/tags" } } } as unknown as Router);
+  installServiceBase(createApp({}), store, { push, currentRoute: { value: { fullPath: "/tags" } } } as unknown as Router);
   push.mockClear();
   store.setInfoLogin({ token: "t1" });
   store.setCurrentOrg({ id: "org1" });

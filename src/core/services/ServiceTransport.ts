@@ -40,6 +40,13 @@ const shared: { app?: App; store?: AppStore; router?: Router } = {};
 /** Gives every service the application, its store and its router. Start-up calls it once, before the first screen. */
 export function installServiceBase(app: App, store: AppStore, router: Router): void {
   Object.assign(shared, { app, store, router });
+  app.config.globalProperties.$utils = $utils;
+}
+
+declare module "vue" {
+  interface ComponentCustomProperties {
+    $utils: typeof $utils;
+  }
 }
 
 onCallFailure((failure) => {
