@@ -3,7 +3,7 @@ import { getOption, type DescMessage } from "@bufbuild/protobuf";
 import { read_only } from "#schema/api/options_pb.js";
 import { ConfigSchema, ConfigService, type ConfigJson } from "#schema/config/config_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
-import { newConfig } from "../../src/modules/settings/model.ts";
+import { newConfig } from "../../src/core/config/model.ts";
 import { enterOrg, MAKER, type Context } from "../context.ts";
 import { invalid } from "../errors.ts";
 import { readMessage, type JsonObject } from "../messages.ts";

@@ -1,5 +1,5 @@
 import { ConfigSchema } from "#schema/config/config_pb.js";
-import { newConfig } from "../../src/modules/settings/model.ts";
+import { newConfig } from "../../src/core/config/model.ts";
 import type { Sample } from "../samples.ts";
 
 const sample: Sample = (context, size) => {

@@ -1,6 +1,6 @@
 import { onBeforeUnmount } from "vue";
 import { $confirm } from "@/app/dialogs";
-import { usePage } from "@/app/pages/page";
+import { usePage } from "./page";
 
 /** Asks before the screen's tab closes with work in it. Called while the screen is being set up. */
 export function useLeaveGuard(hasChanges: () => boolean, question: string, title: string, leave: string): void {

@@ -1,0 +1,106 @@
+import type {
+  ConfigJson,
+  DownloadCertificateResponseJson,
+  RequestCertificateDownloadResponseJson,
+} from "#schema/config/config_pb.js";
+import { ConfigService } from "#schema/config/config_calls.js";
+import type { CompanyLookupRecord } from "@/app/kit/company/lookup";
+import type { ValidationResult } from "@/app/kit/form/validation";
+import { type DateValue, formatDatetime } from "@/core/format/dates";
+import { BaseService, type ServiceOptions } from "@/core/services/BaseService";
+import { errorRecord } from "@/core/services/errors";
+import { fillFromLookup } from "./companyLookup";
+import { type CompleteConfig, completeConfig, newConfig } from "./model";
+
+export interface ConfigValidator {
+  validate: () => boolean | ValidationResult | Promise<boolean | ValidationResult>;
+}
+
+/** The answer's body; a proxy between page and server may leave none. */
+function bodyOf<Body>(answer: { data?: Body } | null | undefined): Body {
+  if (!answer?.data) throw errorRecord("Resposta inválida do servidor");
+  return answer.data;
+}
+
+/** The configuration of the company: read whole and saved whole. */
+export class OrgConfigService extends BaseService<CompleteConfig> {
+  /** Set by the screen that edits the record; nothing is sent while it refuses. */
+  declare formValidation?: ConfigValidator;
+
+  constructor(options?: ServiceOptions) {
+    super(options);
+    this.setRecord();
+  }
+
+  override getModel(): CompleteConfig {
+    return completeConfig(newConfig());
+  }
+
+  override setModel(record: ConfigJson): void {
+    completeConfig(record);
+  }
+
+  async loadConfig(orgId?: string): Promise<CompleteConfig> {
+    const { path } = ConfigService.get;
+    const { config } = bodyOf(await this.GET(orgId ? `${path}/${encodeURIComponent(orgId)}` : path));
+    this.setRecord(config);
+    return this.record;
+  }
+
+  /** The stored record, or nothing when the form refuses. */
+  async saveConfig(): Promise<CompleteConfig | undefined> {
+    try {
+      const verdict = await this.formValidation?.validate();
+      if (verdict === false || (typeof verdict === "object" && !verdict.isValid)) return undefined;
+      this.setRecord(await this.sendRecord());
+      return this.record;
+    } catch (error) {
+      console.error("Erro ao salvar configuração:", error);
+      throw error;
+    }
+  }
+
+  /**
+   * Saves the settings, the typed ones of the outgoing mail among them. The server sends no mail for it, so success
+   * says nothing about whether the mail server takes them.
+   */
+  async testSmtp(): Promise<{ success: true }> {
+    try {
+      await this.sendRecord();
+      return { success: true };
+    } catch (error) {
+      console.error("Erro ao testar SMTP:", error);
+      throw error;
+    }
+  }
+
+  private async sendRecord(): Promise<CompleteConfig> {
+    return bodyOf(await this.POST(ConfigService.set.path, { config: this.record })).config;
+  }
+
+  /** Takes from a company lookup what the record lacks. */
+  preencheDadosDoCnpj(lookup: Partial<CompanyLookupRecord>): void {
+    fillFromLookup(this.record, lookup);
+  }
+
+  /** Has a code sent by e-mail, against which the certificate can be downloaded. */
+  requestCertificateDownload(): Promise<RequestCertificateDownloadResponseJson> {
+    return this.call(ConfigService.requestCertificateDownload, {});
+  }
+
+  downloadCertificate(code: string): Promise<DownloadCertificateResponseJson> {
+    return this.call(ConfigService.downloadCertificate, { code });
+  }
+
+  /** Sends the fiscal documents of the days from the first to the last, both whole, to an e-mail address. */
+  async enviarXmls(email: string, firstDay: DateValue, lastDay: DateValue): Promise<void> {
+    const dataInicial = formatDatetime(firstDay, "YYYY-MM-DDT00:00:00.000Z");
+    const dataFinal = formatDatetime(lastDay, "YYYY-MM-DDT23:59:59.000Z");
+    bodyOf(await this.POST("/nfe/envia-xmls-periodo", { email, dataInicial, dataFinal }));
+  }
+
+  /** Whether the tax office's service of this kind answers. */
+  async getWsStatus(tipo: string): Promise<{ record: { online?: boolean } }> {
+    return { record: (await this.GET(`/nfe/ws-status/${encodeURIComponent(tipo)}`)).data };
+  }
+}

@@ -1,0 +1,35 @@
+import type { ConfigJson } from "#schema/config/config_pb.js";
+import type { CompanyLookupRecord } from "@/app/kit/company/lookup";
+
+/** Members of the configuration, and where a company lookup has them. */
+const sources = {
+  nome: "nome",
+  nome2: "nome2",
+  ie: "ie",
+  endCep: "cep",
+  endEndereco: "endereco",
+  endNumero: "numero",
+  endBairro: "bairro",
+  endCidade: "cidade",
+  endCidadeCodigo: "cidadeCodigo",
+  endUf: "uf",
+  email: "email",
+  telefone: "telefone1",
+} as const;
+
+function regimeOf({ regime, simples }: Partial<CompanyLookupRecord>): string {
+  if (regime === "MEI") return "INDIVIDUAL";
+  return simples ? "SIMPLES" : "NORMAL";
+}
+
+/** Fills in what the record lacks. What a person has typed stands, and a gap in the lookup clears nothing. */
+export function fillFromLookup(record: ConfigJson, lookup: Partial<CompanyLookupRecord>): void {
+  for (const [member, source] of Object.entries(sources) as [keyof typeof sources, (typeof sources)[keyof typeof sources]][]) {
+    if (!record[member] && lookup[source]) record[member] = lookup[source];
+  }
+  const dfe = (record.dfe ??= {});
+  dfe.regimeTributario ||= regimeOf(lookup);
+  const only = ({ codigo, nome }: { codigo: string; nome: string }) => ({ codigo, nome });
+  if (!dfe.cnaePrincipal?.codigo && lookup.cnaePrincipal?.codigo) dfe.cnaePrincipal = only(lookup.cnaePrincipal);
+  if (!dfe.cnaeSecundarios?.length && lookup.cnaeSecundarios?.length) dfe.cnaeSecundarios = lookup.cnaeSecundarios.map(only);
+}

@@ -1,0 +1,62 @@
+/** What a company starts with, and the form in which its configuration reaches every reader. */
+import type { ConfigJson } from "#schema/config/config_pb.js";
+import type { OticaConfigJson, VendasJson } from "#schema/config/sales_pb.js";
+
+/** The settings of a new company. The gateway answers them as well, until the company saves its own. */
+export const newConfig = (): ConfigJson => ({
+  nome: "",
+  vendas: {
+    vendeProduto: true,
+    vendeServico: true,
+    usaCondicaoPagamento: true,
+    perguntaImprimirPosVenda: true,
+    precoVendaPadrao: "avista",
+    impressaoPadrao: "a4",
+    codificacaoBalanca: "peso",
+    orcamentoDiasValidade: 15,
+    orcamentoDiasAvisoValidade: 3,
+    qrCodeDocumentoDiasValidade: 30,
+    comissaoProdutoTipoVencimento: "n",
+    comissaoServicoTipoVencimento: "n",
+    tipoEmissaoProdutosCompostos: 1,
+    consumo: { type: "table" },
+  },
+  dfe: {
+    tipoGeracaoNfe: 1,
+    nfeConfig: { ambientePadrao: "AMBIENTE_PADRAO_PRODUCAO", seriePadrao: 1, proximoNumero: 1 },
+    nfceConfig: { ambientePadrao: "AMBIENTE_PADRAO_PRODUCAO", seriePadrao: 1, proximoNumero: 1 },
+    nfseConfig: { ambientePadrao: "AMBIENTE_PADRAO_PRODUCAO", seriePadrao: 1, proximoNumero: 1 },
+  },
+  smtp: { port: 587, starttls: true },
+});
+
+/** A prescription is never valid for 0 months; the other members may be 0. */
+const completeOptics = (stored: OticaConfigJson = {}): OticaConfigJson => ({
+  oticoResponsavelNome: stored.oticoResponsavelNome ?? "",
+  oticoResponsavelRegistro: stored.oticoResponsavelRegistro ?? "",
+  permiteExameLoja: stored.permiteExameLoja ?? false,
+  prazoPadraoDiasUteis: stored.prazoPadraoDiasUteis ?? 0,
+  diasMontagem: stored.diasMontagem ?? 0,
+  prazoLaboratorioDiasUteis: { ...stored.prazoLaboratorioDiasUteis },
+  validadeReceitaMeses: stored.validadeReceitaMeses || 12,
+  validadeReceitaMesesCrianca: stored.validadeReceitaMesesCrianca || 6,
+  diasAdaptacao: stored.diasAdaptacao || 30,
+});
+
+/** The sections that screens write into; they are there whether or not the company has stored them. */
+const sections = [
+  "logomarca", "vendas", "dfe", "financeiro", "smtp", "geral", "suporte", "vendasAutorizadas", "compras", "esign",
+] as const satisfies (keyof ConfigJson)[];
+
+export type CompleteConfig = ConfigJson & Required<Pick<ConfigJson, (typeof sections)[number]>> & { vendas: CompleteSales };
+type CompleteSales = VendasJson & Required<Pick<VendasJson, "contractSettings" | "consumo" | "otica">>;
+
+/** Makes what is missing of a loaded configuration; nothing that is there changes. */
+export function completeConfig(config: ConfigJson): CompleteConfig {
+  for (const section of sections) config[section] ??= {};
+  const vendas = config.vendas!;
+  vendas.contractSettings ??= {};
+  vendas.consumo ??= {};
+  vendas.otica = completeOptics(vendas.otica);
+  return config as CompleteConfig;
+}
