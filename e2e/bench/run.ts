@@ -1,0 +1,182 @@
+// What a person waits for in the tag register with 10,000 tags, and the same steps on the bare page.
+import { readFile } from "node:fs/promises";
+import { gzipSync } from "node:zlib";
+import type { BrowserContext, CDPSession, Page } from "playwright-core";
+import { startGateway } from "../../gateway/gateway.ts";
+import { launch, password, user } from "../system.ts";
+
+const RECORDS = 10_000;
+const ROUNDS = 5;
+
+interface Subject {
+  path: string;
+  /** First cell of the first row. */
+  cell: string;
+  search: string;
+  /** The name in the open form. */
+  field: string;
+}
+
+const client: Subject = {
+  path: "/tags",
+  cell: '[role="gridcell"]',
+  search: 'input[placeholder="Buscar"]',
+  field: 'form input, .f-form-view input[type="text"]',
+};
+const bare: Subject = { path: "/bare.html", cell: "td", search: "#search", field: 'input[name="name"]' };
+
+const gateway = await startGateway({ port: 0, dataFolder: process.env.ORBIVA_DATA!, email: user, password });
+const browser = await launch();
+
+async function api<T>(path: string, body: object, headers: Record<string, string> = {}): Promise<T> {
+  const answer = await fetch(`${gateway.address}/api${path}`, {
+    method: "POST",
+    headers: { "content-type": "application/json", ...headers },
+    body: JSON.stringify(body),
+  });
+  if (!answer.ok) throw new Error(`${path}: ${await answer.text()}`);
+  return (await answer.json()) as T;
+}
+
+const login = await api<{ token: string; defaultOrgId: string; user: object; orgs: { id: string }[] }>("/users/login", {
+  username: user,
+  password,
+});
+const headers = { Token: login.token, "Grpc-Metadata-tenant": login.defaultOrgId };
+for (let at = 0; at < RECORDS; at += 100) {
+  const batch = Array.from({ length: 100 }, (_, index) => `ETIQUETA ${String(at + index).padStart(5, "0")}`);
+  await Promise.all(batch.map((name) => api("/tags", { tag: { name, type: "PERSON", color: "#2563eb" } }, headers)));
+}
+
+/** A browser with an empty cache, in which the user is signed in already. */
+async function signedIn(): Promise<BrowserContext> {
+  const context = await browser.newContext({ viewport: { width: 1366, height: 768 }, locale: "pt-BR" });
+  const page = await context.newPage();
+  await page.goto(`${gateway.address}/login`);
+  await page.getByRole("textbox", { name: "E-mail" }).fill(user);
+  await page.getByLabel("Senha", { exact: true }).fill(password);
+  await page.keyboard.press("Enter");
+  await page.waitForURL((address) => address.pathname !== "/login");
+  const session = await page.evaluate(() => ({ ...sessionStorage }));
+  await context.close();
+  const fresh = await browser.newContext({ viewport: { width: 1366, height: 768 }, locale: "pt-BR" });
+  await fresh.addInitScript((stored) => {
+    for (const [key, value] of Object.entries(stored)) sessionStorage.setItem(key, value as string);
+  }, session);
+  const html = await readFile(new URL("bare.html", import.meta.url), "utf8");
+  await fresh.route("**/bare.html", (route) => route.fulfill({ contentType: "text/html", body: html }));
+  return fresh;
+}
+
+/** Milliseconds from the last input, or from the start of the page, until `test` holds in a drawn frame. */
+function until(page: Page, test: string): Promise<number> {
+  return page.evaluate(
+    (source) =>
+      new Promise<number>((resolve, reject) => {
+        const holds = new Function(`return ${source}`) as () => unknown;
+        const start = (window as { started?: number }).started ?? 0;
+        const look = () => {
+          const passed = performance.now() - ((window as { started?: number }).started ?? start);
+          if (holds()) resolve(passed);
+          else if (passed > 30_000) reject(new Error(`${location.pathname} never showed: ${source}`));
+          else requestAnimationFrame(look);
+        };
+        look();
+      }),
+    test,
+  );
+}
+
+const markInput = (page: Page, event: string) =>
+  page.evaluate((name) => {
+    document.addEventListener(name, () => ((window as { started?: number }).started = performance.now()), { capture: true, once: true });
+  }, event);
+
+/** How long the last call to a path was on its way. */
+const lastCall = (page: Page) =>
+  page.evaluate(() => {
+    const calls = (performance.getEntriesByType("resource") as PerformanceResourceTiming[]).filter(({ name }) => name.endsWith("/tags/list"));
+    return calls.length ? calls.at(-1)!.duration : 0;
+  });
+
+async function measure({ path, cell, search, field }: Subject) {
+  const context = await signedIn();
+  const page = await context.newPage();
+  const rowsShown = `document.querySelector(${JSON.stringify(cell)})?.textContent.trim()`;
+  await page.goto(gateway.address + path, { waitUntil: "commit" });
+  const cold = await until(page, rowsShown);
+  await page.waitForTimeout(500);
+  await page.goto(gateway.address + path, { waitUntil: "commit" });
+  const warm = await until(page, rowsShown);
+  await page.waitForTimeout(500);
+
+  const box = page.locator(search).first();
+  await box.fill("ETIQUETA 04242");
+  await markInput(page, "keydown");
+  const filtered = until(page, `${rowsShown}?.includes("04242")`);
+  await box.press("Enter");
+  const filter = (await filtered) - (await lastCall(page));
+
+  await markInput(page, "dblclick");
+  const opened = until(page, `[...document.querySelectorAll(${JSON.stringify(field)})].some((input) => input.value.includes("04242") && input.type !== "search" && input.offsetParent)`);
+  await page.locator(cell).first().dblclick();
+  const form = await opened;
+
+  const devtools: CDPSession = await context.newCDPSession(page);
+  await devtools.send("HeapProfiler.collectGarbage");
+  await devtools.send("Performance.enable");
+  const { metrics } = await devtools.send("Performance.getMetrics");
+  const memory = metrics.find(({ name }) => name === "JSHeapUsedSize")!.value / 1e6;
+  await context.close();
+  return { cold, warm, filter, form, memory };
+}
+
+/** Compressed size of all scripts that a page loads until it rests. */
+async function scripts(context: BrowserContext, path: string, shown: string): Promise<number> {
+  const page = await context.newPage();
+  const sizes: Promise<number>[] = [];
+  page.on("response", (response) => {
+    if (response.request().resourceType() === "script") sizes.push(response.body().then((body) => gzipSync(body).length));
+  });
+  await page.goto(gateway.address + path, { waitUntil: "networkidle" });
+  await page.locator(shown).first().waitFor();
+  return (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0) / 1024;
+}
+
+type Figures = Awaited<ReturnType<typeof measure>>;
+const median = (figures: Figures[]): Figures => {
+  const middle = (key: keyof Figures) => figures.map((figure) => figure[key]).sort((a, b) => a - b)[Math.floor(figures.length / 2)]!;
+  return { cold: middle("cold"), warm: middle("warm"), filter: middle("filter"), form: middle("form"), memory: middle("memory") };
+};
+
+const signInSize = await scripts(await browser.newContext(), "/login", 'input[type="password"]');
+const listSize = await scripts(await signedIn(), client.path, client.cell);
+const runs: Record<"client" | "bare", Figures[]> = { client: [], bare: [] };
+for (let round = 0; round < ROUNDS; round++) {
+  runs.bare.push(await measure(bare));
+  runs.client.push(await measure(client));
+}
+const [ours, plain] = [median(runs.client), median(runs.bare)];
+
+const against = (key: keyof Figures, unit = "ms") => [
+  `${ours[key].toFixed(0)} ${unit}`,
+  `${plain[key].toFixed(0)} ${unit}`,
+  `${(ours[key] / Math.max(plain[key], 1)).toFixed(1)} ×`,
+];
+const table = [
+  ["", "client", "bare page", "ratio", "target"],
+  ["compressed JavaScript to sign in", `${signInSize.toFixed(0)} KB`, "", "", "150 KB"],
+  ["compressed JavaScript to the first list", `${listSize.toFixed(0)} KB`, "", "", "500 KB"],
+  ["first rows, cold cache", ...against("cold"), "4 ×"],
+  ["first rows, warm cache", ...against("warm"), "2.5 ×"],
+  ["Enter to filtered rows, without the request", ...against("filter"), "1 ×"],
+  ["double click to the open form", ...against("form"), "1.5 ×"],
+  ["memory", ...against("memory", "MB"), ""],
+];
+const widths = table[0]!.map((_, column) => Math.max(...table.map((row) => row[column]!.length)));
+console.log(`\n${RECORDS.toLocaleString("en")} records, median of ${ROUNDS} rounds\n`);
+for (const row of table) console.log(row.map((text, column) => (column ? text.padStart(widths[column]!) : text.padEnd(widths[column]!))).join("   "));
+
+await browser.close();
+await gateway.close();
+process.exit(0);
