@@ -1,56 +1,12 @@
-/** Sign-in and change of company, the users of a company, and what a user keeps for himself. */
-import { OrgGroupSchema } from "#schema/org/org_group_pb.js";
-import type { OrgJson, OrgLoginModelJson } from "#schema/org/org_pb.js";
-import { AuthService } from "#schema/user/auth_pb.js";
+/** The users of a company, and what a user keeps for himself. */
 import { UserSchema, UserService, type UserJson, type UserOrgJson } from "#schema/user/user_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
-import { Context, enterOrg, MAKER, openOrgs } from "../context.ts";
+import { enterOrg, type Context } from "../context.ts";
 import { forbidden, invalid, notFound } from "../errors.ts";
 import { applyFilter } from "../filter.ts";
 import { isObject, type JsonObject } from "../messages.ts";
 import { changed } from "../registers.ts";
 import { path, rule } from "../rules.ts";
-import { authenticate, closeSession, openSession } from "../session.ts";
-
-/** A company as the session of one user holds it. */
-function loginModel(context: Context, user: UserJson, org: OrgJson): OrgLoginModelJson {
-  const orgId = org.id!;
-  const group = org.groupId ? context.records(OrgGroupSchema, "").find(org.groupId) : undefined;
-  const reseller = org.revendaId ? context.orgs.find(org.revendaId) : org;
-  const brand = reseller?.revenda?.whiteLabel;
-  return {
-    id: orgId,
-    name: org.name,
-    orgCodinome: org.orgCodinome,
-    cpfCnpj: org.cpfCnpj,
-    groupId: group?.id,
-    groupName: group?.name,
-    portalSlug: org.portalSlug,
-    isTavensa: orgId === MAKER,
-    isRevenda: Boolean(org.revenda),
-    revendaId: org.revendaId,
-    whiteLabel: brand?.status === "WHITE_LABEL_STATUS_ACTIVE" ? brand : undefined,
-    permissions: new Context(context.store, { user, orgId }).permissions(),
-  };
-}
-
-rule(AuthService.method.login, async ({ username = "", password = "" }, context) => {
-  const user = await authenticate(context.store, username, password);
-  const orgs = openOrgs(context.store, user).map((org) => loginModel(context, user, org));
-  // Without any company the reason of the first one tells what to do.
-  if (orgs.length === 0) enterOrg(context.store, user, Object.keys(user.orgs ?? {})[0]);
-  const preferred = orgs.find((org) => org.id === user.defaultOrgId) ?? orgs[0];
-  return { user, orgs, defaultOrgId: preferred.id, token: openSession(context.store, user.id!) };
-});
-
-rule(AuthService.method.logout, (_request, context) => {
-  closeSession(context.store, context.caller.token!);
-  return {};
-});
-
-rule(AuthService.method.loginData, ({ orgId = "" }, context) => ({
-  orgLoginModel: loginModel(context, context.user, enterOrg(context.store, context.user, orgId)),
-}));
 
 /** Colleagues see each other; of another company's users not even the existence is told. */
 function colleague(id: string, context: Context): UserJson {
