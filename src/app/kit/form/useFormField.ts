@@ -162,6 +162,7 @@ export function useFormField<Value>(
         id: data.id,
         disabled: props.disabled,
         readonly: isReadOnly.value,
+        "aria-description": props.helpMessage,
         "aria-required": isRequired.value || undefined,
         "aria-invalid": isWrong.value || undefined,
         "aria-describedby": data.validationMsg.length ? errorId : undefined,

@@ -1,0 +1,142 @@
+// @vitest-environment happy-dom
+import { flushPromises, mount } from "@vue/test-utils";
+import { nextTick } from "vue";
+import { describe, expect, it } from "vitest";
+import DateTimeBox from "./DateTimeBox.vue";
+import { helpIconId } from "./FieldLabel.vue";
+import NumberBox from "./NumberBox.vue";
+import OptionRadioGroup from "./OptionRadioGroup.vue";
+import SelectBox from "./SelectBox.vue";
+import TagBox from "./TagBox.vue";
+import TagList from "./TagList.vue";
+
+type Field = ReturnType<typeof mount>;
+const enter = async (field: Field, text: string) => {
+  const input = field.find("input");
+  await input.trigger("focus");
+  await input.setValue(text);
+  await input.trigger("blur");
+  await flushPromises();
+  return input.element.value;
+};
+const last = (field: Field) => field.emitted<[unknown]>("update:modelValue")?.at(-1)?.[0];
+const error = (field: Field) => field.find(".f-field__error").text();
+
+describe("number box", () => {
+  it("hands the number over while it is typed, and writes it in full afterwards", async () => {
+    const field = mount(NumberBox, { props: { format: "currency" } });
+    expect(await enter(field, "1234,5")).toBe("1.234,50");
+    expect(last(field)).toBe(1234.5);
+    expect(await enter(field, "")).toBe("");
+    expect(last(field)).toBeNull();
+  });
+
+  it("takes the keypad's point as the decimal comma, once", async () => {
+    const field = mount(NumberBox, { attachTo: document.body });
+    const input = field.find("input");
+    await input.setValue("12");
+    for (let times = 0; times < 2; times++) {
+      input.element.setSelectionRange(2, 2);
+      await input.trigger("keydown", { key: ".", code: "NumpadDecimal" });
+    }
+    expect(input.element.value).toBe("12,");
+    field.unmount();
+  });
+
+  it("keeps a number outside its bounds, and says so", async () => {
+    const field = mount(NumberBox, { props: { caption: "Desconto", max: 100 } });
+    expect(await enter(field, "120")).toBe("120");
+    expect(error(field)).toBe("O campo Desconto deve ser menor ou igual a 100");
+  });
+
+  it("follows a number that the owner computes", async () => {
+    const field = mount(NumberBox, { props: { modelValue: 1 } });
+    await field.find("input").setValue("2");
+    await field.setProps({ modelValue: 7 });
+    expect(field.find("input").element.value).toBe("7");
+  });
+});
+
+describe("date box", () => {
+  it.each([
+    [{ type: "date" as const }, "311224", "2024-12-31T03:00:00.000Z", "31/12/2024"],
+    [{ type: "date" as const, valueFormat: "YYYY-MM-DD" }, "31/12/24", "2024-12-31", "31/12/2024"],
+    [{}, "31/12/24 14:30", "2024-12-31T17:30:00.000Z", "31/12/2024 14:30"],
+  ])("%o takes %o", async (props, text, value, shown) => {
+    const field = mount(DateTimeBox, { props });
+    expect(await enter(field, text)).toBe(shown);
+    expect(last(field)).toBe(value);
+  });
+
+  it("keeps a text that is no date, and hands over none", async () => {
+    const field = mount(DateTimeBox, { props: { type: "date", modelValue: "2024-12-31" } });
+    expect(await enter(field, "31/02/2024")).toBe("31/02/2024");
+    expect([last(field), error(field)]).toEqual([null, "Data inválida"]);
+    expect(await enter(field, "1/3/2024")).toBe("01/03/2024");
+    expect(error(field)).toBe("");
+  });
+});
+
+describe("select box", () => {
+  const options = [{ value: 1, text: "Cartão de crédito" }, { value: 2, text: "Cartão de débito" }, { value: 3, text: "Pix" }];
+
+  it.each([
+    ["deb", "Cartão de débito", 2],
+    ["pix", "Pix", 3],
+    ["", "", null],
+  ])("takes %o when the user goes on", async (text, shown, value) => {
+    const field = mount(SelectBox, { props: { options, modelValue: 1 } });
+    expect(await enter(field, text)).toBe(shown);
+    expect(last(field)).toBe(value);
+  });
+
+  it("keeps a text that the list lacks: as an error, or as the value where that is allowed", async () => {
+    const closed = mount(SelectBox, { props: { options, modelValue: 1 } });
+    expect(await enter(closed, "cheque")).toBe("cheque");
+    expect([last(closed), error(closed)]).toEqual([undefined, "Escolha um item da lista"]);
+    const free = mount(SelectBox, { props: { options, allowEdit: true } });
+    expect(await enter(free, "cheque")).toBe("cheque");
+    expect([last(free), error(free), free.emitted("change")]).toEqual(["cheque", "", [["cheque"]]]);
+  });
+
+  it("is driven by the keys, and Enter belongs to the open list", async () => {
+    const field = mount(SelectBox, { props: { options } });
+    const input = field.find("input");
+    const enterKey = () => {
+      const event = new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true });
+      input.element.dispatchEvent(event);
+      return event.defaultPrevented;
+    };
+    expect(enterKey()).toBe(false);
+    await input.trigger("keydown", { key: "ArrowDown" });
+    await input.trigger("keydown", { key: "ArrowDown" });
+    await input.trigger("keydown", { key: "ArrowDown" });
+    expect(input.attributes("aria-activedescendant")).toBe(field.findAll("[role=option]")[1]!.attributes("id"));
+    expect(enterKey()).toBe(true);
+    await nextTick();
+    expect([last(field), input.attributes("aria-expanded")]).toEqual([2, "false"]);
+    expect(field.emitted("selectionChanged")).toEqual([[{ selectedItem: options[1] }]]);
+  });
+});
+
+it("tag box adds what is typed and takes the last away with Backspace", async () => {
+  const field = mount(TagBox, { props: { options: ["VIP", "Atacado"], modelValue: ["VIP"] } });
+  await enter(field, "ata");
+  expect(last(field)).toEqual(["VIP", "Atacado"]);
+  await field.find("input").trigger("keydown", { key: "Backspace" });
+  expect(last(field)).toEqual(["VIP"]);
+});
+
+it("shows an option by its caption, text, label or value", () => {
+  const options = [{ value: 3 }, { value: 4, label: "L" }, { value: 5, text: "T", caption: "C" }];
+  expect(mount(OptionRadioGroup, { props: { options } }).findAll("label").map((label) => label.text())).toEqual(["3", "L", "C"]);
+});
+
+it("shows a tag by its name", () => {
+  expect(mount(TagList, { props: { items: [{ name: "A" }, 7] } }).findAll(".f-tag").map((tag) => tag.text())).toEqual(["A", "7"]);
+});
+
+it("makes the help icon's id from the editor's", () => {
+  expect(helpIconId("Valor Total (R$)")).toBe("help-valor_total_r");
+  expect(helpIconId()).toMatch(/^help-[a-z\d]{9}$/);
+});
