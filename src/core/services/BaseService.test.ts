@@ -144,6 +144,10 @@ describe("saving", () => {
     expect(service.record).toEqual({ id: "9", name: "a", version: 2 });
     expect(service.crudCreate).toHaveBeenCalledTimes(1);
 
+    service.setRecord({ id: "7", name: "lido à parte" });
+    await service.save();
+    expect(service.list).toEqual([{ id: "9", name: "a", version: 2 }]);
+
     service.crudUpdate = () => Promise.reject(new Error("Recusado"));
     service.record.name = "b";
     await expect(service.save()).rejects.toThrow("Recusado");

@@ -229,8 +229,8 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   }
 
   async delete(): Promise<DeleteResult> {
-    const result = await this.crudDelete?.(idOf(this.record));
-    if (!result) throw errorRecord("O registro não foi excluído.");
+    const result = this.crudDelete ? await this.crudDelete(idOf(this.record)) : false;
+    if (result === false) throw errorRecord("O registro não foi excluído.");
     return result;
   }
 
@@ -273,7 +273,8 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
 
   async save(): Promise<{ record: RecordType } | RecordType> {
     const target = this.isNewRecord ? this.list.length : this.currentIndex;
-    const updates = Boolean(idOf(this.record) && this.crudUpdate);
+    const id = idOf(this.record);
+    const updates = Boolean(id && this.crudUpdate);
     if (!updates && !this.crudCreate) {
       if (!this.parentField) throw errorRecord("Este cadastro não permite gravar.");
       return this.saveLocally();
@@ -281,11 +282,14 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     const result = updates ? await this.crudUpdate!() : await this.crudCreate!();
     const answered = result?.record ?? this.record;
     // A nested list may answer with its parent's whole record.
-    const siblings = this.parent && this.parentField ? readPath(answered, this.parentField) : undefined;
-    this.setRecord((siblings as RecordType[] | undefined)?.[target] ?? answered);
-    this.currentIndex = target;
+    const siblings = (this.parent && this.parentField ? readPath(answered, this.parentField) : undefined) as RecordType[] | undefined;
+    const known = positionOf(siblings ?? [], id);
+    this.setRecord(siblings?.[known >= 0 ? known : target] ?? answered);
+    // A record that was read on its own has no place in the list, and takes nobody's.
+    const place = this.isNewRecord ? target : this.getIndexByRecord(this.record);
+    if (place >= 0) this.list[place] = cloneRecord(this.record, this.listCloneStrategy);
+    this.currentIndex = place >= 0 ? place : target;
     this.isNewRecord = false;
-    this.list[target] = cloneRecord(this.record, this.listCloneStrategy);
     this.parent?.takeSavedList(this);
     return result;
   }

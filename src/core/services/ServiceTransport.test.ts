@@ -88,10 +88,14 @@ describe("identical calls", () => {
     expect(server.requests).toHaveLength(4);
   });
 
-  it("are made anew when asked so", async () => {
+  it("are made anew when asked so, and for another company", async () => {
+    answer = () => ({ delay: 50 });
     const service = new BaseService();
-    await Promise.all([service.POST("/a"), service.POST("/a", null, { skipDedup: true })]);
-    expect(server.requests).toHaveLength(2);
+    const calls = [service.POST("/a"), service.POST("/a", null, { skipDedup: true })];
+    await new Promise((resolve) => setTimeout(resolve, 10));
+    store.setCurrentOrg({ id: "org2" });
+    await Promise.all([...calls, service.POST("/a")]);
+    expect(server.requests).toHaveLength(3);
   });
 });
 
@@ -150,7 +154,7 @@ describe("failures", () => {
     await expect(service.GET("/slow", null, { timeout: 50 })).rejects.toMatchObject({
       code: "NO_RESPONSE",
       timeout: true,
-      message: expect.stringMatching(/está no ar.*0\.05 segundos/),
+      message: expect.stringMatching(/está no ar.*0,05 segundos/),
     });
     const cut = await service.GET("/cut").catch((error) => error);
     expect(cut).toMatchObject({ code: "NO_RESPONSE", message: expect.stringContaining("conexão caiu") });

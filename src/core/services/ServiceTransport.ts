@@ -233,7 +233,8 @@ export class ServiceTransport {
     await this.onBeforeRequest?.();
     if (options.skipDedup) return this._executeRequest(url, method, body, options);
     const inflight = (this._inflightRequests ??= markRaw(new Map<string, Promise<AxiosResponse>>()));
-    const key = `${method}:${url}:${bodyKey(body)}`;
+    // The same call for another company is another call.
+    const key = `${this.org}:${method}:${url}:${bodyKey(body)}`;
     const running = inflight.get(key);
     if (running) return running;
     const started = this._executeRequest(url, method, body, options).finally(() => inflight.delete(key));

@@ -29,7 +29,7 @@ describe("the server's refusals", () => {
   });
 
   it.each([
-    [{ code: 13, message: "Bad Gateway" }, "O servidor respondeu 502 Bad Gateway Bad Gateway em /tags/7 sem detalhar o motivo."],
+    [{ code: 13, message: "Bad Gateway" }, "O servidor respondeu 502 Bad Gateway em /tags/7 sem detalhar o motivo."],
     [{ code: 13, message: "" }, "O servidor respondeu 502 Bad Gateway em /tags/7 sem detalhar o motivo."],
     [{ code: 13, message: "Estoque insuficiente" }, "Estoque insuficiente"],
     [{ code: 13, message: "{não é JSON" }, "{não é JSON"],

@@ -72,7 +72,7 @@ const statusOf = (response: { status?: number; statusText?: string }) =>
 /** The text for a call that got no answer; 0 seconds: the connection failed at once. */
 export const noResponseMessage = (seconds: number): string =>
   seconds > 0
-    ? `O servidor não respondeu em ${seconds} segundos. Confira sua conexão e tente de novo.`
+    ? `O servidor não respondeu em ${seconds.toLocaleString("pt-BR")} segundos. Confira sua conexão e tente de novo.`
     : "Não foi possível falar com o servidor. Confira sua conexão e tente de novo.";
 
 /** The upper-case code in a text ("PRODUTO_INATIVO"), or the empty text. */
@@ -137,7 +137,7 @@ function readBody(response: NonNullable<HttpFailure["response"]>, url: string): 
   }
   const message = isText(body.message) ? stripErrorPrefix(body.message) : "";
   if (!ehMensagemGenericaDeStatus(message)) return { code, message };
-  const status = [statusOf(response), message].join(" ").trim();
+  const status = statusOf({ status: response.status, statusText: message || response.statusText });
   return { code, message: `O servidor respondeu ${status} em ${url.split("?")[0]} sem detalhar o motivo.` };
 }
 

@@ -12,6 +12,6 @@ export async function probeServerHealth(address: string, seconds: number): Promi
     return noResponseMessage(seconds);
   }
   return seconds > 0
-    ? `O servidor está no ar, mas não terminou esta operação em ${seconds} segundos. Ela pode ainda ser concluída.`
+    ? `O servidor está no ar, mas não terminou esta operação em ${seconds.toLocaleString("pt-BR")} segundos. Ela pode ainda ser concluída.`
     : "A conexão caiu durante a operação, mas o servidor está no ar. Tente de novo.";
 }
