@@ -4,6 +4,7 @@ import { Content, sendContent } from "./content.ts";
 import { Context } from "./context.ts";
 import { decodePart, forbidden, invalid, notFound, Refusal } from "./errors.ts";
 import { isObject, type Json, type JsonObject } from "./messages.ts";
+import { findPage, sendPage } from "./pages.ts";
 import { readSession } from "./session.ts";
 import type { findRoute as FindRoute } from "./routes.ts";
 import type { Store } from "./store.ts";
@@ -34,6 +35,8 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   const url = new URL(`http://localhost${request.url}`);
   if (!backend) throw new Refusal(503, "UNAVAILABLE", "O sistema ainda está iniciando.");
   if (url.pathname === "/api/health") return sendJson(response, 200, { status: "ok" });
+  const page = request.method === "GET" && findPage(url.pathname);
+  if (page) return sendPage(response, page(backend.store, request));
   if (!url.pathname.startsWith("/api/")) return backend.serveFile(request, response, decodePart(url.pathname));
   const found = backend.findRoute(request.method ?? "", url.pathname.slice(4));
   if (!found) throw notFound(`Este servidor não tem ${request.method} ${url.pathname}.`);
@@ -55,11 +58,11 @@ function refuseStrangers({ headers }: IncomingMessage): void {
 /** Who asks, from the token, and for which company, from the header. */
 function open(request: IncomingMessage, store: Store, isPublic: boolean): Context {
   const header = (name: string) => String(request.headers[name] ?? "");
-  const ip = request.socket.remoteAddress;
-  if (isPublic) return new Context(store, { ip });
+  const origin = { ip: request.socket.remoteAddress, browser: header("user-agent") };
+  if (isPublic) return new Context(store, origin);
   const token = header("token");
-  const user = readSession(store, token);
-  return new Context(store, { user, orgId: header("grpc-metadata-tenant") || header("org"), token, ip });
+  const { user, session } = readSession(store, token);
+  return new Context(store, { ...origin, user, session, token, orgId: header("grpc-metadata-tenant") || header("org") });
 }
 
 async function readBody(request: IncomingMessage): Promise<JsonObject> {

@@ -19,6 +19,10 @@ export interface Settings {
   documentationUrl: string;
   /** Site key of the human-verification widget; empty: no widget. */
   captchaSiteKey: string;
+  /** Script of the human-verification widget. */
+  captchaScriptUrl: string;
+  /** Page that shows the mail of a server that sends none; empty: mail is sent. */
+  outboxUrl: string;
 }
 
 export const settings: Settings = {
@@ -30,6 +34,8 @@ export const settings: Settings = {
   siteUrl: "",
   documentationUrl: "",
   captchaSiteKey: "",
+  captchaScriptUrl: "https://challenges.cloudflare.com/turnstile/v0/api.js?render=explicit",
+  outboxUrl: "",
 };
 
 /** Takes the installation's own values; without an answer the defaults hold. */
