@@ -3,9 +3,13 @@ import type { DescMessage } from "@bufbuild/protobuf";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
 import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
+import { isWithinSchedule } from "../src/core/identity/accessSchedule.ts";
+import { holds } from "../src/core/identity/permissionConditions.ts";
+import { deviceState } from "./devices.ts";
 import { forbidden, Refusal, sessionEnded } from "./errors.ts";
 import { Records } from "./records.ts";
 import { registerByRecord, type Access } from "./schema.ts";
+import type { OpenSession } from "./session.ts";
 import type { Author, Store } from "./store.ts";
 
 const system: Author = { id: "", name: "Sistema" };
@@ -17,8 +21,11 @@ export interface Caller {
   user?: UserJson;
   /** The company that the call is for; empty on public paths. */
   orgId?: string;
+  session?: OpenSession;
   token?: string;
   ip?: string;
+  /** The browser's own description of itself. */
+  browser?: string;
 }
 
 export class Context {
@@ -57,16 +64,13 @@ export class Context {
     return this.records(OrgSchema, "");
   }
 
-  private get group(): UserGroupJson | undefined {
-    const groupId = this.user.orgs?.[this.orgId]?.groupId;
-    return groupId ? this.records(UserGroupSchema).find(groupId) : undefined;
-  }
 
   /** "*" answers for the keys that are not named. */
   permissions(): Record<string, boolean> {
-    const { group } = this;
-    const granted = Object.keys(group?.permissions ?? {}).map((key) => [key, true]);
-    return { "*": group?.administrator ?? false, ...Object.fromEntries(granted) };
+    const { administrator = false, permissions = {} } = groupOf(this.store, this.user, this.orgId) ?? {};
+    // An administrator's group may still name keys of an earlier time.
+    if (administrator) return { "*": true };
+    return { "*": false, ...Object.fromEntries(Object.entries(permissions).map(([key, { condition }]) => [key, holds(condition)])) };
   }
 
   can(permission: string): boolean {
@@ -80,9 +84,18 @@ export class Context {
 
   /** The one place where a call is let through or refused. */
   admit({ permission, makerOnly }: Access): void {
-    if (this.caller.orgId) enterOrg(this.store, this.user, this.orgId);
+    if (this.caller.orgId) this.stay();
     if (makerOnly && this.orgId !== MAKER) throw forbidden("Somente a fabricante do sistema faz esta operação.");
     if (permission) this.demand(permission);
+  }
+
+  /** A company that closes to the user while he works in it ends his session; at the sign-in he learns what to do. */
+  private stay(): void {
+    try {
+      enterOrg(this.store, this.user, this.orgId, this.caller.session?.deviceId);
+    } catch (error) {
+      throw error instanceof Refusal && error.code.startsWith("TERMINAL_") ? blocked(error.message) : error;
+    }
   }
 
   transaction<T>(work: () => T): T {
@@ -92,8 +105,13 @@ export class Context {
 
 const blocked = (message: string) => new Refusal(403, "ACCESS_BLOCKED", message);
 
-/** The company, when the user may work in it now. */
-export function enterOrg(store: Store, user: UserJson, orgId: string): OrgJson {
+function groupOf(store: Store, user: UserJson, orgId: string): UserGroupJson | undefined {
+  const group = store.get(UserGroupSchema.typeName, orgId, user.orgs?.[orgId]?.groupId ?? "");
+  return group && !group.deletedAt ? group.data : undefined;
+}
+
+/** The company, when the user may work in it now, from this device. */
+export function enterOrg(store: Store, user: UserJson, orgId: string, deviceId = ""): OrgJson {
   const membership = user.orgs?.[orgId];
   const org = store.get(OrgSchema.typeName, "", orgId);
   if (!membership || !org || org.deletedAt) throw forbidden("Você não tem acesso a esta empresa.");
@@ -103,14 +121,22 @@ export function enterOrg(store: Store, user: UserJson, orgId: string): OrgJson {
   if (membership.status !== "USER_STATUS_ACTIVE") throw blocked("Seu acesso a esta empresa está bloqueado.");
   const { status, blockedReason } = org.data as OrgJson;
   if (status !== "STATUS_ACTIVE") throw blocked(`O acesso a esta empresa está bloqueado. ${blockedReason ?? ""}`.trim());
+  const { administrator, accessSchedule } = groupOf(store, user, orgId) ?? {};
+  // Administrators may enter at any hour: nobody else could correct a schedule that shuts everybody out.
+  if (!administrator && !isWithinSchedule(accessSchedule)) throw blocked("Este não é o seu horário de acesso a esta empresa.");
+  const device = deviceState(store, user, orgId, deviceId);
+  if (device === "refused") throw new Refusal(403, "TERMINAL_REFUSED", "O administrador não permite o acesso por este dispositivo.");
+  if (device === "waiting") {
+    throw new Refusal(403, "TERMINAL_AWAITING_AUTHORIZATION", "Este dispositivo aguarda a autorização do administrador.");
+  }
   return org.data as OrgJson;
 }
 
 /** The companies that the user may enter now. */
-export function openOrgs(store: Store, user: UserJson): OrgJson[] {
+export function openOrgs(store: Store, user: UserJson, deviceId = ""): OrgJson[] {
   return Object.keys(user.orgs ?? {}).flatMap((orgId) => {
     try {
-      return [enterOrg(store, user, orgId)];
+      return [enterOrg(store, user, orgId, deviceId)];
     } catch (error) {
       if (error instanceof Refusal) return [];
       throw error;

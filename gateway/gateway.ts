@@ -77,6 +77,8 @@ export async function startGateway({ port, dataFolder, develop, ...firstUser }: 
 }
 
 function realtimeUser(store: Store, token: string): RealtimeUser | undefined {
-  const user = unlessRefused(() => readSession(store, token));
-  return user && { id: user.id!, mayEnter: (orgId) => Boolean(unlessRefused(() => enterOrg(store, user, orgId))) };
+  const open = unlessRefused(() => readSession(store, token));
+  if (!open) return undefined;
+  const { user, session } = open;
+  return { id: user.id!, mayEnter: (orgId) => Boolean(unlessRefused(() => enterOrg(store, user, orgId, session.deviceId))) };
 }

@@ -90,19 +90,39 @@ const sessionId = (token: string) => createHash("sha256").update(token).digest("
 
 interface Session {
   userId: string;
+  /** The browser that signed in; empty when it did not say. */
+  deviceId: string;
   createdAt: number;
   lastSeen: number;
 }
 
-export function openSession(store: Store, userId: string): string {
+export interface OpenSession extends Session {
+  id: string;
+}
+
+export function openSession(store: Store, userId: string, deviceId = ""): string {
   const token = randomBytes(32).toString("base64url");
   const now = Date.now();
-  store.put(SESSION, "", { id: sessionId(token), data: { userId, createdAt: now, lastSeen: now } satisfies Session });
+  const session: Session = { userId, deviceId, createdAt: now, lastSeen: now };
+  store.put(SESSION, "", { id: sessionId(token), data: { ...session } });
   return token;
 }
 
-/** The user of a token, or the refusal that sends the page back to the sign-in. */
-export function readSession(store: Store, token: string): UserJson {
+/** The sessions of a user that still count, newest first. */
+export const sessionsOf = (store: Store, userId: string): OpenSession[] =>
+  store
+    .list(SESSION, "")
+    .map(({ id, data }) => ({ ...(data as unknown as Session), id }))
+    .filter((session) => session.userId === userId && Date.now() - session.lastSeen <= IDLE)
+    .sort((a, b) => b.createdAt - a.createdAt);
+
+/** Ended sessions are out at their next call. */
+export function endSessions(store: Store, sessions: OpenSession[]): void {
+  for (const { id } of sessions) store.remove(SESSION, "", id);
+}
+
+/** The session of a token and its user, or the refusal that sends the page back to the sign-in. */
+export function readSession(store: Store, token: string): { user: UserJson; session: OpenSession } {
   const id = sessionId(token);
   const session = store.get(SESSION, "", id)?.data as Session | undefined;
   const now = Date.now();
@@ -113,7 +133,7 @@ export function readSession(store: Store, token: string): UserJson {
     throw sessionEnded();
   }
   if (now - session.lastSeen > DAY) store.put(SESSION, "", { id, data: { ...session, lastSeen: now } });
-  return user.data as UserJson;
+  return { user: user.data as UserJson, session: { ...session, id } };
 }
 
 export function closeSession(store: Store, token: string): void {

@@ -4,6 +4,7 @@ import type { OrgJson, OrgLoginModelJson } from "#schema/org/org_pb.js";
 import { AuthService } from "#schema/user/auth_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { Context, enterOrg, MAKER, openOrgs } from "../context.ts";
+import { noteSignIn } from "../devices.ts";
 import { rule } from "../rules.ts";
 import { authenticate, closeSession, openSession } from "../session.ts";
 
@@ -29,13 +30,14 @@ function loginModel(context: Context, user: UserJson, org: OrgJson): OrgLoginMod
   };
 }
 
-rule(AuthService.method.login, async ({ username = "", password = "" }, context) => {
+rule(AuthService.method.login, async ({ username = "", password = "", deviceId = "" }, context) => {
   const user = await authenticate(context.store, username, password);
-  const orgs = openOrgs(context.store, user).map((org) => loginModel(context, user, org));
+  const orgs = openOrgs(context.store, user, deviceId).map((org) => loginModel(context, user, org));
   // Without any company the reason of the first one tells what to do.
-  if (orgs.length === 0) enterOrg(context.store, user, Object.keys(user.orgs ?? {})[0]);
+  if (orgs.length === 0) enterOrg(context.store, user, Object.keys(user.orgs ?? {})[0], deviceId);
   const preferred = orgs.find((org) => org.id === user.defaultOrgId) ?? orgs[0];
-  return { user, orgs, defaultOrgId: preferred.id, token: openSession(context.store, user.id!) };
+  noteSignIn(context.store, user, { ...context.caller, deviceId }, preferred.id!);
+  return { user, orgs, defaultOrgId: preferred.id, token: openSession(context.store, user.id!, deviceId) };
 });
 
 rule(AuthService.method.logout, (_request, context) => {
@@ -44,5 +46,5 @@ rule(AuthService.method.logout, (_request, context) => {
 });
 
 rule(AuthService.method.loginData, ({ orgId = "" }, context) => ({
-  orgLoginModel: loginModel(context, context.user, enterOrg(context.store, context.user, orgId)),
+  orgLoginModel: loginModel(context, context.user, enterOrg(context.store, context.user, orgId, context.caller.session?.deviceId)),
 }));
