@@ -11,15 +11,15 @@ import { rule } from "../rules.ts";
 
 /** Members that the configuration and the company's record have in common. */
 const shared = [
-  "cpfCnpj", "ie", "identification", "orgCodinome", "ramoAtividade", "telefone", "email",
+  "cpfCnpj", "ie", "orgCodinome", "ramoAtividade", "telefone", "email",
   "endCep", "endEndereco", "endNumero", "endBairro", "endCidade", "endCidadeCodigo", "endUf",
 ] as const satisfies (keyof ConfigJson & keyof OrgJson)[];
 
 const pick = (source: ConfigJson | OrgJson) => Object.fromEntries(shared.map((name) => [name, source[name] ?? ""]));
 
 function withIdentity(config: ConfigJson, org: OrgJson): ConfigJson {
-  const { name: nome = "", name2: nome2 = "", logoLink: url = "", logoBase64: base64 = "" } = org;
-  return { ...config, ...pick(org), nome, nome2, logomarca: { ...config.logomarca, url, base64 } };
+  const { name: nome = "", name2: nome2 = "", identification = "", logoLink: url = "", logoBase64: base64 = "" } = org;
+  return { ...config, ...pick(org), nome, nome2, identification, logomarca: { ...config.logomarca, url, base64 } };
 }
 
 function orgWith(org: OrgJson, config: ConfigJson): OrgJson {

@@ -1,6 +1,6 @@
 /** What a company starts with, and the form in which its configuration reaches every reader. */
 import type { ConfigJson } from "#schema/config/config_pb.js";
-import type { OticaConfigJson, VendasJson } from "#schema/config/sales_pb.js";
+import type { OticaConfigJson } from "#schema/config/sales_pb.js";
 
 /** The settings of a new company. The gateway answers them as well, until the company saves its own. */
 export const newConfig = (): ConfigJson => ({
@@ -44,19 +44,41 @@ const completeOptics = (stored: OticaConfigJson = {}): OticaConfigJson => ({
 });
 
 /** The sections that screens write into; they are there whether or not the company has stored them. */
-const sections = [
-  "logomarca", "vendas", "dfe", "financeiro", "smtp", "geral", "suporte", "vendasAutorizadas", "compras", "esign",
-] as const satisfies (keyof ConfigJson)[];
+const sections = {
+  logomarca: {},
+  vendas: { contractSettings: {}, consumo: {}, otica: {} },
+  dfe: {
+    cnaePrincipal: {},
+    contador: {},
+    nfeConfig: {},
+    nfceConfig: {},
+    nfseConfig: { servicoPadrao: {} },
+    mdfeConfig: {},
+    cteConfig: {},
+    farmacia: {},
+  },
+  financeiro: {},
+  smtp: {},
+  geral: {},
+  suporte: {},
+  vendasAutorizadas: {},
+  compras: {},
+  esign: {},
+};
 
-export type CompleteConfig = ConfigJson & Required<Pick<ConfigJson, (typeof sections)[number]>> & { vendas: CompleteSales };
-type CompleteSales = VendasJson & Required<Pick<VendasJson, "contractSettings" | "consumo" | "otica">>;
+type Complete<Section, Shape> = Section & {
+  [Name in keyof Section & keyof Shape]-?: Complete<NonNullable<Section[Name]>, Shape[Name]>;
+};
+export type CompleteConfig = Complete<ConfigJson, typeof sections>;
+
+function complete(section: Record<string, unknown>, shape: object): void {
+  for (const [name, inner] of Object.entries(shape)) complete((section[name] ??= {}) as Record<string, unknown>, inner);
+}
 
 /** Makes what is missing of a loaded configuration; nothing that is there changes. */
 export function completeConfig(config: ConfigJson): CompleteConfig {
-  for (const section of sections) config[section] ??= {};
-  const vendas = config.vendas!;
-  vendas.contractSettings ??= {};
-  vendas.consumo ??= {};
+  complete(config as Record<string, unknown>, sections);
+  const { vendas } = config as CompleteConfig;
   vendas.otica = completeOptics(vendas.otica);
   return config as CompleteConfig;
 }

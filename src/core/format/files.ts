@@ -38,3 +38,16 @@ export async function compressImageFile(file: File, { quality = 0.8, maxWidth = 
   if (!smaller || smaller.type !== file.type || smaller.size >= file.size) return file;
   return new File([smaller], file.name, { type: file.type, lastModified: file.lastModified });
 }
+
+/** The bytes behind a base64 text. */
+export const fromBase64 = (text: string): Uint8Array<ArrayBuffer> => Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
+
+/** Hands a file to the browser as a download. */
+export function downloadFile(content: Blob, name: string): void {
+  const link = document.createElement("a");
+  link.href = URL.createObjectURL(content);
+  link.download = name;
+  link.click();
+  // The download reads the address after this step.
+  setTimeout(() => URL.revokeObjectURL(link.href), 10_000);
+}
