@@ -102,7 +102,6 @@ export const baseOptions: GridOptions = {
   suppressOverlays: ["loading", "noRows", "noMatchingRows"],
   suppressScrollOnNewData: true,
   enableCellTextSelection: true,
-  ensureDomOrder: true,
   animateRows: false,
   // One stop for the Tab key; arrows walk inside.
   tabToNextCell: () => false,
