@@ -134,6 +134,27 @@ export function useFormField<Value>(
     unregister?.(field);
   });
 
+  const events = {
+    onFocus(event: FocusEvent) {
+      data.isFocused = true;
+      send("focus", event);
+      send("focusIn", event);
+    },
+    onBlur(event: FocusEvent) {
+      data.isFocused = false;
+      if (changed || ownCheck?.()) validate();
+      send("blur", event);
+      send("focusOut", event);
+    },
+    keyup(event: KeyboardEvent) {
+      send("keyup", event);
+      if (event.key === "Enter") send("enterKey", event);
+    },
+    keypress(event: KeyboardEvent) {
+      send("keypress", event);
+    },
+  };
+
   const isRequired = computed(() => entriesOf(props.validations).some((rule) => rule.required || rule.type === "required"));
   const errorId = `${data.id}-error`;
 
@@ -166,30 +187,11 @@ export function useFormField<Value>(
         "aria-required": isRequired.value || undefined,
         "aria-invalid": isWrong.value || undefined,
         "aria-describedby": data.validationMsg.length ? errorId : undefined,
+        onKeyup: events.keyup,
+        onKeypress: events.keypress,
       };
     }),
   });
-
-  const events = {
-    onFocus(event: FocusEvent) {
-      data.isFocused = true;
-      send("focus", event);
-      send("focusIn", event);
-    },
-    onBlur(event: FocusEvent) {
-      data.isFocused = false;
-      if (changed || ownCheck?.()) validate();
-      send("blur", event);
-      send("focusOut", event);
-    },
-    keyup(event: KeyboardEvent) {
-      send("keyup", event);
-      if (event.key === "Enter") send("enterKey", event);
-    },
-    keypress(event: KeyboardEvent) {
-      send("keypress", event);
-    },
-  };
 
   const focus = () => editorRef.value?.focus();
   return {
