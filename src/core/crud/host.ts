@@ -1,4 +1,4 @@
-import type { PopupEntry } from "@/app/layout/PopupMenu.vue";
+import type { PopupEntry } from "@/app/kit/PopupMenu.vue";
 import type { GridRowAction } from "@/app/kit/grid/types";
 import type { AnyRecord, CellStyler } from "./service";
 
