@@ -54,12 +54,17 @@ export function noteDevice(store: Store, user: UserJson, { deviceId: id, ip, bro
   if (id) saveDevice(store, user.id!, { ...findDevice(store, user.id!, id), id, ip, name: describeBrowser(browser) });
 }
 
+/** Spares the device the second code from now on. */
+export function trustDevice(store: Store, user: UserJson, visit: Visit, lastAccess?: string): void {
+  noteDevice(store, user, visit);
+  const device = findDevice(store, user.id!, visit.deviceId ?? "");
+  if (device) saveDevice(store, user.id!, { ...device, trusted: true, lastAccess: lastAccess ?? device.lastAccess });
+}
+
 /** A complete sign-in: its device is trusted from now on, and it stands among the user's accesses. */
 export function noteSignIn(store: Store, user: UserJson, visit: Visit, orgId: string): void {
   const datetime = new Date().toISOString();
-  noteDevice(store, user, visit);
-  const device = findDevice(store, user.id!, visit.deviceId ?? "");
-  if (device) saveDevice(store, user.id!, { ...device, trusted: true, lastAccess: datetime });
+  trustDevice(store, user, visit, datetime);
   const access: AccessInfoJson = { datetime, source: describeBrowser(visit.browser), ip: visit.ip, org: orgId };
   store.put(ACCESS, user.id!, { id: newId(), data: access as JsonObject });
   for (const { id } of store.list(ACCESS, user.id!).slice(0, -KEPT_ACCESSES)) store.remove(ACCESS, user.id!, id);

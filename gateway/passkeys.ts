@@ -31,7 +31,7 @@ const sha256 = (data: string | Buffer) => createHash("sha256").update(data).dige
 
 /** The e-mail for which the challenge was made, once the browser's own report fits it. */
 function checkClientData(store: Store, token: string, clientData: string, type: string, rpId: string): string {
-  const { subject: challenge, data } = spendToken(store, CHALLENGE, token);
+  const { subject: challenge, data } = spendToken(store, CHALLENGE, token, "O pedido da digital venceu. Tente de novo.");
   let report: { type?: string; challenge?: string; origin?: string } | null;
   try {
     report = JSON.parse(decode(clientData).toString("utf8"));
@@ -88,20 +88,21 @@ interface Assertion {
   signature: string;
 }
 
-function readAssertion(text: string): Assertion {
+/** What a device signed, when that is what stands in the place of the password. */
+export function readAssertion(text: string): Assertion | undefined {
+  if (!text.startsWith("{")) return undefined;
   try {
     const assertion = JSON.parse(text) as Assertion;
     const parts = [assertion.credentialId, assertion.authenticatorData, assertion.clientDataJSON, assertion.signature];
-    if (parts.every((part) => typeof part === "string")) return assertion;
+    return parts.every((part) => typeof part === "string") ? assertion : undefined;
   } catch {
-    // Answered below.
+    return undefined;
   }
-  throw invalid("A resposta do aparelho não pode ser lida.");
 }
 
 /** The id of the user whose device signed the challenge. */
-export function checkPasskey(store: Store, token: string, signed: string): string {
-  const { credentialId, authenticatorData, clientDataJSON, signature } = readAssertion(signed);
+export function checkPasskey(store: Store, token: string, assertion: Assertion): string {
+  const { credentialId, authenticatorData, clientDataJSON, signature } = assertion;
   const passkey = store.get(PASSKEY, "", credentialId)?.data as Passkey | undefined;
   if (!passkey) {
     throw new Refusal(401, "PASSKEY_NOT_FOUND", "A entrada pela digital não vale mais neste aparelho. Entre com e-mail e senha.");

@@ -10,6 +10,9 @@ const MINUTE = 60_000;
 /** Wrong attempts after which a code is worth nothing. */
 const ATTEMPTS = 5;
 
+/** Purpose of the tokens that open a session by themselves. */
+export const SIGN_IN = "sign-in";
+
 const digest = (text: string) => createHash("sha256").update(text).digest("hex");
 
 interface Kept extends JsonObject {
@@ -50,9 +53,14 @@ export function readToken(store: Store, purpose: string, token: string): TokenFa
   return { subject: kept.subject, data: kept.data as JsonObject };
 }
 
-export function spendToken(store: Store, purpose: string, token: string): TokenFacts {
+export const hasToken = (store: Store, purpose: string, subject: string): boolean =>
+  (store.live(TOKEN, "") as Kept[]).some((kept) => kept.purpose === purpose && kept.subject === subject && kept.until >= Date.now());
+
+const deadLink = "Este link já foi usado ou venceu. Peça um novo.";
+
+export function spendToken(store: Store, purpose: string, token: string, complaint = deadLink): TokenFacts {
   const facts = readToken(store, purpose, token);
-  if (!facts) throw new Refusal(400, "INVALID_TOKEN", "Este link já foi usado ou venceu. Peça um novo.");
+  if (!facts) throw new Refusal(400, "INVALID_TOKEN", complaint);
   store.remove(TOKEN, "", digest(token));
   return facts;
 }
@@ -73,14 +81,22 @@ export function makeCode(store: Store, purpose: string, subject: string, minutes
   return code;
 }
 
-export function spendCode(store: Store, purpose: string, subject: string, typed: string): void {
+type KeptCode = Kept & { salt: string; hash: string; attempts: number };
+
+const findCode = (store: Store, purpose: string, subject: string) => {
+  const kept = store.get(CODE, "", codeKey(purpose, subject))?.data as KeptCode | undefined;
+  return kept && kept.until >= Date.now() && kept.attempts < ATTEMPTS ? kept : undefined;
+};
+
+export const hasCode = (store: Store, purpose: string, subject: string): boolean => Boolean(findCode(store, purpose, subject));
+
+/** `isRight` may check the code in another way, within the same time and number of attempts. */
+export function spendCode(store: Store, purpose: string, subject: string, typed: string, isRight?: () => boolean): void {
   const id = codeKey(purpose, subject);
-  const kept = store.get(CODE, "", id)?.data as (Kept & { salt: string; hash: string; attempts: number }) | undefined;
-  if (!kept || kept.until < Date.now() || kept.attempts >= ATTEMPTS) {
-    throw new Refusal(400, "CODE_EXPIRED", "Este código já não vale. Peça um novo.");
-  }
-  const given = digest(kept.salt + typed.replace(/\D/g, ""));
-  if (!timingSafeEqual(Buffer.from(given), Buffer.from(kept.hash))) {
+  const kept = findCode(store, purpose, subject);
+  if (!kept) throw new Refusal(400, "CODE_EXPIRED", "Este código já não vale. Peça um novo.");
+  const isSame = () => timingSafeEqual(Buffer.from(digest(kept.salt + typed.replace(/\D/g, ""))), Buffer.from(kept.hash));
+  if (!(isRight ?? isSame)()) {
     store.put(CODE, "", { id, data: { ...kept, attempts: kept.attempts + 1 } });
     throw new Refusal(400, "INVALID_CODE", "Código incorreto. Confira os números e tente de novo.");
   }

@@ -3,10 +3,11 @@ import { randomInt } from "node:crypto";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
 import { UserSchema, type UserJson, type UserOrgJson } from "#schema/user/user_pb.js";
+import { passwordFault } from "../src/core/identity/passwordRules.ts";
 import { collect } from "./collect.ts";
 import { Context, MAKER } from "./context.ts";
 import type { Sample } from "./samples.ts";
-import { findUser, makeCredential, saveCredential } from "./session.ts";
+import { findUser, makeCredential, saveCredential } from "./passwords.ts";
 import type { Store } from "./store.ts";
 
 interface Company extends OrgJson {
@@ -76,8 +77,12 @@ export interface SignIn {
   password?: string;
 }
 
-const letters = "abcdefghjkmnpqrstuvwxyz23456789";
-const makePassword = () => Array.from({ length: 12 }, () => letters[randomInt(letters.length)]).join("");
+const letters = "abcdefghjkmnpqrstuvwxyzABCDEFGHJKLMNPQRSTUVWXYZ23456789";
+
+function makePassword(): string {
+  const password = Array.from({ length: 12 }, () => letters[randomInt(letters.length)]).join("");
+  return passwordFault(password) ? makePassword() : password;
+}
 
 function makeCompanies(store: Store, samples: Sample[]): void {
   const context = new Context(store);

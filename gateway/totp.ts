@@ -3,6 +3,7 @@ import { createHmac, randomBytes } from "node:crypto";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { Refusal } from "./errors.ts";
 import type { Store } from "./store.ts";
+import { seal, unseal } from "./vault.ts";
 
 const TOTP = "gateway.Totp";
 const STEP_SECONDS = 30;
@@ -38,8 +39,13 @@ interface Enrolment {
   lastStep: number;
 }
 
-const find = (store: Store, userId: string) => store.get(TOTP, "", userId)?.data as Enrolment | undefined;
-const save = (store: Store, userId: string, enrolment: Enrolment) => store.put(TOTP, "", { id: userId, data: { ...enrolment } });
+function find(store: Store, userId: string): Enrolment | undefined {
+  const kept = store.get(TOTP, "", userId)?.data as Enrolment | undefined;
+  return kept && { ...kept, secret: unseal(store, kept.secret) };
+}
+
+const save = (store: Store, userId: string, enrolment: Enrolment) =>
+  store.put(TOTP, "", { id: userId, data: { ...enrolment, secret: seal(store, enrolment.secret) } });
 
 export const hasTotp = (store: Store, userId: string): boolean => find(store, userId)?.confirmed === true;
 
@@ -52,23 +58,23 @@ export function startTotp(store: Store, user: UserJson): { secret: string; url: 
   return { secret, url: `otpauth://totp/${label}?secret=${secret}&issuer=Orbiva&algorithm=SHA1&digits=6&period=${STEP_SECONDS}` };
 }
 
-/** Takes the code of an app whose clock may be a step off, once. */
-function take(store: Store, userId: string, enrolment: Enrolment | undefined, typed: string): void {
+/** Whether the app shows this code now. Its clock may be a step off, and no code serves twice. */
+function take(store: Store, userId: string, enrolment: Enrolment | undefined, typed: string): boolean {
   const code = typed.replace(/\D/g, "");
   const now = currentStep();
   const step = [now, now - 1, now + 1].find((candidate) => enrolment && totpCode(enrolment.secret, candidate) === code);
-  if (!enrolment || !step || step <= enrolment.lastStep) {
-    throw new Refusal(400, "INVALID_CODE", "Código incorreto. Use o que o aplicativo mostra agora.");
-  }
+  if (!enrolment || !step || step <= enrolment.lastStep) return false;
   save(store, userId, { ...enrolment, confirmed: true, lastStep: step });
+  return true;
 }
 
-export const confirmTotp = (store: Store, userId: string, code: string): void => take(store, userId, find(store, userId), code);
-
-export function checkTotp(store: Store, userId: string, code: string): void {
-  const enrolment = find(store, userId);
-  take(store, userId, enrolment?.confirmed ? enrolment : undefined, code);
+export function confirmTotp(store: Store, userId: string, typed: string): void {
+  if (take(store, userId, find(store, userId), typed)) return;
+  throw new Refusal(400, "INVALID_CODE", "Código incorreto. Use o que o aplicativo mostra agora.");
 }
+
+export const isTotpCode = (store: Store, userId: string, typed: string): boolean =>
+  hasTotp(store, userId) && take(store, userId, find(store, userId), typed);
 
 export function dropTotp(store: Store, userId: string): void {
   if (find(store, userId)) store.remove(TOTP, "", userId);

@@ -1,43 +1,104 @@
 /** Sign-in, sign-out and change of company. */
-import { OrgGroupSchema } from "#schema/org/org_group_pb.js";
-import type { OrgJson, OrgLoginModelJson } from "#schema/org/org_pb.js";
 import { AuthService } from "#schema/user/auth_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
-import { Context, enterOrg, MAKER, openOrgs } from "../context.ts";
-import { noteSignIn } from "../devices.ts";
+import { demandPatience, forgetAttempts, noteFailure } from "../attempts.ts";
+import { enterOrg, type Context } from "../context.ts";
+import { describeBrowser, isTrusted, trustDevice } from "../devices.ts";
+import { enter, loginModel, stateOfDevice } from "../entry.ts";
+import { invalid, Refusal } from "../errors.ts";
+import { isHuman } from "../humanCheck.ts";
+import { sendMail } from "../outbox.ts";
+import { checkPasskey, makeChallenge, readAssertion } from "../passkeys.ts";
+import { authenticate, findUser, NEW_PASSWORD } from "../passwords.ts";
+import { hasCode, makeCode, makeToken, SIGN_IN, spendCode, spendToken } from "../proofs.ts";
 import { rule } from "../rules.ts";
-import { authenticate, closeSession, openSession } from "../session.ts";
+import { closeSession } from "../session.ts";
+import { hasTotp, isTotpCode } from "../totp.ts";
 
-/** A company as the session of one user holds it. */
-function loginModel(context: Context, user: UserJson, org: OrgJson): OrgLoginModelJson {
-  const orgId = org.id!;
-  const group = org.groupId ? context.records(OrgGroupSchema, "").find(org.groupId) : undefined;
-  const reseller = org.revendaId ? context.orgs.find(org.revendaId) : org;
-  const brand = reseller?.revenda?.whiteLabel;
-  return {
-    id: orgId,
-    name: org.name,
-    orgCodinome: org.orgCodinome,
-    cpfCnpj: org.cpfCnpj,
-    groupId: group?.id,
-    groupName: group?.name,
-    portalSlug: org.portalSlug,
-    isTavensa: orgId === MAKER,
-    isRevenda: Boolean(org.revenda),
-    revendaId: org.revendaId,
-    whiteLabel: brand?.status === "WHITE_LABEL_STATUS_ACTIVE" ? brand : undefined,
-    permissions: new Context(context.store, { user, orgId }).permissions(),
-  };
+const SECOND_FACTOR = "second-factor";
+const CODE_MINUTES = 10;
+/** A code counts only on the device on which the password was right. */
+const codeSubject = (user: UserJson, deviceId: string) => `${user.id} ${deviceId}`;
+
+function sendDeviceCode(context: Context, user: UserJson, deviceId: string): void {
+  sendMail(context, {
+    to: user.email!,
+    subject: "Seu código de entrada",
+    text:
+      `Olá, ${user.name}.\n\nUse este código para entrar em ${describeBrowser(context.caller.browser)}. ` +
+      `Ele vale por ${CODE_MINUTES} minutos.\n\nSe não foi você, troque sua senha: alguém a conhece.`,
+    code: makeCode(context.store, SECOND_FACTOR, codeSubject(user, deviceId), CODE_MINUTES),
+  });
 }
 
-rule(AuthService.method.login, async ({ username = "", password = "", deviceId = "" }, context) => {
-  const user = await authenticate(context.store, username, password);
-  const orgs = openOrgs(context.store, user, deviceId).map((org) => loginModel(context, user, org));
-  // Without any company the reason of the first one tells what to do.
-  if (orgs.length === 0) enterOrg(context.store, user, Object.keys(user.orgs ?? {})[0], deviceId);
-  const preferred = orgs.find((org) => org.id === user.defaultOrgId) ?? orgs[0];
-  noteSignIn(context.store, user, { ...context.caller, deviceId }, preferred.id!);
-  return { user, orgs, defaultOrgId: preferred.id, token: openSession(context.store, user.id!, deviceId) };
+/** A device that the user has not used before needs more than the password. */
+function demandSecondFactor(context: Context, user: UserJson, deviceId: string): void {
+  const { store } = context;
+  const hasApp = hasTotp(store, user.id!);
+  if ((!hasApp && !user.securitySettings?.twoFactorAuthEnabled) || isTrusted(store, user.id!, deviceId)) return;
+  if (hasApp) {
+    // Nobody reads this one: it opens the time and the attempts for the app's code.
+    makeCode(store, SECOND_FACTOR, codeSubject(user, deviceId), CODE_MINUTES);
+    throw new Refusal(403, "TWOFA_REQUIRED_TOTP", "Informe o código do aplicativo autenticador.");
+  }
+  sendDeviceCode(context, user, deviceId);
+  throw new Refusal(403, "TWOFA_REQUIRED", "Enviamos um código de verificação para o seu e-mail.");
+}
+
+/** Somebody else chose the password that the user has now. */
+function demandOwnPassword({ store }: Context, user: UserJson): void {
+  if (!user.passwordChangeRequired) return;
+  const text = "Defina uma nova senha para continuar.";
+  const token = makeToken(store, NEW_PASSWORD, user.id!, 15);
+  throw new Refusal(403, "PASSWORD_CHANGE_REQUIRED", text, [{ reason: text, metadata: { token } }]);
+}
+
+rule(AuthService.method.login, async ({ username = "", password = "", captchaToken, deviceId = "", orgId }, context) => {
+  const { store } = context;
+  const assertion = readAssertion(password);
+  // The device has checked the person already, so a passkey needs no further proof.
+  if (assertion) return enter(context, context.users.get(checkPasskey(store, username, assertion)), { deviceId, orgId });
+  const user = await authenticate(store, username, password, () => isHuman(store, captchaToken));
+  if (user.pendingSignup) throw new Refusal(403, "MISSING_CONFIRMATION", "Confirme seu e-mail para entrar.");
+  demandSecondFactor(context, user, deviceId);
+  demandOwnPassword(context, user);
+  return enter(context, user, { deviceId, orgId });
+});
+
+rule(AuthService.method.confirmDevice, ({ username = "", code = "", deviceId = "", orgId }, context) => {
+  const { store } = context;
+  const user = findUser(store, username);
+  if (!user) throw invalid("Entre de novo com e-mail e senha.");
+  const attempts = `${SECOND_FACTOR} ${user.id}`;
+  demandPatience(attempts);
+  try {
+    const isRight = hasTotp(store, user.id!) ? () => isTotpCode(store, user.id!, code) : undefined;
+    spendCode(store, SECOND_FACTOR, codeSubject(user, deviceId), code, isRight);
+  } catch (error) {
+    noteFailure(attempts);
+    throw error;
+  }
+  forgetAttempts(attempts);
+  // Also when the company is still to be chosen: the code has done its part.
+  trustDevice(store, user, { ...context.caller, deviceId });
+  demandOwnPassword(context, user);
+  return enter(context, user, { deviceId, orgId });
+});
+
+rule(AuthService.method.resendDeviceCode, ({ username = "", deviceId = "" }, context) => {
+  const user = findUser(context.store, username);
+  if (!user || !hasCode(context.store, SECOND_FACTOR, codeSubject(user, deviceId))) throw invalid("Entre de novo com e-mail e senha.");
+  sendDeviceCode(context, user, deviceId);
+  return { msg: "Enviamos um novo código para o seu e-mail." };
+});
+
+rule(AuthService.method.passkeyChallenge, ({ email = "" }, { store }) => makeChallenge(store, email));
+
+rule(AuthService.method.deviceState, ({ token = "" }, context) => ({ state: stateOfDevice(context, token) }));
+
+rule(AuthService.method.tokenLogin, ({ token = "", deviceId }, context) => {
+  const { subject } = spendToken(context.store, SIGN_IN, token);
+  return enter(context, context.users.get(subject), { deviceId });
 });
 
 rule(AuthService.method.logout, (_request, context) => {
