@@ -1,73 +1,104 @@
 /** The users of a company, and what a user keeps for himself. */
-import { UserSchema, UserService, type UserJson, type UserOrgJson } from "#schema/user/user_pb.js";
-import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import { randomInt } from "node:crypto";
+import { UserSchema, UserService, type UserJson } from "#schema/user/user_pb.js";
+import { saveAccessCode } from "../accessCodes.ts";
+import { demandAccount, demandOver } from "../authority.ts";
 import { enterOrg, type Context } from "../context.ts";
-import { forbidden, invalid, notFound } from "../errors.ts";
+import { accessesOf } from "../devices.ts";
+import { forbidden, invalid } from "../errors.ts";
 import { applyFilter } from "../filter.ts";
-import { isObject, type JsonObject } from "../messages.ts";
+import { invite, leaveCompany } from "../invitations.ts";
+import { changeMembership, colleague, colleagues, joinGroup, seenBy } from "../members.ts";
+import { isObject, isSecret, type JsonObject } from "../messages.ts";
+import { forgetFailures, makeCredential } from "../passwords.ts";
 import { changed } from "../registers.ts";
 import { path, rule } from "../rules.ts";
-
-/** Colleagues see each other; of another company's users not even the existence is told. */
-function colleague(id: string, context: Context): UserJson {
-  if (id === context.user.id) return context.user;
-  const user = context.users.find(id);
-  if (!user?.orgs?.[context.orgId]) throw notFound();
-  return user;
-}
-
-/** What one user may know of another: the card, and with the permission all that belongs to the current company. */
-function seenBy(user: UserJson, context: Context): UserJson {
-  const org = user.orgs?.[context.orgId];
-  if (user.id === context.user.id) return { ...user, org };
-  const { id, name, email, avatarLink } = user;
-  if (!context.can("sistema.usuario.consulta")) return { id, name, email, avatarLink };
-  const access = user.access?.filter((entry) => entry.org === context.orgId);
-  return { ...user, org, orgs: org ? { [context.orgId]: org } : {}, access };
-}
+import { sessionsOf } from "../session.ts";
 
 rule(UserService.method.listUser, ({ ids = [], nome, email, filter = {} }, context) => {
-  const colleagues = context.users.list().filter((user) => user.orgs?.[context.orgId]);
   const conditions = [...(filter.conditions ?? [])];
   if (nome) conditions.push({ fieldName: "name", operator: "CONTAINS", value: nome });
   if (email) conditions.push({ fieldName: "email", operator: "EQUALS", value: email });
   // Filtered as they are shown, so that a search tells nothing that the answer hides.
-  const shown = colleagues.map((user) => seenBy(user, context) as JsonObject);
+  const shown = colleagues(context).map((user) => seenBy(context, user) as JsonObject);
   return { userList: applyFilter(UserSchema, shown, { ...filter, conditions, ids: [...(filter.ids ?? []), ...ids] }) };
 });
 
-rule(UserService.method.getUser, ({ id = "" }, context) => ({ user: seenBy(colleague(id, context), context) }));
-
-rule(UserService.method.updateUser, ({ id, user = {}, updateMask }, context) => {
-  const before = colleague(id || user.id || "", context);
-  if (before.id !== context.user.id) context.demand("sistema.usuario.altera");
-  return { user: seenBy(context.users.update(before.id!, changed(UserSchema, before, user, updateMask)), context) };
+rule(UserService.method.getUser, ({ id = "" }, context) => {
+  const user = colleague(context, id);
+  const shown = seenBy(context, user);
+  if (!shown.orgs) return { user: shown };
+  const access = accessesOf(context.store, id).filter(({ org = "" }) => org in shown.orgs!);
+  const sessionLoginAt = sessionsOf(context.store, id).map((session) => [session.id, new Date(session.createdAt).toISOString()]);
+  return { user: { ...shown, access, sessionLoginAt: Object.fromEntries(sessionLoginAt) } };
 });
 
-/** Writes one membership of a user. */
-function setMembership(context: Context, userId: string, orgId: string, change: UserOrgJson): { user: UserJson } {
-  if (orgId !== context.orgId) throw forbidden("Troque para a empresa em que o acesso deve mudar.");
-  const user = colleague(userId, context);
-  const orgs = { ...user.orgs, [orgId]: { ...user.orgs?.[orgId], ...change } };
-  return { user: seenBy(context.users.update(userId, { ...user, orgs }), context) };
-}
+const secrets = UserSchema.fields.filter(isSecret).map((field) => field.jsonName);
+
+rule(UserService.method.updateUser, ({ id, user = {}, updateMask }, context) => {
+  const before = colleague(context, id || user.id || "");
+  if (before.id !== context.user.id) demandOver(context, before);
+  // Passwords and codes change through operations that ask who is there.
+  const given = Object.fromEntries(Object.entries(user).filter(([name]) => !secrets.includes(name)));
+  return { user: seenBy(context, context.users.update(before.id!, changed(UserSchema, before, given as UserJson, updateMask))) };
+});
+
+rule(UserService.method.createUser, ({ user = {}, groupId = "" }, context) => ({
+  user: seenBy(context, invite(context, { name: user.name, email: user.email, groupId })),
+}));
+
+rule(UserService.method.deleteUser, ({ id = "", orgId, hard }, context) => {
+  leaveCompany(context, id, orgId || context.orgId, hard);
+  return {};
+});
 
 rule(UserService.method.changeUserStatus, ({ id = "", status }, context) => {
   if (id === context.user.id) throw invalid("Você não pode mudar a situação do seu próprio acesso.");
-  return setMembership(context, id, context.orgId, { status });
+  if (status === "USER_STATUS_UNSPECIFIED" || status === "USER_STATUS_PENDING") throw invalid("Escolha a nova situação do usuário.", "status");
+  if (colleague(context, id).orgs?.[context.orgId]?.status === "USER_STATUS_PENDING") {
+    throw invalid("Este usuário ainda não aceitou o convite. Para cancelar o convite, exclua o usuário.");
+  }
+  return { user: seenBy(context, changeMembership(context, id, { status })) };
 });
 
 rule(UserService.method.setUserGroup, ({ userId = "", orgId, groupId = "" }, context) => {
-  const group = context.records(UserGroupSchema).get(groupId);
-  if (group.administrator && !context.can("*")) throw forbidden("Somente um administrador inclui outros administradores.");
-  return setMembership(context, userId, orgId || context.orgId, { groupId, groupName: group.name });
+  if (orgId && orgId !== context.orgId) throw forbidden("Troque para a empresa em que o acesso deve mudar.");
+  if (!groupId) throw invalid("Selecione um grupo.", "groupId");
+  return { user: seenBy(context, joinGroup(context, userId, groupId)) };
 });
 
 rule(UserService.method.setDefaultOrg, ({ userId, orgId = "" }, context) => {
   if (userId && userId !== context.user.id) throw forbidden("Cada usuário escolhe a própria empresa padrão.");
-  enterOrg(context.store, context.user, orgId);
+  enterOrg(context.store, context.user, orgId, context.caller.session?.deviceId);
   return { user: context.users.update(context.user.id!, { ...context.user, defaultOrgId: orgId }) };
 });
+
+rule(UserService.method.generateAccessCode, async ({ id = "" }, context) => {
+  demandAccount(context, colleague(context, id));
+  const accessCode = String(randomInt(1_000_000)).padStart(6, "0");
+  saveAccessCode(context.store, id, await makeCredential(accessCode));
+  return { accessCode };
+});
+
+rule(UserService.method.removeAccessCode, ({ id = "" }, context) => {
+  demandAccount(context, colleague(context, id));
+  saveAccessCode(context.store, id, undefined);
+  return {};
+});
+
+rule(UserService.method.unlockLogin, ({ id = "" }, context) => {
+  const user = colleague(context, id);
+  demandOver(context, user);
+  return { wasLocked: forgetFailures(user) };
+});
+
+rule(UserService.method.confereSessoesDoTerminal, ({ sessoes = [], deviceId = "" }, { store }) => ({
+  sessoes: sessoes.map(({ userId = "", sessionId = "" }) => ({
+    userId,
+    sessionId,
+    vigente: sessionsOf(store, userId).some((session) => session.id === sessionId && session.deviceId === deviceId),
+  })),
+}));
 
 const PREFERENCES = "gateway.Preferences";
 const preferences = ({ store, user }: Context) => (store.get(PREFERENCES, "", user.id!)?.data ?? {}) as JsonObject;

@@ -1,0 +1,83 @@
+/** How people come into a company and leave it. The link that invites goes to their own e-mail. */
+import { InviteSchema, type InviteJson } from "#schema/org/invitation_pb.js";
+import type { UserJson, UserOrgJson } from "#schema/user/user_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import { demandGroup, demandOver, keepAdministrator } from "./authority.ts";
+import type { Context } from "./context.ts";
+import { forbidden, invalid } from "./errors.ts";
+import { colleague } from "./members.ts";
+import { sendMail } from "./outbox.ts";
+import { findUser } from "./passwords.ts";
+import { dropTokens, makeToken } from "./proofs.ts";
+
+export const INVITATION = "invitation";
+const DAYS = 7;
+const MINUTES = DAYS * 24 * 60;
+
+/** Invites somebody by e-mail, or once more who has not answered yet. Until then the membership is pending. */
+export function invite(context: Context, { name = "", email = "", groupId = "" }: InviteJson): UserJson {
+  const address = email.trim().toLowerCase();
+  if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(address)) throw invalid("Informe um e-mail válido.", "user.email");
+  if (!groupId) throw invalid("Escolha o grupo de acesso do usuário.", "groupId");
+  const group = context.records(UserGroupSchema).get(groupId);
+  demandGroup(context, group);
+
+  const { orgId } = context;
+  const org = context.orgs.get(orgId);
+  const known = findUser(context.store, address);
+  const membership = known?.orgs?.[orgId];
+  if (membership && membership.status !== "USER_STATUS_PENDING") {
+    throw invalid(`${known!.name} já é usuário desta empresa. Mude a situação dele na lista de usuários.`, "user.email");
+  }
+  return context.transaction(() => {
+    const user = known ?? context.users.create({ name: name.trim() || address, email: address, username: address, defaultOrgId: orgId });
+    const invites = context.records(InviteSchema);
+    const invitation = invites.create({
+      name: user.name,
+      email: address,
+      groupId,
+      groupName: group.name,
+      orgId,
+      orgName: org.orgCodinome || org.name,
+      userId: user.id,
+      invitedBy: context.user.name,
+      expiresAt: new Date(Date.now() + MINUTES * 60_000).toISOString(),
+    });
+    const pending: UserOrgJson = { orgId, groupId, groupName: group.name, status: "USER_STATUS_PENDING", inviteId: invitation.id };
+    const invited = context.users.update(user.id!, { ...user, orgs: { ...user.orgs, [orgId]: pending } });
+    sendInvitation(context, invitation);
+    return invited;
+  });
+}
+
+function sendInvitation(context: Context, { id, name, email, orgId, orgName, groupName, invitedBy, userId }: InviteJson): void {
+  // One link answers for each membership: a new invitation makes the earlier one worthless.
+  const token = makeToken(context.store, INVITATION, `${orgId} ${userId}`, MINUTES, { inviteId: id, orgId });
+  sendMail(context, {
+    to: email!,
+    subject: `Convite para acessar ${orgName}`,
+    text:
+      `Olá, ${name}!\n\n${invitedBy} convidou você para acessar ${orgName} no grupo ${groupName}.\n\n` +
+      `O convite vale por ${DAYS} dias. Se você não conhece esta empresa, abra o convite e recuse.`,
+    action: { text: "Ver o convite", path: `/convite?id=${token}&org=${orgId}` },
+  });
+}
+
+/** Takes a colleague out of the current company. An account without any other company closes with it. */
+export function leaveCompany(context: Context, userId: string, orgId: string, forGood = false): void {
+  if (orgId !== context.orgId) throw forbidden("Troque para a empresa da qual o usuário deve sair.");
+  if (userId === context.user.id) throw invalid("Você não pode excluir o seu próprio acesso.");
+  const user = colleague(context, userId);
+  demandOver(context, user);
+  const { [orgId]: _left, ...orgs } = user.orgs!;
+  context.transaction(() => {
+    dropTokens(context.store, INVITATION, `${orgId} ${userId}`);
+    const defaultOrgId = user.defaultOrgId === orgId ? (Object.keys(orgs)[0] ?? "") : user.defaultOrgId;
+    context.users.update(userId, { ...user, defaultOrgId, orgs });
+    if (Object.keys(orgs).length === 0) {
+      if (forGood) context.users.remove(userId);
+      else context.users.hide(userId);
+    }
+    keepAdministrator(context);
+  });
+}

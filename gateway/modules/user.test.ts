@@ -1,0 +1,268 @@
+import "../zone.ts";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import type { ListDevicesResponseJson } from "#schema/user/security_pb.js";
+import { type ListUserResponseJson, type UserJson } from "#schema/user/user_pb.js";
+import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
+import { isAccessCode } from "../accessCodes.ts";
+import { Context } from "../context.ts";
+import { noteSignIn } from "../devices.ts";
+import { Refusal } from "../errors.ts";
+import type { JsonObject } from "../messages.ts";
+import { mailsTo } from "../outbox.ts";
+import { permissionCatalog } from "../permissions.ts";
+import { registers, routeOf, services } from "../schema.ts";
+import { openSession, readSession } from "../session.ts";
+import { Store } from "../store.ts";
+import "./device.ts";
+import "./user.ts";
+import "./userGroup.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "orbiva-users-"));
+const store = new Store(folder);
+const { findRoute } = await import("../routes.ts");
+const everywhere = new Context(store);
+
+/** A call as the server makes it, so that what it refuses is refused here. */
+async function call<T = JsonObject>(name: string, verb: string, path: string, body: object = {}, org = "loja", token = ""): Promise<T> {
+  const session = token ? readSession(store, token).session : undefined;
+  const context = new Context(store, { user: everywhere.users.get(name), orgId: org, session, token });
+  const { route, parameters } = findRoute(verb, path)!;
+  context.admit(route);
+  return (await route.run(body as JsonObject, parameters, context)) as T;
+}
+/** "done", or why not. */
+const attempt = (...request: Parameters<typeof call>) => call(...request).then(() => "done", (error: Refusal) => error.code);
+
+const groups: Record<string, UserGroupJson> = {
+  admin: { name: "Administradores", administrator: true },
+  lead: {
+    name: "Gerência",
+    permissions: Object.fromEntries(
+      ["sistema.usuario.consulta", "sistema.usuario.cria", "sistema.usuario.altera", "sistema.usuario.exclui"]
+        .concat(["sistema.grupo.consulta", "sistema.grupo.cria", "sistema.grupo.altera", "cadastros.tag.consulta"])
+        .map((key) => [key, {}]),
+    ),
+  },
+  clerk: { name: "Balcão", permissions: { "cadastros.tag.consulta": {} } },
+};
+const people: [string, string, string[]][] = [
+  ["dona", "admin", ["loja", "filial"]],
+  ["gerente", "lead", ["loja"]],
+  ["caixa", "clerk", ["loja"]],
+  ["meioTempo", "clerk", ["loja", "filial"]],
+];
+
+beforeAll(() => {
+  for (const orgId of ["loja", "filial"]) {
+    everywhere.orgs.create({ name: orgId, status: "STATUS_ACTIVE" }, orgId);
+    for (const [id, group] of Object.entries(groups)) everywhere.records(UserGroupSchema, orgId).create(group, id);
+  }
+});
+
+beforeEach(() => {
+  for (const [id, groupId, orgIds] of people) {
+    const orgs = Object.fromEntries(orgIds.map((orgId) => [orgId, { orgId, groupId, status: "USER_STATUS_ACTIVE" as const }]));
+    const user: UserJson = { name: id, email: `${id}@loja.example`, username: id, orgs };
+    if (everywhere.users.find(id)) everywhere.users.update(id, user);
+    else everywhere.users.create(user, id);
+  }
+});
+
+afterEach(() => void vi.useRealTimers());
+afterAll(() => {
+  store.close();
+  rmSync(folder, { recursive: true });
+});
+
+const groupOf = (name: string) => everywhere.users.get(name).orgs!.loja.groupId;
+const update = (group: UserGroupJson, id = "clerk") => everywhere.records(UserGroupSchema, "loja").update(id, { ...groups[id], ...group });
+
+describe("the catalogue", () => {
+  it("offers every permission that the schema asks for", () => {
+    const asked = services.flatMap((service) => {
+      const prefix = registers.get(service)?.permission;
+      const own = service.methods.map((method) => routeOf(method).permission);
+      return prefix ? [...own, `${prefix}.consulta`, `${prefix}.cria`, `${prefix}.altera`, `${prefix}.exclui`] : own;
+    });
+    const offered = permissionCatalog.map(({ code }) => code!);
+    // A missing one belongs into a file of gateway/permissions: until then nobody can grant it.
+    expect([...new Set(asked)].filter((key) => key && !offered.includes(key))).toEqual([]);
+    expect(new Set(offered).size).toBe(offered.length);
+  });
+});
+
+describe("rights", () => {
+  it.each([
+    ["caixa", "POST", "/users", { user: { name: "X", email: "x@x.example" }, groupId: "clerk" }],
+    ["caixa", "POST", "/users/gerente/status", { status: "USER_STATUS_BLOCKED" }],
+    ["caixa", "PUT", "/users", { id: "gerente", user: { name: "X" } }],
+    ["caixa", "POST", "/users/devices/list", { userId: "gerente" }],
+    ["caixa", "POST", "/user-groups/list", {}],
+    // Whoever manages users does not get beyond his own rights by way of them.
+    ["gerente", "POST", "/users/gerente/group", { groupId: "admin" }],
+    ["gerente", "POST", "/users/caixa/group", { groupId: "admin" }],
+    ["gerente", "POST", "/user-groups/admin/users", { userId: "caixa" }],
+    ["gerente", "POST", "/users/dona/status", { status: "USER_STATUS_BLOCKED" }],
+    ["gerente", "POST", "/users/dona/access-code", {}],
+    ["gerente", "DELETE", "/users/dona", {}],
+    ["gerente", "POST", "/users", { user: { name: "X", email: "x@x.example" }, groupId: "admin" }],
+    ["gerente", "POST", "/user-groups", { UserGroup: { name: "Novo", permissions: { "sistema.config.altera": {} } } }],
+    ["gerente", "PUT", "/user-groups", { id: "clerk", UserGroup: { name: "Balcão", administrator: true } }],
+    ["gerente", "PUT", "/user-groups", { id: "lead", UserGroup: groups.lead }],
+    // What holds in all companies of a user is not one administrator's to change.
+    ["gerente", "POST", "/users/meioTempo/access-code", {}],
+  ])("%s is refused %s %s %j", async (name, verb, path, body) => {
+    expect(await attempt(name, verb, path, body)).toMatch(/PERMISSION_DENIED|INVALID_ARGUMENT/);
+    expect([groupOf("gerente"), groupOf("caixa"), everywhere.users.get("dona").orgs!.loja.status]).toEqual(["lead", "clerk", "USER_STATUS_ACTIVE"]);
+  });
+
+  it("lets a manager do what he holds himself", async () => {
+    await call("gerente", "POST", "/users/caixa/group", { groupId: "lead" });
+    expect(groupOf("caixa")).toBe("lead");
+    await call("gerente", "PUT", "/user-groups", { id: "clerk", UserGroup: { name: "Balcão e caixa", permissions: {} } });
+    expect(await attempt("meioTempo", "POST", "/tags/list")).toBe("PERMISSION_DENIED");
+    update({});
+  });
+
+  it("ignore secrets, memberships and security flags that a profile brings", async () => {
+    const user = { name: "Novo nome", accessCodeHash: "x", password: "x", orgs: { filial: { groupId: "admin" } }, securitySettings: { twoFactorAuthEnabled: true } };
+    await call("caixa", "PUT", "/users", { id: "caixa", user });
+    expect(everywhere.users.get("caixa")).toMatchObject({ name: "Novo nome", email: "caixa@loja.example", orgs: { loja: { groupId: "clerk" } } });
+    expect(JSON.stringify(everywhere.users.get("caixa"))).not.toMatch(/filial|"x"|true/);
+  });
+
+  it("show a colleague's memberships in the current company only", async () => {
+    const { userList } = await call<ListUserResponseJson>("gerente", "POST", "/users/list", { ids: ["meioTempo"] });
+    expect(userList![0]).toMatchObject({ org: { groupName: "Balcão" }, orgs: { loja: {} } });
+    expect(userList![0].orgs).not.toHaveProperty("filial");
+  });
+
+  it("keep one active administrator", async () => {
+    expect(await attempt("dona", "POST", "/users/dona/group", { groupId: "clerk" })).toBe("INVALID_ARGUMENT");
+    expect(await attempt("dona", "PUT", "/user-groups", { id: "admin", UserGroup: { name: "Administradores" } })).toBe("INVALID_ARGUMENT");
+    expect(groupOf("dona")).toBe("admin");
+    expect(await attempt("dona", "POST", "/user-groups/list")).toBe("done");
+  });
+});
+
+describe("access hours", () => {
+  const schedule = { enabled: true, ranges: [{ weekday: 1, timeFrom: "08:00", timeTo: "12:00" }, { weekday: 1, timeFrom: "13:00", timeTo: "24:00" }] };
+
+  it.each([
+    ["before the window", "2026-03-02T07:59", "ACCESS_BLOCKED"],
+    ["in it", "2026-03-02T08:00", "done"],
+    ["at its end", "2026-03-02T12:00", "ACCESS_BLOCKED"],
+    ["until midnight", "2026-03-02T23:59", "done"],
+    ["on another day", "2026-03-03T09:00", "ACCESS_BLOCKED"],
+  ])("%s", async (_when, now, outcome) => {
+    vi.useFakeTimers({ now: new Date(now), toFake: ["Date"] });
+    update({ accessSchedule: schedule });
+    expect(await attempt("caixa", "POST", "/tags/list")).toBe(outcome);
+    update({ accessSchedule: { ...schedule, enabled: false } });
+    expect(await attempt("caixa", "POST", "/tags/list")).toBe("done");
+  });
+
+  it("do not hold for administrators, who could not correct them otherwise", async () => {
+    update({ administrator: true, accessSchedule: { enabled: true } }, "admin");
+    expect(await attempt("dona", "POST", "/tags/list")).toBe("done");
+  });
+
+  it.each([
+    [{ conditionType: "WEEKDAY", day: "1,2" }, "done"],
+    [{ conditionType: "WEEKDAY", day: "3" }, "PERMISSION_DENIED"],
+    [{ conditionType: "PERIOD", timeTo: "2026-03-02T09:00:00Z" }, "PERMISSION_DENIED"],
+    [{ conditionType: "PERIOD", timeFrom: "2026-03-01T00:00:00Z" }, "done"],
+  ] as const)("a permission under the condition %j", async (condition, outcome) => {
+    vi.useFakeTimers({ now: new Date("2026-03-02T10:00:00Z"), toFake: ["Date"] });
+    update({ permissions: { "cadastros.tag.consulta": { condition } } });
+    expect(await attempt("caixa", "POST", "/tags/list")).toBe(outcome);
+    update({});
+  });
+});
+
+describe("devices", () => {
+  const enter = (name: string, deviceId: string) => {
+    noteSignIn(store, everywhere.users.get(name), { deviceId, browser: "Mozilla/5.0 (Windows NT 10.0) Chrome/140 Safari/537" }, "loja");
+    return openSession(store, name, deviceId);
+  };
+  const list = async (name: string, userId?: string) =>
+    (await call<ListDevicesResponseJson>(name, "POST", "/users/devices/list", { userId })).devices!;
+  const work = (name: string, token: string) => attempt(name, "POST", "/tags/list", {}, "loja", token);
+
+  it("restricted to authorised ones, a user goes on where he works and waits at a new one", async () => {
+    const known = enter("caixa", "balcao");
+    await call("gerente", "POST", "/users/security/authorized-device", { userId: "caixa", enabled: true });
+    const fresh = enter("caixa", "celular");
+    expect(await work("caixa", known)).toBe("done");
+    expect(await work("caixa", fresh)).toBe("ACCESS_BLOCKED");
+
+    await call("gerente", "POST", "/users/devices/authorize", { userId: "caixa", deviceId: "celular", alias: "Celular do caixa" });
+    expect(await work("caixa", fresh)).toBe("done");
+    await call("gerente", "POST", "/users/devices/revoke", { userId: "caixa", deviceId: "celular" });
+    expect(await work("caixa", fresh)).toBe("ACCESS_BLOCKED");
+    expect((await list("gerente", "caixa")).find(({ id }) => id === "celular")).toMatchObject({
+      name: "Chrome no Windows",
+      alias: "Celular do caixa",
+      decisions: { loja: { authorizedByAdmin: false, revokedBy: "gerente" } },
+    });
+  });
+
+  it("that a user removes ask for a second code again, and stay refused where they were", async () => {
+    const token = enter("caixa", "celular");
+    await call("caixa", "POST", "/users/devices/revoke", { deviceId: "celular" });
+    expect((await list("caixa")).map(({ id }) => id)).toEqual(["balcao"]);
+    expect(await work("caixa", token)).toBe("SESSION_EXPIRED");
+    expect(await work("caixa", enter("caixa", "celular"))).toBe("ACCESS_BLOCKED");
+    await call("gerente", "POST", "/users/devices/delete", { userId: "caixa", deviceId: "celular" });
+    expect(await work("caixa", enter("caixa", "celular"))).toBe("done");
+  });
+
+  it("a terminal learns which of its sessions still count", async () => {
+    const token = enter("caixa", "terminal");
+    const { id } = readSession(store, token).session;
+    const ask = (sessionId: string, deviceId = "terminal", userId = "caixa") =>
+      call("gerente", "POST", "/users/terminal-sessions", { deviceId, sessoes: [{ userId, sessionId }] });
+    expect(await ask(id)).toEqual({ sessoes: [{ userId: "caixa", sessionId: id, vigente: true }] });
+    expect(await ask(id, "outro")).toMatchObject({ sessoes: [{ vigente: false }] });
+    expect(await ask(id, "terminal", "dona")).toMatchObject({ sessoes: [{ vigente: false }] });
+    await call("gerente", "POST", "/users/sessions/end", { userId: "caixa", sessionId: id });
+    expect(await ask(id)).toMatchObject({ sessoes: [{ vigente: false }] });
+  });
+});
+
+describe("access codes", () => {
+  it("are told once, and checked by what is kept of them", async () => {
+    const { accessCode } = await call<{ accessCode: string }>("gerente", "POST", "/users/caixa/access-code");
+    expect(accessCode).toMatch(/^\d{6}$/);
+    expect(await isAccessCode(store, "caixa", accessCode)).toBe(true);
+    const { userList } = await call<ListUserResponseJson>("gerente", "POST", "/users/list", { ids: ["caixa"] });
+    expect(userList![0].hasAccessCode).toBe(true);
+    await call("gerente", "DELETE", "/users/caixa/access-code");
+    expect(await isAccessCode(store, "caixa", accessCode)).toBe(false);
+  });
+});
+
+describe("invitations", () => {
+  const invite = (email: string) => call<{ user: UserJson }>("gerente", "POST", "/users", { user: { name: "Nina", email }, groupId: "clerk" });
+
+  it("go to the person's own e-mail and leave the membership pending", async () => {
+    const { user } = await invite(" Nina@Casa.example ");
+    expect(user).toMatchObject({ email: "nina@casa.example", org: { status: "USER_STATUS_PENDING", groupName: "Balcão" } });
+    expect(mailsTo(store, "nina@casa.example")[0]).toMatchObject({ subject: "Convite para acessar loja", action: { path: expect.stringMatching(/^\/convite\?id=.+&org=loja$/) } });
+    expect(await attempt("gerente", "POST", `/users/${user.id}/status`, { status: "USER_STATUS_ACTIVE" })).toBe("INVALID_ARGUMENT");
+    // Once more: the same person, a new link.
+    expect((await invite("nina@casa.example")).user.id).toBe(user.id);
+    expect(mailsTo(store, "nina@casa.example")).toHaveLength(2);
+    await call("gerente", "DELETE", `/users/${user.id}`);
+    expect(everywhere.users.find(user.id!)).toBeUndefined();
+  });
+
+  it("leave the other companies of a known user alone", async () => {
+    expect(await attempt("gerente", "POST", "/users", { user: { email: "caixa@loja.example" }, groupId: "clerk" })).toBe("INVALID_ARGUMENT");
+    await call("gerente", "DELETE", "/users/meioTempo");
+    expect(Object.keys(everywhere.users.get("meioTempo").orgs!)).toEqual(["filial"]);
+  });
+});
