@@ -157,17 +157,23 @@ function mapMessages(field: DescField, value: Json | undefined, change: (item: J
   return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, change(item as JsonObject, key)]));
 }
 
-/** The message as it may leave the gateway. */
-export function withoutSecrets(desc: DescMessage, message: JsonObject): JsonObject {
+/** The message with each of its secrets changed. */
+export function mapSecrets(desc: DescMessage, message: JsonObject, change: (secret: Json | undefined) => Json | undefined): JsonObject {
   const fields = secretFields(desc);
   if (fields.length === 0) return message;
   const copy = { ...message };
   for (const field of fields) {
-    if (isSecret(field)) delete copy[field.jsonName];
-    else copy[field.jsonName] = mapMessages(field, copy[field.jsonName], (item) => withoutSecrets(field.message!, item));
+    const value = copy[field.jsonName];
+    copy[field.jsonName] = isSecret(field)
+      ? change(value)
+      : mapMessages(field, value, (item) => mapSecrets(field.message!, item, change));
+    if (copy[field.jsonName] === undefined) delete copy[field.jsonName];
   }
   return copy;
 }
+
+/** The message as it may leave the gateway. */
+export const withoutSecrets = (desc: DescMessage, message: JsonObject): JsonObject => mapSecrets(desc, message, () => undefined);
 
 /** The new message with the stored secrets that it does not bring itself. */
 export function keepSecrets(desc: DescMessage, message: JsonObject, stored: JsonObject | undefined): JsonObject {

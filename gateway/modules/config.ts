@@ -2,12 +2,17 @@
 import { getOption, type DescMessage } from "@bufbuild/protobuf";
 import { read_only } from "#schema/api/options_pb.js";
 import { ConfigSchema, ConfigService, type ConfigJson } from "#schema/config/config_pb.js";
+import type { CertificadoModelJson } from "#schema/config/fiscal_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { newConfig } from "../../src/core/config/model.ts";
+import { readCertificate } from "../certificate.ts";
 import { enterOrg, MAKER, type Context } from "../context.ts";
-import { invalid } from "../errors.ts";
-import { readMessage, type JsonObject } from "../messages.ts";
+import { invalid, notFound } from "../errors.ts";
+import { mapSecrets, readMessage, type Json, type JsonObject } from "../messages.ts";
+import { sendMail } from "../outbox.ts";
+import { makeCode, spendCode } from "../proofs.ts";
 import { rule } from "../rules.ts";
+import { seal, unseal } from "../vault.ts";
 
 /** Members that the configuration and the company's record have in common. */
 const shared = [
@@ -82,6 +87,19 @@ export function mergeSections(desc: DescMessage, stored: JsonObject, arrived: Js
   return merged;
 }
 
+/** The certificate's file and password stand apart from the configuration, so that its history keeps no copies. */
+const CERTIFICATE = "gateway.Certificate";
+const CODE_MINUTES = 10;
+
+function installCertificate(context: Context, { arquivoNome, conteudoUpload = "", senha = "" }: CertificadoModelJson): CertificadoModelJson {
+  const { store, orgId } = context;
+  if (!senha.trim()) throw invalid("Informe a senha do certificado.", "config.dfe.certificado.senha");
+  const file = Buffer.from(conteudoUpload.replace(/^data:[^,]*,/, ""), "base64");
+  const { owner, ownerDocument, validUntil } = readCertificate(file, senha);
+  store.put(CERTIFICATE, orgId, { id: orgId, data: { file: seal(store, file.toString("base64")), password: seal(store, senha) } });
+  return { arquivoNome, validade: validUntil.toISOString(), titular: owner, titularCnpj: ownerDocument };
+}
+
 rule(ConfigService.method.get, (_request, context) => ({ config: configOf(context) }));
 
 rule(ConfigService.method.getOfOrg, ({ orgId = "" }, context) => {
@@ -91,15 +109,48 @@ rule(ConfigService.method.getOfOrg, ({ orgId = "" }, context) => {
 
 rule(ConfigService.method.set, ({ config }, context) => {
   if (!config) throw invalid("A chamada não traz a configuração.", "config");
-  const { orgId } = context;
+  const { orgId, store } = context;
   // A page that was opened in another company must not write its data into this one.
   if (config.id && config.id !== orgId) throw invalid("Esta configuração é de outra empresa. Recarregue a página.", "config.id");
   return context.transaction(() => {
     const records = context.records(ConfigSchema);
-    const next = mergeSections(ConfigSchema, storedConfig(context, orgId) as JsonObject, config as JsonObject) as ConfigJson;
+    const stored = storedConfig(context, orgId);
+    const sealed = mapSecrets(ConfigSchema, config as JsonObject, (secret?: Json) => secret && seal(store, String(secret)));
+    const next = mergeSections(ConfigSchema, stored as JsonObject, sealed) as ConfigJson;
+    const upload = config.dfe?.certificado;
+    const certificado = upload?.conteudoUpload ? installCertificate(context, upload) : stored.dfe?.certificado;
+    next.dfe = { ...next.dfe, certificado };
     if (records.find(orgId)) records.update(orgId, next);
     else records.create(next, orgId);
     context.orgs.update(orgId, orgWith(context.orgs.get(orgId), next));
     return { config: configOf(context) };
   });
+});
+
+const codeSubject = ({ orgId, user }: Context) => `${orgId} ${user.id}`;
+
+function installedFile({ store, orgId }: Context): string {
+  const entry = store.get(CERTIFICATE, orgId, orgId);
+  if (!entry) throw notFound("A empresa ainda não tem um certificado instalado.");
+  return String(entry.data.file);
+}
+
+rule(ConfigService.method.requestCertificateDownload, (_request, context) => {
+  installedFile(context);
+  const to = context.user.email!;
+  sendMail(context, {
+    to,
+    subject: "Código para baixar o certificado digital",
+    text:
+      `Use este código para baixar o certificado A1 de ${context.orgs.get(context.orgId).name}. Ele vale por ${CODE_MINUTES} minutos.` +
+      "\n\nSe não foi você que pediu, não passe o código a ninguém e troque a sua senha.",
+    code: makeCode(context.store, "certificate", codeSubject(context), CODE_MINUTES),
+  });
+  return { sentTo: to, expiresInMinutes: CODE_MINUTES };
+});
+
+rule(ConfigService.method.downloadCertificate, ({ code = "" }, context) => {
+  const sealed = installedFile(context);
+  spendCode(context.store, "certificate", codeSubject(context), code);
+  return { fileName: configOf(context).dfe?.certificado?.arquivoNome, content: unseal(context.store, sealed) };
 });

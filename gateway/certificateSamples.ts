@@ -1,0 +1,41 @@
+/** Certificates for tests, made on the spot. */
+import { generateKeyPairSync } from "node:crypto";
+import forge from "node-forge";
+
+const { privateKey } = generateKeyPairSync("rsa", { modulusLength: 2048 });
+const key = forge.pki.privateKeyFromPem(privateKey.export({ type: "pkcs8", format: "pem" }).toString());
+const ownKey = forge.pki.setRsaPublicKey(key.n, key.e);
+const DAY = 86_400_000;
+
+interface Wish {
+  name?: string;
+  from?: Date;
+  until?: Date;
+  /** Of somebody else than the one whose private key is in the file. */
+  publicKey?: forge.pki.PublicKey;
+}
+
+export function issue({ name, from, until, publicKey = ownKey }: Wish = {}): forge.pki.Certificate {
+  const certificate = forge.pki.createCertificate();
+  certificate.publicKey = publicKey;
+  certificate.serialNumber = "01";
+  certificate.validity.notBefore = from ?? new Date(Date.now() - DAY);
+  certificate.validity.notAfter = until ?? new Date(Date.now() + 365 * DAY);
+  certificate.setSubject([{ name: "commonName", value: name ?? "EMPORIO SERRA AZUL LTDA:12345678000195" }]);
+  certificate.setIssuer([{ name: "commonName", value: "AC Exemplo" }]);
+  certificate.sign(key, forge.md.sha256.create());
+  return certificate;
+}
+
+interface Packing {
+  password?: string;
+  withKey?: boolean;
+  algorithm?: "3des" | "aes256";
+  useMac?: boolean;
+}
+
+/** The file as a certificate authority hands it out. */
+export function pack(certificates: forge.pki.Certificate[], { password = "senha-a1", withKey = true, ...options }: Packing = {}): Buffer {
+  const packed = forge.pkcs12.toPkcs12Asn1(withKey ? key : null!, certificates, password, options);
+  return Buffer.from(forge.asn1.toDer(packed).getBytes(), "binary");
+}
