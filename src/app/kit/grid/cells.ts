@@ -42,6 +42,15 @@ function goToNeighbour(event: KeyboardEvent) {
   next?.querySelector<HTMLElement>(`[col-id="${CSS.escape(cell!.getAttribute("col-id")!)}"] input`)?.focus();
 }
 
+/** Keys in a field are its own. What is typed on the cell around it goes into the field too. */
+export function belongsToField({ target, key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+  const element = target as HTMLElement;
+  if (element.matches("input")) return true;
+  const field = (key === "Enter" || key.length === 1) && !ctrlKey && !altKey && !metaKey && element.querySelector<HTMLElement>(".f-cell__field");
+  if (field) field.focus();
+  return Boolean(field);
+}
+
 /** Draws every cell of the grid: plain text, the screen's markup, slots, record links, fields and buttons. */
 export class GridCell implements ICellRendererComp {
   private readonly gui = element("span", "f-cell");

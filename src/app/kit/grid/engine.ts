@@ -19,7 +19,7 @@ import {
   type ColDef,
   type GridOptions,
 } from "ag-grid-community";
-import { GridCell, ROW_ACTIONS, type CellHost } from "./cells";
+import { belongsToField, GridCell, ROW_ACTIONS, type CellHost } from "./cells";
 import { columnFormat, columnName, columnTitle, formatValue, valueAt } from "./columns";
 import { compareValues } from "./rows";
 import type { GridColumn } from "./types";
@@ -166,7 +166,7 @@ function buildColumn(column: GridColumn, rules: ColumnRules, takesRest: boolean,
     initialWidth: width,
     initialFlex: width && !takesRest ? undefined : 1,
     rowDrag: rules.rowDragging && index === 0,
-    suppressKeyboardEvent: ({ event }) => (event.target as HTMLElement).matches("input"),
+    suppressKeyboardEvent: ({ event }) => belongsToField(event),
     pinned: isActions ? "right" : undefined,
     lockPinned: isActions,
   };
