@@ -23,16 +23,16 @@ async function switchTo(page: Page, company: string) {
 
 test("pages stay open in tabs, which can be pinned, and come back after a reload", async () => {
   const page = await system.signIn();
-  await openScreen(page, "Tags");
   await openScreen(page, "Listas de nomes");
-  await tab(page, "Tags").click({ button: "right" });
+  await openScreen(page, "Tags");
+  await tab(page, "Listas de nomes").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Fixar" }).click();
-  await tab(page, "Listas de nomes").focus();
+  await tab(page, "Tags").focus();
   await page.keyboard.press("Delete");
-  await tab(page, "Listas de nomes").waitFor({ state: "detached" });
+  await tab(page, "Tags").waitFor({ state: "detached" });
   await page.waitForTimeout(600);
   await page.reload();
-  await tab(page, "Tags").waitFor();
+  await tab(page, "Listas de nomes").waitFor();
   assert.equal(await tabs(page).count(), 2);
 });
 
@@ -64,10 +64,11 @@ test("a session that ended on the server gives the same user the open pages back
   const page = await system.signIn();
   await openScreen(page, "Tags");
   await page.evaluate(() => document.querySelector("[data-page-route='/tags']")!.setAttribute("data-mark", "kept"));
+  await page.getByPlaceholder("Buscar", { exact: true }).focus();
   const token = await page.evaluate(() => JSON.parse(sessionStorage.getItem("infoLogin")!).token);
   await fetch(`${system.url}/api/users/logout`, { method: "POST", headers: { token, "content-type": "application/json" }, body: "{}" });
-  await page.getByRole("button", { name: /^Empresa:/ }).click();
-  await page.getByRole("menuitemradio", { name: "Café Serra Azul" }).click();
+  // The next call finds out: that of this search, unless the page has asked for something by itself before.
+  await page.keyboard.press("Enter");
   await page.getByText("Sua sessão expirou. Faça login novamente.").waitFor();
   await page.getByLabel("E-mail", { exact: true }).fill(user);
   await page.getByLabel("Senha", { exact: true }).fill(password);
