@@ -119,8 +119,11 @@ export function enterOrg(store: Store, user: UserJson, orgId: string, deviceId =
     throw new Refusal(403, "PENDING_INVITATION", "Seu acesso a esta empresa aguarda a confirmação do convite.");
   }
   if (membership.status !== "USER_STATUS_ACTIVE") throw blocked("Seu acesso a esta empresa está bloqueado.");
-  const { status, blockedReason } = org.data as OrgJson;
+  const { status, blockedReason, signupReview } = org.data as OrgJson;
   if (status !== "STATUS_ACTIVE") throw blocked(`O acesso a esta empresa está bloqueado. ${blockedReason ?? ""}`.trim());
+  if (signupReview?.reasons?.length && !signupReview.releasedAt) {
+    throw blocked("O cadastro da sua empresa está em análise. Assim que for liberado, você poderá entrar.");
+  }
   const { administrator, accessSchedule } = groupOf(store, user, orgId) ?? {};
   // Administrators may enter at any hour: nobody else could correct a schedule that shuts everybody out.
   if (!administrator && !isWithinSchedule(accessSchedule)) throw blocked("Este não é o seu horário de acesso a esta empresa.");

@@ -3,6 +3,7 @@ import { resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { StartFailure } from "./errors.ts";
 import { startGateway } from "./gateway.ts";
+import { OUTBOX_PATH } from "./outbox.ts";
 
 const { PORT = "", ORBIVA_DATA = "", ORBIVA_USER, ORBIVA_PASSWORD, ORBIVA_DEV } = process.env;
 
@@ -21,6 +22,7 @@ try {
     const password = signIn.password ? `the password ${signIn.password} (shown only this once)` : "the password in ORBIVA_PASSWORD";
     console.log(`Sign in with ${signIn.email} and ${password}.`);
   }
+  console.log(`E-mails are not sent; they appear at ${address}${OUTBOX_PATH}`);
   for (const signal of ["SIGINT", "SIGTERM"] as const) process.once(signal, () => void close().then(() => process.exit(0)));
 } catch (error) {
   console.error(error instanceof StartFailure ? error.message : error);

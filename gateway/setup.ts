@@ -1,13 +1,13 @@
 /** The first start: companies, their users, and sample data. */
 import { randomInt } from "node:crypto";
-import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
-import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
-import { UserSchema, type UserJson, type UserOrgJson } from "#schema/user/user_pb.js";
+import type { OrgJson } from "#schema/org/org_pb.js";
+import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
 import { passwordFault } from "../src/core/identity/passwordRules.ts";
 import { collect } from "./collect.ts";
+import { createCompany, memberOf, type FirstGroup } from "./companies.ts";
 import { Context, MAKER } from "./context.ts";
-import type { Sample } from "./samples.ts";
 import { findUser, makeCredential, saveCredential } from "./passwords.ts";
+import type { Sample } from "./samples.ts";
 import type { Store } from "./store.ts";
 
 interface Company extends OrgJson {
@@ -53,20 +53,8 @@ const companies: Company[] = [
   { id: MAKER, sample: "small", name: "Tavensa Sistemas Ltda", orgCodinome: "Tavensa", cpfCnpj: "54321987000153", identification: MAKER },
 ];
 
-const grant = (...keys: string[]): UserGroupJson["permissions"] => Object.fromEntries(keys.map((key) => [key, {}]));
-
-const groups = {
-  admin: { name: "Administradores", description: "Todas as permissões", administrator: true },
-  sales: {
-    name: "Vendas",
-    description: "Atende clientes e registra vendas",
-    permissions: grant("cadastros.pessoa.consulta", "cadastros.pessoa.cria", "cadastros.pessoa.altera", "cadastros.tag.consulta"),
-  },
-  cashier: { name: "Caixa", description: "Recebe no caixa", permissions: grant("cadastros.pessoa.consulta", "cadastros.tag.consulta") },
-} satisfies Record<string, UserGroupJson>;
-
 /** Colleagues of the first user in the first company. They share the first password. */
-const colleagues: { name: string; email: string; group: keyof typeof groups }[] = [
+const colleagues: { name: string; email: string; group: FirstGroup }[] = [
   { name: "Bruno Cardoso", email: "bruno@serraazul.example", group: "sales" },
   { name: "Camila Nogueira", email: "camila@serraazul.example", group: "cashier" },
 ];
@@ -85,21 +73,15 @@ function makePassword(): string {
 }
 
 function makeCompanies(store: Store, samples: Sample[]): void {
-  const context = new Context(store);
-  for (const { id, sample: size, ...company } of companies) {
-    context.records(OrgSchema, "").create({ ...company, status: "STATUS_ACTIVE" }, id);
-    // The groups go by the same ids in every company.
-    for (const [key, group] of Object.entries(groups)) context.records(UserGroupSchema, id).create(group, key);
-    for (const sample of samples) sample(new Context(store, { orgId: id }), size);
+  for (const { sample: size, ...company } of companies) {
+    createCompany(new Context(store), company);
+    for (const sample of samples) sample(new Context(store, { orgId: company.id }), size);
   }
 }
 
-function makeUser(store: Store, name: string, email: string, group: keyof typeof groups, orgIds: string[]): string {
-  const membership = (orgId: string): [string, UserOrgJson] => [
-    orgId,
-    { orgId, groupId: group, groupName: groups[group].name, status: "USER_STATUS_ACTIVE", joinTime: new Date().toISOString() },
-  ];
-  const user = { name, email, username: email, defaultOrgId: orgIds[0], orgs: Object.fromEntries(orgIds.map(membership)) };
+function makeUser(store: Store, name: string, email: string, group: FirstGroup, orgIds: string[]): string {
+  const orgs = Object.fromEntries(orgIds.map((orgId) => [orgId, memberOf(orgId, group)]));
+  const user = { name, email, username: email, defaultOrgId: orgIds[0], orgs };
   return new Context(store).records(UserSchema, "").create(user).id!;
 }
 

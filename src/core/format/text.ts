@@ -17,7 +17,7 @@ export const onlyCpfCnpj = (text?: string | number | null): string =>
   String(text ?? "").replace(/[^0-9a-z]/gi, "").toUpperCase();
 
 /** True when the key event types a digit. */
-export const isNumericKey = (event: Pick<KeyboardEvent, "key">): boolean => /^\d$/.test(event.key);
+export const isNumericKey = (event: { key: string }): boolean => /^\d$/.test(event.key);
 
 function cnpjDigit(prefix: string): string {
   let sum = 0;

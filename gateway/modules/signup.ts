@@ -1,0 +1,187 @@
+/** Sign-up of a person with a new company, confirmation of the e-mail, and forgotten passwords. */
+import type { OrgJson } from "#schema/org/org_pb.js";
+import { SignupAttemptSchema, type SignupAttemptJson } from "#schema/org/signup_pb.js";
+import { AuthService, type AuthRegisterRequestJson, type SignupOrganizationJson } from "#schema/user/auth_pb.js";
+import type { UserJson } from "#schema/user/user_pb.js";
+import { isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../src/core/format/text.ts";
+import { collect } from "../collect.ts";
+import { createCompany, memberOf } from "../companies.ts";
+import { Context } from "../context.ts";
+import { invalid, Refusal } from "../errors.ts";
+import { fold } from "../filter.ts";
+import { isHuman } from "../humanCheck.ts";
+import { sendMail } from "../outbox.ts";
+import { authenticate, findUser, forgetFailures, NEW_PASSWORD, newCredential, replacePassword, saveCredential } from "../passwords.ts";
+import { makeCode, makeToken, SIGN_IN, spendCode, spendToken } from "../proofs.ts";
+import { rule } from "../rules.ts";
+import type { Sample } from "../samples.ts";
+
+const CONFIRMATION = "confirmation";
+const CONFIRMATION_MINUTES = 60;
+const PASSWORD_MINUTES = 60;
+
+const queryOf = (values: Record<string, string>) => new URLSearchParams(values).toString();
+
+/** A short code for links, such as "emporio-serra-azul"; a number follows when another company has it. */
+function freeIdentification(orgs: readonly OrgJson[], name: string): string {
+  const base = fold(name).replace(/[^a-z0-9]+/g, "-").replace(/^-|-$/g, "").slice(0, 40) || "empresa";
+  const taken = new Set(orgs.map(({ identification }) => identification));
+  let code = base;
+  for (let number = 2; taken.has(code); number++) code = `${base}-${number}`;
+  return code;
+}
+
+function companyOf(request: AuthRegisterRequestJson, context: Context): OrgJson {
+  const { organization = {}, revenda, ramoAtividade, employees, currentSystem, goal } = request;
+  const { razaoSocial = "", nomeFantasia = "", cpfCnpj, ie, simples, email } = organization;
+  const orgs = context.orgs.list();
+  const reseller = revenda ? orgs.find((org) => org.revenda && org.identification === revenda) : undefined;
+  return {
+    name: razaoSocial.trim(),
+    name2: nomeFantasia.trim(),
+    orgCodinome: (nomeFantasia || razaoSocial).trim(),
+    identification: freeIdentification(orgs, nomeFantasia || razaoSocial),
+    cpfCnpj: onlyCpfCnpj(cpfCnpj),
+    ie,
+    simples,
+    email,
+    telefone: onlyNumber(organization.telefone),
+    ramoAtividade: ramoAtividade || organization.ramoAtividade,
+    ...addressOf(organization),
+    revendaId: reseller?.id,
+    revendaNome: reseller?.name,
+    employees,
+    currentSystem,
+    goal,
+  };
+}
+
+const addressOf = ({ cep, rua, numero, bairro, cidade, cidadeCodigo, uf }: SignupOrganizationJson): OrgJson => ({
+  endCep: onlyNumber(cep),
+  endEndereco: rua,
+  endNumero: numero,
+  endBairro: bairro,
+  endCidade: cidade,
+  endCidadeCodigo: cidadeCodigo,
+  endUf: uf,
+});
+
+function checkRequest({ username = "", terms, organization = {} }: AuthRegisterRequestJson): void {
+  if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(username.trim())) throw invalid("Informe um e-mail válido.", "username");
+  if (!terms) throw invalid("Os termos e condições devem ser aceitos.", "terms");
+  const { cpfCnpj, razaoSocial = "" } = organization;
+  if (!isValidCnpj(cpfCnpj) && !isValidCpf(cpfCnpj)) throw invalid("Informe um CNPJ ou CPF válido.", "organization.cpfCnpj");
+  if (razaoSocial.trim().length < 3) throw invalid("Informe o nome da empresa.", "organization.razaoSocial");
+}
+
+/** What makes somebody look at a sign-up before the company may work. */
+const doubtsAbout = (company: OrgJson, context: Context): string[] =>
+  context.orgs.list().some(({ cpfCnpj }) => cpfCnpj === company.cpfCnpj) ? ["CNPJ ou CPF já usado por outra empresa"] : [];
+
+function noteAttempt(context: Context, request: AuthRegisterRequestJson, outcome: SignupAttemptJson): void {
+  const { username, organization } = request;
+  context.records(SignupAttemptSchema, "").create({
+    createdAt: new Date().toISOString(),
+    operation: "signup",
+    companyName: organization?.razaoSocial,
+    cpfCnpj: onlyCpfCnpj(organization?.cpfCnpj),
+    email: username,
+    ip: context.caller.ip,
+    ...outcome,
+  });
+}
+
+rule(AuthService.method.register, async (request, context) => {
+  const { name = "", username = "", password = "", whatsapp, seedData, signupSurface, captchaToken } = request;
+  checkRequest(request);
+  const credential = await newCredential(password);
+  const samples = seedData ? (await collect("samples")).map((module) => module.default as Sample) : [];
+  if (!isHuman(context.store, captchaToken)) throw invalid("Complete a verificação de segurança para continuar.", "captchaToken");
+  const email = username.trim().toLowerCase();
+  if (findUser(context.store, email)) {
+    noteAttempt(context, request, { result: "SIGNUP_ATTEMPT_RESULT_REFUSED", reasons: ["E-mail já cadastrado"] });
+    throw new Refusal(409, "ALREADY_REGISTERED", "ALREADY_REGISTERED");
+  }
+  const user = context.transaction(() => {
+    const company = companyOf(request, context);
+    const reasons = doubtsAbout(company, context);
+    const { id: orgId = "" } = createCompany(context, { ...company, ...(reasons.length && { signupReview: { reasons } }) });
+    const created = context.users.create({
+      name: name.trim(),
+      email,
+      username: email,
+      phone: onlyNumber(whatsapp),
+      defaultOrgId: orgId,
+      orgs: { [orgId]: memberOf(orgId, "admin") },
+      pendingSignup: orgId,
+    });
+    saveCredential(context.store, created.id!, credential);
+    const accepted = { acceptedAt: String(Date.now()), acceptedBy: created.id, acceptedByName: created.name, ip: context.caller.ip, surface: signupSurface };
+    context.orgs.update(orgId, { ...context.orgs.get(orgId), termsAccepted: { termos: accepted } });
+    for (const sample of samples) sample(new Context(context.store, { orgId }), "full");
+    const result = reasons.length ? "SIGNUP_ATTEMPT_RESULT_HELD" : "SIGNUP_ATTEMPT_RESULT_ACCEPTED";
+    noteAttempt(context, request, { result, reasons, orgId, userId: created.id });
+    return created;
+  });
+  sendConfirmation(context, user);
+  return { msg: "Cadastro criado! Enviamos um código de confirmação para o seu e-mail." };
+});
+
+function sendConfirmation(context: Context, user: UserJson): void {
+  const code = makeCode(context.store, CONFIRMATION, user.id!, CONFIRMATION_MINUTES);
+  sendMail(context, {
+    to: user.email!,
+    subject: "Confirme seu e-mail",
+    text: `Olá, ${user.name}.\n\nConfirme seu e-mail para começar a usar o sistema. O código vale por ${CONFIRMATION_MINUTES} minutos.`,
+    code,
+    action: { text: "Confirmar e-mail", path: `/confirmacao?${queryOf({ username: user.email!, code })}` },
+  });
+}
+
+rule(AuthService.method.confirmation, ({ username = "", code = "" }, context) => {
+  const user = findUser(context.store, username);
+  // An unknown name fails like a wrong code.
+  spendCode(context.store, CONFIRMATION, user?.id ?? "", code);
+  context.users.update(user!.id!, { ...user, pendingSignup: "" });
+  return { msg: "E-mail confirmado.", token: makeToken(context.store, SIGN_IN, user!.id!, 5) };
+});
+
+rule(AuthService.method.resendConfirmation, ({ username = "" }, context) => {
+  const user = findUser(context.store, username);
+  if (user?.pendingSignup) sendConfirmation(context, user);
+  return { msg: "Se este cadastro ainda não foi confirmado, enviamos um novo código para o e-mail." };
+});
+
+rule(AuthService.method.forgot, ({ username = "" }, context) => {
+  const user = findUser(context.store, username);
+  if (user) {
+    const token = makeToken(context.store, NEW_PASSWORD, user.id!, PASSWORD_MINUTES);
+    sendMail(context, {
+      to: user.email!,
+      subject: "Crie uma nova senha",
+      text:
+        `Olá, ${user.name}.\n\nAlguém pediu uma nova senha para a sua conta. O link vale por ${PASSWORD_MINUTES} minutos.` +
+        "\n\nSe não foi você, ignore este e-mail: a senha de agora continua valendo.",
+      action: { text: "Criar nova senha", path: `/nova-senha?${queryOf({ username: user.email!, token })}` },
+    });
+  }
+  // The same words for every address: nobody finds out here who has an account.
+  return { msg: "Se este e-mail tem uma conta, enviamos um link para criar uma nova senha." };
+});
+
+rule(AuthService.method.newPassword, async (request, context) => {
+  const { username = "", currentPassword = "", newPassword = "", repeatedNewPassword = "", token = "" } = request;
+  const { store } = context;
+  const known = token ? undefined : await authenticate(store, username, currentPassword, () => true);
+  const credential = await newCredential(newPassword, repeatedNewPassword);
+  const user = known ?? context.users.get(spendToken(store, NEW_PASSWORD, token).subject);
+  replacePassword(context, user, credential);
+  forgetFailures(user);
+  sendMail(context, {
+    to: user.email!,
+    subject: "Sua senha foi alterada",
+    text: `Olá, ${user.name}.\n\nA senha da sua conta acaba de ser alterada.\n\nSe não foi você, crie uma nova senha agora.`,
+    action: { text: "Não fui eu", path: "/esqueci-a-senha" },
+  });
+  return { msg: "Senha alterada. Entre com a nova senha." };
+});
