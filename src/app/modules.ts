@@ -23,7 +23,7 @@ function install(module: ModuleDefinition, router: Router) {
 /** Loads every module's entry file. One that fails is reported, and the others start. */
 export async function installModules(
   router: Router,
-  entries = import.meta.glob<{ default: ModuleDefinition }>("../modules/*/module.ts") as Record<string, Entry>,
+  entries = import.meta.glob<{ default: ModuleDefinition }>("../modules/**/module.ts") as Record<string, Entry>,
 ): Promise<string[]> {
   registerShellMenus();
   const files = Object.keys(entries).sort();
