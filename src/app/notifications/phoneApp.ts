@@ -1,4 +1,4 @@
-/** The push plugin that the phone app lends to the page. In a browser there is none. */
+/** What the phone app lends to the page. In a browser there is none of it. */
 export type Permission = "prompt" | "prompt-with-rationale" | "granted" | "denied";
 
 interface Listener {
@@ -20,11 +20,12 @@ export interface PushPlugin {
 interface PhoneApp {
   isNativePlatform(): boolean;
   getPlatform(): string;
-  Plugins?: { PushNotifications?: PushPlugin };
+  Plugins?: Record<string, unknown>;
 }
 
 const app = () => (globalThis as { Capacitor?: PhoneApp }).Capacitor;
 
 export const isPhoneApp = (): boolean => app()?.isNativePlatform() ?? false;
 export const phonePlatform = (): string => app()?.getPlatform() || "app";
-export const pushPlugin = (): PushPlugin | undefined => app()?.Plugins?.PushNotifications;
+export const phonePlugin = <Plugin>(name: string) => app()?.Plugins?.[name] as Plugin | undefined;
+export const pushPlugin = () => phonePlugin<PushPlugin>("PushNotifications");

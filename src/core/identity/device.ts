@@ -1,0 +1,22 @@
+const DEVICE_KEY = "deviceId";
+
+/** This browser's identifier, created the first time it is asked for. */
+export function getDeviceId(): string {
+  let id = localStorage.getItem(DEVICE_KEY);
+  if (!id) {
+    // `randomUUID` exists on secure addresses only; a shop may serve the system in its own network.
+    id = [...crypto.getRandomValues(new Uint8Array(16))].map((byte) => byte.toString(16).padStart(2, "0")).join("");
+    localStorage.setItem(DEVICE_KEY, id);
+  }
+  return id;
+}
+
+declare global {
+  interface Window {
+    /** Left on pages that are served under an organisation's own domain. */
+    __ORG_DOMAIN_RESOLUTION__?: { orgId?: string };
+  }
+}
+
+/** The organisation to which the page's address belongs, or the empty text. */
+export const getOrgFromDomain = (): string => window.__ORG_DOMAIN_RESOLUTION__?.orgId ?? "";
