@@ -79,6 +79,8 @@ describe("useCrudShortcuts", () => {
   it("leaves Escape to a question over the record and to an open lookup", () => {
     tab.value = 1;
     press("Escape", "lookup");
+    document.body.insertAdjacentHTML("beforeend", `<input id="list" role="combobox" aria-expanded="true">`);
+    press("Escape", "list");
     document.body.insertAdjacentHTML("beforeend", `<div class="el-overlay"></div>`);
     press("Escape");
     expect(called()).toEqual([]);

@@ -32,6 +32,9 @@ const OVERLAY = "[data-overlay-role], .el-popper";
 /** What dims the page below it and waits for an answer. */
 const SHADED = ".el-overlay";
 
+/** What Escape closes before it leaves the record. */
+const OPEN_LIST = "[data-enter-action=consulta], [role=combobox][aria-expanded=true], [popover]";
+
 const isShown = (element: Element) => element.checkVisibility?.({ visibilityProperty: true }) ?? true;
 
 /** True for keys from an overlay that belongs to somebody else: another dialog, a menu, an open list. */
@@ -85,7 +88,7 @@ export function useCrudShortcuts({ isActive, containerRef, currentTab, isDetailM
       event.preventDefault();
       actions.save();
     } else if (keys === "Escape") {
-      if (!isDetailShown() || !actions.cancel || isCovered() || target?.closest("[data-enter-action=consulta]")) return;
+      if (!isDetailShown() || !actions.cancel || isCovered() || target?.closest(OPEN_LIST)) return;
       event.preventDefault();
       actions.cancel();
     } else if (Object.hasOwn(CRUD_SHORTCUTS, keys) && !isNested(target, containers()) && run(CRUD_SHORTCUTS[keys])) {
