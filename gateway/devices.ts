@@ -1,5 +1,6 @@
 /** The browsers and terminals from which users sign in, and what each company decided about them. */
-import type { AccessInfoJson, DeviceJson, DeviceOrgDecisionJson, UserJson } from "#schema/user/user_pb.js";
+import type { AccessJson } from "#schema/user/security_pb.js";
+import type { DeviceJson, DeviceOrgDecisionJson, UserJson } from "#schema/user/user_pb.js";
 import type { JsonObject } from "./messages.ts";
 import { newId } from "./records.ts";
 import type { Store } from "./store.ts";
@@ -65,14 +66,19 @@ export function trustDevice(store: Store, user: UserJson, visit: Visit, lastAcce
 export function noteSignIn(store: Store, user: UserJson, visit: Visit, orgId: string): void {
   const datetime = new Date().toISOString();
   trustDevice(store, user, visit, datetime);
-  const access: AccessInfoJson = { datetime, source: describeBrowser(visit.browser), ip: visit.ip, org: orgId };
-  store.put(ACCESS, user.id!, { id: newId(), data: access as JsonObject });
+  const { deviceId, ip, browser } = visit;
+  const access: CompanyAccess = { id: newId(), datetime, deviceName: describeBrowser(browser), deviceId, ip, browser, orgId };
+  store.put(ACCESS, user.id!, { id: access.id!, data: { ...access } });
   for (const { id } of store.list(ACCESS, user.id!).slice(0, -KEPT_ACCESSES)) store.remove(ACCESS, user.id!, id);
 }
 
+interface CompanyAccess extends AccessJson {
+  orgId: string;
+}
+
 /** The user's sign-ins, newest first. */
-export const accessesOf = (store: Store, userId: string): AccessInfoJson[] =>
-  (store.live(ACCESS, userId) as AccessInfoJson[]).toReversed();
+export const accessesOf = (store: Store, userId: string): CompanyAccess[] =>
+  (store.live(ACCESS, userId) as unknown as CompanyAccess[]).toReversed();
 
 export const saveDevice = (store: Store, userId: string, device: DeviceJson): void =>
   store.put(DEVICE, userId, { id: device.id!, data: { ...device } as JsonObject });

@@ -24,7 +24,7 @@ export function seenBy(context: Context, user: UserJson): UserJson {
   if (!isOwn && !context.can("sistema.usuario.consulta")) return { id, name, email, avatarLink };
   const membership = orgs[context.orgId];
   const org = membership && { ...membership, groupName: groupOf(context, user)?.name ?? "" };
-  const accesses = accessesOf(context.store, id!).filter((entry) => entry.org === context.orgId);
+  const accesses = accessesOf(context.store, id!).filter((entry) => entry.orgId === context.orgId);
   return {
     ...user,
     org,

@@ -1,9 +1,9 @@
 /** Devices and sessions: a user sees and ends his own, the company's administrator decides from where his people enter. */
-import { SecurityService, type SessionJson } from "#schema/user/security_pb.js";
+import { AccessSchema, SecurityService, type AccessJson, type SessionJson } from "#schema/user/security_pb.js";
 import { DeviceSchema, type DeviceJson, type UserJson } from "#schema/user/user_pb.js";
 import { demandAccount, demandOver } from "../authority.ts";
 import type { Context } from "../context.ts";
-import { decide, devicesOf, findDevice, forgetDevice, saveDevice } from "../devices.ts";
+import { accessesOf, decide, devicesOf, findDevice, forgetDevice, saveDevice } from "../devices.ts";
 import { notFound } from "../errors.ts";
 import { applyFilter } from "../filter.ts";
 import { changeMembership, colleague, colleagues } from "../members.ts";
@@ -51,6 +51,17 @@ rule(SecurityService.method.listDevices, ({ userId }, context) => {
 rule(SecurityService.method.listOrgDevices, ({ filter = {} }, context) => {
   const all = colleagues(context).flatMap((user) => devicesOf(context.store, user.id!).map((device) => shown(context, user, device)));
   return { devices: applyFilter(DeviceSchema, all as JsonObject[], filter) };
+});
+
+rule(SecurityService.method.listAccesses, ({ ids = [], filter = {} }, context) => {
+  const { store, orgId } = context;
+  const all = colleagues(context).flatMap(({ id: userId, name: userName, email: userEmail }) =>
+    accessesOf(store, userId!)
+      .filter((access) => access.orgId === orgId)
+      .map((access): AccessJson => ({ ...access, userId, userName, userEmail })),
+  );
+  const newestFirst = all.sort((a, b) => b.datetime!.localeCompare(a.datetime!));
+  return { accessList: applyFilter(AccessSchema, newestFirst as JsonObject[], { ...filter, ids: [...(filter.ids ?? []), ...ids] }) };
 });
 
 rule(SecurityService.method.revokeDevice, ({ deviceId = "", userId }, context) => {

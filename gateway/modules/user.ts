@@ -28,7 +28,9 @@ rule(UserService.method.getUser, ({ id = "" }, context) => {
   const user = colleague(context, id);
   const shown = seenBy(context, user);
   if (!shown.orgs) return { user: shown };
-  const access = accessesOf(context.store, id).filter(({ org = "" }) => org in shown.orgs!);
+  const access = accessesOf(context.store, id)
+    .filter(({ orgId }) => orgId in shown.orgs!)
+    .map(({ datetime, deviceName, ip, orgId }) => ({ datetime, source: deviceName, ip, org: orgId }));
   const sessionLoginAt = sessionsOf(context.store, id).map((session) => [session.id, new Date(session.createdAt).toISOString()]);
   return { user: { ...shown, access, sessionLoginAt: Object.fromEntries(sessionLoginAt) } };
 });
