@@ -8,7 +8,7 @@ import { forbidden, invalid } from "./errors.ts";
 import { colleague } from "./members.ts";
 import { sendMail } from "./outbox.ts";
 import { findUser } from "./passwords.ts";
-import { dropTokens, makeToken } from "./proofs.ts";
+import { dropTokens, makeToken, readToken } from "./proofs.ts";
 
 export const INVITATION = "invitation";
 const DAYS = 7;
@@ -61,6 +61,15 @@ function sendInvitation(context: Context, { id, name, email, orgId, orgName, gro
       `O convite vale por ${DAYS} dias. Se você não conhece esta empresa, abra o convite e recuse.`,
     action: { text: "Ver o convite", path: `/convite?id=${token}&org=${orgId}` },
   });
+}
+
+/** The membership that a link of an invitation is about. Looking at it answers nothing. */
+export function openInvitation(context: Context, token: string): { invitation: InviteJson; user: UserJson } {
+  const { orgId, inviteId } = (readToken(context.store, INVITATION, token)?.data ?? {}) as Record<string, string | undefined>;
+  const invitation = orgId ? context.records(InviteSchema, orgId).find(inviteId!) : undefined;
+  const user = invitation && context.users.find(invitation.userId!);
+  if (!invitation || !user) throw invalid("Este convite já foi respondido ou venceu. Peça um novo a quem convidou você.");
+  return { invitation, user };
 }
 
 /** Takes a colleague out of the current company. An account without any other company closes with it. */

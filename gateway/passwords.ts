@@ -39,6 +39,9 @@ export type Credential = Awaited<ReturnType<typeof makeCredential>>;
 export const saveCredential = (store: Store, userId: string, credential: Credential) =>
   store.put(CREDENTIAL, "", { id: userId, data: credential });
 
+/** False for somebody who was invited and has not chosen one yet. */
+export const hasPassword = (store: Store, userId: string): boolean => store.get(CREDENTIAL, "", userId) !== undefined;
+
 /** Gives a user a new password. Whoever is signed in with the old one is out. */
 export function replacePassword(context: Context, user: UserJson, credential: Credential): void {
   const { store } = context;

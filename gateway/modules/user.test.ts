@@ -17,6 +17,7 @@ import { registers, routeOf, services } from "../schema.ts";
 import { openSession, readSession } from "../session.ts";
 import { Store } from "../store.ts";
 import "./device.ts";
+import "./invitation.ts";
 import "./user.ts";
 import "./userGroup.ts";
 
@@ -258,6 +259,26 @@ describe("invitations", () => {
     expect(mailsTo(store, "nina@casa.example")).toHaveLength(2);
     await call("gerente", "DELETE", `/users/${user.id}`);
     expect(everywhere.users.find(user.id!)).toBeUndefined();
+  });
+
+  it.each([
+    ["accept", { msg: "Convite aceito. Crie sua senha para acessar loja.", passwordToken: expect.any(String) }, "USER_STATUS_ACTIVE"],
+    ["reject", { msg: expect.stringContaining("Convite recusado") }, undefined],
+  ])("are answered once, by whoever has the e-mail: %s", async (verb, outcome, status) => {
+    const email = `${verb}@casa.example`;
+    const { user } = await invite(email);
+    const token = new URLSearchParams(mailsTo(store, email)[0].action!.path.split("?")[1]).get("id")!;
+    const visit = (path: string, method = "POST") => {
+      const { route, parameters } = findRoute(method, `/invitations/${path}`)!;
+      expect(route.public).toBe(true);
+      return route.run({}, parameters, new Context(store));
+    };
+    // The id that colleagues can read opens nothing.
+    await expect(visit(`${everywhere.users.get(user.id!).orgs!.loja.inviteId}/${verb}`)).rejects.toThrow("já foi respondido");
+    expect(await visit(token, "GET")).toMatchObject({ orgName: "loja", invitedBy: "gerente", groupName: "Balcão", email });
+    expect(await visit(`${token}/${verb}`)).toMatchObject(outcome);
+    await expect(visit(`${token}/${verb}`)).rejects.toThrow("já foi respondido");
+    expect(everywhere.users.find(user.id!)?.orgs?.loja.status).toBe(status);
   });
 
   it("leave the other companies of a known user alone", async () => {
