@@ -219,7 +219,8 @@ function panel({ devices, events, files }) {
     }));
     setInterval(async () => {
       const page = new DOMParser().parseFromString(await (await fetch("/")).text(), "text/html");
-      document.querySelectorAll("ul").forEach((list, index) => list.replaceWith(page.querySelectorAll("ul")[index]));
+      const fresh = [...page.querySelectorAll("ul")];
+      document.querySelectorAll("ul").forEach((list, index) => list.replaceWith(fresh[index]));
     }, 2000);
   </script>
 </body></html>`;
