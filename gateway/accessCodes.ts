@@ -1,5 +1,9 @@
 /** The short code with which a user shows who he is at a shared terminal. Only what can check it is kept. */
-import { isCredential, type Credential } from "./passwords.ts";
+import type { UserJson } from "#schema/user/user_pb.js";
+import { demandPatience, forgetAttempts, noteFailure } from "./attempts.ts";
+import { invalid } from "./errors.ts";
+import { fold } from "./filter.ts";
+import { findUser, inTurn, isCredential, type Credential } from "./passwords.ts";
 import type { Store } from "./store.ts";
 
 const ACCESS_CODE = "gateway.AccessCode";
@@ -13,5 +17,17 @@ export function saveAccessCode(store: Store, userId: string, credential?: Creden
   else if (find(store, userId)) store.remove(ACCESS_CODE, "", userId);
 }
 
-export const isAccessCode = (store: Store, userId: string | undefined, code: string): Promise<boolean> =>
-  isCredential(find(store, userId ?? ""), code);
+/** The user behind e-mail and code. What was wrong is not told. */
+export function identify(store: Store, email: string, code: string): Promise<UserJson> {
+  const name = `${ACCESS_CODE} ${fold(email.trim())}`;
+  return inTurn(name, async () => {
+    demandPatience(name);
+    const user = findUser(store, email);
+    if (!(await isCredential(find(store, user?.id ?? ""), code)) || !user) {
+      noteFailure(name);
+      throw invalid("E-mail ou código de acesso incorretos.");
+    }
+    forgetAttempts(name);
+    return user;
+  });
+}

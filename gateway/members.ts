@@ -6,6 +6,7 @@ import { demandGroup, demandOver, groupOf, keepAdministrator } from "./authority
 import type { Context } from "./context.ts";
 import { accessesOf } from "./devices.ts";
 import { invalid, notFound } from "./errors.ts";
+import { hasTotp } from "./totp.ts";
 
 /** Of another company's users not even the existence is told. */
 export function colleague(context: Context, id: string): UserJson {
@@ -19,7 +20,7 @@ export const colleagues = (context: Context): UserJson[] => context.users.list()
 
 /** What one user may know of another: the card, and with the permission all that belongs to the current company. */
 export function seenBy(context: Context, user: UserJson): UserJson {
-  const { id, name, email, avatarLink, orgs = {} } = user;
+  const { id, name, email, avatarLink, orgs = {}, securitySettings } = user;
   const isOwn = id === context.user.id;
   if (!isOwn && !context.can("sistema.usuario.consulta")) return { id, name, email, avatarLink };
   const membership = orgs[context.orgId];
@@ -29,6 +30,7 @@ export function seenBy(context: Context, user: UserJson): UserJson {
     ...user,
     org,
     orgs: isOwn ? orgs : org ? { [context.orgId]: org } : {},
+    securitySettings: { ...securitySettings, totpEnabled: hasTotp(context.store, id!) },
     lastAccess: accesses[0]?.datetime,
     hasAccessCode: hasAccessCode(context.store, id!),
   };

@@ -75,7 +75,7 @@ const FREE_ATTEMPTS = 3;
 const turns = new Map<string, Promise<unknown>>();
 
 /** One after the other for the same name, so that attempts side by side do not get around the wait. */
-function inTurn<T>(name: string, work: () => Promise<T>): Promise<T> {
+export function inTurn<T>(name: string, work: () => Promise<T>): Promise<T> {
   const turn = (turns.get(name) ?? Promise.resolve()).then(work, work);
   turns.set(name, turn);
   const leave = () => void (turns.get(name) === turn && turns.delete(name));

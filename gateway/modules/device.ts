@@ -8,6 +8,7 @@ import { notFound } from "../errors.ts";
 import { applyFilter } from "../filter.ts";
 import { changeMembership, colleague, colleagues } from "../members.ts";
 import type { JsonObject } from "../messages.ts";
+import { dropPasskey } from "../passkeys.ts";
 import { rule } from "../rules.ts";
 import { endSessions, sessionsOf } from "../session.ts";
 
@@ -71,6 +72,7 @@ rule(SecurityService.method.revokeDevice, ({ deviceId = "", userId }, context) =
   if (own(context, userId)) {
     // What companies decided about the device stays: forgetting it would be a way around them.
     saveDevice(store, user.id!, { ...device, trusted: false });
+    dropPasskey(store, user.id!, deviceId);
     if (deviceId !== context.caller.session?.deviceId) endSessionsAt(context, user.id!, deviceId);
     return { msg: "Dispositivo removido." };
   }
@@ -100,6 +102,7 @@ rule(SecurityService.method.deleteDevice, ({ deviceId = "", userId = "" }, conte
   // Other companies have decided on the device too.
   demandAccount(context, user);
   endSessionsAt(context, userId, deviceOf(context, user, deviceId).id!);
+  dropPasskey(context.store, userId, deviceId);
   forgetDevice(context.store, userId, deviceId);
   return {};
 });

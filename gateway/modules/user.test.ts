@@ -6,18 +6,19 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } 
 import type { ListDevicesResponseJson } from "#schema/user/security_pb.js";
 import { type ListUserResponseJson, type UserJson } from "#schema/user/user_pb.js";
 import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
-import { isAccessCode } from "../accessCodes.ts";
 import { Context } from "../context.ts";
 import { noteSignIn } from "../devices.ts";
 import { Refusal } from "../errors.ts";
 import type { JsonObject } from "../messages.ts";
 import { mailsTo } from "../outbox.ts";
+import { makeCredential, saveCredential } from "../passwords.ts";
 import { permissionCatalog } from "../permissions.ts";
 import { registers, routeOf, services } from "../schema.ts";
 import { openSession, readSession } from "../session.ts";
 import { Store } from "../store.ts";
 import "./device.ts";
 import "./invitation.ts";
+import "./security.ts";
 import "./user.ts";
 import "./userGroup.ts";
 
@@ -234,15 +235,48 @@ describe("devices", () => {
   });
 });
 
+describe("an account's security", () => {
+  const give = async (name: string, password: string) => saveCredential(store, name, await makeCredential(password));
+  const changePassword = (name: string, currentPassword: string, userId?: string) =>
+    attempt(name, "POST", "/users/security/password", { userId, currentPassword, newPassword: "Outra2026", repeatedNewPassword: "Outra2026" });
+
+  it("asks whoever changes it for his own password", async () => {
+    await give("gerente", "DoGerente1");
+    await give("caixa", "DoCaixa1");
+    expect(await changePassword("gerente", "DoCaixa1", "caixa")).toBe("INVALID_ARGUMENT");
+    expect(await changePassword("gerente", "DoGerente1", "caixa")).toBe("done");
+    // The new password is known to two people, so it serves for one sign-in.
+    expect(everywhere.users.get("caixa").passwordChangeRequired).toBe(true);
+    expect(await changePassword("caixa", "Outra2026")).toBe("done");
+  });
+
+  it("is not one administrator's to change when others are concerned, nor a subordinate's", async () => {
+    for (const id of ["meioTempo", "dona"]) {
+      expect(await changePassword("gerente", "DoGerente1", id)).toBe("PERMISSION_DENIED");
+      expect(await attempt("gerente", "POST", "/users/security/two-factor", { userId: id, enabled: false })).toBe("PERMISSION_DENIED");
+    }
+  });
+
+  it("switches one's own second factor off with the password only", async () => {
+    const set = (enabled: boolean, password = "") => attempt("gerente", "POST", "/users/security/two-factor", { enabled, password });
+    expect(await set(true)).toBe("done");
+    expect([await set(false), await set(false, "errada")]).toEqual(["INVALID_ARGUMENT", "INVALID_ARGUMENT"]);
+    expect(everywhere.users.get("gerente").securitySettings).toMatchObject({ twoFactorAuthEnabled: true });
+    expect(await set(false, "DoGerente1")).toBe("done");
+  });
+});
+
 describe("access codes", () => {
   it("are told once, and checked by what is kept of them", async () => {
     const { accessCode } = await call<{ accessCode: string }>("gerente", "POST", "/users/caixa/access-code");
     expect(accessCode).toMatch(/^\d{6}$/);
-    expect(await isAccessCode(store, "caixa", accessCode)).toBe(true);
+    const verify = (email: string, code: string) => call("gerente", "POST", "/users/verify-credential", { email, accessCode: code });
+    expect(await verify("caixa@loja.example", accessCode)).toEqual({ userId: "caixa", userName: "caixa" });
+    await expect(verify("gerente@loja.example", accessCode)).rejects.toThrow("incorretos");
     const { userList } = await call<ListUserResponseJson>("gerente", "POST", "/users/list", { ids: ["caixa"] });
     expect(userList![0].hasAccessCode).toBe(true);
     await call("gerente", "DELETE", "/users/caixa/access-code");
-    expect(await isAccessCode(store, "caixa", accessCode)).toBe(false);
+    await expect(verify("caixa@loja.example", accessCode)).rejects.toThrow("incorretos");
   });
 });
 

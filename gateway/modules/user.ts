@@ -1,7 +1,8 @@
 /** The users of a company, and what a user keeps for himself. */
 import { randomInt } from "node:crypto";
+import { AuthService } from "#schema/user/auth_pb.js";
 import { UserSchema, UserService, type UserJson } from "#schema/user/user_pb.js";
-import { saveAccessCode } from "../accessCodes.ts";
+import { identify, saveAccessCode } from "../accessCodes.ts";
 import { demandAccount, demandOver } from "../authority.ts";
 import { enterOrg, type Context } from "../context.ts";
 import { accessesOf } from "../devices.ts";
@@ -10,7 +11,7 @@ import { applyFilter } from "../filter.ts";
 import { invite, leaveCompany } from "../invitations.ts";
 import { changeMembership, colleague, colleagues, joinGroup, seenBy } from "../members.ts";
 import { isObject, isSecret, type JsonObject } from "../messages.ts";
-import { forgetFailures, makeCredential } from "../passwords.ts";
+import { authenticate, forgetFailures, makeCredential } from "../passwords.ts";
 import { changed } from "../registers.ts";
 import { path, rule } from "../rules.ts";
 import { sessionsOf } from "../session.ts";
@@ -86,6 +87,14 @@ rule(UserService.method.removeAccessCode, ({ id = "" }, context) => {
   demandAccount(context, colleague(context, id));
   saveAccessCode(context.store, id, undefined);
   return {};
+});
+
+rule(AuthService.method.verifyCredential, async ({ email = "", password = "", accessCode = "", orgId }, context) => {
+  const { store, caller } = context;
+  if (orgId && orgId !== context.orgId) throw forbidden("Troque para a empresa em que o usuário deve se identificar.");
+  const user = accessCode ? await identify(store, email, accessCode) : await authenticate(store, email, password, () => true);
+  enterOrg(store, user, context.orgId, caller.session?.deviceId);
+  return { userId: user.id, userName: user.name };
 });
 
 rule(UserService.method.unlockLogin, ({ id = "" }, context) => {
