@@ -38,6 +38,21 @@ const rows = `
 74003-010;Avenida Goiás;Setor Central;Goiânia;GO;5208707
 78005-300;Avenida Getúlio Vargas;Centro Norte;Cuiabá;MT;5103403
 79002-071;Avenida Afonso Pena;Centro;Campo Grande;MS;5002704
+30130-003;Avenida Afonso Pena;Centro;Belo Horizonte;MG;3106200
+30160-011;Rua da Bahia;Centro;Belo Horizonte;MG;3106200
+30170-120;Rua Curitiba;Centro;Belo Horizonte;MG;3106200
+30190-060;Rua dos Tupis;Centro;Belo Horizonte;MG;3106200
+30112-020;Avenida Getúlio Vargas;Savassi;Belo Horizonte;MG;3106200
+30140-140;Avenida Cristóvão Colombo;Savassi;Belo Horizonte;MG;3106200
+30130-170;Rua Sergipe;Funcionários;Belo Horizonte;MG;3106200
+30220-000;Avenida do Contorno;Serra;Belo Horizonte;MG;3106200
+30310-010;Rua Pium-í;Sion;Belo Horizonte;MG;3106200
+30411-150;Avenida Amazonas;Prado;Belo Horizonte;MG;3106200
+31010-290;Rua Pouso Alegre;Floresta;Belo Horizonte;MG;3106200
+31270-010;Avenida Antônio Carlos;Pampulha;Belo Horizonte;MG;3106200
+32010-370;Avenida João César de Oliveira;Eldorado;Contagem;MG;3118601
+34000-230;Rua Chalmers;Centro;Nova Lima;MG;3144805
+36010-040;Avenida Barão do Rio Branco;Centro;Juiz de Fora;MG;3136702
 `;
 
 export const places: readonly Place[] = rows

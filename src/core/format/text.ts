@@ -19,7 +19,8 @@ export const onlyCpfCnpj = (text?: string | number | null): string =>
 /** True when the key event types a digit. */
 export const isNumericKey = (event: { key: string }): boolean => /^\d$/.test(event.key);
 
-function cnpjDigit(prefix: string): string {
+/** The next check digit of a CNPJ. */
+export function cnpjDigit(prefix: string): string {
   let sum = 0;
   for (let i = prefix.length - 1, weight = 2; i >= 0; i--, weight = weight === 9 ? 2 : weight + 1) {
     sum += (prefix.charCodeAt(i) - 48) * weight;
@@ -34,7 +35,8 @@ export function isValidCnpj(text?: string | null): boolean {
   return cnpj[12] === cnpjDigit(cnpj.slice(0, 12)) && cnpj[13] === cnpjDigit(cnpj.slice(0, 13));
 }
 
-function cpfDigit(prefix: string): string {
+/** The next check digit of a CPF. */
+export function cpfDigit(prefix: string): string {
   const sum = [...prefix].reduce((total, digit, index) => total + Number(digit) * (prefix.length + 1 - index), 0);
   return String(((sum * 10) % 11) % 10);
 }
