@@ -32,6 +32,8 @@ export interface CrudListHost {
   title: string;
   /** Under this key the user's choices for the screen are kept; empty: they are not. */
   screenKey: string;
+  /** Under this key the filter lives for the browser session. */
+  sessionKey: string;
   hasPermission: (action: string) => boolean;
   /** Commands that the screen offers. */
   can: { new: boolean; include: boolean; open: boolean; delete: boolean };

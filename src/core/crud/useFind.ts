@@ -1,5 +1,6 @@
 import { computed, onBeforeUnmount, ref, shallowRef, watch } from "vue";
 import type { OrderByJson } from "#schema/metadata/metadata_pb.js";
+import type { GridSort } from "@/app/kit/grid/types";
 import { useAppStore } from "@/app/stores/app";
 import { loadFilterFields } from "@/core/filters/catalog";
 import type { FilterCatalogField, ListConditions } from "@/core/filters/conditions";
@@ -19,18 +20,21 @@ export interface FindOptions {
   fixed: () => Record<string, unknown> | undefined;
   /** What another screen, or the address, asks this list to start with. */
   start?: FindValues;
+  startSort?: GridSort;
   onLoaded: (filter: ListParams, records: AnyRecord[]) => void;
 }
 
+const orderOf = (sort?: GridSort): OrderByJson[] => (sort ? [{ fieldName: sort.field, direction: sort.direction }] : []);
+
 /** The search of a list: what the filter bar holds becomes requests, and their answers the rows. */
-export function useFind({ schema, fixed, start, onLoaded }: FindOptions) {
+export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptions) {
   const store = useAppStore();
   const service = schema();
 
   const moduleFields = shallowRef<FilterCatalogField[] | undefined>(service.filterModule ? undefined : []);
   const main = ref("");
   const filter = shallowRef<ListConditions>({ conditions: [] });
-  const orderBy = shallowRef<OrderByJson[]>([]);
+  const orderBy = shallowRef(orderOf(startSort));
   const failure = ref("");
   /** The bar has told with which filter the list starts; until then no row is shown. */
   const isFilterKnown = ref(false);
@@ -161,9 +165,9 @@ export function useFind({ schema, fixed, start, onLoaded }: FindOptions) {
     if (!findIfChanged() && isStart && pages.page.value > 0) report();
   }
 
-  function sort(field: string | undefined, direction: "ASC" | "DESC" = "ASC") {
-    orderBy.value = field ? [{ fieldName: field, direction }] : [];
-    void find();
+  function sort(order: GridSort | undefined) {
+    orderBy.value = orderOf(order);
+    findIfChanged();
   }
 
   /** The first request leaves before the module's fields are here: most lists start without a filter. */
