@@ -17,9 +17,12 @@ function focusAndSelect(element: HTMLElement) {
   if (element instanceof HTMLInputElement) element.select();
 }
 
+/** Enter that a form took, though nothing is bound to its submission: the fields around and inside it still go on. */
+export const unusedEnter = new WeakSet<Event>();
+
 function goToNext(event: KeyboardEvent) {
-  if (event.key !== "Enter" || event.defaultPrevented || event.shiftKey || event.ctrlKey || event.altKey || event.metaKey) return;
-  if (keepsEnter(event)) return;
+  if (event.key !== "Enter" || event.shiftKey || event.ctrlKey || event.altKey || event.metaKey) return;
+  if ((event.defaultPrevented && !unusedEnter.has(event)) || keepsEnter(event)) return;
   const fields = [...(event.currentTarget as HTMLElement).querySelectorAll<HTMLElement>(FIELDS)].filter(canFocus);
   const at = fields.indexOf(event.target as HTMLElement);
   if (at < 0) return;

@@ -122,6 +122,18 @@ describe("Enter", () => {
     render: () => h(FormView, () => [h(TextBox, { id: "a" }), h(TextBox, { disabled: true }), h(TextArea), h(TextBox)]),
   });
 
+  it.each([
+    ["goes on where a form does nothing with it", {}, 1],
+    ["stays where a form submits", { onSubmit: () => {} }, 0],
+  ])("%s", (_, props, expected) => {
+    const form = mount(() => h(FormView, () => h(FForm, props, () => [h(TextBox), h(TextBox)])), { attachTo: document.body });
+    const fields = form.findAll<HTMLInputElement>("input").map(({ element }) => element);
+    fields[0]!.focus();
+    fields[0]!.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true }));
+    expect(fields.indexOf(document.activeElement as HTMLInputElement)).toBe(expected);
+    form.unmount();
+  });
+
   it("walks through the fields that can be edited, and ends at the last", () => {
     const form = mount(Fields, { attachTo: document.body });
     const fields = form.findAll<HTMLInputElement>("input, textarea").map(({ element }) => element);
