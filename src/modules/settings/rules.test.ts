@@ -5,6 +5,7 @@ import { useAppStore } from "@/app/stores/app";
 import { avisoTrocaContador, confirmaTrocaContador } from "./accountant";
 import { certificateState, fileRefusal } from "./certificate";
 import { atualizaOrgDoStore } from "./identity";
+import { whiteLabelBadge, whiteLabelReviewAlert } from "./whiteLabel";
 
 const MB5 = 5 * 1024 * 1024;
 
@@ -67,4 +68,16 @@ it("brings a new name into the session, also where the company is not in the lis
   atualizaOrgDoStore(saved);
   expect(store.currentOrg.name).toBe("Nova");
   expect(store.infoLogin.orgs).toHaveLength(2);
+});
+
+it.each([
+  ["PENDING_APPROVAL", { activeSystemName: "Zelo" }, "Pendente de aprovação", "Sua marca “Zelo” continua ativa"],
+  ["PENDING_APPROVAL", {}, "Pendente de aprovação", undefined],
+  ["REJECTED", { reviewNote: "" }, "Rejeitado", "Solicitação rejeitada pela Tavensa"],
+  ["INACTIVE", {}, "Inativo", undefined],
+  ["ANOTHER", {}, "Não configurado", undefined],
+])("brand in state %s %o", (state, more, badge, title) => {
+  const status = `WHITE_LABEL_STATUS_${state}`;
+  expect(whiteLabelBadge(status).text).toBe(badge);
+  expect(whiteLabelReviewAlert({ status, ...more })?.title).toBe(title);
 });
