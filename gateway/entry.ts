@@ -114,7 +114,7 @@ function askAdministrator(context: Context, user: UserJson, orgId: string, devic
 /** What the administrator decided about the device of such a token. */
 export function stateOfDevice({ store, users }: Context, token: string): AuthDeviceStateResponse_StateJson {
   const facts = readToken(store, DEVICE_STATE, token);
-  if (!facts) return "STATE_REFUSED";
+  if (!facts) return "STATE_EXPIRED";
   const [userId, orgId, deviceId] = JSON.parse(facts.subject) as string[];
   const user = users.find(userId);
   const state = user && deviceState(store, user, orgId, deviceId);

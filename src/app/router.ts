@@ -19,9 +19,16 @@ declare module "vue-router" {
 
 const NOT_FOUND = "NotFound";
 
+/** Pages for visitors, `publicRoutes.ts` of a module: they open at once, without waiting for all modules. */
+const visitorPages = Object.values(
+  import.meta.glob<{ default: RouteRecordRaw[] }>("../modules/**/publicRoutes.ts", { eager: true }),
+).flatMap((file) => file.default);
+for (const page of visitorPages) page.meta = { ...page.meta, requiresAuth: false };
+
 const routes: RouteRecordRaw[] = [
   { path: "/", name: "Home", component: () => import("./home/Home.vue"), meta: { title: "Início", iconClass: "ri-home-5-line" } },
   { path: "/login", name: "Login", component: () => import("./login/Login.vue"), meta: { requiresAuth: false, title: "Entrar" } },
+  ...visitorPages,
   // All controls at a glance, for developers.
   ...(import.meta.env.DEV
     ? [{ path: "/dev/galeria", component: () => import("./gallery/GalleryPage.vue"), meta: { requiresAuth: false } }]
@@ -58,7 +65,7 @@ export function createAppRouter(): Router {
     const store = useAppStore();
     const isPublic = to.meta.requiresAuth === false;
     const isUnknown = to.name === NOT_FOUND;
-    if (to.name === "Login") return true;
+    if (to.name === "Login" || visitorPages.some(({ name }) => name === to.name)) return true;
     if (!modulesReady && (store.isAuthenticated || isPublic || isUnknown)) {
       await startModules(router);
       // The modules may have brought the route that the address asks for.

@@ -8,6 +8,7 @@ const overlay = () => document.querySelector<HTMLElement>("[data-overlay-role=ca
 function widget(report: (callbacks: Callbacks) => void) {
   window.turnstile = {
     render: (_container, options) => (queueMicrotask(() => report(options as Callbacks)), "widget"),
+    reset() {},
     remove: vi.fn(() => {
       throw new Error("gone");
     }),

@@ -1,7 +1,8 @@
 import { settings } from "./settings";
 
-interface Turnstile {
+export interface Turnstile {
   render(container: HTMLElement, options: Record<string, unknown>): string;
+  reset(widget: string): void;
   remove(widget: string): void;
 }
 
@@ -9,6 +10,27 @@ declare global {
   interface Window {
     turnstile?: Turnstile;
   }
+}
+
+let loading: Promise<Turnstile> | undefined;
+
+/** Brings the widget's script into the page, once. */
+export function loadTurnstile(): Promise<Turnstile> {
+  loading ??= new Promise<Turnstile>((resolve, reject) => {
+    if (window.turnstile) return resolve(window.turnstile);
+    const fail = () => {
+      // The next call tries again.
+      loading = undefined;
+      script.remove();
+      reject(new Error("Turnstile não carregou"));
+    };
+    const script = document.createElement("script");
+    script.src = settings.captchaScriptUrl;
+    script.onload = () => (window.turnstile ? resolve(window.turnstile) : fail());
+    script.onerror = fail;
+    document.head.append(script);
+  });
+  return loading;
 }
 
 /** Has the visitor pass the check of the edge protection. It shows itself only when it needs a hand. */

@@ -14,9 +14,12 @@ export function getDeviceId(): string {
 declare global {
   interface Window {
     /** Left on pages that are served under an organisation's own domain. */
-    __ORG_DOMAIN_RESOLUTION__?: { orgId?: string };
+    __ORG_DOMAIN_RESOLUTION__?: { orgId?: string; /** The address may not be used. */ blocked?: boolean };
   }
 }
 
 /** The organisation to which the page's address belongs, or the empty text. */
 export const getOrgFromDomain = (): string => window.__ORG_DOMAIN_RESOLUTION__?.orgId ?? "";
+
+/** True where this browser runs a till: several cashiers share it, so nobody is signed in unasked. */
+export const isCashTerminal = (): boolean => localStorage.getItem("modoCaixa") === "true";

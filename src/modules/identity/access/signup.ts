@@ -1,0 +1,52 @@
+import type { SignupOrganizationJson } from "#schema/user/auth_pb.js";
+import type { CompanyLookupRecord } from "@/app/kit/company/lookup";
+
+export const CLOSED_COMPANY = "Esta empresa consta como baixada na Receita Federal. Confira o CNPJ ou informe outra empresa.";
+export const GOAL_LENGTH = 10;
+
+export const employeeRanges = ["Só eu", "2 a 5", "6 a 20", "21 a 50", "Mais de 50"];
+export const currentSystems = ["Nenhum, é tudo no papel", "Planilhas", "Outro sistema de gestão"];
+
+export const isClosed = (company: Pick<CompanyLookupRecord, "situacaoCadastral">): boolean => company.situacaoCadastral === "Baixada";
+
+/** The company's record with the data of the public lookup. */
+export function fillCompanyFromCnpj(organization: SignupOrganizationJson, company: CompanyLookupRecord): SignupOrganizationJson {
+  const { cnpj, ie, simples, razaoSocial, nomeFantasia, endereco, cep, numero, cidade, cidadeCodigo, bairro, uf, email, telefone1 } = company;
+  const found = { ie, simples, razaoSocial, nomeFantasia, cep, numero, cidade, cidadeCodigo, bairro, uf, email };
+  return { ...organization, ...found, cpfCnpj: cnpj, rua: endereco, telefone: telefone1 };
+}
+
+/** "Rua Pernambuco, 850, Savassi, Belo Horizonte - MG" */
+export function addressLine({ rua, numero, bairro, cidade, uf }: SignupOrganizationJson): string {
+  return [rua, numero, bairro, [cidade, uf].filter(Boolean).join(" - ")].filter(Boolean).join(", ");
+}
+
+export interface SignupForm {
+  name: string;
+  email: string;
+  password: string;
+  whatsapp: string;
+  employees: string;
+  currentSystem: string;
+  goal: string;
+  terms: boolean;
+  seedData: boolean;
+}
+
+export const newSignup = (email = ""): SignupForm => ({
+  name: "",
+  email,
+  password: "",
+  whatsapp: "",
+  employees: "",
+  currentSystem: "",
+  goal: "",
+  terms: false,
+  seedData: true,
+});
+
+/** What still keeps the sign-up from being sent, besides what the fields say themselves. */
+export function signupFault({ goal, terms }: Pick<SignupForm, "goal" | "terms">): string | undefined {
+  if (goal.trim().length < GOAL_LENGTH) return "Conte em poucas palavras o que você espera resolver com o sistema";
+  return terms ? undefined : "Os termos e condições devem ser aceitos";
+}
