@@ -138,11 +138,15 @@ function sendConfirmation(context: Context, user: UserJson): void {
   });
 }
 
-rule(AuthService.method.confirmation, ({ username = "", code = "" }, context) => {
-  const user = findUser(context.store, username);
-  // An unknown name fails like a wrong code.
+/** An unknown user fails like a wrong code. */
+export function confirmEmail(context: Context, user: UserJson | undefined, code: string): void {
   spendCode(context.store, CONFIRMATION, user?.id ?? "", code);
   context.users.update(user!.id!, { ...user, pendingSignup: "" });
+}
+
+rule(AuthService.method.confirmation, ({ username = "", code = "" }, context) => {
+  const user = findUser(context.store, username);
+  confirmEmail(context, user, code);
   return { msg: "E-mail confirmado.", token: makeToken(context.store, SIGN_IN, user!.id!, 5) };
 });
 

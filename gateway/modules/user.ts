@@ -15,6 +15,7 @@ import { authenticate, forgetFailures, makeCredential } from "../passwords.ts";
 import { changed } from "../registers.ts";
 import { path, rule } from "../rules.ts";
 import { sessionsOf } from "../session.ts";
+import { confirmEmail } from "./signup.ts";
 
 rule(UserService.method.listUser, ({ ids = [], nome, email, filter = {} }, context) => {
   const conditions = [...(filter.conditions ?? [])];
@@ -39,11 +40,13 @@ rule(UserService.method.getUser, ({ id = "" }, context) => {
 const secrets = UserSchema.fields.filter(isSecret).map((field) => field.jsonName);
 
 rule(UserService.method.updateUser, ({ id, user = {}, updateMask }, context) => {
-  const before = colleague(context, id || user.id || "");
-  if (before.id !== context.user.id) demandOver(context, before);
+  const userId = id || user.id || "";
+  if (userId !== context.user.id) demandOver(context, colleague(context, userId));
+  if (user.confirmationCode) confirmEmail(context, colleague(context, userId), user.confirmationCode);
+  const before = context.users.get(userId);
   // Passwords and codes change through operations that ask who is there.
   const given = Object.fromEntries(Object.entries(user).filter(([name]) => !secrets.includes(name)));
-  return { user: seenBy(context, context.users.update(before.id!, changed(UserSchema, before, given as UserJson, updateMask))) };
+  return { user: seenBy(context, context.users.update(userId, changed(UserSchema, before, given as UserJson, updateMask))) };
 });
 
 rule(UserService.method.createUser, ({ user = {}, groupId = "" }, context) => ({

@@ -1,7 +1,7 @@
 import { SecurityService } from "#schema/user/security_calls.js";
 import type { SessionJson, SetDevicePasskeyRequestJson } from "#schema/user/security_pb.js";
 import { UserService as calls } from "#schema/user/user_calls.js";
-import type { DeviceJson, UserJson, UserStatusJson } from "#schema/user/user_pb.js";
+import type { DeviceJson, EmailChangeConfirmationTargetJson, UserJson, UserStatusJson } from "#schema/user/user_pb.js";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 
 export interface PasswordChange {
@@ -38,11 +38,13 @@ export class UserService extends BaseCrudService<UserJson> {
     user.settings = { disableAutoFind: false, ...user.settings };
   }
 
-  /** A new user is invited: he is in once he has accepted. */
+  /** Sends the invitation; the user is in once he has accepted. Who has not answered yet gets a new one. */
+  async invite({ name, email, org }: UserJson): Promise<UserJson> {
+    return (await this.call(calls.createUser, { user: { name, email }, groupId: org?.groupId })).user ?? {};
+  }
+
   override async crudCreate(user: UserJson = this.record): Promise<{ record: UserJson }> {
-    const { org, ...card } = user;
-    const answer = await this.call(calls.createUser, { user: card, groupId: org?.groupId });
-    this.setRecord(answer.user);
+    this.setRecord(await this.invite(user));
     return { record: this.record };
   }
 
@@ -115,6 +117,18 @@ export class UserService extends BaseCrudService<UserJson> {
 
   setDevicePasskey(passkey: SetDevicePasskeyRequestJson) {
     return this.call(SecurityService.setDevicePasskey, passkey);
+  }
+
+  async getPendingEmailChange() {
+    return (await this.call(calls.getPendingEmailChange, {})).emailChangeRequest;
+  }
+
+  async requestEmailChange(newEmail: string, confirmNewEmail: string) {
+    return (await this.call(calls.requestEmailChange, { newEmail, confirmNewEmail })).emailChangeRequest;
+  }
+
+  async confirmEmailChange(target: EmailChangeConfirmationTargetJson, code: string) {
+    return (await this.call(calls.confirmEmailChange, { target, code })).emailChangeRequest;
   }
 
   changePassword(passwords: PasswordChange, userId?: string) {

@@ -1,0 +1,54 @@
+import { defineModule } from "@/app/module";
+import { useAppStore } from "@/app/stores/app";
+
+const User = () => import("./User.vue");
+const Group = () => import("./Group.vue");
+const Acessos = () => import("./Acessos.vue");
+
+const entries = [
+  {
+    permission: "sistema.usuario.consulta",
+    text: "Usuários",
+    description: "Quem entra na empresa, com que acesso e por quais dispositivos",
+    route: "/usuarios",
+    iconClass: "ri-user-settings-line",
+  },
+  {
+    permission: "sistema.grupo.consulta",
+    text: "Grupos de usuários",
+    description: "Permissões e horários de acesso",
+    route: "/grupos",
+    iconClass: "ri-group-line",
+  },
+  {
+    permission: "sistema.usuario.consulta",
+    text: "Acessos",
+    description: "Quem entrou no sistema, quando e de onde",
+    route: "/acessos",
+    iconClass: "ri-login-circle-line",
+  },
+];
+
+export default defineModule({
+  key: "users",
+  routes: [
+    { path: "/usuarios", name: "User", component: User, meta: { title: "Usuários", iconClass: "ri-user-settings-line" } },
+    { path: "/grupos", name: "Group", component: Group, meta: { title: "Grupos de usuários", iconClass: "ri-group-line" } },
+    { path: "/acessos", name: "Acessos", component: Acessos, meta: { title: "Acessos", iconClass: "ri-login-circle-line" } },
+    {
+      path: "/perfil",
+      name: "UserProfile",
+      component: () => import("./profile/UserProfile.vue"),
+      meta: { title: "Meu perfil", iconClass: "ri-user-line", singleTab: true },
+    },
+  ],
+  menu: {
+    users: () => ({
+      name: "sistema",
+      text: "Sistema",
+      iconClass: "ri-settings-3-line",
+      items: entries.filter(({ permission }) => useAppStore().hasPermission(permission)).map(({ permission: _, ...item }) => item),
+    }),
+  },
+  screens: { User, Group, Acessos },
+});

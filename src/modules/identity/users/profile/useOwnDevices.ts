@@ -1,0 +1,63 @@
+import { computed, ref, shallowRef } from "vue";
+import { $confirm, $showMessage } from "@/app/dialogs";
+import { type DeviceRow, toDeviceRow } from "@/core/identity/DeviceService";
+import type { UserService } from "@/core/identity/UserService";
+import { getErrorMessage } from "@/core/services/errors";
+
+const ask = async (question: string, title: string) =>
+  (await $confirm(question, { title, type: "warning" }).catch(() => "cancel")) === "confirm";
+
+/** The devices that are spared the second code, and their removal. */
+export function useOwnDevices(service: UserService) {
+  const devices = shallowRef<DeviceRow[]>([]);
+  const deviceSelection = ref<Record<string, boolean>>({});
+  const loadingDevices = ref(false);
+  const ticked = computed(() => devices.value.filter(({ id }) => deviceSelection.value[id!]));
+
+  async function loadDevices(): Promise<void> {
+    loadingDevices.value = true;
+    try {
+      devices.value = (await service.listDevices()).map(toDeviceRow);
+    } catch (error) {
+      $showMessage({ message: getErrorMessage(error, "Não foi possível carregar os dispositivos."), type: "error" });
+    } finally {
+      loadingDevices.value = false;
+    }
+  }
+
+  async function confirmRevokeDevice({ id = "", name, current }: DeviceRow): Promise<void> {
+    const question = current
+      ? "Este é o dispositivo atual. Ao removê-lo, um novo código será exigido no próximo acesso. Deseja continuar?"
+      : `Remover o dispositivo "${name || "desconhecido"}"?`;
+    if (!(await ask(question, "Remover dispositivo"))) return;
+    try {
+      const { msg } = await service.revokeDevice(id);
+      $showMessage({ message: msg || "Dispositivo removido.", type: "success" });
+      await loadDevices();
+    } catch (error) {
+      $showMessage({ message: getErrorMessage(error, "Não foi possível remover o dispositivo."), type: "error" });
+    }
+  }
+
+  async function confirmRevokeSelectedDevices(): Promise<void> {
+    const chosen = ticked.value;
+    const count = chosen.length;
+    if (count === 0) return;
+    const question = chosen.some(({ current }) => current)
+      ? `Remover ${count} dispositivo(s), incluindo este? Um novo código será exigido no próximo acesso.`
+      : `Remover ${count} dispositivo(s)?`;
+    if (!(await ask(question, "Remover dispositivos"))) return;
+    const results = await Promise.allSettled(chosen.map(({ id }) => service.revokeDevice(id!)));
+    deviceSelection.value = {};
+    const failed = results.filter((result) => result.status === "rejected");
+    if (failed.length) {
+      const message = `${count - failed.length} removido(s); ${failed.length} não: ${getErrorMessage(failed[0]!.reason)}`;
+      $showMessage({ message, type: "error" });
+    } else {
+      $showMessage({ message: `${count} dispositivo(s) removido(s).`, type: "success" });
+    }
+    await loadDevices();
+  }
+
+  return { devices, deviceSelection, loadingDevices, ticked, loadDevices, confirmRevokeDevice, confirmRevokeSelectedDevices };
+}

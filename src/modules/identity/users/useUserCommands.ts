@@ -1,0 +1,160 @@
+import { computed, reactive } from "vue";
+import type { UserJson, UserStatusJson } from "#schema/user/user_pb.js";
+import { $confirm, $showMessage } from "@/app/dialogs";
+import type { UserService } from "@/core/identity/UserService";
+import { statusChange, userStatusInfo } from "@/core/identity/userStatus";
+
+/** What the commands need of the register screen. */
+export interface UserScreen {
+  selected: () => UserJson[];
+  find: () => unknown;
+  loadRecords: () => unknown;
+}
+
+const reason = (failure: unknown) => (failure as { message?: string } | undefined)?.message || "Erro desconhecido";
+const warn = (message: string) => $showMessage({ message, type: "warning" });
+const fail = (message: string) => $showMessage({ message, type: "error" });
+
+const statuses: Record<string, UserStatusJson> = {
+  inativar: "USER_STATUS_INACTIVE",
+  bloquear: "USER_STATUS_BLOCKED",
+  ativar: "USER_STATUS_ACTIVE",
+};
+
+/** The commands of the user list: status, group, access code and the lock of too many wrong passwords. */
+export function useUserCommands(service: UserService, screen: UserScreen) {
+  /** The one selected row, else the open record. */
+  const target = (): UserJson => {
+    const selected = screen.selected();
+    return selected.length === 1 ? selected[0]! : service.record;
+  };
+
+  /** The list, and with it the open record when that is the one that changed. */
+  const refresh = (user: UserJson) => (user.id === service.record.id ? screen.loadRecords() : screen.find());
+
+  /** Runs a change of the user with the screen marked as busy. */
+  async function run(user: UserJson, work: () => Promise<string>, failure: string): Promise<boolean> {
+    service.loading = true;
+    try {
+      $showMessage({ message: await work(), type: "success" });
+      await refresh(user);
+      return true;
+    } catch (error) {
+      fail(`${failure}: ${reason(error)}`);
+      return false;
+    } finally {
+      service.loading = false;
+    }
+  }
+
+  async function changeStatus(status: UserStatusJson, user = target()): Promise<void> {
+    const { id } = user;
+    if (!id) return fail("Usuário não encontrado");
+    const { verb, question } = statusChange(status);
+    const options = { title: `${verb} usuário`, confirmButtonText: "Sim", cancelButtonText: "Não", type: "warning" } as const;
+    const answer = await $confirm(question, options).catch(() => "cancel");
+    if (answer !== "confirm") return;
+    const change = async () => {
+      await service.changeUserStatus(id, status);
+      return `Status do usuário alterado para ${userStatusInfo(status).label} com sucesso`;
+    };
+    await run(user, change, "Erro ao alterar status");
+  }
+
+  // --- Group
+
+  const groupChange = reactive({ isOpen: false, user: {} as UserJson, groupId: "", search: "" });
+
+  function openGroupChange(user: UserJson) {
+    Object.assign(groupChange, { isOpen: true, user, groupId: "", search: "" });
+  }
+
+  async function confirmUserGroupChange(): Promise<void> {
+    const { user, groupId } = groupChange;
+    const { id, org } = user;
+    if (!id) return fail("Usuário não encontrado");
+    if (!groupId) return warn("Selecione um grupo");
+    const change = async () => {
+      await service.setUserGroup(id, groupId, org?.orgId);
+      return "Grupo do usuário alterado com sucesso";
+    };
+    if (await run(user, change, "Erro ao alterar grupo")) Object.assign(groupChange, { isOpen: false, groupId: "", search: "" });
+  }
+
+  // --- Access code: shown once, kept nowhere
+
+  const accessCode = reactive({ isOpen: false, code: "", userName: "" });
+
+  async function generateAccessCode(user: UserJson): Promise<void> {
+    const create = async () => {
+      const code = await service.generateAccessCode(user.id!);
+      Object.assign(accessCode, { isOpen: true, code, userName: user.name });
+      return "Código de acesso gerado";
+    };
+    await run(user, create, "Erro ao gerar código de acesso");
+  }
+
+  async function removeAccessCode(user: UserJson): Promise<void> {
+    const question = `${user.name} deixa de se identificar com o código nos terminais. Remover o código de acesso?`;
+    const options = { title: "Remover código de acesso", confirmButtonText: "Remover", cancelButtonText: "Cancelar", type: "warning" } as const;
+    const answer = await $confirm(question, options).catch(() => "cancel");
+    if (answer !== "confirm") return;
+    const remove = async () => {
+      await service.removeAccessCode(user.id!);
+      return "Código de acesso removido";
+    };
+    await run(user, remove, "Erro ao remover código de acesso");
+  }
+
+  const unlock = (user: UserJson) =>
+    run(
+      user,
+      async () => ((await service.desbloquearLogin(user.id!)) ? "Login desbloqueado" : "O login deste usuário não estava bloqueado"),
+      "Erro ao desbloquear o login",
+    );
+
+  const resendInvitation = (user: UserJson) =>
+    run(
+      user,
+      async () => {
+        await service.invite(user);
+        return `Convite reenviado para ${user.email}`;
+      },
+      "Erro ao reenviar o convite",
+    );
+
+  const commands: Record<string, (user: UserJson) => unknown> = {
+    alterarGrupo: openGroupChange,
+    gerarCodigoAcesso: generateAccessCode,
+    removerCodigoAcesso: removeAccessCode,
+    desbloquearLogin: unlock,
+    reenviarConvite: resendInvitation,
+  };
+
+  async function onUserAction(command: string): Promise<void> {
+    const user = target();
+    if (!user.id) return warn("Selecione um usuário para realizar a operação");
+    if (statuses[command]) return changeStatus(statuses[command], user);
+    await commands[command]?.(user);
+  }
+
+  /** What can be done with the user just now. */
+  const actions = computed(() => {
+    const { id, org, hasAccessCode } = target();
+    const status = org?.status;
+    const isPending = status === "USER_STATUS_PENDING";
+    const offered: [command: string, text: string, icon: string, isOffered: boolean][] = [
+      ["reenviarConvite", "Reenviar convite", "ri-mail-send-line", isPending],
+      ["ativar", "Ativar", "ri-checkbox-circle-line", !isPending && status !== "USER_STATUS_ACTIVE"],
+      ["inativar", "Inativar", "ri-close-circle-line", !isPending && status !== "USER_STATUS_INACTIVE"],
+      ["bloquear", "Bloquear", "ri-forbid-line", !isPending && status !== "USER_STATUS_BLOCKED"],
+      ["alterarGrupo", "Alterar grupo", "ri-group-line", true],
+      ["gerarCodigoAcesso", hasAccessCode ? "Gerar novo código de acesso" : "Gerar código de acesso", "ri-key-2-line", !isPending],
+      ["removerCodigoAcesso", "Remover código de acesso", "ri-delete-bin-line", Boolean(hasAccessCode)],
+      ["desbloquearLogin", "Desbloquear login", "ri-lock-unlock-line", !isPending],
+    ];
+    return offered.filter(([, , , isOffered]) => !id || isOffered).map(([command, text, icon]) => ({ command, text, icon }));
+  });
+
+  return { actions, groupChange, accessCode, onUserAction, changeStatus, confirmUserGroupChange };
+}
