@@ -22,6 +22,8 @@ export interface Catalog {
   record: DescMessage;
   /** Text fields take "CONTAINS", fields with several choices "IN". */
   fields: FilterFieldJson[];
+  /** Further fields, which differ from company to company. */
+  ownFields?: (context: Context) => FilterFieldJson[];
   presets?: CatalogPreset[];
   /**
    * The records that the module lists, where these are not simply all of its register; it refuses users who may not see
@@ -35,10 +37,10 @@ const files = (await collect("catalogs")) as { default: Catalog }[];
 export const catalogs = new Map(files.map((file) => [file.default.module, file.default]));
 
 /** The catalog and the presets as the records that clients read. */
-export function systemFilters({ module, fields, presets = [] }: Catalog): FilterDataJson[] {
+export function systemFilters({ module, fields, ownFields, presets = [] }: Catalog, context: Context): FilterDataJson[] {
   const own = { module, padraoSistema: true, shared: true };
   return [
-    { ...own, id: `${module}.catalog`, name: "Filtros", conditions: fields },
+    { ...own, id: `${module}.catalog`, name: "Filtros", conditions: [...fields, ...(ownFields?.(context) ?? [])] },
     ...presets.map(({ id, ...preset }) => ({ ...own, ...preset, id: `${module}.${id}`, preset: true })),
   ];
 }

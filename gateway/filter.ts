@@ -176,20 +176,27 @@ function alternatives(desc: DescMessage, conditions: readonly FilterConditionJso
   return groups.map((group) => (record) => group.some((test) => test(record)));
 }
 
-const searched = new WeakMap<DescMessage, string[]>();
+const searched = new WeakMap<DescMessage, DescField[]>();
 
 /** What the main text looks at: the fields marked for it, else all texts but ids. */
-function searchFields(desc: DescMessage): string[] {
-  let names = searched.get(desc);
-  if (!names) {
+function searchFields(desc: DescMessage): DescField[] {
+  let fields = searched.get(desc);
+  if (!fields) {
     const marked = desc.fields.filter((field) => getOption(field, search));
     const texts = desc.fields.filter(
       (field) => field.fieldKind === "scalar" && field.scalar === ScalarType.STRING && !/(^|_)id$/i.test(field.name) && !isSecret(field),
     );
-    searched.set(desc, (names = (marked.length > 0 ? marked : texts).map((field) => field.jsonName)));
+    searched.set(desc, (fields = marked.length > 0 ? marked : texts));
   }
-  return names;
+  return fields;
 }
+
+/** The values in these fields; of a message inside, those of its own fields. */
+const searchValues = (desc: DescMessage, record: JsonObject): Value[] =>
+  searchFields(desc).flatMap(({ jsonName, message }) => {
+    const values = [record[jsonName]].flat();
+    return message ? values.flatMap((item) => (isObject(item) ? searchValues(message, item) : [])) : values;
+  });
 
 const searchTexts = new WeakMap<JsonObject, string>();
 
@@ -197,22 +204,23 @@ const searchTexts = new WeakMap<JsonObject, string>();
 function searchText(desc: DescMessage, record: JsonObject): string {
   let text = searchTexts.get(record);
   if (text === undefined) {
-    text = searchFields(desc)
-      .flatMap((name) => record[name])
+    text = searchValues(desc, record)
       .filter((value) => typeof value === "string" || typeof value === "number")
-      .flatMap((value) => (isPunctuated(String(value)) ? [fold(String(value)), digits(String(value))] : fold(String(value))))
+      .flatMap((value) => (isPunctuated(String(value)) ? [fold(String(value)), unpunctuated(String(value))] : fold(String(value))))
       .join("\n");
     searchTexts.set(record, text);
   }
   return text;
 }
 
-const digits = (text: string) => text.replace(/\D/g, "");
-const isPunctuated = (text: string) => /^[\d\s./()+-]*\d[\d\s./()+-]*$/.test(text) && /\D/.test(text);
+const unpunctuated = (text: string) => fold(text).replace(/[^a-z\d]/g, "");
+/** A number with signs between its digits, or a CNPJ, which may hold letters. */
+const isPunctuated = (text: string) =>
+  (/^[\d\s./()+-]*\d[\d\s./()+-]*$/.test(text) && /\D/.test(text)) || /^\w{2}\.\w{3}\.\w{3}\/\w{4}-\d{2}$/.test(text);
 
 /** All words of the main text must be there, in any order. */
 function mainTest(desc: DescMessage, main: string): Test[] {
-  const words = isPunctuated(main) ? [digits(main)] : fold(main).split(/\s+/).filter(Boolean);
+  const words = isPunctuated(main) ? [unpunctuated(main)] : fold(main).split(/\s+/).filter(Boolean);
   return words.map((word) => (record) => searchText(desc, record).includes(word));
 }
 

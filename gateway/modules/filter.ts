@@ -13,7 +13,7 @@ import { actionOf, registers, type Register } from "../schema.ts";
 const isOwn = (filter: FilterDataJson, context: Context) => filter.fields?.userId === context.user.id;
 
 function find(id: string, context: Context): FilterDataJson {
-  const system = [...catalogs.values()].flatMap(systemFilters).find((filter) => filter.id === id);
+  const system = [...catalogs.values()].flatMap((catalog) => systemFilters(catalog, context)).find((filter) => filter.id === id);
   if (system) return system;
   const filter = context.records(FilterDataSchema).get(id);
   if (!filter.shared && !isOwn(filter, context)) throw notFound();
@@ -33,7 +33,7 @@ rule(FilterService.method.list, (request, context, generic) => {
   const catalog = catalogs.get(module);
   // A search among the saved filters is no question for the catalog.
   const isSearch = Boolean(ids.length > 0 || name || filter?.main || filter?.conditions?.length);
-  return { filterDataList: [...(catalog && !isSearch ? systemFilters(catalog) : []), ...saved] };
+  return { filterDataList: [...(catalog && !isSearch ? systemFilters(catalog, context) : []), ...saved] };
 });
 
 rule(FilterService.method.get, ({ id = "" }, context) => ({ filterData: find(id, context) }));
