@@ -21,6 +21,7 @@ export interface GridOptions {
   selecionSingle?: boolean;
   allowEdit?: boolean;
   height?: string | number;
+  rowHeight?: number;
 }
 
 /** What the list asks of the screen around it. */

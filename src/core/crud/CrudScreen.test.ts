@@ -1,0 +1,145 @@
+// @vitest-environment happy-dom
+import { enableAutoUnmount, flushPromises, mount } from "@vue/test-utils";
+import { createPinia, setActivePinia } from "pinia";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { defineComponent, h, ref } from "vue";
+import { $confirm } from "@/app/dialogs";
+import { useAppStore } from "@/app/stores/app";
+import { type AnyRecord, BaseService, type ListParams } from "@/core/services/BaseService";
+import CrudScreen from "./CrudScreen.vue";
+
+vi.mock("@/app/dialogs", () => ({ $alert: vi.fn(), $confirm: vi.fn(), $showMessage: vi.fn() }));
+vi.mock("@/app/modules", () => ({ guestsOf: () => [] }));
+vi.mock("@/app/preferences/service", () => ({ getUserPreference: async () => ({}), saveUserPreference: async () => {} }));
+vi.mock("@/app/kit/grid/Grid.vue", () => ({
+  default: defineComponent({
+    props: ["data", "columns"],
+    emits: ["dblClick", "rowClick", "cellClick", "change"],
+    setup(props, { emit, expose }) {
+      expose({ selectRowsByKeys() {}, focus() {}, scrollToTop() {}, getColumns: () => [] });
+      const event = (data: AnyRecord, target?: Element) => ({ data, key: data.id, event: { target, preventDefault() {} } });
+      return () =>
+        h("ul", (props.data as AnyRecord[]).map((row) =>
+          h("li", {
+            onClick: () => emit("rowClick", event(row)),
+            onDblclick: () => emit("dblClick", event(row)),
+          }, row.nome)));
+    },
+  }),
+}));
+vi.mock("@/app/kit/dialog/Dialog.vue", () => ({
+  default: defineComponent({
+    props: ["modelValue", "title"],
+    setup: (props, { slots }) => () => (props.modelValue ? h("dialog", { open: true }, [h("h1", props.title), slots.default?.()]) : null),
+  }),
+}));
+
+class People extends BaseService {
+  asked: ListParams[] = [];
+  stored: AnyRecord[] = [{ id: "1", nome: "Ana" }, { id: "2", nome: "Bia" }];
+  constructor() {
+    super();
+    this.findGridColumns = [{ name: "nome", caption: "Nome" }];
+    this.setRecord();
+  }
+  override getModel = (): AnyRecord => ({ nome: "" });
+  override crudList = async (params: ListParams = {}) => {
+    this.asked.push(params);
+    return this.stored.filter(({ id }) => !params.ids || params.ids.includes(id)).map((row) => ({ ...row }));
+  };
+  override crudCreate = async () => ({ record: { ...this.record, id: "9" } });
+  override crudUpdate = async () => ({ record: { ...this.record } });
+  override crudDelete = async () => true;
+}
+
+async function open(props: object = {}, provide: Record<string, unknown> = {}) {
+  const schema = new People();
+  const screen = mount(CrudScreen, {
+    props: { schema, screenName: "Pessoas", ...props },
+    slots: { default: () => h("input", { class: "nome", value: schema.record.nome }) },
+    global: { provide },
+    attachTo: document.body,
+  });
+  await flushPromises();
+  const shell = screen.vm as unknown as Record<string, never> & {
+    openRecord: (records: AnyRecord[]) => Promise<void>;
+    newRecord: () => Promise<void>;
+    currentMode: string;
+  };
+  const field = () => screen.find<HTMLInputElement>(".tab-detail:not(.is-behind) .nome, dialog .nome");
+  return { schema, screen, shell, field };
+}
+
+enableAutoUnmount(afterEach);
+beforeEach(() => {
+  setActivePinia(createPinia());
+  sessionStorage.clear();
+  vi.resetAllMocks();
+  const store = useAppStore();
+  store.setCurrentOrg({ id: "org", permissions: { "a.b.consulta": true } });
+});
+
+it("lists once, and opens a record on a double click", async () => {
+  const { schema, screen, shell, field } = await open();
+  expect(screen.findAll("li").map((row) => row.text())).toEqual(["Ana", "Bia"]);
+  expect([schema.asked.length, shell.currentMode]).toEqual([1, "search"]);
+  await screen.findAll("li")[1].trigger("dblclick");
+  await flushPromises();
+  expect([field().element.value, shell.currentMode]).toEqual(["Bia", "detail"]);
+  expect(screen.emitted("open-record")).toEqual([[[expect.objectContaining({ id: "2" })]]]);
+});
+
+it.each(["overlay", "tabs", "modal", "side"])("asks before another record takes the place of a changed one: %s", async (viewMode) => {
+  const { schema, shell, field } = await open({ viewMode });
+  await shell.openRecord([{ id: "1" }]);
+  schema.record.nome = "Ana Maria";
+  schema.dispatch("onRecordChange", schema.record);
+  vi.mocked($confirm).mockRejectedValue("cancel");
+  await shell.openRecord([{ id: "2" }]);
+  expect([field().element.value, vi.mocked($confirm).mock.calls.length]).toEqual(["Ana Maria", 1]);
+});
+
+it("shows nothing to who may not see it, and offers only what is allowed", async () => {
+  const denied = await open({ permissao: "x.y" });
+  expect([denied.screen.find(".crud-form-denied-hint").exists(), denied.schema.asked]).toEqual([true, []]);
+  const { screen } = await open({ permissao: "a.b" });
+  expect(screen.findAll(".crud-list__commands button").map((button) => button.text())).toEqual(["Abrir"]);
+});
+
+describe("opened by a lookup", () => {
+  it("hands over the row that is clicked", async () => {
+    const { screen } = await open({ mode: "search" }, { lookupModeFromLookup: ref("consulta") });
+    await screen.findAll("li")[0].trigger("click");
+    expect(screen.emitted("row-click")).toEqual([[expect.objectContaining({ id: "1" })]]);
+    expect(screen.emitted("open-record")).toBeUndefined();
+  });
+
+  it("starts a record with the typed text, and hands it over once it is saved", async () => {
+    const lookupRecordCreated = vi.fn();
+    const { schema, screen, field } = await open(
+      {},
+      { lookupModeFromLookup: ref("new"), lookupNewRecordText: ref("Duda "), lookupRecordCreated },
+    );
+    expect([field().element.value, schema.asked]).toEqual(["Duda", []]);
+    await (screen.vm as unknown as { save: () => Promise<void> }).save();
+    expect(lookupRecordCreated).toHaveBeenCalledWith(expect.objectContaining({ id: "9", nome: "Duda" }));
+  });
+
+  it("shows the one record that was asked for, without the list", async () => {
+    useAppStore().setCrudFormLookup("2");
+    const close = vi.fn();
+    const { schema, screen, field } = await open({}, { closeLookupDialogFromLookup: close });
+    expect([field().element.value, schema.asked.length, screen.find(".tab-find").exists()]).toEqual(["Bia", 1, false]);
+    document.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", cancelable: true }));
+    await flushPromises();
+    expect(close).toHaveBeenCalled();
+  });
+});
+
+it("starts with the filter that another screen left, once", async () => {
+  const store = useAppStore();
+  store.setCrudFormFindInitialFilter({ main: "ana", tipo: "X" });
+  const { schema } = await open();
+  expect(schema.asked).toEqual([expect.objectContaining({ main: "ana", tipo: "X", limit: 150 })]);
+  expect(store.crudFormFindInitialFilter).toEqual({});
+});
