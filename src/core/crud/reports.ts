@@ -1,4 +1,4 @@
-import { type Component, defineAsyncComponent } from "vue";
+import { type Component, computed, defineAsyncComponent, ref, watch } from "vue";
 import { guestsOf } from "@/app/modules";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
 import type { CrudService } from "./service";
@@ -6,13 +6,13 @@ import type { CrudService } from "./service";
 /** The place where a module adds the view that opens a register's reports. It gets `type` and `module`. */
 export const REPORT_PLACE = "crud:reports";
 
-export function findReportView(): Component | undefined {
+function findReportView(): Component | undefined {
   const guest = guestsOf(REPORT_PLACE)[0];
   return guest && defineAsyncComponent(guest.component);
 }
 
 /** The report key of a register; empty when it has no reports. */
-export const reportKeyOf = (service: CrudService): string => service.getReportConfig?.()[0]?.grpcReportCategory ?? "";
+const reportKeyOf = (service: CrudService): string => service.getReportConfig?.()[0]?.grpcReportCategory ?? "";
 
 export const dashboardKeyOf = (reportKey: string): string => reportKey.replace(/_(relatorios?|reports?)$/, "_dashboard");
 
@@ -34,4 +34,13 @@ export function hasDashboard(reportKey: string): Promise<boolean> {
   const key = dashboardKeyOf(reportKey);
   if (!answers.has(key)) answers.set(key, ask(key));
   return answers.get(key)!;
+}
+
+/** The reports and the dashboard of a register, as far as a module shows them. */
+export function useReports(schema: () => CrudService) {
+  const view = findReportView();
+  const reportKey = computed(() => (view ? reportKeyOf(schema()) : ""));
+  const isDashboardOffered = ref(false);
+  watch(reportKey, async (key) => (isDashboardOffered.value = await hasDashboard(key)), { immediate: true });
+  return { reportView: view, reportKey, isDashboardOffered };
 }

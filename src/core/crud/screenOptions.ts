@@ -1,0 +1,25 @@
+import type { CrudViewMode } from "@/app/stores/app";
+import type { MenuOption } from "./host";
+
+const viewModes: [CrudViewMode, string][] = [
+  ["overlay", "Sobre a lista"],
+  ["modal", "Em uma janela"],
+  ["tabs", "Em abas"],
+  ["side", "Ao lado da lista"],
+];
+
+export const HELP = "help";
+const PREFIX = "viewMode:";
+
+export const helpOption: MenuOption = { text: "Ajuda desta tela", iconClass: "ri-question-line", command: HELP };
+
+/** Where records are shown: the choice for this screen, and the way to have it everywhere. */
+export const viewOptions = (current: CrudViewMode): MenuOption[] => [
+  { text: "Mostrar registros", header: true },
+  ...viewModes.map(([mode, text]) => ({ text, checked: mode === current, command: PREFIX + mode })),
+  { text: "Assim em todas as telas", iconClass: "ri-checkbox-multiple-line", command: `${PREFIX}default` },
+];
+
+/** The view mode that a command of the menu chooses; "default" makes the current one the user's own. */
+export const chosenViewMode = (command: string) =>
+  command.startsWith(PREFIX) ? (command.slice(PREFIX.length) as CrudViewMode | "default") : undefined;

@@ -1,0 +1,56 @@
+import type { GridRowAction } from "@/app/kit/grid/types";
+import type { CrudViewMode } from "@/app/stores/app";
+import type { ValidatingForms } from "./detailValidation";
+import type { CrudMode, MenuOption } from "./host";
+import type { AnyRecord, CellStyler, CrudService } from "./service";
+import type { ParentDetail } from "./useCrudDetail";
+
+/** What a screen sets on `f-crud-form`. */
+export interface CrudScreenProps {
+  /** The service whose records the screen shows. */
+  schema: CrudService;
+  screenName?: string;
+  /** Page of the user manual. */
+  linkDoc?: string;
+  mode?: CrudMode;
+  /** The screen whose record holds this list, and where. */
+  formParent?: { formDetail?: ParentDetail } | null;
+  formParentField?: string;
+  formTitle?: string;
+  /** Forms that must be valid before a record is saved. */
+  formsValidation?: ValidatingForms;
+  formValidation?: ValidatingForms;
+  showFindButtons?: boolean;
+  enableButtonNew?: boolean;
+  enableButtonInclude?: boolean;
+  enableButtonEdit?: boolean;
+  enableButtonDelete?: boolean;
+  enableButtonClone?: boolean;
+  /** Prefix of the permission keys, "vendas.os.marca". */
+  permissao?: string;
+  readonly?: boolean;
+  /** Fixed filter values. */
+  filters?: AnyRecord;
+  viewMode?: CrudViewMode | "auto";
+  /** Under this key the user's choices for the screen are kept; missing: the screen's name. */
+  screenKey?: string;
+  successMessage?: string;
+  cloneFunction?: (place: "detail") => unknown;
+  confirmSave?: (record: AnyRecord) => unknown;
+  /** What "Incluir" does below the list of a lookup, where it is not a new record. */
+  includeFunction?: () => unknown;
+  menuOptions?: MenuOption[];
+  // For the grid.
+  styleCell?: CellStyler;
+  rowActions?: GridRowAction<AnyRecord>[];
+  styleRow?: (row: AnyRecord) => Record<string, string> | undefined;
+  filterRow?: boolean;
+  searchPainel?: boolean;
+  rowDragging?: boolean;
+  enableCellClick?: boolean;
+  enableAutoOpenLink?: boolean;
+  selecionSingle?: boolean;
+  height?: string | number;
+  /** Pixels, for cells with two lines. */
+  rowHeight?: number;
+}
