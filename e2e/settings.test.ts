@@ -67,6 +67,28 @@ describe("company settings", () => {
     assert.ok((await readFile(await download.path())).equals(certificate));
   });
 
+  it("runs the reseller's chat where it reaches neither session nor server", async () => {
+    const page = await system.signIn({ ...desktop, serviceWorkers: "block" });
+    const chat = `<p>Olá!</p><script>
+      let reached = "nada";
+      try { reached = parent.sessionStorage.infoLogin } catch {}
+      fetch("/api/health").then(() => "o servidor", () => reached).then((what) => document.body.append("Alcança " + what));
+    </script>`;
+    await page.route("**/api/config", async (route) => {
+      const response = await route.fetch();
+      const { config } = await response.json();
+      await route.fulfill({ response, json: { config: { ...config, licenca: { chatJavascriptCode: chat } } } });
+    });
+    await page.evaluate(() => {
+      for (const key of ["infoLogin", "currentOrg"]) {
+        sessionStorage[key] = sessionStorage[key].replaceAll('"revendaId":""', '"revendaId":"revenda"');
+      }
+    });
+    await page.reload();
+    await page.getByRole("button", { name: "Suporte" }).click();
+    await page.frameLocator("iframe[title='Chat de suporte']").getByText("Alcança nada").waitFor();
+  });
+
   it("fits a phone on every tab", async () => {
     const page = await system.signIn({ ...phone, path: "/configuracoes" });
     for (const tab of await page.getByRole("tablist", { name: "Configurações da empresa" }).getByRole("tab").all()) {

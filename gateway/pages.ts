@@ -8,6 +8,8 @@ import type { Store } from "./store.ts";
 export interface Page {
   type: "text/html" | "text/javascript" | "application/json";
   body: string;
+  /** Content security policy of a page that runs scripts. */
+  policy?: string;
 }
 
 type Writer = (store: Store, request: IncomingMessage) => Page;
@@ -21,11 +23,11 @@ export const findPage = (path: string): Writer | undefined => pages.get(path);
 export const escapeHtml = (text: string): string =>
   text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 
-export function sendPage(response: ServerResponse, { type, body }: Page): void {
+export function sendPage(response: ServerResponse, { type, body, policy }: Page): void {
   response.writeHead(200, {
     "Content-Type": `${type}; charset=utf-8`,
     "Cache-Control": "no-store",
-    "Content-Security-Policy": "default-src 'none'; style-src 'unsafe-inline'; form-action 'none'; frame-ancestors 'none'",
+    "Content-Security-Policy": policy ?? "default-src 'none'; style-src 'unsafe-inline'; form-action 'none'; frame-ancestors 'none'",
   });
   response.end(body);
 }
@@ -34,6 +36,9 @@ export function sendPage(response: ServerResponse, { type, body }: Page): void {
  * What the client reads at start-up (`Settings` in src/app/settings.ts), where this gateway differs from its defaults.
  * A module that offers something of its own adds the address here.
  */
-export const clientSettings: Record<string, string> = {};
+export const clientSettings: Record<string, string | ((request: IncomingMessage) => string)> = {};
 
-definePage("/settings.json", () => ({ type: "application/json", body: JSON.stringify(clientSettings) }));
+definePage("/settings.json", (_store, request) => {
+  const values = Object.entries(clientSettings).map(([name, value]) => [name, typeof value === "string" ? value : value(request)]);
+  return { type: "application/json", body: JSON.stringify(Object.fromEntries(values)) };
+});

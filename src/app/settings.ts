@@ -17,6 +17,11 @@ export interface Settings {
   siteUrl: string;
   /** User manual and import model files. */
   documentationUrl: string;
+  /**
+   * Page in which the chat of the company's reseller runs. It must stand on another origin than the client, where the
+   * foreign script reaches neither session nor data; empty: no chat.
+   */
+  supportChatUrl: string;
   /** Site key of the human-verification widget; empty: no widget. */
   captchaSiteKey: string;
   /** Script of the human-verification widget. */
@@ -33,6 +38,7 @@ export const settings: Settings = {
   cepLookupUrl: "/api/public/cep/{cep}",
   siteUrl: "",
   documentationUrl: "",
+  supportChatUrl: "",
   captchaSiteKey: "",
   captchaScriptUrl: "https://challenges.cloudflare.com/turnstile/v0/api.js?render=explicit",
   outboxUrl: "",

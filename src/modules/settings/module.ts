@@ -11,6 +11,9 @@ export default defineModule({
       meta: { title: "Configurações", iconClass: "ri-settings-3-line" },
     },
   ],
+  guests: {
+    topbar: [{ key: "supportChat", component: () => import("./SupportChat.vue"), order: 70, visible: (org) => Boolean(org.revendaId || org.isRevenda) }],
+  },
   menu: {
     settings: () => {
       if (!useAppStore().hasPermission("sistema.config.consulta")) return null;
