@@ -25,3 +25,4 @@ const sample: Sample = (context, size) => {
   }
 };
 export default sample;
+export const demoOnly = true;
