@@ -3,6 +3,7 @@ import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import type { UserOrgJson } from "#schema/user/user_pb.js";
 import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
 import type { Context } from "./context.ts";
+import { fold } from "./filter.ts";
 
 const grant = (...keys: string[]): UserGroupJson["permissions"] => Object.fromEntries(keys.map((key) => [key, {}]));
 
@@ -19,9 +20,19 @@ const groups = {
 
 export type FirstGroup = keyof typeof groups;
 
+/** A short code for links, such as "emporio-serra-azul"; a number follows when another company has it. */
+function freeCode(context: Context, name: string): string {
+  const base = fold(name).replace(/[^a-z0-9]+/g, "-").slice(0, 40).replace(/^-|-$/g, "") || "empresa";
+  const taken = new Set(context.orgs.list().map(({ identification }) => identification));
+  let code = base;
+  for (let number = 2; taken.has(code); number++) code = `${base}-${number}`;
+  return code;
+}
+
 /** Runs in a transaction together with what makes its first user. */
 export function createCompany(context: Context, { id, ...company }: OrgJson): OrgJson {
-  const org = context.records(OrgSchema, "").create({ ...company, status: "STATUS_ACTIVE" }, id);
+  const identification = company.identification || freeCode(context, company.name2 || company.name || "");
+  const org = context.records(OrgSchema, "").create({ ...company, identification, status: "STATUS_ACTIVE" }, id);
   for (const [key, group] of Object.entries(groups)) context.records(UserGroupSchema, org.id!).create(group, key);
   return org;
 }

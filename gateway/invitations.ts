@@ -72,21 +72,25 @@ export function openInvitation(context: Context, token: string): { invitation: I
   return { invitation, user };
 }
 
-/** Takes a colleague out of the current company. An account without any other company closes with it. */
+/** Runs in a transaction. An account without any other company closes with its last membership. */
+export function endMembership(context: Context, user: UserJson, orgId: string, forGood = false): void {
+  const { [orgId]: _left, ...orgs } = user.orgs!;
+  const defaultOrgId = user.defaultOrgId === orgId ? (Object.keys(orgs)[0] ?? "") : user.defaultOrgId;
+  dropTokens(context.store, INVITATION, `${orgId} ${user.id}`);
+  context.users.update(user.id!, { ...user, defaultOrgId, orgs });
+  if (Object.keys(orgs).length > 0) return;
+  if (forGood) context.users.remove(user.id!);
+  else context.users.hide(user.id!);
+}
+
+/** Takes a colleague out of the current company. */
 export function leaveCompany(context: Context, userId: string, orgId: string, forGood = false): void {
   if (orgId !== context.orgId) throw forbidden("Troque para a empresa da qual o usuário deve sair.");
   if (userId === context.user.id) throw invalid("Você não pode excluir o seu próprio acesso.");
   const user = colleague(context, userId);
   demandOver(context, user);
-  const { [orgId]: _left, ...orgs } = user.orgs!;
   context.transaction(() => {
-    dropTokens(context.store, INVITATION, `${orgId} ${userId}`);
-    const defaultOrgId = user.defaultOrgId === orgId ? (Object.keys(orgs)[0] ?? "") : user.defaultOrgId;
-    context.users.update(userId, { ...user, defaultOrgId, orgs });
-    if (Object.keys(orgs).length === 0) {
-      if (forGood) context.users.remove(userId);
-      else context.users.hide(userId);
-    }
+    endMembership(context, user, orgId, forGood);
     keepAdministrator(context);
   });
 }

@@ -1,13 +1,18 @@
 /** One kind of record of one company, typed by its message: what registers and rules read and write. */
 import { getOption, type DescMessage, type MessageJsonType } from "@bufbuild/protobuf";
 import { randomBytes } from "node:crypto";
-import { read_only } from "#schema/api/options_pb.js";
+import { own, read_only } from "#schema/api/options_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { invalid, notFound } from "./errors.ts";
 import { applyFilter } from "./filter.ts";
 import { checkLimits } from "./limits.ts";
 import { keepSecrets, readMessage, type JsonObject } from "./messages.ts";
 import type { Author, Entry, Store, Version } from "./store.ts";
+
+/** Runs after each change of a record, within its transaction. */
+type Follower = (store: Store, desc: DescMessage, change: { org: string; id: string; action: string; author: Author }) => void;
+const followers: Follower[] = [];
+export const followRecords = (follower: Follower): void => void followers.push(follower);
 
 /** Grows with time, so that records made later sort after the earlier ones. */
 export const newId = () => Math.floor(Date.now() / 1000).toString(16).padStart(8, "0") + randomBytes(8).toString("hex");
@@ -64,7 +69,7 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
   hide(id: string): void {
     const { data } = this.entry(id);
     const deleted = { id, data, deletedAt: new Date().toISOString(), deletedBy: this.author.name };
-    this.store.put(this.kind, this.org, deleted, { action: "DELETE", author: this.author });
+    this.put(deleted, "DELETE");
   }
 
   hidden(): Entry<T>[] {
@@ -74,16 +79,14 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
   restore(id: string): T {
     const entry = this.store.get(this.kind, this.org, id);
     if (!entry) throw notFound();
-    if (entry.deletedAt) {
-      this.store.put(this.kind, this.org, { id, data: entry.data }, { action: "RESTORE", author: this.author });
-    }
-    return entry.data as T;
+    if (entry.deletedAt) this.put({ id, data: entry.data }, "RESTORE");
+    return this.get(id);
   }
 
   /** Removes the record for good, with its history. */
   remove(id: string): void {
     if (!this.store.get(this.kind, this.org, id)) throw notFound();
-    this.store.remove(this.kind, this.org, id);
+    this.change(id, "REMOVE", () => this.store.remove(this.kind, this.org, id));
   }
 
   versions(id: string): Version[] {
@@ -93,8 +96,20 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
   private write(id: string, record: JsonObject, before: JsonObject | undefined, action: string): T {
     checkLimits(this.desc, record);
     const data = stamp(this.desc, { ...keepSecrets(this.desc, record, before), id }, before, this.author);
-    this.store.put(this.kind, this.org, { id, data }, { action, author: this.author });
+    this.put({ id, data }, action);
     return data as T;
+  }
+
+  private put(entry: Entry, action: string): void {
+    this.change(entry.id, action, () => this.store.put(this.kind, this.org, entry, { action, author: this.author }));
+  }
+
+  private change(id: string, action: string, work: () => void): void {
+    const { store, desc, org, author } = this;
+    store.transaction(() => {
+      work();
+      for (const follow of followers) follow(store, desc, { org, id, action, author });
+    });
   }
 }
 
@@ -114,16 +129,25 @@ function stamp(desc: DescMessage, record: JsonObject, before: JsonObject | undef
 }
 
 /** The stored values of what only the gateway writes. */
-export function keepReadOnly(desc: DescMessage, record: JsonObject, before: JsonObject | undefined): JsonObject {
+export const keepReadOnly = (desc: DescMessage, record: JsonObject, before: JsonObject | undefined): JsonObject =>
+  keepMarked(desc, record, before, read_only);
+
+/** The record with those of its fields as they were before that carry the option. */
+export function keepMarked(
+  desc: DescMessage,
+  record: JsonObject,
+  before: JsonObject | undefined,
+  option: typeof read_only | typeof own,
+): JsonObject {
   const copy = { ...record };
   for (const field of desc.fields) {
     const name = field.jsonName;
     const stored = before?.[name];
-    if (getOption(field, read_only)) {
+    if (getOption(field, option)) {
       if (stored === undefined) delete copy[name];
       else copy[name] = stored;
     } else if (field.fieldKind === "message" && copy[name] && !field.message.typeName.startsWith("google.")) {
-      copy[name] = keepReadOnly(field.message, copy[name] as JsonObject, stored as JsonObject | undefined);
+      copy[name] = keepMarked(field.message, copy[name] as JsonObject, stored as JsonObject | undefined, option);
     }
   }
   return copy;

@@ -5,6 +5,7 @@ import type { FieldMaskJson } from "#schema/metadata/metadata_pb.js";
 import type { Context } from "./context.ts";
 import { invalid, unavailable } from "./errors.ts";
 import type { JsonObject } from "./messages.ts";
+import { warningsAfterDelete } from "./orgGroups.ts";
 import { keepReadOnly } from "./records.ts";
 import { recordField, type Action, type Register } from "./schema.ts";
 
@@ -52,7 +53,8 @@ export function genericOperation(action: Action, method: DescMethod, { record }:
       const records = context.records(record);
       if (request.hard) records.remove(id);
       else records.hide(id);
-      return answer(id);
+      const warnings = output.fields.some((field) => field.name === "avisos") && warningsAfterDelete(context.store, record, context.orgId, id);
+      return { ...answer(id), ...(warnings && { avisos: warnings }) };
     },
   };
   return operations[action];

@@ -28,6 +28,8 @@ export interface Register {
   permission: string;
   /** One for the whole installation. */
   shared: boolean;
+  /** Under this name groups of companies share it ("PESSOA"); empty: each company keeps its own. */
+  collection: string;
   /** The names under which history and facets ask for it: its path ("tags") and its module key ("tag"). */
   names: string[];
 }
@@ -43,7 +45,7 @@ async function loadFiles(): Promise<DescFile[]> {
 const isFile = (value: unknown): value is DescFile => (value as DescFile)?.kind === "file";
 
 const files = await loadFiles();
-const messages = new Map(files.flatMap((file) => file.messages).map((message) => [message.typeName, message]));
+export const messages = new Map(files.flatMap((file) => file.messages).map((message) => [message.typeName, message]));
 
 export const services: DescService[] = files.flatMap((file) => file.services);
 
@@ -88,10 +90,10 @@ for (const service of services) {
   if (!hasOption(service, register)) continue;
   const record = recordOf(service);
   if (!record) throw new Error(`${service.typeName} is a register without a List method.`);
-  const { permission, shared, module } = getOption(service, register);
+  const { permission, shared, module, collection } = getOption(service, register);
   const list = service.methods.find((method) => actionOf(method, record) === "list")!;
   const path = routeOf(list).path.replace(/^\/|\/list$/g, "");
-  const entry = { record, permission, shared, names: [path, module || service.file.proto.package] };
+  const entry = { record, permission, shared, collection, names: [path, module || service.file.proto.package] };
   registers.set(service, entry);
   registerByRecord.set(record.typeName, entry);
 }

@@ -158,6 +158,22 @@ export class Store {
     });
   }
 
+  /** How many records a company has, without those that only the gateway knows. */
+  count(org: string): number {
+    const sql = "SELECT count(*) AS count FROM records WHERE org = ? AND deleted_at IS NULL AND kind NOT LIKE 'gateway.%'";
+    return Number(this.run(sql).get(org)!.count);
+  }
+
+  /** Removes everything that belongs to a company, with its history. */
+  removeAll(org: string): void {
+    this.transaction(() => {
+      const kinds = this.run("SELECT DISTINCT kind FROM records WHERE org = ?").all(org);
+      for (const { kind } of kinds) this.touch(String(kind), org).clear();
+      this.run("DELETE FROM records WHERE org = ?").run(org);
+      this.run("DELETE FROM versions WHERE org = ?").run(org);
+    });
+  }
+
   /** The history of a record, newest first. */
   versions(kind: string, org: string, id: string): Version[] {
     const rows = this.run("SELECT * FROM versions WHERE kind = ? AND org = ? AND id = ? ORDER BY version DESC").all(kind, org, id);

@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { FileManagerService, FileSchema } from "#schema/filemanager/filemanager_pb.js";
 import { Content } from "../content.ts";
+import type { Context } from "../context.ts";
 import { invalid, notFound } from "../errors.ts";
 import { newId } from "../records.ts";
 import { path, rule } from "../rules.ts";
@@ -60,6 +61,15 @@ rule(FileManagerService.method.delete, ({ id = "", hard }, context) => {
   }
   return { id };
 });
+
+/** Removes what a company has stored; its records of the files go elsewhere. */
+export function dropContents({ store }: Context, orgId: string): void {
+  const files = [false, true].flatMap((deleted) => store.list(FileSchema.typeName, orgId, { deleted }));
+  for (const { id } of files) {
+    store.remove(KIND, "", id);
+    rmSync(fileOf(store, id), { force: true });
+  }
+}
 
 // Pictures in a page are asked for without a session, so the address itself is the secret: nobody can guess an id.
 path(
