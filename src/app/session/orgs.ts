@@ -1,3 +1,4 @@
+import type { AxiosError } from "axios";
 import { type OrgRecord, useAppStore } from "@/app/stores/app";
 import { httpClient, serverUrl } from "@/core/services/http";
 
@@ -15,8 +16,9 @@ export async function loadOrgLoginData(orgId: string, userId = useAppStore().inf
     });
     return data.orgLoginModel ?? data.org_login_model ?? null;
   } catch (error) {
-    // Only the message: the failure's own record holds the token.
-    console.error("Erro ao hidratar organização selecionada:", error instanceof Error ? error.message : "");
+    // Status and message only: the failure's own record holds the token.
+    const { message, response } = error as AxiosError;
+    console.error("Erro ao hidratar organização selecionada:", response?.status ?? "", message);
     return null;
   }
 }
@@ -40,6 +42,16 @@ export function rememberOrgs(orgs: OrgRecord[]): void {
 
 /** On a shared machine the next user must not see them. */
 export const forgetOrgs = (): void => localStorage.removeItem(LIST_KEY);
+
+/** Takes over what the server now knows of a company: it was added, renamed, or came into a group. */
+export async function refreshSessionOrg(orgId: string): Promise<boolean> {
+  const org = await loadOrgLoginData(orgId);
+  if (!org) return false;
+  upsertSessionOrg(org, { activate: false, addToList: true });
+  const store = useAppStore();
+  if (store.currentOrg.id === orgId) store.setCurrentOrg({ ...store.currentOrg, ...org });
+  return true;
+}
 
 type OrgStep = (org: OrgRecord) => void | Promise<void>;
 const steps = new Set<OrgStep>();

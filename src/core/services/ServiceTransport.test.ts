@@ -185,6 +185,12 @@ describe("the end of a session", () => {
     expect(push.mock.calls).toEqual([[{ name: "Login", query: { ...query, redirect: "/tags" } }]]);
   });
 
+  it("is not that of another company that closes", async () => {
+    answer = () => ({ status: 403, body: { code: "ACCESS_BLOCKED", message: "Bloqueada" } });
+    await new BaseService().GET("/a", undefined, { HEADERS: { Token: store.infoLogin.token, "Grpc-Metadata-tenant": "outra" } }).catch(() => {});
+    expect(store.isAuthenticated).toBe(true);
+  });
+
   it("is neither another refusal nor the late answer of an earlier session", async () => {
     answer = () => ({ status: 403, body: { code: "PERMISSION_DENIED" } });
     await new BaseService().GET("/a").catch(() => {});
