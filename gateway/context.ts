@@ -1,6 +1,7 @@
 /** Who asks, for which company, and the records that this opens. One is made for each call. */
 import type { DescMessage } from "@bufbuild/protobuf";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
+import type { SupportAccessJson } from "#schema/org/support_access_pb.js";
 import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
 import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
 import { isWithinSchedule } from "../src/core/identity/accessSchedule.ts";
@@ -11,6 +12,7 @@ import { Records } from "./records.ts";
 import { registerByRecord, type Access } from "./schema.ts";
 import type { OpenSession } from "./session.ts";
 import type { Author, Store } from "./store.ts";
+import { beyondSupport, supportIn } from "./supportAccess.ts";
 
 const system: Author = { id: "", name: "Sistema" };
 
@@ -64,13 +66,21 @@ export class Context {
     return this.records(OrgSchema, "");
   }
 
+  /** The access by which the user works in a company that is not his; nothing in his own. */
+  get support(): SupportAccessJson | undefined {
+    if (this.user.orgs?.[this.orgId]) return undefined;
+    const org = this.orgs.find(this.orgId);
+    const access = org && supportIn(this.store, this.user, org);
+    return access === "ended" ? undefined : access;
+  }
 
   /** "*" answers for the keys that are not named. */
   permissions(): Record<string, boolean> {
-    const { administrator = false, permissions = {} } = groupOf(this.store, this.user, this.orgId) ?? {};
-    // An administrator's group may still name keys of an earlier time.
-    if (administrator) return { "*": true };
-    return { "*": false, ...Object.fromEntries(Object.entries(permissions).map(([key, { condition }]) => [key, holds(condition)])) };
+    const { support } = this;
+    if (!support) return granted(groupOf(this.store, this.user, this.orgId));
+    // Support may do what the user may who let it in.
+    const host = this.users.find(support.targetUserId!);
+    return { ...granted(host ? groupOf(this.store, host, this.orgId) : { administrator: support.waiver }), ...beyondSupport };
   }
 
   can(permission: string): boolean {
@@ -103,6 +113,12 @@ export class Context {
   }
 }
 
+function granted({ administrator = false, permissions = {} }: UserGroupJson = {}): Record<string, boolean> {
+  // An administrator's group may still name keys of an earlier time.
+  if (administrator) return { "*": true };
+  return { "*": false, ...Object.fromEntries(Object.entries(permissions).map(([key, { condition }]) => [key, holds(condition)])) };
+}
+
 const blocked = (message: string) => new Refusal(403, "ACCESS_BLOCKED", message);
 
 function groupOf(store: Store, user: UserJson, orgId: string): UserGroupJson | undefined {
@@ -110,20 +126,36 @@ function groupOf(store: Store, user: UserJson, orgId: string): UserGroupJson | u
   return group && !group.deletedAt ? group.data : undefined;
 }
 
+const noAccess = () => forbidden("Você não tem acesso a esta empresa.");
+
+/** Why nobody works in the company now, or nothing. */
+function closedBecause({ status, blockedReason, signupReview }: OrgJson): string | undefined {
+  if (status !== "STATUS_ACTIVE") return `O acesso a esta empresa está bloqueado. ${blockedReason ?? ""}`.trim();
+  const isHeld = signupReview?.reasons?.length && !signupReview.releasedAt;
+  return isHeld ? "O cadastro da sua empresa está em análise. Assim que for liberado, você poderá entrar." : undefined;
+}
+
+/** For support neither hours nor devices count: the client said yes to this person, for now. */
+function enterAsSupport(store: Store, user: UserJson, org: OrgJson): OrgJson {
+  const access = supportIn(store, user, org);
+  if (!access) throw noAccess();
+  if (access !== "ended" && !closedBecause(org)) return org;
+  // The page goes back to a company of the user's own; his session goes on.
+  throw new Refusal(403, "SUPPORT_ACCESS_ENDED", `O acesso de suporte a ${org.orgCodinome || org.name} terminou.`);
+}
+
 /** The company, when the user may work in it now, from this device. */
 export function enterOrg(store: Store, user: UserJson, orgId: string, deviceId = ""): OrgJson {
   const membership = user.orgs?.[orgId];
   const org = store.get(OrgSchema.typeName, "", orgId);
-  if (!membership || !org || org.deletedAt) throw forbidden("Você não tem acesso a esta empresa.");
+  if (!org || org.deletedAt) throw noAccess();
+  if (!membership) return enterAsSupport(store, user, org.data as OrgJson);
   if (membership.status === "USER_STATUS_PENDING") {
     throw new Refusal(403, "PENDING_INVITATION", "Seu acesso a esta empresa aguarda a confirmação do convite.");
   }
   if (membership.status !== "USER_STATUS_ACTIVE") throw blocked("Seu acesso a esta empresa está bloqueado.");
-  const { status, blockedReason, signupReview } = org.data as OrgJson;
-  if (status !== "STATUS_ACTIVE") throw blocked(`O acesso a esta empresa está bloqueado. ${blockedReason ?? ""}`.trim());
-  if (signupReview?.reasons?.length && !signupReview.releasedAt) {
-    throw blocked("O cadastro da sua empresa está em análise. Assim que for liberado, você poderá entrar.");
-  }
+  const closed = closedBecause(org.data as OrgJson);
+  if (closed) throw blocked(closed);
   const { administrator, accessSchedule } = groupOf(store, user, orgId) ?? {};
   // Administrators may enter at any hour: nobody else could correct a schedule that shuts everybody out.
   if (!administrator && !isWithinSchedule(accessSchedule)) throw blocked("Este não é o seu horário de acesso a esta empresa.");

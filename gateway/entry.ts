@@ -3,6 +3,7 @@ import { OrgGroupSchema } from "#schema/org/org_group_pb.js";
 import type { OrgJson, OrgLoginModelJson } from "#schema/org/org_pb.js";
 import type { AuthDeviceStateResponse_StateJson, AuthLoginResponseJson } from "#schema/user/auth_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
+import { brandOf } from "./brand.ts";
 import { Context, enterOrg, MAKER, openOrgs } from "./context.ts";
 import { describeBrowser, deviceState, noteDevice, noteSignIn } from "./devices.ts";
 import { forbidden, Refusal } from "./errors.ts";
@@ -14,8 +15,6 @@ import { openSession } from "./session.ts";
 export function loginModel(context: Context, user: UserJson, org: OrgJson): OrgLoginModelJson {
   const orgId = org.id!;
   const group = org.groupId ? context.records(OrgGroupSchema, "").find(org.groupId) : undefined;
-  const reseller = org.revendaId ? context.orgs.find(org.revendaId) : org;
-  const brand = reseller?.revenda?.whiteLabel;
   return {
     id: orgId,
     name: org.name,
@@ -27,7 +26,7 @@ export function loginModel(context: Context, user: UserJson, org: OrgJson): OrgL
     isTavensa: orgId === MAKER,
     isRevenda: Boolean(org.revenda),
     revendaId: org.revendaId,
-    whiteLabel: brand?.status === "WHITE_LABEL_STATUS_ACTIVE" ? brand : undefined,
+    whiteLabel: brandOf(context, org),
     permissions: new Context(context.store, { user, orgId }).permissions(),
   };
 }
@@ -99,10 +98,10 @@ function askAdministrator(context: Context, user: UserJson, orgId: string, devic
     const administrators = members(company).filter((member) =>
       new Context(context.store, { orgId, user: member }).can("sistema.usuario.altera"),
     );
-    const body = `${user.name} quer entrar por um dispositivo novo: ${describeBrowser(context.caller.browser)}.`;
+    const body = `${user.name} quer entrar por um dispositivo novo (${describeBrowser(context.caller.browser)}). Decida na segurança do usuário.`;
     notify(
       company,
-      { event: newDevice, title: "Dispositivo aguarda autorização", body, priority: "PRIORITY_HIGH", actionUrl: "/dispositivos" },
+      { event: newDevice, title: "Dispositivo aguarda autorização", body, priority: "PRIORITY_HIGH", actionUrl: "/usuarios" },
       administrators.map(({ id }) => id!),
     );
   }

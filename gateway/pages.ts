@@ -36,9 +36,9 @@ export function sendPage(response: ServerResponse, { type, body, policy }: Page)
  * What the client reads at start-up (`Settings` in src/app/settings.ts), where this gateway differs from its defaults.
  * A module that offers something of its own adds the address here.
  */
-export const clientSettings: Record<string, string | ((request: IncomingMessage) => string)> = {};
+export const clientSettings: Record<string, string | ((request: IncomingMessage, store: Store) => string | object | undefined)> = {};
 
-definePage("/settings.json", (_store, request) => {
-  const values = Object.entries(clientSettings).map(([name, value]) => [name, typeof value === "string" ? value : value(request)]);
+definePage("/settings.json", (store, request) => {
+  const values = Object.entries(clientSettings).map(([name, value]) => [name, typeof value === "string" ? value : value(request, store)]);
   return { type: "application/json", body: JSON.stringify(Object.fromEntries(values)) };
 });

@@ -51,7 +51,8 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
 /** Another site, or a name that somebody points at this machine, must not speak for the user. */
 function refuseStrangers({ headers }: IncomingMessage): void {
   const { host = "", origin } = headers;
-  const isLocal = /^(localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/.test(host);
+  // Browsers look for every name below "localhost" on their own machine: companies' own addresses can be tried there.
+  const isLocal = /^(([a-z\d-]+\.)*localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/i.test(host);
   if (!isLocal || (origin && origin !== `http://${host}`)) throw forbidden("Este servidor só atende a própria máquina.");
 }
 

@@ -2,7 +2,7 @@
 import { AuthService } from "#schema/user/auth_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { demandPatience, forgetAttempts, noteFailure } from "../attempts.ts";
-import { enterOrg, type Context } from "../context.ts";
+import { Context, enterOrg } from "../context.ts";
 import { describeBrowser, isTrusted, trustDevice } from "../devices.ts";
 import { enter, loginModel, stateOfDevice } from "../entry.ts";
 import { invalid, Refusal } from "../errors.ts";
@@ -13,6 +13,7 @@ import { authenticate, findUser, NEW_PASSWORD } from "../passwords.ts";
 import { hasCode, makeCode, makeToken, SIGN_IN, spendCode, spendToken } from "../proofs.ts";
 import { rule } from "../rules.ts";
 import { closeSession } from "../session.ts";
+import { noteSupportEntry } from "../supportAccess.ts";
 import { hasTotp, isTotpCode } from "../totp.ts";
 
 const SECOND_FACTOR = "second-factor";
@@ -106,6 +107,8 @@ rule(AuthService.method.logout, (_request, context) => {
   return {};
 });
 
-rule(AuthService.method.loginData, ({ orgId = "" }, context) => ({
-  orgLoginModel: loginModel(context, context.user, enterOrg(context.store, context.user, orgId, context.caller.session?.deviceId)),
-}));
+rule(AuthService.method.loginData, ({ orgId = "" }, context) => {
+  const org = enterOrg(context.store, context.user, orgId, context.caller.session?.deviceId);
+  noteSupportEntry(new Context(context.store, { ...context.caller, orgId }));
+  return { orgLoginModel: loginModel(context, context.user, org) };
+});

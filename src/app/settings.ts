@@ -28,6 +28,13 @@ export interface Settings {
   captchaScriptUrl: string;
   /** Page that shows the mail of a server that sends none; empty: mail is sent. */
   outboxUrl: string;
+  /** Page on which the DNS records are written that a test server looks at; empty: it looks at the real ones. */
+  dnsUrl: string;
+  /**
+   * The company to whose own address the page belongs. Missing: a common address, or a server that writes
+   * `__ORG_DOMAIN_RESOLUTION__` into the page.
+   */
+  domain?: Window["__ORG_DOMAIN_RESOLUTION__"];
 }
 
 export const settings: Settings = {
@@ -42,6 +49,7 @@ export const settings: Settings = {
   captchaSiteKey: "",
   captchaScriptUrl: "https://challenges.cloudflare.com/turnstile/v0/api.js?render=explicit",
   outboxUrl: "",
+  dnsUrl: "",
 };
 
 /** Takes the installation's own values; without an answer the defaults hold. */
@@ -49,6 +57,7 @@ export async function loadSettings(): Promise<void> {
   try {
     const answer = await fetch("/settings.json", { cache: "no-cache" });
     if (answer.ok) Object.assign(settings, await answer.json());
+    window.__ORG_DOMAIN_RESOLUTION__ ??= settings.domain;
   } catch (error) {
     console.warn("Configuração da instalação não lida:", error);
   }
