@@ -63,8 +63,8 @@ export function trustDevice(store: Store, user: UserJson, visit: Visit, lastAcce
 }
 
 /** A complete sign-in: its device is trusted from now on, and it stands among the user's accesses. */
-export function noteSignIn(store: Store, user: UserJson, visit: Visit, orgId: string): void {
-  const datetime = new Date().toISOString();
+export function noteSignIn(store: Store, user: UserJson, visit: Visit, orgId: string, now = new Date()): void {
+  const datetime = now.toISOString();
   trustDevice(store, user, visit, datetime);
   const { deviceId, ip, browser } = visit;
   const access: CompanyAccess = { id: newId(), datetime, deviceName: describeBrowser(browser), deviceId, ip, browser, orgId };

@@ -9,7 +9,7 @@ export class AccessService extends BaseCrudService<AccessJson> {
       calls: { list: SecurityService.listAccesses },
       entityKey: "access",
       findGridColumns: [
-        { name: "datetime", caption: "Data e hora", type: "datetime", width: 170, openRecordLink: true },
+        { name: "datetime", caption: "Data e hora", type: "datetime", width: 170 },
         { name: "userName", caption: "Usuário", width: "*", minWidth: 180 },
         { name: "deviceName", caption: "Dispositivo", width: 200 },
         { name: "ip", caption: "IP", width: 150 },

@@ -29,7 +29,7 @@ describe("painting", () => {
   it("takes a hole out of a window", () => {
     const week = paint(weekOf([monday("08:00", "18:00")]), run(24, 25, false));
     expect(rangesOf(week)).toEqual([monday("08:00", "12:00"), monday("13:00", "18:00")]);
-    expect(daySummary(week[1])).toBe("08:00–12:00, 13:00–18:00");
+    expect(daySummary(week[1])).toBe("8–12, 13–18");
   });
 
   it("by a label fills first, and empties what is full", () => {

@@ -38,7 +38,9 @@ function windowsOfDay(day: boolean[]): [from: number, to: number][] {
 
 export function daySummary(day: boolean[]): string {
   if (day.every(Boolean)) return "Dia inteiro";
-  return windowsOfDay(day).map(([from, to]) => `${cellTime(from)}–${cellTime(to)}`).join(", ") || "Sem acesso";
+  // Short, so that a day with a break fits: "8–12, 13:30–18".
+  const short = (cell: number) => cellTime(cell).replace(/^0/, "").replace(":00", "");
+  return windowsOfDay(day).map(([from, to]) => `${short(from)}–${short(to)}`).join(", ") || "Sem acesso";
 }
 
 export interface Cell {

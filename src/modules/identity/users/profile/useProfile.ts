@@ -95,6 +95,12 @@ export function useProfile({ service, userId, confirmationCode, onLoaded, onSave
     }
   }
 
+  /** The server holds the new address already. */
+  function takeEmail(email: string) {
+    service.record.email = service.oldRecord.email = email;
+    store.setInfoLogin({ ...store.infoLogin, email });
+  }
+
   const reenviandoConfirmacao = ref(false);
 
   async function reenviarConfirmacao(): Promise<void> {
@@ -118,6 +124,7 @@ export function useProfile({ service, userId, confirmationCode, onLoaded, onSave
     chooseAvatar,
     removeAvatar,
     save,
+    takeEmail,
     reenviarConfirmacao,
   });
 }
