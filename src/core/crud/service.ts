@@ -28,6 +28,8 @@ export interface ScreenMembers {
   onFilterConditions?: (conditions: FilterConditionJson[]) => FilterConditionJson[] | undefined | void;
   /** False: no main search box. */
   showMainFilter?: boolean;
+  /** False: the server tells neither the history of these records nor the deleted ones. */
+  hasHistory?: boolean;
   /** The list loads even while no company is current. */
   allowFindWithoutCurrentOrg?: boolean;
   findViewModes?: (string | FindView)[];
