@@ -46,7 +46,7 @@ const completeOptics = (stored: OticaConfigJson = {}): OticaConfigJson => ({
 /** The sections that screens write into; they are there whether or not the company has stored them. */
 const sections = {
   logomarca: {},
-  vendas: { contractSettings: {}, consumo: {}, otica: {} },
+  vendas: { contractSettings: {}, consumo: {}, otica: {}, integracoes: { nfe: {} } },
   dfe: {
     cnaePrincipal: {},
     contador: {},
