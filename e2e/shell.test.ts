@@ -42,7 +42,7 @@ test("a form belongs to the company in which it was opened, and signing out asks
   await openScreen(page, "Tags");
   await page.getByRole("button", { name: "Incluir" }).click();
   await name.fill("Rascunho");
-  await switchTo(page, "Café Serra Azul");
+  await switchTo(page, "Serra Azul Automação");
   assert.equal(await tab(page, "Tags").count(), 0);
   await openScreen(page, "Tags");
   await page.getByRole("button", { name: "Incluir" }).waitFor();

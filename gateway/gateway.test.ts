@@ -52,7 +52,7 @@ describe("sign-in", () => {
   it("answers the session with the user's companies and no secret", async () => {
     const { body } = await signIn(" Dona@Loja.example ");
     expect(body).toMatchObject({ defaultOrgId: "serra-azul", user: { name: "Helena Martins" } });
-    expect(body.orgs!.map(({ id }) => id)).toEqual(["serra-azul", "cafe-serra-azul", "tavensa"]);
+    expect(body.orgs!.map(({ id }) => id)).toEqual(["serra-azul", "serra-azul-automacao", "tavensa"]);
     expect(body.orgs![0].permissions).toEqual({ "*": true });
     expect(JSON.stringify(body)).not.toMatch(/password"|hash/i);
   });
@@ -74,7 +74,7 @@ describe("sign-in", () => {
 describe("who may do what", () => {
   it.each([
     ["no token", "POST", "/tags/list", { Token: "" }, 401],
-    ["a company of others", "POST", "/tags/list", { "Grpc-Metadata-tenant": "cafe-serra-azul" }, 403],
+    ["a company of others", "POST", "/tags/list", { "Grpc-Metadata-tenant": "serra-azul-automacao" }, 403],
     ["no company", "POST", "/tags/list", { "Grpc-Metadata-tenant": "" }, 403],
     ["an action without the permission", "POST", "/tags", {}, 403],
     ["a page of another site", "POST", "/tags/list", { Origin: "http://evil.example" }, 403],
@@ -96,7 +96,7 @@ describe("who may do what", () => {
 
   it("keeps each company's records apart", async () => {
     const { id } = await create({ name: "Só da loja" });
-    const elsewhere = { "Grpc-Metadata-tenant": "cafe-serra-azul" };
+    const elsewhere = { "Grpc-Metadata-tenant": "serra-azul-automacao" };
     expect((await admin("GET", `/tags/${id}`, undefined, elsewhere)).status).toBe(404);
     expect((await admin("DELETE", `/tags/${id}`, undefined, elsewhere)).status).toBe(404);
     expect((await admin("GET", `/tags/${id}`)).status).toBe(200);

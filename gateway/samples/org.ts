@@ -65,7 +65,7 @@ export const demoOnly = true;
 /** The maker comes last, when the other companies are there. */
 const sample: Sample = (context) => {
   if (context.orgId !== MAKER) return;
-  makeGroup(context, ["serra-azul", "cafe-serra-azul"]);
+  makeGroup(context, ["serra-azul", "serra-azul-automacao"]);
   for (const signup of signups) makeSignup(context, signup);
 };
 export default sample;
