@@ -121,7 +121,8 @@ function stamp(desc: DescMessage, record: JsonObject, before: JsonObject | undef
     if (message?.typeName === "metadata.RecordFields") {
       record[jsonName] = { createdAt: now, userId: author.id, userName: author.name, ...(old as JsonObject), updatedAt: now };
     } else if (message?.typeName === "google.protobuf.Timestamp") {
-      if (jsonName === "createdAt") record[jsonName] = old ?? now;
+      // Only the gateway itself may tell of an earlier time, as sample data do.
+      if (jsonName === "createdAt") record[jsonName] = old ?? ((!author.id && record[jsonName]) || now);
       if (jsonName === "updatedAt") record[jsonName] = now;
     }
   }

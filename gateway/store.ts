@@ -5,6 +5,7 @@
 import { existsSync, mkdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync, type StatementSync } from "node:sqlite";
+import { isDeepStrictEqual } from "node:util";
 import { StartFailure } from "./errors.ts";
 import type { JsonObject } from "./messages.ts";
 
@@ -172,6 +173,21 @@ export class Store {
       this.run("DELETE FROM records WHERE org = ?").run(org);
       this.run("DELETE FROM versions WHERE org = ?").run(org);
     });
+  }
+
+  /** Writes the records that an older version left in today's form, and says how many of each kind. */
+  renewAll(): Map<string, number> {
+    const renewed = new Map<string, number>();
+    this.transaction(() => {
+      for (const row of this.run("SELECT kind, org, id, data FROM records").all() as Record<string, string>[]) {
+        const before = JSON.parse(row.data);
+        const after = this.renew(row.kind, before);
+        if (isDeepStrictEqual(before, after)) continue;
+        this.run("UPDATE records SET data = ? WHERE kind = ? AND org = ? AND id = ?").run(JSON.stringify(after), row.kind, row.org, row.id);
+        renewed.set(row.kind, (renewed.get(row.kind) ?? 0) + 1);
+      }
+    });
+    return renewed;
   }
 
   /** The history of a record, newest first. */

@@ -5,6 +5,7 @@ import { hostnameIn } from "../../src/core/identity/hostname.ts";
 import { Context } from "../context.ts";
 import { DNS_TARGET, domainsNamed, inspect, resolveHost } from "../domains.ts";
 import { invalid } from "../errors.ts";
+import { defineJob } from "../jobs.ts";
 import { clientSettings } from "../pages.ts";
 import { changed } from "../registers.ts";
 import { rule } from "../rules.ts";
@@ -123,7 +124,7 @@ rule(DomainService.method.validateDomain, ({ id }, context) =>
   }),
 );
 
-rule(DomainService.method.checkDomainStatus, ({ id }, context) =>
+const check = (context: Context, id?: string) =>
   act(context, id, (domain) => {
     const { isOwn, status: dnsStatus, fault } = inspect(context.store, domain);
     const isReady = isOwn && dnsStatus === "DOMAIN_DNS_STATUS_OK";
@@ -137,8 +138,23 @@ rule(DomainService.method.checkDomainStatus, ({ id }, context) =>
       status: isLost ? "DOMAIN_STATUS_ERROR" : isBack ? "DOMAIN_STATUS_ACTIVE" : domain.status,
     };
     return { success: isReady, message: fault || "Os registros de DNS estão corretos.", changes };
-  }),
-);
+  });
+
+rule(DomainService.method.checkDomainStatus, ({ id }, context) => check(context, id));
+
+defineJob({
+  name: "dominios.conferir",
+  description: "Confere os registros de DNS de todos os domínios validados",
+  run: ({ store, caller, orgs }) => {
+    const results = orgs.list().flatMap(({ id: orgId }) => {
+      const company = new Context(store, { ...caller, orgId });
+      const verified = company.records(DomainSchema).list().filter(({ verifiedAt }) => verifiedAt);
+      return verified.map(({ id }) => check(company, id));
+    });
+    const wrong = results.filter(({ success }) => !success).map(({ domain }) => domain.hostname);
+    return `${results.length} domínios conferidos. ${wrong.length ? `Com problema: ${wrong.join(", ")}.` : "Nenhum problema."}`;
+  },
+});
 
 rule(DomainService.method.activateDomain, ({ id }, context) =>
   act(context, id, (domain) => {
