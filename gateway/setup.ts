@@ -3,11 +3,15 @@ import { randomInt } from "node:crypto";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
 import { passwordFault } from "../src/core/identity/passwordRules.ts";
-import { collect } from "./collect.ts";
-import { createCompany, memberOf, type FirstGroup } from "./companies.ts";
+import { createCompany, memberOf } from "./companies.ts";
 import { Context, MAKER } from "./context.ts";
+import { addExamples } from "./examples.ts";
+import { startMigrated } from "./migration.ts";
+import { completeOnboarding } from "./modules/onboarding.ts";
 import { findUser, makeCredential, saveCredential } from "./passwords.ts";
-import type { Sample } from "./samples.ts";
+import { loadSamples, type SampleFile } from "./samples.ts";
+import { makeClients } from "./sampleClients.ts";
+import { makeColleagues } from "./sampleUsers.ts";
 import type { Store } from "./store.ts";
 
 interface Company extends OrgJson {
@@ -37,26 +41,20 @@ const companies: Company[] = [
     email: "contato@serraazul.example",
   },
   {
-    id: "cafe-serra-azul",
+    id: "serra-azul-automacao",
     sample: "small",
-    name: "Café Serra Azul Ltda",
-    name2: "Café Serra Azul",
-    orgCodinome: "Café Serra Azul",
+    name: "Serra Azul Automação Comercial Ltda",
+    name2: "Serra Azul Automação",
+    orgCodinome: "Serra Azul Automação",
     cpfCnpj: "12345678000276",
     simples: true,
-    identification: "cafe-serra-azul",
+    identification: "serra-azul-automacao",
     endCidade: "Belo Horizonte",
     endCidadeCodigo: "3106200",
     endUf: "MG",
   },
   // The maker's own organisation keeps what all companies share, such as the cities.
-  { id: MAKER, sample: "small", name: "Tavensa Sistemas Ltda", orgCodinome: "Tavensa", cpfCnpj: "54321987000153", identification: MAKER },
-];
-
-/** Colleagues of the first user in the first company. They share the first password. */
-const colleagues: { name: string; email: string; group: FirstGroup }[] = [
-  { name: "Bruno Cardoso", email: "bruno@serraazul.example", group: "sales" },
-  { name: "Camila Nogueira", email: "camila@serraazul.example", group: "cashier" },
+  { id: MAKER, sample: "small", name: "Tavensa Sistemas Ltda", orgCodinome: "Tavensa", cpfCnpj: "54321987000175", identification: MAKER },
 ];
 
 export interface SignIn {
@@ -72,15 +70,15 @@ function makePassword(): string {
   return passwordFault(password) ? makePassword() : password;
 }
 
-function makeCompanies(store: Store, samples: Sample[]): void {
+function makeCompanies(store: Store, samples: SampleFile[]): void {
   for (const { sample: size, ...company } of companies) {
     createCompany(new Context(store), company);
-    for (const sample of samples) sample(new Context(store, { orgId: company.id }), size);
+    addExamples(new Context(store, { orgId: company.id }), samples, size);
   }
 }
 
-function makeUser(store: Store, name: string, email: string, group: FirstGroup, orgIds: string[]): string {
-  const orgs = Object.fromEntries(orgIds.map((orgId) => [orgId, memberOf(orgId, group)]));
+function makeUser(store: Store, name: string, email: string, orgIds: string[]): string {
+  const orgs = Object.fromEntries(orgIds.map((orgId) => [orgId, memberOf(orgId, "admin")]));
   const user = { name, email, username: email, defaultOrgId: orgIds[0], orgs };
   return new Context(store).records(UserSchema, "").create(user).id!;
 }
@@ -102,15 +100,17 @@ export async function setUp(store: Store, wanted: FirstUser): Promise<SignIn | u
   const email = wanted.email || "admin@orbiva.local";
   const password = wanted.password || makePassword();
   const credential = await makeCredential(password);
-  const samples = first ? [] : (await collect("samples")).map((module) => module.default as Sample);
+  const samples = first ? [] : await loadSamples();
   store.transaction(() => {
-    const userId = known?.id ?? makeUser(store, "Helena Martins", email, "admin", companies.map((company) => company.id));
+    const userId = known?.id ?? makeUser(store, "Helena Martins", email, companies.map((company) => company.id));
     saveCredential(store, userId, credential);
     if (first) return;
     makeCompanies(store, samples);
-    for (const { name, email: own, group } of colleagues) {
-      saveCredential(store, makeUser(store, name, own, group, [companies[0].id]), credential);
-    }
+    const user = new Context(store).users.get(userId);
+    makeColleagues(store, companies[0].id, user, credential);
+    makeClients(store, companies[1].id, { orgId: companies[0].id, user }, credential);
+    startMigrated(store);
+    for (const user of new Context(store).users.list()) completeOnboarding(new Context(store), user);
   });
   return known ? undefined : { email, password: wanted.password ? undefined : password };
 }
