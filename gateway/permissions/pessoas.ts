@@ -6,11 +6,7 @@ const module: PermissionModule = {
     "cadastros.pessoa": { name: "Pessoas", description: "Clientes, fornecedores, vendedores, transportadoras e motoristas" },
     "cadastros.grupo_pessoa": { name: "Grupos de pessoas" },
     "cadastros.time": { name: "Times de vendas" },
-    "cadastros.campo_personalizado": {
-      name: "Campos personalizados",
-      description: "Campos que a empresa acrescenta aos seus cadastros",
-      actions: { cria: "Incluir", altera: "Alterar", exclui: "Excluir" },
-    },
+    "cadastros.campo_personalizado": { name: "Campos personalizados", description: "Campos que a empresa acrescenta aos seus cadastros" },
   },
 };
 export default module;

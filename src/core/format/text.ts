@@ -16,6 +16,20 @@ export const onlyNumber = (text?: string | number | null): string => String(text
 export const onlyCpfCnpj = (text?: string | number | null): string =>
   String(text ?? "").replace(/[^0-9a-z]/gi, "").toUpperCase();
 
+/** How a phone number of these digits is written; one of another country stays as its digits. */
+export const phoneMask = (digits: string): string =>
+  digits.length > 11 ? "#".repeat(15) : digits.length > 10 ? "(##) #####-####" : "(##) ####-####";
+
+/** "(31) 99876-5432"; a text of another length stays as it is. */
+export function formatPhone(text?: string | null): string {
+  const digits = onlyNumber(text);
+  if (digits.length !== 10 && digits.length !== 11) return text ?? "";
+  return digits.replace(/^(..)(.+)(....)$/, "($1) $2-$3");
+}
+
+/** "30112-010"; a text of another length stays as it is. */
+export const formatCep = (text?: string | null): string => onlyNumber(text).replace(/^(\d{5})(\d{3})$/, "$1-$2");
+
 /** True when the key event types a digit. */
 export const isNumericKey = (event: { key: string }): boolean => /^\d$/.test(event.key);
 

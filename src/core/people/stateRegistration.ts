@@ -19,3 +19,12 @@ export function resolveIe(person: PersonJson | null | undefined, uf?: string | n
   const address = person.address?.find((entry) => entry.stateIdent && (!state || entry.state?.toUpperCase() === state));
   return String(address?.stateIdent ?? "");
 }
+
+/** Changes the state registration that the form shows. The number kept for its state follows: documents take that one. */
+export function changeIdent(person: PersonJson, ident: string): void {
+  const before = person.ident;
+  person.ident = ident;
+  if (!before || !isCompany(person)) return;
+  const ies = Object.entries(person.ies ?? {}).map(([uf, ie]) => [uf, ie === before ? ident : ie]);
+  person.ies = Object.fromEntries(ies.filter(([, ie]) => ie));
+}

@@ -7,6 +7,8 @@ export interface AddressRecord {
   endCep?: string;
   endEndereco?: string;
   endNumero?: string;
+  /** Records that have it, even empty, show a field for it. */
+  endComplemento?: string;
   endBairro?: string;
   endCidade?: string;
   endCidadeCodigo?: string;

@@ -1,0 +1,24 @@
+import { computed, ref, watch, type Ref } from "vue";
+
+const hasText = (entry: object) => Object.values(entry).some((value) => typeof value === "string" && value.trim() !== "");
+
+/**
+ * The first row of a list as fields of the form around it: the row comes into the list when somebody writes into it,
+ * so that a record without one stays without one.
+ */
+export function useFirstEntry<Row extends { id?: string }>(list: () => Row[], record: () => unknown, blank: () => Row) {
+  const draft = ref(blank()) as Ref<Row>;
+  const entry = computed(() => list()[0] ?? draft.value);
+  watch(record, () => (draft.value = blank()));
+  watch(
+    () => !list().length && hasText(draft.value),
+    (isWritten) => {
+      if (!isWritten) return;
+      list().push({ ...draft.value, id: crypto.randomUUID() });
+      draft.value = blank();
+    },
+    // The next letter must find the row where it now is.
+    { flush: "sync" },
+  );
+  return entry;
+}

@@ -1,0 +1,56 @@
+import { defineModule } from "@/app/module";
+import { isModuleEnabled, useAppStore } from "@/app/stores/app";
+
+const Person = () => import("./Person.vue");
+const GrupoPessoa = () => import("./groups/GrupoPessoa.vue");
+const Teams = () => import("./teams/Teams.vue");
+const CustomFields = () => import("./customFields/CustomFields.vue");
+
+const entries = [
+  {
+    permission: "cadastros.grupo_pessoa.consulta",
+    text: "Grupos de pessoas",
+    description: "Como a empresa separa seus clientes e fornecedores",
+    route: "/grupos-pessoa",
+    iconClass: "ri-group-line",
+  },
+  {
+    permission: "cadastros.time.consulta",
+    text: "Times de vendas",
+    description: "Vendedores, gerentes e regiões",
+    route: "/times",
+    iconClass: "ri-team-line",
+  },
+  {
+    permission: "cadastros.campo_personalizado.consulta",
+    text: "Campos personalizados",
+    description: "Campos que a empresa acrescenta aos seus cadastros",
+    route: "/campos-personalizados",
+    iconClass: "ri-input-field",
+  },
+];
+
+export default defineModule({
+  key: "people",
+  routes: [
+    { path: "/pessoas", name: "Person", component: Person, meta: { title: "Pessoas", iconClass: "ri-user-star-line" } },
+    { path: "/grupos-pessoa", name: "GrupoPessoa", component: GrupoPessoa, meta: { title: "Grupos de pessoas", iconClass: "ri-group-line" } },
+    { path: "/times", name: "Teams", component: Teams, meta: { title: "Times de vendas", iconClass: "ri-team-line" } },
+    {
+      path: "/campos-personalizados",
+      name: "CustomFields",
+      component: CustomFields,
+      meta: { title: "Campos personalizados", iconClass: "ri-input-field" },
+    },
+  ],
+  menu: {
+    people: (org) => ({
+      name: "modules",
+      text: "Cadastros Gerais",
+      items: isModuleEnabled(org, "pessoa")
+        ? entries.filter(({ permission }) => useAppStore().hasPermission(permission)).map(({ permission: _, ...item }) => item)
+        : [],
+    }),
+  },
+  screens: { Person, GrupoPessoa, Teams, CustomFields, PessoaDependente: () => import("./PersonDependent.vue") },
+});
