@@ -31,7 +31,10 @@ export interface ModuleDefinition {
   menu?: Record<string, MenuBuilder>;
   /** Screens that lookups and dialogs open by name. */
   screens?: Record<string, ScreenLoader>;
-  /** Guests by place: "topbar", "layout" (there on every screen, such as a wizard), "Person:tabs", "Config:panels", … */
+  /**
+   * Guests by place: "topbar", "layout" (there on every screen, such as a wizard), "home" (cards of the start page, which
+   * show nothing that is not so), "Person:tabs", "Config:panels", …
+   */
   guests?: Record<string, Guest[]>;
   /** Runs for each organisation that becomes the current one; the function it returns runs when that ends. */
   onOrg?: (org: OrgRecord) => void | (() => void);

@@ -1,5 +1,5 @@
 import "virtual:icons/used.css";
-import { watch } from "vue";
+import { type Component, defineAsyncComponent, markRaw, watch } from "vue";
 import type { Router } from "vue-router";
 import { registerShellMenus } from "./menu/builders";
 import type { Guest, ModuleDefinition, NotificationClick } from "./module";
@@ -72,6 +72,15 @@ export function guestsOf(place: string, org = useAppStore().currentOrg): Guest[]
     .flatMap((module) => module.guests?.[place] ?? [])
     .filter((guest) => guest.visible?.(org) ?? true)
     .sort((a, b) => (a.order ?? 100) - (b.order ?? 100));
+}
+
+const components = new Map<Guest, Component>();
+
+/** A guest's component, always the same one: another would begin anew and lose what was done in it. */
+export function guestComponent(guest: Guest): Component {
+  let component = components.get(guest);
+  if (!component) components.set(guest, (component = markRaw(defineAsyncComponent(guest.component))));
+  return component;
 }
 
 /** Hands the click on a notification to the modules; true when one of them took it. */

@@ -1,6 +1,7 @@
 import { watch } from "vue";
 import type { Router } from "vue-router";
 import { shellPageSetup } from "@/app/brand/page";
+import { useRecentPages } from "@/app/home/recentPages";
 import { applyAppearance } from "@/app/preferences/appearance";
 import { getUserPreference, takeOverPreferences } from "@/app/preferences/service";
 import { useAppStore } from "@/app/stores/app";
@@ -55,6 +56,7 @@ function restorePreferences(): boolean {
 function followSession(appRouter: Router) {
   const store = useAppStore();
   shellPageSetup();
+  useRecentPages();
   watch(
     () => [store.userPreferences, store.screenPreferences],
     ([userPreferences, screenPreferences]) => {

@@ -31,4 +31,7 @@ export default defineModule({
     }),
   },
   screens: { Liberacoes },
+  guests: {
+    home: [{ key: "approvals", component: () => import("./HomeApprovals.vue"), order: 90 }],
+  },
 });

@@ -45,6 +45,7 @@ export default defineModule({
   ],
   guests: {
     topbar: [{ key: "notifications", component: () => import("./NotificationBell.vue"), order: 80 }],
+    home: [{ key: "notifications", component: () => import("./HomeNotices.vue"), order: 80 }],
   },
   onOrg({ id }) {
     let ended = false;
