@@ -49,7 +49,9 @@ describe("company settings", () => {
     const page = await system.signIn({ ...desktop, path: "/configuracoes" });
     const certificate = pack([issue()]);
     await openTab(page, "Fiscal");
-    await page.locator("input[type=file][accept*=pfx]").setInputFiles({ name: "loja.pfx", mimeType: "application/x-pkcs12", buffer: certificate });
+    await page
+      .locator("input[type=file][accept*=pfx]")
+      .setInputFiles({ name: "loja.pfx", mimeType: "application/x-pkcs12", buffer: certificate });
     const password = page.getByLabel("Senha do certificado");
     await password.fill("errada");
     await password.press("Enter");

@@ -35,7 +35,10 @@ interface Packing {
 }
 
 /** The file as a certificate authority hands it out. */
-export function pack(certificates: forge.pki.Certificate[], { password = "senha-a1", withKey = true, ...options }: Packing = {}): Buffer {
+export function pack(
+  certificates: forge.pki.Certificate[],
+  { password = "senha-a1", withKey = true, ...options }: Packing = {},
+): Buffer {
   const packed = forge.pkcs12.toPkcs12Asn1(withKey ? key : null!, certificates, password, options);
   return Buffer.from(forge.asn1.toDer(packed).getBytes(), "binary");
 }

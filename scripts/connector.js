@@ -130,7 +130,11 @@ export async function startConnector({ port = 5000, folder }) {
 
   const server = createServer(async (request, response) => {
     const send = (status, type, body) => {
-      response.writeHead(status, { "Content-Type": `${type}; charset=utf-8`, "Cache-Control": "no-store", "X-Content-Type-Options": "nosniff" });
+      response.writeHead(status, {
+        "Content-Type": `${type}; charset=utf-8`,
+        "Cache-Control": "no-store",
+        "X-Content-Type-Options": "nosniff",
+      });
       response.end(body);
     };
     try {
@@ -138,25 +142,35 @@ export async function startConnector({ port = 5000, folder }) {
       const { origin } = request.headers;
       if (origin) {
         response.setHeader("Access-Control-Allow-Origin", origin);
-        response.setHeader("Access-Control-Allow-Headers", request.headers["access-control-request-headers"] ?? "content-type");
+        response.setHeader(
+          "Access-Control-Allow-Headers",
+          request.headers["access-control-request-headers"] ?? "content-type",
+        );
         response.setHeader("Access-Control-Allow-Private-Network", "true");
         response.setHeader("Vary", "Origin");
       }
       if (request.method === "OPTIONS") return response.writeHead(204).end();
 
       const path = new URL(request.url, "http://localhost").pathname;
-      if (path === "/") return send(200, "text/html", panel({ devices, events, files: readdirSync(prints).sort().reverse() }));
+      if (path === "/")
+        return send(200, "text/html", panel({ devices, events, files: readdirSync(prints).sort().reverse() }));
       const file = /^\/impressoes\/(\d{4}-[a-z]+\.([a-z]+))$/.exec(path);
       if (file && existsSync(join(prints, file[1]))) return send(200, types[file[2]], readFileSync(join(prints, file[1])));
-      if (!Object.hasOwn(commands, path)) return send(404, "application/json", JSON.stringify({ message: "O Corvane não conhece esta operação." }));
+      if (!Object.hasOwn(commands, path))
+        return send(404, "application/json", JSON.stringify({ message: "O Corvane não conhece esta operação." }));
       // A picture or link on any page sends a GET: it may look, not act.
-      if (request.method !== "POST" && path !== "/api/info") return send(405, "application/json", JSON.stringify({ message: "Use POST." }));
+      if (request.method !== "POST" && path !== "/api/info")
+        return send(405, "application/json", JSON.stringify({ message: "Use POST." }));
       const answer = await commands[path](await readBody(request));
       send(200, "application/json", JSON.stringify(answer ?? {}));
     } catch (error) {
       const isKnown = error instanceof Refusal;
       if (!isKnown) console.error(error);
-      send(isKnown ? 422 : 500, "application/json", JSON.stringify({ message: isKnown ? error.message : "Falha inesperada no Corvane." }));
+      send(
+        isKnown ? 422 : 500,
+        "application/json",
+        JSON.stringify({ message: isKnown ? error.message : "Falha inesperada no Corvane." }),
+      );
     }
   });
   await new Promise((ready, fail) => server.once("error", fail).listen(port, "127.0.0.1", ready));
@@ -189,7 +203,8 @@ async function readBody(request) {
 
 function panel({ devices, events, files }) {
   const option = (value, text) => `<option value="${value}"${devices.cartao === value ? " selected" : ""}>${text}</option>`;
-  const tick = (name, text) => `<label><input type="checkbox" name="${name}"${devices[name] ? " checked" : ""}> ${text}</label>`;
+  const tick = (name, text) =>
+    `<label><input type="checkbox" name="${name}"${devices[name] ? " checked" : ""}> ${text}</label>`;
   return `<!doctype html>
 <html lang="pt-BR"><head><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>Corvane</title>
 <style>
@@ -233,7 +248,9 @@ if (process.argv[1] && resolve(process.argv[1]) === fileURLToPath(import.meta.ur
     const { address, prints } = await startConnector({ folder: join(data, "connector") });
     console.log(`The connector's stand-in is ready at ${address}\nIt prints into ${prints}`);
   } catch (error) {
-    console.error(error.code === "EADDRINUSE" ? `Port ${error.port} is in use: the connector may be running already.` : error);
+    console.error(
+      error.code === "EADDRINUSE" ? `Port ${error.port} is in use: the connector may be running already.` : error,
+    );
     process.exit(1);
   }
 }

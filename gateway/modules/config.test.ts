@@ -25,7 +25,12 @@ let count = 0;
 beforeEach(() => {
   const orgs = new Context(store).records(OrgSchema, "");
   const reseller = orgs.create({ name: "Revenda Sul", revenda: { supportInfo: "Ligue (51) 3333-0000" } });
-  const org = orgs.create({ name: "Loja do Centro", identification: `loja-${++count}`, revendaId: reseller.id, endCidade: "Canoas" });
+  const org = orgs.create({
+    name: "Loja do Centro",
+    identification: `loja-${++count}`,
+    revendaId: reseller.id,
+    endCidade: "Canoas",
+  });
   owner = new Context(store, { user: { id: "u", name: "Ana", email: "ana@loja.example" }, orgId: org.id });
 });
 
@@ -52,7 +57,11 @@ it("keeps sections and secrets that a save does not bring, and hands no secret o
     slackToken: "xoxb-1",
     modulosEmUso: { estoque: false },
     smtp: { host: "smtp.loja.example", password: "s3nha-smtp" },
-    dfe: { regimeTributario: "SIMPLES", nfceConfig: { csc: "CSC-SECRETO" }, nfseConfig: { webserviceSenha: "s3nha-prefeitura" } },
+    dfe: {
+      regimeTributario: "SIMPLES",
+      nfceConfig: { csc: "CSC-SECRETO" },
+      nfseConfig: { webserviceSenha: "s3nha-prefeitura" },
+    },
   });
   expect(first.dfe).toMatchObject({ nfceConfig: { cscCadastrado: true }, nfseConfig: { webserviceSenhaCadastrada: true } });
 
@@ -62,7 +71,11 @@ it("keeps sections and secrets that a save does not bring, and hands no secret o
   expect(last).toMatchObject({
     smtp: { host: "smtp.loja.example", passwordCadastrada: true },
     modulosEmUso: { estoque: false },
-    dfe: { regimeTributario: "NORMAL", nfceConfig: { cscId: "1", cscCadastrado: true }, nfseConfig: { webserviceSenhaCadastrada: true } },
+    dfe: {
+      regimeTributario: "NORMAL",
+      nfceConfig: { cscId: "1", cscCadastrado: true },
+      nfseConfig: { webserviceSenhaCadastrada: true },
+    },
   });
 
   const secrets = /xoxb-1|s3nha|CSC-SECRETO/;
@@ -71,7 +84,13 @@ it("keeps sections and secrets that a save does not bring, and hands no secret o
 });
 
 it("writes the identity into the company's record, but not its code", async () => {
-  await save({ ...(await load()), nome: "Loja do Bairro", orgCodinome: "Bairro", identification: "outra", dfe: { regimeTributario: "SIMPLES" } });
+  await save({
+    ...(await load()),
+    nome: "Loja do Bairro",
+    orgCodinome: "Bairro",
+    identification: "outra",
+    dfe: { regimeTributario: "SIMPLES" },
+  });
   expect(owner.orgs.get(owner.orgId)).toMatchObject({
     name: "Loja do Bairro",
     orgCodinome: "Bairro",
@@ -94,7 +113,11 @@ it("installs a certificate and hands it back against a code sent by e-mail", asy
   const conteudoUpload = `data:application/x-pkcs12;base64,${file.toString("base64")}`;
   const withUpload = async (senha: string) => {
     const config = await load();
-    return { ...config, nome2: "Nova fachada", dfe: { ...config.dfe, certificado: { arquivoNome: "loja.pfx", conteudoUpload, senha } } };
+    return {
+      ...config,
+      nome2: "Nova fachada",
+      dfe: { ...config.dfe, certificado: { arquivoNome: "loja.pfx", conteudoUpload, senha } },
+    };
   };
 
   await expect(save(await withUpload("errada"))).rejects.toThrow("incorreta");
@@ -112,9 +135,13 @@ it("installs a certificate and hands it back against a code sent by e-mail", asy
     validade: expect.stringMatching(/^\d{4}-/),
   });
 
-  expect(await call("POST", "/config/certificado/download/codigo")).toEqual({ sentTo: "ana@loja.example", expiresInMinutes: 10 });
+  expect(await call("POST", "/config/certificado/download/codigo")).toEqual({
+    sentTo: "ana@loja.example",
+    expiresInMinutes: 10,
+  });
   const { code } = mailsTo(store, "ana@loja.example")[0];
-  const download = (typed: string) => call<DownloadCertificateResponseJson>("POST", "/config/certificado/download", { code: typed });
+  const download = (typed: string) =>
+    call<DownloadCertificateResponseJson>("POST", "/config/certificado/download", { code: typed });
   await expect(download("12")).rejects.toThrow("incorreto");
   const answer = await download(code!);
   expect(answer.fileName).toBe("loja.pfx");

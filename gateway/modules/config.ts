@@ -16,8 +16,19 @@ import { seal, unseal } from "../vault.ts";
 
 /** Members that the configuration and the company's record have in common. */
 const shared = [
-  "cpfCnpj", "ie", "orgCodinome", "ramoAtividade", "telefone", "email",
-  "endCep", "endEndereco", "endNumero", "endBairro", "endCidade", "endCidadeCodigo", "endUf",
+  "cpfCnpj",
+  "ie",
+  "orgCodinome",
+  "ramoAtividade",
+  "telefone",
+  "email",
+  "endCep",
+  "endEndereco",
+  "endNumero",
+  "endBairro",
+  "endCidade",
+  "endCidadeCodigo",
+  "endUf",
 ] as const satisfies (keyof ConfigJson & keyof OrgJson)[];
 
 const pick = (source: ConfigJson | OrgJson) => Object.fromEntries(shared.map((name) => [name, source[name] ?? ""]));
@@ -42,7 +53,7 @@ function orgWith(org: OrgJson, config: ConfigJson): OrgJson {
 
 /** The support that the company's reseller offers; a reseller sees its own. */
 function supportOf(org: OrgJson, context: Context): ConfigJson["licenca"] {
-  const { revenda } = org.revenda ? org : ((org.revendaId && context.orgs.find(org.revendaId)) || {});
+  const { revenda } = org.revenda ? org : (org.revendaId && context.orgs.find(org.revendaId)) || {};
   return revenda && { chatJavascriptCode: revenda.chatJavascriptCode ?? "", dadosSuporte: revenda.supportInfo ?? "" };
 }
 
@@ -91,12 +102,18 @@ export function mergeSections(desc: DescMessage, stored: JsonObject, arrived: Js
 const CERTIFICATE = "gateway.Certificate";
 const CODE_MINUTES = 10;
 
-function installCertificate(context: Context, { arquivoNome, conteudoUpload = "", senha = "" }: CertificadoModelJson): CertificadoModelJson {
+function installCertificate(
+  context: Context,
+  { arquivoNome, conteudoUpload = "", senha = "" }: CertificadoModelJson,
+): CertificadoModelJson {
   const { store, orgId } = context;
   if (!senha.trim()) throw invalid("Informe a senha do certificado.", "config.dfe.certificado.senha");
   const file = Buffer.from(conteudoUpload.replace(/^data:[^,]*,/, ""), "base64");
   const { owner, ownerDocument, validUntil } = readCertificate(file, senha);
-  store.put(CERTIFICATE, orgId, { id: orgId, data: { file: seal(store, file.toString("base64")), password: seal(store, senha) } });
+  store.put(CERTIFICATE, orgId, {
+    id: orgId,
+    data: { file: seal(store, file.toString("base64")), password: seal(store, senha) },
+  });
   return { arquivoNome, validade: validUntil.toISOString(), titular: owner, titularCnpj: ownerDocument };
 }
 
@@ -111,7 +128,8 @@ rule(ConfigService.method.set, ({ config }, context) => {
   if (!config) throw invalid("A chamada não traz a configuração.", "config");
   const { orgId, store } = context;
   // A page that was opened in another company must not write its data into this one.
-  if (config.id && config.id !== orgId) throw invalid("Esta configuração é de outra empresa. Recarregue a página.", "config.id");
+  if (config.id && config.id !== orgId)
+    throw invalid("Esta configuração é de outra empresa. Recarregue a página.", "config.id");
   return context.transaction(() => {
     const records = context.records(ConfigSchema);
     const stored = storedConfig(context, orgId);

@@ -27,7 +27,8 @@ async function open() {
   return import("./CorvaneService");
 }
 
-const simulate = (wishes: object) => fetch(`${connector.address}/api/simulador`, { method: "POST", body: JSON.stringify(wishes) });
+const simulate = (wishes: object) =>
+  fetch(`${connector.address}/api/simulador`, { method: "POST", body: JSON.stringify(wishes) });
 const printed = () => readdirSync(connector.prints).map((name) => readFileSync(join(connector.prints, name), "latin1"));
 
 it("knows the machine and its devices", async () => {

@@ -40,7 +40,13 @@ const CARD_MS = 5 * 60_000;
 
 const STORAGE_KEY = "corvane";
 
-const unknown: ConnectorInfo = { idDaMaquina: "", painelUrl: "", balancaLigada: false, gavetaDinheiroLigada: false, cupomNfcePdf: false };
+const unknown: ConnectorInfo = {
+  idDaMaquina: "",
+  painelUrl: "",
+  balancaLigada: false,
+  gavetaDinheiroLigada: false,
+  cupomNfcePdf: false,
+};
 
 /** What the connector last said, so that a screen knows its devices before the connector has answered again. */
 function remembered(): Partial<ConnectorInfo> {
@@ -67,7 +73,8 @@ let askedAt = 0;
 /** The text for the user after a failed call to the connector. */
 export function corvaneErrorMessage(failure: unknown): string {
   const { code, message } = (failure ?? {}) as Partial<ErrorRecord>;
-  if (code === "NO_RESPONSE") return "O Corvane não respondeu a tempo neste computador. Confira se ele está aberto e tente de novo.";
+  if (code === "NO_RESPONSE")
+    return "O Corvane não respondeu a tempo neste computador. Confira se ele está aberto e tente de novo.";
   return message || "Falha na comunicação com o Corvane.";
 }
 
@@ -136,13 +143,19 @@ export class CorvaneService extends ServiceTransport {
     } catch (failure) {
       if ((failure as ErrorRecord).code !== "NO_RESPONSE") throw failure;
       // The label dialog offers the installer when it reads "com o servidor".
-      throw errorRecord("Falha na comunicação com o servidor de impressão (Corvane) neste computador.", { code: "NO_RESPONSE" });
+      throw errorRecord("Falha na comunicação com o servidor de impressão (Corvane) neste computador.", {
+        code: "NO_RESPONSE",
+      });
     }
   }
 
   /** Prints a PDF, and after it the receipts of the card terminal. */
   async imprimirPdf(pdf: Blob | string, comprovanteTef: string[] = []): Promise<void> {
-    await this.command("/pdf/imprime", { pdf: typeof pdf === "string" ? pdf : await getBase64(pdf), comprovanteTef }, PRINT_MS);
+    await this.command(
+      "/pdf/imprime",
+      { pdf: typeof pdf === "string" ? pdf : await getBase64(pdf), comprovanteTef },
+      PRINT_MS,
+    );
   }
 
   /** Prints the receipt of an authorised NFC-e from its XML. */

@@ -21,7 +21,10 @@ async function show(props = {}) {
   await new Promise((resolve) => setTimeout(resolve, 5));
   await flushPromises();
   const press = async (caption: string) => {
-    await form.findAll("button").find((button) => button.text() === caption)!.trigger("click");
+    await form
+      .findAll("button")
+      .find((button) => button.text() === caption)!
+      .trigger("click");
     await flushPromises();
   };
   return { form, press };

@@ -67,12 +67,22 @@ it("covers whole days with the documents that it has sent", async () => {
 
 const cnae = (codigo: string) => ({ codigo, nome: `Atividade ${codigo}` });
 it.each<[string, ConfigJson, object, object]>([
-  ["keeps what a person has typed", { nome: "Loja" }, { nome: "OUTRA LTDA", nome2: "Outra" }, { nome: "Loja", nome2: "Outra" }],
+  [
+    "keeps what a person has typed",
+    { nome: "Loja" },
+    { nome: "OUTRA LTDA", nome2: "Outra" },
+    { nome: "Loja", nome2: "Outra" },
+  ],
   ["takes nothing from gaps", { email: "" }, { email: "" }, { email: "" }],
   ["sees a small entrepreneur first", {}, { regime: "MEI", simples: true }, { dfe: { regimeTributario: "INDIVIDUAL" } }],
   ["sees Simples Nacional", {}, { regime: "", simples: true }, { dfe: { regimeTributario: "SIMPLES" } }],
   ["else takes the normal regime", {}, { simples: false }, { dfe: { regimeTributario: "NORMAL" } }],
-  ["keeps the regime", { dfe: { regimeTributario: "SIMPLES" } }, { regime: "MEI" }, { dfe: { regimeTributario: "SIMPLES" } }],
+  [
+    "keeps the regime",
+    { dfe: { regimeTributario: "SIMPLES" } },
+    { regime: "MEI" },
+    { dfe: { regimeTributario: "SIMPLES" } },
+  ],
   [
     "adds activities where there are none",
     { dfe: { cnaeSecundarios: [cnae("1")] } },

@@ -23,10 +23,18 @@ function regimeOf({ regime, simples }: Partial<CompanyLookupRecord>): string {
 }
 
 /** Fills in what the record lacks. What a person has typed stands, and a gap in the lookup clears nothing. */
-export function fillFromLookup(record: ConfigJson, lookup: Partial<CompanyLookupRecord>): void {
-  for (const [member, source] of Object.entries(sources) as [keyof typeof sources, (typeof sources)[keyof typeof sources]][]) {
+export function fillIdentity(record: ConfigJson, lookup: Partial<CompanyLookupRecord>): void {
+  for (const [member, source] of Object.entries(sources) as [
+    keyof typeof sources,
+    (typeof sources)[keyof typeof sources],
+  ][]) {
     if (!record[member] && lookup[source]) record[member] = lookup[source];
   }
+}
+
+/** As `fillIdentity`, with the tax regime and the activities. */
+export function fillFromLookup(record: ConfigJson, lookup: Partial<CompanyLookupRecord>): void {
+  fillIdentity(record, lookup);
   const dfe = (record.dfe ??= {});
   dfe.regimeTributario ||= regimeOf(lookup);
   const only = ({ codigo, nome }: { codigo: string; nome: string }) => ({ codigo, nome });

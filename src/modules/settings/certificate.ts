@@ -19,11 +19,16 @@ export interface CertificateState {
 }
 
 /** What the company must know of its installed certificate. */
-export function certificateState(certificate: CertificadoModelJson | undefined, cnpj = "", now = new Date()): CertificateState {
+export function certificateState(
+  certificate: CertificadoModelJson | undefined,
+  cnpj = "",
+  now = new Date(),
+): CertificateState {
   const end = toDate(certificate?.validade);
   if (!end) return { type: "info", text: "Nenhum certificado instalado. Sem ele, a empresa não emite notas fiscais." };
   const day = formatDatetime(end, "DD/MM/YYYY");
-  if (end < now) return { type: "error", text: `O certificado venceu em ${day}. Instale o novo para voltar a emitir notas.` };
+  if (end < now)
+    return { type: "error", text: `O certificado venceu em ${day}. Instale o novo para voltar a emitir notas.` };
   const owner = onlyCpfCnpj(certificate?.titularCnpj ?? "");
   // Branches sign with the certificate of their head office: the first eight digits are the company's.
   if (owner && cnpj && owner.slice(0, 8) !== onlyCpfCnpj(cnpj).slice(0, 8)) {

@@ -12,7 +12,14 @@ export default defineModule({
     },
   ],
   guests: {
-    topbar: [{ key: "supportChat", component: () => import("./SupportChat.vue"), order: 70, visible: (org) => Boolean(org.revendaId || org.isRevenda) }],
+    topbar: [
+      {
+        key: "supportChat",
+        component: () => import("./SupportChat.vue"),
+        order: 70,
+        visible: (org) => Boolean(org.revendaId || org.isRevenda),
+      },
+    ],
   },
   menu: {
     settings: () => {

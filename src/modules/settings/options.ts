@@ -1,5 +1,9 @@
 /** What the settings offer to choose from. */
-import type { AbastecimentoPagoNaMaquininhaJson, BaixaEstoqueMomentoJson, ContractRenewPricingJson } from "#schema/config/sales_pb.js";
+import type {
+  AbastecimentoPagoNaMaquininhaJson,
+  BaixaEstoqueMomentoJson,
+  ContractRenewPricingJson,
+} from "#schema/config/sales_pb.js";
 import type { AmbientePadraoJson } from "#schema/config/fiscal_pb.js";
 
 interface Option<Value> {

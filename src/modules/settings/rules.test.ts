@@ -32,7 +32,12 @@ it.each([
 
 describe("change of the accountant's e-mail", () => {
   const record = (email: string, state: string) => ({
-    dfe: { contador: { email, acompanhamento: { situacao: `CONTADOR_ACOMPANHAMENTO_SITUACAO_${state}` as ContadorAcompanhamentoSituacaoJson } } },
+    dfe: {
+      contador: {
+        email,
+        acompanhamento: { situacao: `CONTADOR_ACOMPANHAMENTO_SITUACAO_${state}` as ContadorAcompanhamentoSituacaoJson },
+      },
+    },
   });
 
   it.each([
@@ -58,11 +63,20 @@ it("brings a new name into the session, also where the company is not in the lis
   vi.stubGlobal("sessionStorage", { setItem() {}, removeItem() {} });
   setActivePinia(createPinia());
   const store = useAppStore();
-  store.setInfoLogin({ token: "t", orgs: [{ id: "a", name: "A" }, { id: "b", name: "B" }] });
+  store.setInfoLogin({
+    token: "t",
+    orgs: [
+      { id: "a", name: "A" },
+      { id: "b", name: "B" },
+    ],
+  });
   const saved = { nome: "Nova", cpfCnpj: "1", orgCodinome: "N" };
   store.setCurrentOrg({ id: "b", groupId: "g" });
   atualizaOrgDoStore(saved);
-  expect(store.infoLogin.orgs).toEqual([{ id: "a", name: "A" }, { id: "b", name: "Nova", cpfCnpj: "1", orgCodinome: "N" }]);
+  expect(store.infoLogin.orgs).toEqual([
+    { id: "a", name: "A" },
+    { id: "b", name: "Nova", cpfCnpj: "1", orgCodinome: "N" },
+  ]);
   expect(store.currentOrg).toMatchObject({ id: "b", groupId: "g", name: "Nova" });
   store.setCurrentOrg({ id: "c" });
   atualizaOrgDoStore(saved);

@@ -4,7 +4,11 @@ import type { WhiteLabelStatusJson } from "#schema/org/white_label_pb.js";
 type Shown = Partial<Record<WhiteLabelStatusJson, { text: string; stateClass: string; icon: string }>>;
 
 const badges: Shown = {
-  WHITE_LABEL_STATUS_PENDING_APPROVAL: { text: "Pendente de aprovação", stateClass: "wl-badge--pending", icon: "ri-time-line" },
+  WHITE_LABEL_STATUS_PENDING_APPROVAL: {
+    text: "Pendente de aprovação",
+    stateClass: "wl-badge--pending",
+    icon: "ri-time-line",
+  },
   WHITE_LABEL_STATUS_ACTIVE: { text: "Ativo", stateClass: "wl-badge--ok", icon: "ri-checkbox-circle-line" },
   WHITE_LABEL_STATUS_REJECTED: { text: "Rejeitado", stateClass: "wl-badge--bad", icon: "ri-close-circle-line" },
   WHITE_LABEL_STATUS_SUSPENDED: { text: "Suspenso", stateClass: "wl-badge--warn", icon: "ri-pause-circle-line" },
@@ -26,7 +30,11 @@ const good = "whitelabel-card__review--ok";
 const bad = "whitelabel-card__review--bad";
 
 /** What the reseller should know of the last decision; nothing when there is none. */
-export function whiteLabelReviewAlert({ status = "", reviewNote: note = "", activeSystemName = "" }): ReviewAlert | undefined {
+export function whiteLabelReviewAlert({
+  status = "",
+  reviewNote: note = "",
+  activeSystemName = "",
+}): ReviewAlert | undefined {
   switch (status) {
     case "WHITE_LABEL_STATUS_PENDING_APPROVAL":
       if (!activeSystemName) return undefined;
