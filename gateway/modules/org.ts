@@ -17,11 +17,11 @@ const cardOf = ({ id, name, name2, orgCodinome, cpfCnpj, status, blockedReason, 
   id, name, name2, orgCodinome, cpfCnpj, status, blockedReason, signupReview, groupId,
 });
 
-function visibleOrgs(context: Context): OrgJson[] {
+function visibleOrgs(context: Context, onlyOwn: boolean): OrgJson[] {
   const { store, user, caller } = context;
   const open = new Map(openOrgs(store, user, caller.session?.deviceId).map((org) => [org.id, org]));
   const isOwn = ({ id }: OrgJson) => user.orgs?.[id!]?.status === "USER_STATUS_ACTIVE";
-  const mayAdminister = context.can("sistema.config.consulta");
+  const mayAdminister = !onlyOwn && context.can("sistema.config.consulta");
   return context.orgs.list().flatMap((org) => {
     if (open.has(org.id) || (mayAdminister && looksAfter(context.orgId, org))) return [org];
     return isOwn(org) ? [cardOf(org)] : [];
@@ -37,8 +37,8 @@ function find(id: string, context: Context): OrgJson {
   return enterOrg(context.store, context.user, id, context.caller.session?.deviceId);
 }
 
-rule(OrgService.method.listOrg, ({ ids = [], filter = {} }, context) => ({
-  orgList: applyFilter(OrgSchema, visibleOrgs(context) as JsonObject[], { ...filter, ids: [...(filter.ids ?? []), ...ids] }),
+rule(OrgService.method.listOrg, ({ ids = [], filter = {}, own = false }, context) => ({
+  orgList: applyFilter(OrgSchema, visibleOrgs(context, own) as JsonObject[], { ...filter, ids: [...(filter.ids ?? []), ...ids] }),
 }));
 
 rule(OrgService.method.getOrg, ({ id = "" }, context) => ({ org: find(id, context) }));

@@ -43,6 +43,11 @@ export class OrgService extends BaseCrudService<OrgJson> {
     return { ...org, cpfCnpj: onlyCpfCnpj(org.cpfCnpj) };
   }
 
+  /** The companies in which the user works, also those that are closed to him now. */
+  async listOwn(): Promise<OrgJson[]> {
+    return (await this.call(calls.listOrg, { own: true })).orgList ?? [];
+  }
+
   /** The group of the current company, with its companies; `group` is missing while it has none. */
   getGroup(): Promise<GetOrgGroupResponseJson> {
     return this.call(OrgGroupService.get, {});
