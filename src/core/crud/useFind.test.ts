@@ -1,0 +1,121 @@
+// @vitest-environment happy-dom
+import { enableAutoUnmount, flushPromises, mount } from "@vue/test-utils";
+import { createPinia, setActivePinia } from "pinia";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { useAppStore } from "@/app/stores/app";
+import { type AnyRecord, BaseService, type ListParams } from "@/core/services/BaseService";
+import { errorRecord } from "@/core/services/errors";
+import { useFind } from "./useFind";
+
+class People extends BaseService {
+  asked: ListParams[] = [];
+  override crudList = async (params: ListParams = {}): Promise<AnyRecord[]> => {
+    this.asked.push(params);
+    return Array.from({ length: params.limit! }, (_, index) => ({ id: `${params.page ?? 1}-${index}` }));
+  };
+}
+
+function start(schema: BaseService) {
+  const onLoaded = vi.fn();
+  let find!: ReturnType<typeof useFind>;
+  mount({
+    setup() {
+      find = useFind({ schema: () => schema, fixed: () => ({ tipo: "A" }), onLoaded });
+      return () => null;
+    },
+  });
+  return { find, onLoaded };
+}
+
+enableAutoUnmount(afterEach);
+beforeEach(() => {
+  vi.useFakeTimers();
+  setActivePinia(createPinia());
+  useAppStore().setCurrentOrg({ id: "org" });
+});
+afterEach(() => void vi.useRealTimers());
+
+/** The list as it stands after the filter bar has told how it begins. */
+async function opened(schema = new People()) {
+  const { find, onLoaded } = start(schema);
+  find.begin();
+  find.setFilter({ conditions: [] });
+  await flushPromises();
+  return { schema, find, onLoaded };
+}
+
+it("asks once at the start, and shows rows only when the filter is known", async () => {
+  const schema = new People();
+  const { find, onLoaded } = start(schema);
+  find.begin();
+  await flushPromises();
+  expect([find.rows.value.length, onLoaded.mock.calls.length]).toEqual([0, 0]);
+  find.setFilter({ conditions: [] });
+  await flushPromises();
+  expect([find.rows.value.length, schema.asked.length]).toEqual([50, 1]);
+  expect(onLoaded).toHaveBeenCalledExactlyOnceWith({ tipo: "A", conditions: [], limit: 50 }, expect.any(Array));
+});
+
+it("searches a pause after the last key", async () => {
+  const { schema, find } = await opened();
+  find.setMain("a");
+  await vi.advanceTimersByTimeAsync(1400);
+  find.setMain("ab");
+  await vi.advanceTimersByTimeAsync(1400);
+  expect(schema.asked).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(schema.asked[1]).toMatchObject({ main: "ab", limit: 150 });
+});
+
+it("leaves the search to Enter where the user wants it so", async () => {
+  const { schema, find } = await opened();
+  useAppStore().setInfoLogin({ userSettings: { disableAutoFind: true } });
+  find.setMain("ab");
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(schema.asked).toHaveLength(1);
+  await find.find();
+  expect(schema.asked[1]).toMatchObject({ main: "ab" });
+});
+
+it("takes further pages of the search that is shown, not of what is being typed", async () => {
+  const { schema, find } = await opened();
+  find.setMain("maria");
+  await find.more();
+  expect(schema.asked[1]).toEqual({ tipo: "A", conditions: [], limit: 50, page: 2 });
+  expect(find.rows.value).toHaveLength(100);
+});
+
+it("keeps the rows and says what went wrong, until a search goes through", async () => {
+  const { schema, find } = await opened();
+  const { crudList } = schema;
+  schema.crudList = () => Promise.reject(errorRecord("Fora do ar"));
+  expect(await find.find()).toBe(false);
+  expect([find.rows.value.length, find.failure.value]).toEqual([50, "Fora do ar"]);
+  schema.crudList = crudList;
+  await find.find();
+  expect(find.failure.value).toBe("");
+});
+
+it("waits for a company", async () => {
+  useAppStore().setCurrentOrg({ id: "" });
+  const { schema } = await opened();
+  expect(schema.asked).toEqual([]);
+  useAppStore().setCurrentOrg({ id: "org" });
+  await flushPromises();
+  expect(schema.asked).toHaveLength(1);
+  useAppStore().setCurrentOrg({ id: "" });
+  const always = Object.assign(new People(), { allowFindWithoutCurrentOrg: true });
+  await opened(always);
+  expect(always.asked).toHaveLength(1);
+});
+
+it("sends the service's own filters by name, and to services without a module as conditions too", async () => {
+  const conditions = [{ fieldName: "createdAt", operator: "LTE" as const, value: "2024-05-31" }];
+  const findFilters = [{ name: "createdAtLte", type: "date" }];
+  const plain = Object.assign(new People(), { findFilters, onFilterConditions: vi.fn() });
+  const { find } = await opened(plain);
+  find.setFilter({ conditions });
+  await flushPromises();
+  expect(plain.asked[1]).toMatchObject({ createdAtLte: "2024-05-31T23:59:59-03:00", conditions });
+  expect(plain.onFilterConditions).toHaveBeenLastCalledWith(conditions);
+});
