@@ -48,11 +48,13 @@ function changedAt(data: JsonObject): string {
   return fields?.updatedAt ?? updatedAt ?? "";
 }
 
-/** What follows from a company's own values has to be worked out again there: by the name of the record's message. */
-const settlers = new Map<string, (record: JsonObject) => JsonObject>();
+type Settle<T> = (record: T, place: { store: Store; orgId: string }) => T;
 
-export function settleCopies<Desc extends DescMessage>(desc: Desc, settle: (record: MessageJsonType<Desc>) => MessageJsonType<Desc>): void {
-  settlers.set(desc.typeName, settle as unknown as (record: JsonObject) => JsonObject);
+/** What follows from a company's own values has to be worked out again there: by the name of the record's message. */
+const settlers = new Map<string, Settle<JsonObject>>();
+
+export function settleCopies<Desc extends DescMessage>(desc: Desc, settle: Settle<MessageJsonType<Desc>>): void {
+  settlers.set(desc.typeName, settle as unknown as Settle<JsonObject>);
 }
 
 const marksOf = (desc: DescMessage, data: JsonObject): string[] =>
@@ -82,7 +84,7 @@ function copy(store: Store, desc: DescMessage, { id, data }: Entry, orgId: strin
   if (marks.some((mark) => (known!.get(mark) ?? id) !== id)) return "twin";
   if (dryRun) return "copied";
   const arrived = readMessage(desc, keepMarked(desc, data, theirs?.data, own));
-  const settled = settlers.get(kind)?.(arrived) ?? arrived;
+  const settled = settlers.get(kind)?.(arrived, { store, orgId }) ?? arrived;
   store.put(kind, orgId, { id, data: settled }, { action: isInUse ? "UPDATE" : theirs ? "RESTORE" : "CREATE", author });
   for (const mark of marks) known!.set(mark, id);
   return "copied";

@@ -6,6 +6,7 @@ import { afterAll, beforeEach, describe, expect, it } from "vitest";
 import type { GetOrgDeletionResponseJson, OrgJson } from "#schema/org/org_pb.js";
 import type { ListSignupAttemptsResponseJson, SignupAttemptJson } from "#schema/org/signup_pb.js";
 import { TagSchema } from "#schema/tag/tag_pb.js";
+import type { UserJson } from "#schema/user/user_pb.js";
 import { createCompany, memberOf } from "../companies.ts";
 import { Context, MAKER } from "../context.ts";
 import { Refusal } from "../errors.ts";
@@ -41,12 +42,13 @@ beforeEach(() => {
   createCompany(system, { id: "loja", name: "Loja do Centro Ltda", cpfCnpj: "11222333000181" });
   createCompany(system, { id: "outra", name: "Outra Ltda", cpfCnpj: "11444777000161" });
   createCompany(system, { id: MAKER, name: "Fabricante Ltda" });
-  for (const [id, orgs] of Object.entries({
+  const people: Record<string, UserJson["orgs"]> = {
     dona: { loja: memberOf("loja", "admin") },
     caixa: { loja: memberOf("loja", "cashier") },
     vizinho: { loja: memberOf("loja", "sales"), outra: memberOf("outra", "admin") },
     equipe: { [MAKER]: memberOf(MAKER, "admin") },
-  })) {
+  };
+  for (const [id, orgs] of Object.entries(people)) {
     system.users.create({ name: id, email: `${id}@loja.example`, username: id, orgs, defaultOrgId: "loja" }, id);
   }
 });

@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, describe, expect, it } from "vitest";
+import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import type { GetOrgGroupResponseJson, OrgGroupJson, VerifyOrgGroupResponseJson } from "#schema/org/org_group_pb.js";
 import { PersonSchema, type DeleteResponseJson, type PersonJson } from "#schema/person/person_pb.js";
 import { createCompany, memberOf } from "../companies.ts";
@@ -90,6 +91,14 @@ describe("shared registers", () => {
     const versions = people("loja").versions(id).length;
     people("filial").update(id, { ...people("filial").get(id), cliente: { limiteCredito: 500, saldoDevedor: 90 } });
     expect(people("loja").versions(id)).toHaveLength(versions);
+  });
+
+  it("keep each person in the company's own group of that name", async () => {
+    const [here, there] = ["loja", "filial"].map((orgId) => dono.records(GrupoPessoaSchema, orgId).create({ nome: "Atacado" }).id);
+    await save();
+    const { id = "" } = await add({ name: "Marina", grupoId: here, grupoNome: "Atacado" });
+    expect(people("filial").get(id).grupoId).toBe(there);
+    expect(dono.records(GrupoPessoaSchema, "filial").list()).toHaveLength(1);
   });
 
   it("delete and restore everywhere", async () => {

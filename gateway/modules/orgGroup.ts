@@ -1,4 +1,5 @@
 /** The group of companies to which the current one belongs: who is in it, and which registers they share. */
+import { GrupoPessoaSchema, type GrupoPessoaJson } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { OrgGroupSchema, OrgGroupService, type OrgGroupJson } from "#schema/org/org_group_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -102,9 +103,14 @@ export function leaveGroup(context: Context, orgId: string): void {
   assign(context, group.id!, rest.length > 1 ? rest : [], group.orgIds);
 }
 
-// A customer's debt is that of each company, and so is what is left of his credit.
-settleCopies(PersonSchema, (person) => {
-  const { cliente } = person;
-  if (!cliente) return person;
-  return { ...person, cliente: { ...cliente, creditoDisponivel: Number(cliente.limiteCredito ?? 0) - Number(cliente.saldoDevedor ?? 0) } };
+settleCopies(PersonSchema, (person, { store, orgId }) => {
+  const groups = store.live(GrupoPessoaSchema.typeName, orgId) as readonly GrupoPessoaJson[];
+  const { cliente, grupoNome } = person;
+  // A customer's debt is that of each company, and so is what is left of his credit.
+  const creditoDisponivel = Number(cliente?.limiteCredito ?? 0) - Number(cliente?.saldoDevedor ?? 0);
+  return {
+    ...person,
+    grupoId: (grupoNome && groups.find(({ nome }) => nome === grupoNome)?.id) || "",
+    ...(cliente && { cliente: { ...cliente, creditoDisponivel } }),
+  };
 });

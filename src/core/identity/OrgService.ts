@@ -39,6 +39,10 @@ export class OrgService extends BaseCrudService<OrgJson> {
     return { cpfCnpj: "", ie: "", simples: false, name: "", name2: "", telefone: "", email: "" };
   }
 
+  override setModel(org: OrgJson): void {
+    org.cpfCnpj = formatDocument(org.cpfCnpj ?? "");
+  }
+
   override prepareRecord(org: OrgJson): OrgJson {
     return { ...org, cpfCnpj: onlyCpfCnpj(org.cpfCnpj) };
   }

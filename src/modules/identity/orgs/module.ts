@@ -1,36 +1,38 @@
 import { defineModule } from "@/app/module";
-import { type OrgRecord, useAppStore } from "@/app/stores/app";
+import { useAppStore } from "@/app/stores/app";
 
 const Org = () => import("./Org.vue");
 
+/** What a user with this permission finds under "Sistema". */
 const entries = [
   {
-    shown: () => useAppStore().hasPermission("sistema.config.consulta"),
+    permission: "sistema.config.consulta",
     text: "Minhas empresas",
     description: "Trocar de empresa, adicionar outra e escolher a padrão",
     route: "/minhas-empresas",
     iconClass: "ri-building-line",
   },
   {
-    shown: () => useAppStore().hasPermission("sistema.config.altera"),
+    permission: "sistema.config.altera",
     text: "Grupo de empresas",
     description: "Cadastros compartilhados entre empresas do mesmo dono",
     route: "/grupo-empresas",
     iconClass: "ri-links-line",
   },
+];
+
+const makerEntries = [
   {
-    shown: ({ isTavensa }: OrgRecord) => isTavensa === true,
-    text: "Empresas",
-    description: "Todas as empresas que usam o sistema",
+    text: "Cadastro de empresas",
+    description: "Dados, situação e código de todas as empresas",
     route: "/empresas",
     iconClass: "ri-building-4-line",
   },
   {
-    shown: ({ isTavensa }: OrgRecord) => isTavensa === true,
     text: "Tentativas e bloqueios",
     description: "Cadastros em análise, empresas e contas bloqueadas",
     route: "/tentativas-cadastro",
-    iconClass: "ri-shield-user-line",
+    iconClass: "ri-user-forbid-line",
   },
 ];
 
@@ -55,16 +57,17 @@ export default defineModule({
       path: "/tentativas-cadastro",
       name: "TentativasCadastro",
       component: () => import("./TentativasCadastro.vue"),
-      meta: { title: "Tentativas e bloqueios", iconClass: "ri-shield-user-line" },
+      meta: { title: "Tentativas e bloqueios", iconClass: "ri-user-forbid-line" },
     },
   ],
   menu: {
-    orgs: (org) => ({
+    orgs: () => ({
       name: "sistema",
       text: "Sistema",
       iconClass: "ri-settings-3-line",
-      items: entries.filter(({ shown }) => shown(org)).map(({ shown: _, ...item }) => item),
+      items: entries.filter(({ permission }) => useAppStore().hasPermission(permission)).map(({ permission: _, ...item }) => item),
     }),
+    allOrgs: ({ isTavensa }) => (isTavensa ? { name: "revenda", text: "Revenda", iconClass: "ri-team-line", order: 70, items: makerEntries } : null),
   },
   screens: { Org },
 });
