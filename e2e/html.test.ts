@@ -18,7 +18,7 @@ const cases = [
 async function script(file: string): Promise<string> {
   const entry = fileURLToPath(new URL(file, import.meta.url));
   const lib = { entry, formats: ["iife" as const], name: "tested" };
-  const [{ output }] = (await build({ logLevel: "warn", build: { write: false, lib } })) as Rolldown.RolldownOutput[];
+  const [{ output }] = (await build({ configFile: false, logLevel: "warn", build: { write: false, lib } })) as Rolldown.RolldownOutput[];
   return output[0].code;
 }
 

@@ -24,7 +24,7 @@ main(async () => {
   const failed = results.flat();
   try {
     build();
-    run(node, ["--disable-warning=ExperimentalWarning", "--test", "--test-concurrency=4", "e2e/*.test.ts"], {
+    run(node, ["--disable-warning=ExperimentalWarning", "--test", "--test-concurrency=4", "--test-timeout=180000", "e2e/*.test.ts"], {
       env: { ORBIVA_CHROMIUM: browser },
       what: "The journeys",
     });
