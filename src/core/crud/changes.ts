@@ -24,3 +24,47 @@ export function changeText(value: unknown): string {
   if (typeof value === "boolean") return value ? "Sim" : "Não";
   return typeof value === "object" ? JSON.stringify(value) : String(value);
 }
+
+type Members = Record<string, unknown>;
+
+const isObject = (value: unknown): value is Members => typeof value === "object" && value !== null;
+/** What a field holds that nobody wrote. */
+const isBlank = (value: unknown) => !value || (isObject(value) && Object.keys(value).length === 0);
+const nameOf = (row: unknown) => (isObject(row) ? (row.name ?? row.nome ?? row.value ?? row.descricao) : undefined);
+
+/** A list of plain values, or of tags, as texts; nothing for any other list. */
+function textsOf(value: unknown): unknown[] | undefined {
+  if (!Array.isArray(value) || value.length === 0) return undefined;
+  const texts = value.map((row) => (isObject(row) ? row.value : row));
+  return texts.every((text) => text != null && !isObject(text)) ? texts : undefined;
+}
+
+/** The members of a list by their ids, so that a row is compared with itself wherever it stands. */
+function membersOf(value: unknown): Members {
+  if (!Array.isArray(value)) return isObject(value) ? value : {};
+  return Object.fromEntries(value.map((row, index) => [isObject(row) && row.id ? `id ${row.id}` : String(index), row]));
+}
+
+/** Numbers of records say nothing beside the name that changed with them. */
+const isNamed = (field: string, fields: readonly string[]) => {
+  const stem = /^(.+)Id$/.exec(field)?.[1];
+  return field === "id" || (stem !== undefined && fields.some((other) => other === `${stem}Nome` || other === `${stem}Name`));
+};
+
+/** Changes as people read them: what changed inside lists and parts of the record stands by itself, under its captions. */
+export function explainChanges(changes: readonly FieldChange[], captionOf: (field: string) => string, place: string[] = []): FieldChange[] {
+  const fields = changes.map(({ field }) => field);
+  return changes.flatMap(({ field, old, new: next }): FieldChange[] => {
+    if (isNamed(field, fields) || field === "createdAt" || field === "updatedAt") return [];
+    if ((old == null && isBlank(next)) || JSON.stringify(old) === JSON.stringify(next)) return [];
+    const [oldTexts, newTexts] = [textsOf(old), textsOf(next)];
+    const isRow = /^(\d+|id .*)$/.test(field);
+    const position = Number(field) + 1 || "";
+    const path = [...place, isRow ? String(nameOf(next) ?? nameOf(old) ?? position) : captionOf(field)];
+    const isLeaf = oldTexts || newTexts || (!isObject(old) && !isObject(next));
+    if (isLeaf) return [{ field: path.filter(Boolean).join(" › "), old: oldTexts ?? old, new: newTexts ?? next }];
+    const [before, after] = [membersOf(old), membersOf(next)];
+    const inner = [...new Set([...Object.keys(before), ...Object.keys(after)])].map((key) => ({ field: key, old: before[key], new: after[key] }));
+    return explainChanges(inner, captionOf, path);
+  });
+}

@@ -34,7 +34,7 @@ it("takes exactly the chosen rows out of the record that holds them", async () =
   expect(parent.record.itens).toEqual([{ id: "2" }, { nome: "novo" }]);
   expect(vi.mocked($confirm).mock.calls[0][0]).toBe("Excluir 3 registros selecionados?");
   expect($showMessage).toHaveBeenCalledWith(expect.objectContaining({ message: "3 registros excluídos com sucesso!" }));
-  expect([changed, onDeleted, clearSelection, followUp].map((call) => call.mock.calls.length)).toEqual([1, 1, 1, 1]);
+  for (const call of [changed, onDeleted, clearSelection, followUp]) expect(call).toHaveBeenCalledOnce();
 });
 
 it("asks with the service's warning, and does nothing on a no", async () => {

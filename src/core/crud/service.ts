@@ -41,6 +41,8 @@ export interface ScreenMembers {
   getReportConfig?: () => { grpcReportCategory: string }[];
   reportConfig?: unknown;
   reportHelpMessage?: string;
+  /** How the history of a record writes its fields and its coded values, where no column says it. */
+  historyTexts?: Record<string, string>;
 }
 
 export type CrudService = AnyService & ScreenMembers;

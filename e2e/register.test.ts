@@ -1,0 +1,79 @@
+import assert from "node:assert/strict";
+import { describe, it } from "node:test";
+import type { Page } from "playwright-core";
+import { desktop, useSystem } from "./system.ts";
+
+const system = useSystem();
+
+const option = async (page: Page, name: string) => {
+  await page.keyboard.press("F9");
+  await page.getByRole("menu").getByText(name, { exact: true }).click();
+};
+
+describe("any register", () => {
+  it("shows its records over the list, in a window, in a tab or beside the list", async () => {
+    const page = await system.signIn({ ...desktop, path: "/tags" });
+    const row = page.getByRole("row").filter({ hasText: "ATACADO" });
+    const name = page.getByLabel("Nome");
+    await row.waitFor();
+    for (const [way, listStays] of [["Em uma janela", true], ["Em abas", false], ["Ao lado da lista", true], ["Sobre a lista", false]] as const) {
+      await option(page, way);
+      await row.dblclick();
+      await name.waitFor();
+      assert.equal(await name.inputValue(), "ATACADO", way);
+      assert.equal(await row.isVisible(), listStays, way);
+      await page.keyboard.press("Escape");
+      await row.waitFor();
+      await name.waitFor({ state: "hidden" });
+    }
+  });
+
+  it("loses nothing that was typed", async () => {
+    const page = await system.signIn({ ...desktop, path: "/tags" });
+    const row = page.getByRole("row").filter({ hasText: "ATACADO" });
+    await row.dblclick();
+    await page.getByLabel("Nome").click();
+    await page.keyboard.type(" 2");
+    await page.route("**/api/tags", (route) => route.abort());
+    await page.keyboard.press("Control+s");
+    await page.getByText("Sem resposta do servidor").waitFor();
+    await page.getByRole("button", { name: "OK" }).click();
+    assert.equal(await page.getByLabel("Nome").inputValue(), "ATACADO 2");
+    await page.unroute("**/api/tags");
+    await page.getByRole("button", { name: "Fechar Tags" }).or(page.getByRole("button", { name: "Voltar" })).first().click();
+    await page.getByRole("button", { name: "Continuar editando" }).click();
+    assert.equal(await page.getByLabel("Nome").inputValue(), "ATACADO 2");
+    await page.keyboard.press("Escape");
+    await page.getByRole("button", { name: "Sair sem salvar" }).click();
+    await row.waitFor();
+  });
+
+  it("tells who changed a record, and brings deleted ones back", async () => {
+    const page = await system.signIn({ ...desktop, path: "/tags" });
+    const row = page.getByRole("row").filter({ hasText: "CONVÊNIO" });
+    await row.click();
+    await page.keyboard.press("F8");
+    await page.getByRole("button", { name: "Sim" }).click();
+    await row.waitFor({ state: "detached" });
+    await option(page, "Registros excluídos");
+    await page.getByRole("dialog").getByRole("row").filter({ hasText: "CONVÊNIO" }).getByText("Restaurar").click();
+    await page.getByText("Registro restaurado!").waitFor();
+    await page.keyboard.press("Escape");
+    await row.click();
+    await option(page, "Histórico de alterações");
+    await page.getByRole("dialog").getByText("Restaurou").waitFor();
+  });
+
+  it("has an address that shows the same list to a colleague", async () => {
+    const page = await system.signIn({ ...desktop, path: "/tags" });
+    await page.getByRole("row").nth(1).waitFor();
+    await page.getByRole("columnheader", { name: "Tag" }).click();
+    await page.getByPlaceholder("Buscar", { exact: true }).fill("entrega");
+    await page.keyboard.press("Enter");
+    await page.waitForURL(/busca=entrega/);
+    const colleague = await system.signIn({ ...desktop, path: new URL(page.url()).pathname + new URL(page.url()).search });
+    await colleague.getByRole("row").filter({ hasText: "ENTREGA" }).first().waitFor();
+    assert.equal(await colleague.getByRole("row").filter({ hasText: "ATACADO" }).count(), 0);
+    assert.equal(await colleague.getByPlaceholder("Buscar", { exact: true }).inputValue(), "entrega");
+  });
+});
