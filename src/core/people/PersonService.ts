@@ -4,6 +4,7 @@ import { formatDocument } from "@/app/kit/company/document";
 import { formatPhone } from "@/core/format/text";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, ListParams } from "@/core/services/BaseService";
+import { historyTexts } from "./historyTexts";
 import { PessoaContatoService, PessoaDependenteService, PessoaEnderecoService } from "./personLists";
 import { roleNames } from "./roles";
 
@@ -17,6 +18,7 @@ const isBlank = (row: object) => Object.entries(row).every(([member, value]) => 
 
 /** The register of everyone a company deals with. */
 export class PersonService extends BaseCrudService<PersonJson> {
+  readonly historyTexts = historyTexts;
   readonly addressSchema: PessoaEnderecoService;
   readonly contactSchema: PessoaContatoService;
   readonly dependentSchema: PessoaDependenteService;
