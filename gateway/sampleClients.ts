@@ -65,10 +65,30 @@ function makeReseller(context: Context, id: string): OrgJson {
   });
 }
 
+/** Another one, whose brand the maker has refused. */
+function makeRival(context: Context): void {
+  const id = "vale-sistemas";
+  const refusal = { at: before(6 * DAY), status: "WHITE_LABEL_STATUS_REJECTED", actorOrgId: MAKER, actorName: "Renata Dias", note: "O logo usa a marca de outra empresa" } as const;
+  const org = createCompany(context, {
+    id,
+    createdAt: before(640 * DAY),
+    name: "Vale do Aço Sistemas Ltda",
+    name2: "Vale Sistemas",
+    orgCodinome: "Vale Sistemas",
+    cpfCnpj: withDigits("187305940001"),
+    identification: id,
+    endCidade: "Ipatinga",
+    endUf: "MG",
+  });
+  const whiteLabelPending = { systemName: "ValeERP", status: refusal.status, reviewNote: refusal.note, history: [refusal] };
+  context.orgs.update(id, { ...org, revenda: { whiteLabelPending } });
+}
+
 /** Everybody here has the first user's password. */
 export function makeClients(store: Store, resellerId: string, customer: { orgId: string; user: UserJson }, credential: Credential): void {
   const context = new Context(store);
   const reseller = makeReseller(context, resellerId);
+  makeRival(context);
   const makeUser = (name: string, email: string, org: OrgJson): UserJson => {
     const orgs = { [org.id!]: memberOf(org.id!, "admin") };
     const user = context.users.create({ name, email, username: email, defaultOrgId: org.id, orgs });
@@ -89,8 +109,9 @@ export function makeClients(store: Store, resellerId: string, customer: { orgId:
 
   const agent = { user: makeUser("Rafael Teles", "rafael@serraazulautomacao.example", reseller), org: reseller };
   const owners = new Map<string, { org: OrgJson; user: UserJson }>();
-  for (const { name, codinome, root, city, owner, email, lastVisit, later } of clients) {
+  for (const [index, { name, codinome, root, city, owner, email, lastVisit, later }] of clients.entries()) {
     const org = createCompany(context, {
+      createdAt: before((30 + index * 83) * DAY),
       name,
       name2: codinome,
       orgCodinome: codinome,

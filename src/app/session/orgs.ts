@@ -47,8 +47,9 @@ export const forgetOrgs = (): void => localStorage.removeItem(LIST_KEY);
 export async function refreshSessionOrg(orgId: string): Promise<boolean> {
   const org = await loadOrgLoginData(orgId);
   if (!org) return false;
-  upsertSessionOrg(org, { activate: false, addToList: true });
   const store = useAppStore();
+  // A company that is current and not listed is there by support access, and does not become the user's own.
+  upsertSessionOrg(org, { activate: false, addToList: store.currentOrg.id !== orgId });
   if (store.currentOrg.id === orgId) store.setCurrentOrg({ ...store.currentOrg, ...org });
   return true;
 }

@@ -1,0 +1,41 @@
+import { SupportAccessService as calls } from "#schema/org/support_access_calls.js";
+import type { SupportAccessJson, SupportAccessStatusJson, SupportTargetJson } from "#schema/org/support_access_pb.js";
+import { ServiceTransport } from "@/core/services/ServiceTransport";
+
+export interface SupportRequest {
+  orgId: string;
+  /** The client's user who answers; empty under a waiver. */
+  targetUserId: string;
+  reason: string;
+  /** Goes in without an answer; only sent when set. */
+  waiver?: true;
+}
+
+/** Accesses of support to client companies: asking for one, answering, and the log of all. */
+export class SupportAccessService extends ServiceTransport {
+  requestAccess(request: SupportRequest): Promise<{ id?: string; status?: SupportAccessStatusJson }> {
+    return this.call(calls.request, request);
+  }
+
+  requestStatus(id: string, orgId: string): Promise<{ status?: SupportAccessStatusJson }> {
+    return this.call(calls.getStatus, { id, orgId });
+  }
+
+  /** Those into the current company, and those of its own people into others; newest first. */
+  async listAccesses(orgId?: string): Promise<SupportAccessJson[]> {
+    return (await this.call(calls.listAccesses, { orgId })).accesses ?? [];
+  }
+
+  /** The client's users who can be asked, those with most rights first. */
+  async listTargets(orgId: string): Promise<SupportTargetJson[]> {
+    return (await this.call(calls.listTargets, { orgId })).targets ?? [];
+  }
+
+  answer(id: string, granted: boolean) {
+    return this.call(calls.answer, { id, granted });
+  }
+
+  end(id: string) {
+    return this.call(calls.end, { id });
+  }
+}

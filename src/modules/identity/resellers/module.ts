@@ -1,0 +1,66 @@
+import { defineModule } from "@/app/module";
+import { type OrgRecord, useAppStore } from "@/app/stores/app";
+import { followEndedSupport } from "./endedSupport";
+
+followEndedSupport();
+
+const OrgAdminConsole = () => import("./OrgAdminConsole.vue");
+const AcessosSuporte = () => import("./AcessosSuporte.vue");
+
+/** Companies that look after others. */
+const hasClients = ({ isRevenda, isTavensa }: OrgRecord) => Boolean(isRevenda || isTavensa);
+
+export default defineModule({
+  key: "resellers",
+  routes: [
+    {
+      path: "/suporte/revendaclientes",
+      name: "OrgAdminConsole",
+      component: OrgAdminConsole,
+      meta: { title: "Empresas clientes", iconClass: "ri-building-2-line" },
+    },
+    {
+      path: "/acessos-suporte",
+      name: "AcessosSuporte",
+      component: AcessosSuporte,
+      meta: { title: "Acessos do suporte", iconClass: "ri-shield-user-line", singleTab: true },
+    },
+  ],
+  guests: {
+    topbar: [{ key: "clientChooser", component: () => import("./ClientChooser.vue"), order: 10, visible: hasClients }],
+    layout: [{ key: "supportAccess", component: () => import("./SupportAccessHost.vue"), visible: hasClients }],
+  },
+  menu: {
+    clients: (org) =>
+      hasClients(org) && useAppStore().hasPermission("sistema.config.consulta")
+        ? {
+            name: "revenda",
+            text: "Revenda",
+            iconClass: "ri-team-line",
+            order: 70,
+            items: [
+              {
+                text: "Empresas clientes",
+                description: "Situação, último acesso, suporte e bloqueio das empresas atendidas",
+                route: "/suporte/revendaclientes",
+                iconClass: "ri-building-2-line",
+              },
+            ],
+          }
+        : null,
+    supportAccesses: () => ({
+      name: "sistema",
+      text: "Sistema",
+      iconClass: "ri-settings-3-line",
+      items: [
+        {
+          text: "Acessos do suporte",
+          description: "Quem do suporte entrou na empresa, quando e por quê",
+          route: "/acessos-suporte",
+          iconClass: "ri-shield-user-line",
+        },
+      ],
+    }),
+  },
+  screens: { OrgAdminConsole, AcessosSuporte },
+});

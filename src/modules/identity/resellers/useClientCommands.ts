@@ -1,0 +1,159 @@
+import { reactive } from "vue";
+import type { OrgJson } from "#schema/org/org_pb.js";
+import type { WhiteLabelStatusJson } from "#schema/org/white_label_pb.js";
+import { $alert, $confirm, $showMessage } from "@/app/dialogs";
+import { useAppStore } from "@/app/stores/app";
+import type { OrgService } from "@/core/identity/OrgService";
+import { openClientOrgAccess } from "@/core/support/access";
+import { nameOf } from "./clients";
+
+/** What the commands need of the register screen. */
+export interface ClientScreen {
+  /** The company that a command is about. */
+  selected: () => OrgJson | undefined;
+  /** Shows fresh values in the list. */
+  refreshRow: (org: OrgJson) => unknown;
+  /** The company is another reseller's now. */
+  drop: (id: string) => unknown;
+}
+
+const reason = (failure: unknown, otherwise = "Tente novamente.") => (failure as Error | undefined)?.message || otherwise;
+const succeed = (title: string, message: string) => $showMessage({ title, message, type: "success" });
+const warn = (title: string, failure: unknown) => void $alert({ title, text: reason(failure), icon: "warning" });
+
+const refusals: Record<string, string> = {
+  denied: "O usuário recusou o pedido de acesso.",
+  expired: "O pedido expirou sem resposta. Fale com o cliente e peça de novo.",
+  failed: "A empresa não abriu. Tente novamente.",
+};
+
+const BRAND = "Marca (White-Label)";
+const needsNote: WhiteLabelStatusJson[] = ["WHITE_LABEL_STATUS_REJECTED", "WHITE_LABEL_STATUS_SUSPENDED"];
+
+/** What a reseller, or the maker, does with a client company. */
+export function useClientCommands(service: OrgService, screen: ClientScreen) {
+  /** Reads a company again, and brings list and open record up to date. What was decided stands in any case. */
+  async function refresh(id: string): Promise<void> {
+    try {
+      const [fresh] = await service.crudListByIds([id]);
+      if (!fresh) return void (await screen.drop(id));
+      if (service.record.id === id) service.setRecord(fresh);
+      await screen.refreshRow(fresh);
+    } catch (error) {
+      console.warn("Empresa não recarregada:", reason(error));
+    }
+  }
+
+  // --- Support
+
+  async function accessAsSupport(org = screen.selected()): Promise<void> {
+    if (!org?.id) return;
+    const { reason: refusal } = await openClientOrgAccess({ id: org.id, name: nameOf(org) }, useAppStore().infoLogin.userId).catch(
+      () => ({ reason: "failed" }),
+    );
+    if (refusals[refusal]) void $alert({ title: "Acesso não autorizado", text: refusals[refusal], icon: "warning" });
+  }
+
+  // --- Brand of the open record
+
+  const brand = reactive({ note: "", saving: false });
+
+  async function reviewBrand(status: WhiteLabelStatusJson): Promise<void> {
+    const { id = "" } = service.record;
+    const note = brand.note.trim();
+    if (needsNote.includes(status) && !note) {
+      return $showMessage({ title: BRAND, message: "Informe o motivo ao rejeitar ou suspender.", type: "error" });
+    }
+    brand.saving = true;
+    try {
+      await service.reviewWhiteLabel(id, status, note);
+      brand.note = "";
+      succeed(BRAND, "Decisão registrada.");
+      await refresh(id);
+    } catch (error) {
+      $showMessage({ title: BRAND, message: reason(error, "Não foi possível registrar a decisão."), type: "error" });
+    } finally {
+      brand.saving = false;
+    }
+  }
+
+  // --- Another reseller
+
+  const transfer = reactive({ isOpen: false, saving: false, org: {} as OrgJson, revendaId: "" });
+
+  function openTransfer(org = screen.selected()) {
+    if (org) Object.assign(transfer, { isOpen: true, org, revendaId: "" });
+  }
+
+  async function confirmTransfer(): Promise<void> {
+    const { id = "" } = transfer.org;
+    transfer.saving = true;
+    try {
+      const message = await service.transfereRevenda(id, transfer.revendaId);
+      transfer.isOpen = false;
+      succeed("Transferir revenda", message);
+      await refresh(id);
+    } catch (error) {
+      warn("Não foi possível transferir", error);
+    } finally {
+      transfer.saving = false;
+    }
+  }
+
+  // --- Block
+
+  const block = reactive({ isOpen: false, saving: false, org: {} as OrgJson, reason: "" });
+
+  function openBlock(org = screen.selected()) {
+    if (org) Object.assign(block, { isOpen: true, org, reason: "" });
+  }
+
+  async function confirmBlock(): Promise<void> {
+    const { id = "" } = block.org;
+    block.saving = true;
+    try {
+      await service.bloqueia(id, block.reason.trim());
+      block.isOpen = false;
+      succeed("Bloquear empresa", "Empresa bloqueada. Os acessos abertos caem na próxima ação.");
+      await refresh(id);
+    } catch (error) {
+      warn("Não foi possível bloquear", error);
+    } finally {
+      block.saving = false;
+    }
+  }
+
+  async function unblock(org = screen.selected()): Promise<void> {
+    if (!org?.id) return;
+    const question = `Desbloquear ${nameOf(org) || "a empresa"}? Os usuários voltam a entrar.`;
+    const options = { title: "Desbloquear empresa", type: "warning", confirmButtonText: "Desbloquear", cancelButtonText: "Voltar" } as const;
+    if ((await $confirm(question, options).catch(() => "")) !== "confirm") return;
+    try {
+      await service.desbloqueia(org.id);
+      succeed("Desbloquear empresa", "Empresa desbloqueada.");
+      await refresh(org.id);
+    } catch (error) {
+      warn("Não foi possível desbloquear", error);
+    }
+  }
+
+  // --- Code of the open record
+
+  const code = reactive({ value: "", saving: false });
+
+  async function changeCode(): Promise<void> {
+    const { record } = service;
+    code.saving = true;
+    try {
+      const stored = await service.alteraCodigo(record.id ?? "", code.value.trim());
+      record.identification = code.value = stored;
+      succeed("Código", `Código alterado para ${stored}`);
+    } catch (error) {
+      warn("Não foi possível alterar o código", error);
+    } finally {
+      code.saving = false;
+    }
+  }
+
+  return { accessAsSupport, brand, reviewBrand, transfer, openTransfer, confirmTransfer, block, openBlock, confirmBlock, unblock, code, changeCode };
+}

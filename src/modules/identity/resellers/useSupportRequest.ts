@@ -1,0 +1,73 @@
+import { computed, onScopeDispose, reactive, ref } from "vue";
+import { $alert } from "@/app/dialogs";
+import type { AccessOutcome } from "@/core/support/access";
+import type { SupportAccessService } from "@/core/support/SupportAccessService";
+
+const POLL_MS = 3000;
+
+/** A request for support access, from the form to the client's answer. `finish` hears how it ended. */
+export function useSupportRequest(service: SupportAccessService, orgId: string, finish: (outcome: AccessOutcome) => void) {
+  const form = reactive({ targetUserId: "", reason: "", waiver: false });
+  const isWaiting = ref(false);
+  const isSending = ref(false);
+  const isComplete = computed(() => Boolean(form.reason.trim() && (form.waiver || form.targetUserId)));
+  let requestId = "";
+  let isOver = false;
+  let timer: ReturnType<typeof setInterval> | undefined;
+
+  function stop() {
+    clearInterval(timer);
+    timer = undefined;
+    isWaiting.value = false;
+  }
+
+  function end(outcome: AccessOutcome) {
+    stop();
+    isOver = true;
+    requestId = "";
+    finish(outcome);
+  }
+
+  /** Nobody waits for the answer any more, so the client need not give one. */
+  const withdraw = (id: string) =>
+    service.end(id).catch((error) => console.warn("Pedido de acesso não encerrado:", error.message));
+
+  async function poll() {
+    const asked = requestId;
+    if (!asked) return stop();
+    // A lost answer changes nothing: the next look tells.
+    const answer = await service.requestStatus(asked, orgId).catch(() => undefined);
+    if (!answer || asked !== requestId || answer.status === "SUPPORT_ACCESS_STATUS_PENDING") return;
+    if (answer.status === "SUPPORT_ACCESS_STATUS_ACTIVE") end("granted");
+    else end(answer.status === "SUPPORT_ACCESS_STATUS_DENIED" ? "denied" : "expired");
+  }
+
+  async function request(): Promise<void> {
+    if (!isComplete.value || isWaiting.value || isSending.value) return;
+    isSending.value = true;
+    try {
+      const { targetUserId, waiver } = form;
+      const asked = { orgId, targetUserId: waiver ? "" : targetUserId, reason: form.reason.trim(), ...(waiver && { waiver }) };
+      const { id = "", status } = await service.requestAccess(asked);
+      if (isOver) return void withdraw(id);
+      requestId = id;
+      if (status === "SUPPORT_ACCESS_STATUS_ACTIVE") return end("granted");
+      isWaiting.value = true;
+      timer = setInterval(poll, POLL_MS);
+    } catch (error) {
+      if (isOver) return;
+      const text = (error as Error | undefined)?.message || "Não foi possível registrar o pedido de acesso.";
+      void $alert({ title: "Pedido de acesso", text, icon: "error" });
+    } finally {
+      isSending.value = false;
+    }
+  }
+
+  function giveUp() {
+    if (requestId) void withdraw(requestId);
+    end("empty");
+  }
+
+  onScopeDispose(stop);
+  return { form, isComplete, isSending, isWaiting, request, giveUp };
+}
