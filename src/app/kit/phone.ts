@@ -1,8 +1,8 @@
 import { onScopeDispose, ref, type Ref } from "vue";
 
-/** True while the window is as narrow as a phone's. */
-export function usePhone(): Readonly<Ref<boolean>> {
-  const query = globalThis.matchMedia?.("(max-width: 640px)");
+/** True while the window is as narrow as a phone's, or as the width given. */
+export function usePhone(width = 640): Readonly<Ref<boolean>> {
+  const query = globalThis.matchMedia?.(`(max-width: ${width}px)`);
   const isPhone = ref(query?.matches ?? false);
   const update = () => {
     isPhone.value = query.matches;

@@ -1,0 +1,22 @@
+import { OnboardingService as calls } from "#schema/onboarding/onboarding_calls.js";
+import { ServiceTransport } from "@/core/services/ServiceTransport";
+
+/** Example data of the current company, and the end of the user's first steps. */
+export class SeedDataService extends ServiceTransport {
+  getSeedStatus() {
+    return this.call(calls.getSeedStatus, {});
+  }
+
+  generateSeedData() {
+    return this.call(calls.generateSeedData, {});
+  }
+
+  /** What somebody has changed or used in the meantime stays. */
+  removeSeedData() {
+    return this.call(calls.removeSeedData, {});
+  }
+
+  completeOnboarding() {
+    return this.call(calls.complete, {});
+  }
+}

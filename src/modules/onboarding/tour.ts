@@ -1,0 +1,54 @@
+/** A walk through the parts of the main layout. */
+const places = [
+  {
+    id: "tour-sidebar",
+    title: "Menu Lateral",
+    description: "Todos os módulos organizados por área. Use a busca no topo para encontrar qualquer tela rapidamente.",
+    side: "right",
+  },
+  {
+    id: "tour-tabs",
+    title: "Abas de Navegação",
+    description: "Cada tela abre em uma aba. Clique com o botão direito para fixar as que você mais usa.",
+    side: "bottom",
+  },
+  {
+    id: "tour-org-selector",
+    title: "Seletor de Empresa",
+    description: "Troque entre suas empresas cadastradas. Se tiver mais de uma, basta selecionar aqui.",
+    side: "bottom",
+  },
+  {
+    id: "help-menu-btn",
+    title: "Ajuda",
+    description: "Acesse o manual do usuário, vídeos tutoriais no YouTube e este guia de primeiros passos.",
+    side: "bottom",
+  },
+] as const;
+
+/** On a phone the menu is there, but out of sight. */
+const isInSight = ({ id }: (typeof places)[number]) => Boolean(document.getElementById(id)?.getClientRects().length);
+
+/** Starts the walk; `onClosed` runs when it ends, also where there is nothing to show. */
+export async function startTour(onClosed: () => void): Promise<void> {
+  const steps = places
+    .filter(isInSight)
+    .map(({ id, title, description, side }) => ({ element: `#${id}`, popover: { title, description, side } }));
+  if (!steps.length) return onClosed();
+  const [{ driver }] = await Promise.all([import("driver.js"), import("driver.js/dist/driver.css"), import("./tour.css")]);
+  driver({
+    steps,
+    showProgress: true,
+    progressText: "{{current}} de {{total}}",
+    nextBtnText: "Próximo",
+    prevBtnText: "Anterior",
+    doneBtnText: "Concluir",
+    closeBtnLabel: "Fechar",
+    animate: true,
+    overlayColor: "black",
+    overlayOpacity: 0.6,
+    stagePadding: 8,
+    stageRadius: 8,
+    onDestroyed: onClosed,
+  }).drive();
+}

@@ -1,0 +1,119 @@
+import { computed, ref, shallowRef } from "vue";
+import { useWhiteLabel } from "@/app/brand/whiteLabel";
+import { useAppStore } from "@/app/stores/app";
+import { useConfigStore } from "@/app/stores/config";
+import { OrgConfigService } from "@/core/config/OrgConfigService";
+import { getErrorMessage } from "@/core/services/errors";
+import { atualizaOrgDoStore } from "@/modules/settings/identity";
+import { SeedDataService } from "./SeedDataService";
+
+export type StepId = "welcome" | "company" | "seed-data" | "tour" | "done";
+
+/** The company's own data, and what fills its registers, belong to those who look after it. */
+const COMPANY_STEPS: StepId[] = ["company", "seed-data"];
+
+export function useOnboarding(onClosed: (isFinished: boolean) => void) {
+  const store = useAppStore();
+  const { systemName } = useWhiteLabel();
+  const service = new SeedDataService();
+
+  const allSteps = computed<{ id: StepId; title: string }[]>(() => [
+    { id: "welcome", title: `Bem-vindo ao ${systemName.value}` },
+    { id: "company", title: "Dados da Empresa" },
+    { id: "seed-data", title: "Dados de Exemplo" },
+    { id: "tour", title: "Conhecendo o Sistema" },
+    { id: "done", title: "Configuração Completa" },
+  ]);
+  const steps = computed(() =>
+    store.hasPermission("sistema.config.altera") ? allSteps.value : allSteps.value.filter(({ id }) => !COMPANY_STEPS.includes(id)),
+  );
+
+  const visible = ref(false);
+  const index = ref(0);
+  const step = computed(() => steps.value[index.value]!);
+  /** The company being edited; nothing until it is loaded. */
+  const company = shallowRef<OrgConfigService>();
+  const isBusy = ref(false);
+  const loadFailure = ref("");
+  /** Why the company's data are not saved. What was typed waits for another try. */
+  const saveFailure = ref("");
+
+  function open() {
+    index.value = 0;
+    company.value = undefined;
+    loadFailure.value = "";
+    saveFailure.value = "";
+    visible.value = true;
+  }
+
+  async function loadCompany() {
+    if (company.value) return;
+    loadFailure.value = "";
+    const loaded = new OrgConfigService();
+    isBusy.value = true;
+    try {
+      await loaded.loadConfig();
+      company.value = loaded;
+    } catch (error) {
+      console.error("[onboarding] erro ao carregar config", error);
+      loadFailure.value = getErrorMessage(error, "Os dados da empresa não foram carregados.");
+    } finally {
+      isBusy.value = false;
+    }
+  }
+
+  /** False when the form shows something that its user can put right at once. */
+  async function saveCompany(service: OrgConfigService): Promise<boolean> {
+    isBusy.value = true;
+    try {
+      const saved = await service.saveConfig();
+      if (!saved) return false;
+      useConfigStore().setConfig(saved);
+      atualizaOrgDoStore(saved);
+      saveFailure.value = "";
+    } catch (error) {
+      console.error("[onboarding] erro ao salvar config", error);
+      saveFailure.value = getErrorMessage(error, "Os dados da empresa não foram salvos.");
+    } finally {
+      isBusy.value = false;
+    }
+    return true;
+  }
+
+  async function goTo(position: number) {
+    if (!steps.value[position]) return;
+    index.value = position;
+    if (step.value.id === "company") await loadCompany();
+  }
+
+  async function next() {
+    if (isBusy.value) return;
+    if (step.value.id === "company" && company.value && !(await saveCompany(company.value))) return;
+    await goTo(index.value + 1);
+  }
+
+  const back = () => goTo(index.value - 1);
+  const backToCompany = () => goTo(steps.value.findIndex(({ id }) => id === "company"));
+
+  /** Ends the first steps from wherever the user is; they do not open by themselves again. */
+  async function finish() {
+    const isFinished = step.value.id === "done";
+    visible.value = false;
+    try {
+      await service.completeOnboarding();
+      const { infoLogin } = store;
+      if (infoLogin.settings) {
+        const metadata = { ...infoLogin.settings.metadata, onboardingCompleted: new Date().toISOString() };
+        store.setInfoLogin({ ...infoLogin, settings: { ...infoLogin.settings, metadata } });
+      }
+    } catch (error) {
+      console.error("[onboarding] erro ao marcar onboarding completo", error);
+    }
+    onClosed(isFinished);
+  }
+
+  return {
+    visible, steps, index, step, company, isBusy, loadFailure, saveFailure,
+    open, loadCompany, next, back, backToCompany, finish,
+  };
+}

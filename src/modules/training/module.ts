@@ -1,0 +1,36 @@
+import { defineModule } from "@/app/module";
+import { useAppStore } from "@/app/stores/app";
+
+export default defineModule({
+  key: "training",
+  routes: [
+    { path: "/treinamento", name: "Training", component: () => import("./Training.vue"), meta: { title: "Treinamento", iconClass: "ri-video-line" } },
+    {
+      path: "/treinamento/equipe",
+      name: "TrainingReport",
+      component: () => import("./TrainingReport.vue"),
+      meta: { title: "Treinamento da equipe", iconClass: "ri-graduation-cap-line" },
+    },
+  ],
+  guests: {
+    topbar: [{ key: "training", component: () => import("./TrainingAccess.vue"), order: 60 }],
+  },
+  menu: {
+    training: () => {
+      if (!useAppStore().hasPermission("sistema.usuario.consulta")) return null;
+      return {
+        name: "sistema",
+        text: "Sistema",
+        iconClass: "ri-settings-3-line",
+        items: [
+          {
+            text: "Treinamento da equipe",
+            description: "O que cada usuário já aprendeu, e onde ficou dúvida",
+            route: "/treinamento/equipe",
+            iconClass: "ri-graduation-cap-line",
+          },
+        ],
+      };
+    },
+  },
+});
