@@ -1,35 +1,27 @@
 /** Sign-up of a person with a new company, confirmation of the e-mail, and forgotten passwords. */
 import type { OrgJson } from "#schema/org/org_pb.js";
-import { SignupAttemptSchema, type SignupAttemptJson } from "#schema/org/signup_pb.js";
+import type { SignupAttemptJson } from "#schema/org/signup_pb.js";
 import { AuthService, type AuthRegisterRequestJson, type SignupOrganizationJson } from "#schema/user/auth_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../src/core/format/text.ts";
-import { collect } from "../collect.ts";
 import { createCompany, memberOf } from "../companies.ts";
 import { Context } from "../context.ts";
 import { invalid, Refusal } from "../errors.ts";
-import { fold } from "../filter.ts";
+import { addExamples } from "../examples.ts";
 import { isHuman } from "../humanCheck.ts";
 import { sendMail } from "../outbox.ts";
 import { authenticate, findUser, forgetFailures, NEW_PASSWORD, newCredential, replacePassword, saveCredential } from "../passwords.ts";
 import { makeCode, makeToken, SIGN_IN, spendCode, spendToken } from "../proofs.ts";
 import { rule } from "../rules.ts";
-import type { Sample } from "../samples.ts";
+import { loadExamples } from "../samples.ts";
+import { doubtsAbout, noteAttempt } from "../signupReview.ts";
+import { acceptRequiredTerms } from "../terms.ts";
 
 const CONFIRMATION = "confirmation";
 const CONFIRMATION_MINUTES = 60;
 const PASSWORD_MINUTES = 60;
 
 const queryOf = (values: Record<string, string>) => new URLSearchParams(values).toString();
-
-/** A short code for links, such as "emporio-serra-azul"; a number follows when another company has it. */
-function freeIdentification(orgs: readonly OrgJson[], name: string): string {
-  const base = fold(name).replace(/[^a-z0-9]+/g, "-").replace(/^-|-$/g, "").slice(0, 40) || "empresa";
-  const taken = new Set(orgs.map(({ identification }) => identification));
-  let code = base;
-  for (let number = 2; taken.has(code); number++) code = `${base}-${number}`;
-  return code;
-}
 
 function companyOf(request: AuthRegisterRequestJson, context: Context): OrgJson {
   const { organization = {}, revenda, ramoAtividade, employees, currentSystem, goal } = request;
@@ -40,7 +32,6 @@ function companyOf(request: AuthRegisterRequestJson, context: Context): OrgJson 
     name: razaoSocial.trim(),
     name2: nomeFantasia.trim(),
     orgCodinome: (nomeFantasia || razaoSocial).trim(),
-    identification: freeIdentification(orgs, nomeFantasia || razaoSocial),
     cpfCnpj: onlyCpfCnpj(cpfCnpj),
     ie,
     simples,
@@ -74,32 +65,22 @@ function checkRequest({ username = "", terms, organization = {} }: AuthRegisterR
   if (razaoSocial.trim().length < 3) throw invalid("Informe o nome da empresa.", "organization.razaoSocial");
 }
 
-/** What makes somebody look at a sign-up before the company may work. */
-const doubtsAbout = (company: OrgJson, context: Context): string[] =>
-  context.orgs.list().some(({ cpfCnpj }) => cpfCnpj === company.cpfCnpj) ? ["CNPJ ou CPF já usado por outra empresa"] : [];
-
-function noteAttempt(context: Context, request: AuthRegisterRequestJson, outcome: SignupAttemptJson): void {
-  const { username, organization } = request;
-  context.records(SignupAttemptSchema, "").create({
-    createdAt: new Date().toISOString(),
-    operation: "signup",
-    companyName: organization?.razaoSocial,
-    cpfCnpj: onlyCpfCnpj(organization?.cpfCnpj),
-    email: username,
-    ip: context.caller.ip,
-    ...outcome,
-  });
-}
+const attemptOf = ({ username, organization }: AuthRegisterRequestJson): SignupAttemptJson => ({
+  operation: "signup",
+  companyName: organization?.razaoSocial,
+  cpfCnpj: onlyCpfCnpj(organization?.cpfCnpj),
+  email: username,
+});
 
 rule(AuthService.method.register, async (request, context) => {
   const { name = "", username = "", password = "", whatsapp, seedData, signupSurface, captchaToken } = request;
   checkRequest(request);
   const credential = await newCredential(password);
-  const samples = seedData ? (await collect("samples")).map((module) => module.default as Sample) : [];
+  const samples = seedData ? await loadExamples() : [];
   if (!isHuman(context.store, captchaToken)) throw invalid("Complete a verificação de segurança para continuar.", "captchaToken");
   const email = username.trim().toLowerCase();
   if (findUser(context.store, email)) {
-    noteAttempt(context, request, { result: "SIGNUP_ATTEMPT_RESULT_REFUSED", reasons: ["E-mail já cadastrado"] });
+    noteAttempt(context, { ...attemptOf(request), result: "SIGNUP_ATTEMPT_RESULT_REFUSED", reasons: ["E-mail já cadastrado"] });
     throw new Refusal(409, "ALREADY_REGISTERED", "ALREADY_REGISTERED");
   }
   const user = context.transaction(() => {
@@ -116,11 +97,10 @@ rule(AuthService.method.register, async (request, context) => {
       pendingSignup: orgId,
     });
     saveCredential(context.store, created.id!, credential);
-    const accepted = { acceptedAt: String(Date.now()), acceptedBy: created.id, acceptedByName: created.name, ip: context.caller.ip, surface: signupSurface };
-    context.orgs.update(orgId, { ...context.orgs.get(orgId), termsAccepted: { termos: accepted } });
-    for (const sample of samples) sample(new Context(context.store, { orgId }), "full");
-    const result = reasons.length ? "SIGNUP_ATTEMPT_RESULT_HELD" : "SIGNUP_ATTEMPT_RESULT_ACCEPTED";
-    noteAttempt(context, request, { result, reasons, orgId, userId: created.id });
+    const termsAccepted = acceptRequiredTerms(context, created, signupSurface);
+    context.orgs.update(orgId, { ...context.orgs.get(orgId), termsAccepted });
+    addExamples(new Context(context.store, { orgId }), samples, "small");
+    noteAttempt(context, { ...attemptOf(request), reasons, orgId, userId: created.id });
     return created;
   });
   sendConfirmation(context, user);
