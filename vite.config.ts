@@ -4,6 +4,7 @@ import components from "unplugin-vue-components/vite";
 import { defineConfig } from "vitest/config";
 import { icons } from "./scripts/icons.js";
 import { kitControls, root } from "./scripts/kit.js";
+import { startChunk } from "./scripts/startChunk.js";
 import { serviceWorker } from "./scripts/worker.js";
 
 let controls = kitControls();
@@ -14,6 +15,7 @@ export default defineConfig({
     vue(),
     icons(),
     serviceWorker(),
+    startChunk({ entry: "/src/main.ts", page: "/src/app/login/Login.vue" }),
     components({
       dirs: [],
       dts: false,
@@ -27,7 +29,25 @@ export default defineConfig({
       ],
     }),
   ],
-  build: { target: "es2022", chunkSizeWarningLimit: 1500 },
+  build: {
+    target: "es2022",
+    chunkSizeWarningLimit: 1500,
+    rolldownOptions: {
+      output: {
+        // A shared file would be named after all the screens that load it.
+        chunkFileNames: ({ name }) => `assets/${name.split("~")[0]}-[hash].js`,
+        assetFileNames: ({ names }) => `assets/${names[0]?.split(/[~.]/)[0]}-[hash][extname]`,
+        codeSplitting: {
+          groups: [
+            // What every start loads comes in one file, ...
+            { name: "start", tags: ["$initial"], priority: 2 },
+            // ... and what several screens share in a few, instead of one for each small control.
+            { name: "shared", minShareCount: 2, entriesAware: true, entriesAwareMergeThreshold: 40_000, priority: 1 },
+          ],
+        },
+      },
+    },
+  },
   test: {
     include: ["src/**/*.test.ts", "gateway/**/*.test.ts", "scripts/**/*.test.ts"],
     environment: "node",

@@ -30,6 +30,8 @@ app.directive("enter-as-tab", enterAsTab);
 setSessionData();
 const store = useAppStore();
 if (store.isAuthenticated) warmUp();
+// Comes with the settings instead of after them.
+else void import("./app/login/Login.vue");
 
 const router = createAppRouter();
 installServiceBase(app, store, router);
