@@ -37,10 +37,12 @@ export default defineConfig({
         // A shared file would be named after all the screens that load it.
         chunkFileNames: ({ name }) => `assets/${name.split("~")[0]}-[hash].js`,
         assetFileNames: ({ names }) => `assets/${names[0]?.split(/[~.]/)[0]}-[hash][extname]`,
+        // Modules moved into common files still run in the order of their imports.
+        strictExecutionOrder: true,
         codeSplitting: {
           groups: [
-            // What every start loads comes in one file, ...
-            { name: "start", tags: ["$initial"], priority: 2 },
+            // What every start loads comes in one file, but for the scripts of the start page themselves, ...
+            { name: "start", tags: ["$initial"], test: (id) => !/index\.html|main\.ts|register\.ts/.test(id), priority: 2 },
             // ... and what several screens share in a few, instead of one for each small control.
             { name: "shared", minShareCount: 2, entriesAware: true, entriesAwareMergeThreshold: 40_000, priority: 1 },
           ],

@@ -9,6 +9,8 @@ export function warmUp(): void {
     import("@/app/layout/MainLayout.vue"),
     import("@/app/layout/TopBar.vue"),
     import("@/app/home/Home.vue"),
+    // The largest file of all, and sooner or later everybody opens a list.
+    import("@/app/kit/grid/engine"),
   ];
   // A part that fails now is asked for again, and reported, when it is needed.
   for (const part of parts) part.catch(() => undefined);
