@@ -13,7 +13,10 @@ const groups = {
   sales: {
     name: "Vendas",
     description: "Atende clientes e registra vendas",
-    permissions: grant("cadastros.pessoa.consulta", "cadastros.pessoa.cria", "cadastros.pessoa.altera", "cadastros.tag.consulta"),
+    permissions: grant(
+      "cadastros.pessoa.consulta", "cadastros.pessoa.cria", "cadastros.pessoa.altera", "cadastros.tag.consulta",
+      "comunicacao.mensagem.consulta", "comunicacao.mensagem.cria", "comunicacao.modelo.consulta",
+    ),
   },
   cashier: { name: "Caixa", description: "Recebe no caixa", permissions: grant("cadastros.pessoa.consulta", "cadastros.tag.consulta") },
 } satisfies Record<string, UserGroupJson>;

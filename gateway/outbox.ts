@@ -1,6 +1,6 @@
 /**
- * The mail that a real server would send. This one sends none: it keeps each message and shows it on a page, where its
- * links work.
+ * The mail and the other messages that a real server would send. This one sends none: it keeps each message and shows it
+ * on a page, where its links work.
  */
 import type { Context } from "./context.ts";
 import { forbidden } from "./errors.ts";
@@ -9,10 +9,14 @@ import { newId } from "./records.ts";
 import type { Store } from "./store.ts";
 
 export interface Mail {
+  /** Missing: e-mail. */
+  channel?: string;
   to: string;
   subject: string;
   /** Plain text; an empty line starts a paragraph. */
   text: string;
+  /** The body of an e-mail that people wrote; it takes the place of the text. */
+  html?: string;
   /** The button below the text; `path` is an address of the client, such as "/convite?id=…". */
   action?: { text: string; path: string };
   /** A code that the reader types somewhere else. */
@@ -27,9 +31,10 @@ interface SentMail extends Mail {
   sentAt: string;
 }
 
-export function sendMail({ store }: Context, mail: Mail): void {
+export function sendMail({ store }: Context, ...mails: Mail[]): void {
   store.transaction(() => {
-    store.put(MAIL, "", { id: newId(), data: { ...mail, sentAt: new Date().toISOString() } });
+    const sentAt = new Date().toISOString();
+    for (const mail of mails.slice(-KEPT)) store.put(MAIL, "", { id: newId(), data: { ...mail, sentAt } });
     for (const { id } of store.list(MAIL, "").slice(0, -KEPT)) store.remove(MAIL, "", id);
   });
 }
@@ -51,19 +56,20 @@ const style = `
   article h2 { margin: 4px 0 12px; font-size: 17px; }
   article p { white-space: pre-line; overflow-wrap: anywhere; }
   .code { font: 600 26px/1 ui-monospace, monospace; letter-spacing: 0.2em; }
+  article iframe { width: 100%; height: 240px; border: 0; border-radius: 6px; background: #fff; color-scheme: light; }
   a { color: var(--accent); }
   .action { display: inline-block; padding: 10px 18px; border-radius: 6px; background: var(--accent); color: var(--on); font-weight: 500; text-decoration: none; }
 `;
 
 const moment = new Intl.DateTimeFormat("pt-BR", { dateStyle: "short", timeStyle: "medium" });
 
-function article({ to, subject, text, action, code, sentAt }: SentMail): string {
+function article({ channel = "E-mail", to, subject, text, html, action, code, sentAt }: SentMail): string {
   const paragraphs = text.split(/\n{2,}/).map((paragraph) => `<p>${escapeHtml(paragraph)}</p>`);
   return `<article>
     <time datetime="${sentAt}">${moment.format(new Date(sentAt))}</time>
-    <span class="to">para ${escapeHtml(to)}</span>
-    <h2>${escapeHtml(subject)}</h2>
-    ${paragraphs.join("")}
+    <span class="to">${escapeHtml(channel)} para ${escapeHtml(to)}</span>
+    ${subject ? `<h2>${escapeHtml(subject)}</h2>` : ""}
+    ${html ? `<iframe sandbox title="Corpo do e-mail" srcdoc="${escapeHtml(html)}"></iframe>` : paragraphs.join("")}
     ${code ? `<p class="code">${escapeHtml(code)}</p>` : ""}
     ${action ? `<a class="action" href="${escapeHtml(action.path)}">${escapeHtml(action.text)}</a>` : ""}
   </article>`;
@@ -71,19 +77,19 @@ function article({ to, subject, text, action, code, sentAt }: SentMail): string 
 
 definePage(OUTBOX_PATH, (store, { headers }) => {
   // Codes and links stand here in the clear, so they stay on the machine even when a proxy or tunnel leads to it.
-  if (headers.forwarded || headers["x-forwarded-for"] || headers.via) throw forbidden("Os e-mails só aparecem na própria máquina.");
+  if (headers.forwarded || headers["x-forwarded-for"] || headers.via) throw forbidden("As mensagens só aparecem na própria máquina.");
   const mails = allMails(store);
   return {
     type: "text/html",
     body: `<!doctype html>
 <html lang="pt-BR">
-<head><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>E-mails · Orbiva</title><style>${style}</style></head>
+<head><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>Caixa de saída · Orbiva</title><style>${style}</style></head>
 <body>
   <header>
-    <h1>E-mails</h1>
-    <p>Este servidor não envia e-mails: eles ficam aqui, e só esta máquina os vê. <a href="">Atualizar</a></p>
+    <h1>Caixa de saída</h1>
+    <p>Este servidor não envia e-mails nem mensagens: tudo fica aqui, e só esta máquina vê. <a href="">Atualizar</a></p>
   </header>
-  ${mails.length ? mails.map(article).join("") : "<article>Nenhum e-mail ainda.</article>"}
+  ${mails.length ? mails.map(article).join("") : "<article>Nenhuma mensagem ainda.</article>"}
 </body>
 </html>`,
   };

@@ -1,0 +1,165 @@
+/** What customers are told about, the variables that each message knows, and the system's own words for it. */
+import type { EventTypeJson, VariableJson } from "#schema/message_template/message_template_pb.js";
+
+type Variable = [name: string, text: string, example: string];
+
+const customer: Variable[] = [["cliente.nome", "Nome do cliente", "Mariana Prado"]];
+const company: Variable[] = [
+  ["empresa.nome", "Nome da empresa", "Empório Serra Azul"],
+  ["empresa.telefone", "Telefone da empresa", "(31) 3221-5500"],
+];
+const order: Variable[] = [
+  ["pedido.numero", "Número do pedido", "1284"],
+  ["pedido.valor", "Valor do pedido", "R$ 186,40"],
+  ["pedido.link", "Link do pedido", "https://exemplo.com.br/pedido/1284"],
+];
+const delivery: Variable[] = [["pedido.prazo", "Prazo de entrega", "18/03/2026"]];
+const charge: Variable[] = [
+  ["cobranca.valor", "Valor da cobrança", "R$ 240,00"],
+  ["cobranca.vencimento", "Vencimento", "10/03/2026"],
+  ["cobranca.link", "Link de pagamento", "https://exemplo.com.br/pagar/7f3a"],
+];
+const note: Variable[] = [
+  ["nota.numero", "Número da nota", "3051"],
+  ["nota.valor", "Valor da nota", "R$ 186,40"],
+  ["nota.link", "Link da nota", "https://exemplo.com.br/nota/3051"],
+];
+const appointment: Variable[] = [
+  ["agenda.data", "Data", "18/03/2026"],
+  ["agenda.hora", "Hora", "14:30"],
+  ["agenda.servico", "Serviço", "Consulta"],
+];
+
+interface MessageEvent {
+  id: string;
+  name: string;
+  group: string;
+  variables: Variable[];
+  subject: string;
+  /** One paragraph a line. */
+  text: string;
+}
+
+/** A message that a user writes to one customer. */
+export const CONTACT = "pessoas.contato";
+
+export const messageEvents: MessageEvent[] = [
+  {
+    id: CONTACT,
+    name: "Mensagem ao cliente",
+    group: "Pessoas",
+    variables: [["mensagem", "Texto da mensagem", "Sua encomenda chegou. Quer que a gente separe para você?"]],
+    subject: "{{empresa.nome}}",
+    text: "{{mensagem}}",
+  },
+  {
+    id: "vendas.orcamento.enviado",
+    name: "Orçamento enviado",
+    group: "Vendas",
+    variables: order,
+    subject: "Seu orçamento {{pedido.numero}}",
+    text: "O orçamento {{pedido.numero}}, de {{pedido.valor}}, está pronto.\nVeja e responda aqui: {{pedido.link}}",
+  },
+  {
+    id: "vendas.pedido.confirmado",
+    name: "Pedido confirmado",
+    group: "Vendas",
+    variables: [...order, ...delivery],
+    subject: "Recebemos o seu pedido {{pedido.numero}}",
+    text: "Recebemos o seu pedido {{pedido.numero}}, no valor de {{pedido.valor}}. A previsão de entrega é {{pedido.prazo}}.",
+  },
+  {
+    id: "vendas.pedido.pronto",
+    name: "Pedido pronto",
+    group: "Vendas",
+    variables: order,
+    subject: "Seu pedido {{pedido.numero}} está pronto",
+    text: "O seu pedido {{pedido.numero}} está pronto. Já pode vir buscar.",
+  },
+  {
+    id: "vendas.pedido.enviado",
+    name: "Pedido saiu para entrega",
+    group: "Vendas",
+    variables: [...order, ...delivery],
+    subject: "Seu pedido {{pedido.numero}} está a caminho",
+    text: "O seu pedido {{pedido.numero}} saiu para entrega.\nAcompanhe aqui: {{pedido.link}}",
+  },
+  {
+    id: "vendas.pedido.novo_prazo",
+    name: "Novo prazo de entrega",
+    group: "Vendas",
+    variables: [...order, ...delivery],
+    subject: "Novo prazo do pedido {{pedido.numero}}",
+    text: "O pedido {{pedido.numero}} tem um novo prazo: {{pedido.prazo}}. Desculpe a mudança.",
+  },
+  {
+    id: "vendas.pedido.recompra",
+    name: "Lembrete de recompra",
+    group: "Vendas",
+    variables: [["produto.nome", "Produto", "Café torrado 500 g"]],
+    subject: "Está na hora de repor?",
+    text: "Pelo seu último pedido, {{produto.nome}} deve estar acabando. Quer que a gente separe de novo?",
+  },
+  {
+    id: "financeiro.cobranca.link",
+    name: "Link de pagamento",
+    group: "Financeiro",
+    variables: charge,
+    subject: "Link de pagamento de {{cobranca.valor}}",
+    text: "Este é o link para pagar {{cobranca.valor}}: {{cobranca.link}}",
+  },
+  {
+    id: "financeiro.cobranca.vencimento",
+    name: "Cobrança a vencer",
+    group: "Financeiro",
+    variables: charge,
+    subject: "Vence em {{cobranca.vencimento}}: {{cobranca.valor}}",
+    text: "Lembrete: {{cobranca.valor}} vence em {{cobranca.vencimento}}.\nPague por aqui: {{cobranca.link}}",
+  },
+  {
+    id: "financeiro.cobranca.atraso",
+    name: "Cobrança em atraso",
+    group: "Financeiro",
+    variables: charge,
+    subject: "Pagamento em aberto de {{cobranca.valor}}",
+    text: "Não encontramos o pagamento de {{cobranca.valor}}, vencido em {{cobranca.vencimento}}. Se já pagou, desconsidere.\nPara pagar agora: {{cobranca.link}}",
+  },
+  {
+    id: "fiscal.nota.emitida",
+    name: "Nota fiscal emitida",
+    group: "Fiscal",
+    variables: note,
+    subject: "Nota fiscal {{nota.numero}}",
+    text: "A nota fiscal {{nota.numero}}, de {{nota.valor}}, foi emitida.\nBaixe aqui: {{nota.link}}",
+  },
+  {
+    id: "agenda.compromisso.lembrete",
+    name: "Lembrete de horário",
+    group: "Agenda",
+    variables: appointment,
+    subject: "Seu horário em {{agenda.data}}",
+    text: "Seu horário de {{agenda.servico}} é em {{agenda.data}}, às {{agenda.hora}}. Se não puder vir, avise a gente.",
+  },
+];
+
+const toVariable = ([name, text, example]: Variable): VariableJson => ({ text, expression: `{{${name}}}`, example });
+
+export const eventTypes: EventTypeJson[] = messageEvents.map(({ id, name, group, variables }) => ({
+  id,
+  name,
+  group,
+  variables: [...variables, ...customer, ...company].map(toVariable),
+}));
+
+export const eventOf = (id = ""): EventTypeJson | undefined => eventTypes.find((event) => event.id === id);
+
+/** The system's own text of an event on a channel. */
+export function systemText({ subject, text }: MessageEvent, channel: string): { subject: string; content: string } {
+  const lines = text.split("\n");
+  if (channel === "CHANNEL_EMAIL") {
+    const paragraphs = ["Olá, {{cliente.nome}}!", ...lines, "{{empresa.nome}}"];
+    return { subject, content: paragraphs.map((line) => `<p>${line}</p>`).join("") };
+  }
+  if (channel === "CHANNEL_SMS") return { subject: "", content: `{{empresa.nome}}: ${lines.join(" ")}` };
+  return { subject: "", content: ["Olá, {{cliente.nome}}!", ...lines, "Equipe {{empresa.nome}}."].join("\n\n") };
+}
