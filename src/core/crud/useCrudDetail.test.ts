@@ -207,6 +207,7 @@ describe("loading", () => {
     const detail = open(new People());
     await detail.loadRecords([{ id: "77" }]);
     expect(notices()).toEqual(["Registro não carregado"]);
+    expect(events).toHaveBeenCalledWith("gone", ["77"]);
     expect(events).toHaveBeenCalledWith("selectTab", "0");
   });
 });

@@ -54,6 +54,8 @@ export interface DetailEvents {
   loadRecord: [record: AnyRecord];
   newRecord: [record: AnyRecord];
   selectTab: [tab: "0"];
+  /** The server does not have these records any more. */
+  gone: [ids: string[]];
 }
 type Emit = <Name extends keyof DetailEvents>(event: Name, ...payload: DetailEvents[Name]) => void;
 
@@ -441,7 +443,10 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     try {
       const list = await fetchRecords();
       if (counter !== loadCounter) return;
-      if (list.length === 0) throw errorRecord("Este registro não existe mais. Ele pode ter sido excluído por outra pessoa.");
+      if (list.length === 0) {
+        emit("gone", loadedIds);
+        throw errorRecord("Este registro não existe mais. Ele pode ter sido excluído por outra pessoa.");
+      }
       const position = records ? 0 : list.findIndex((record) => idOf(record) === currentId);
       schema.setList(list);
       show(position < 0 ? Math.min(schema.currentIndex, list.length - 1) : position);
