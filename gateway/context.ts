@@ -104,7 +104,8 @@ export class Context {
     try {
       enterOrg(this.store, this.user, this.orgId, this.caller.session?.deviceId);
     } catch (error) {
-      throw error instanceof Refusal && error.code.startsWith("TERMINAL_") ? blocked(error.message) : error;
+      const isOut = error instanceof Refusal && /^(TERMINAL_|PERMISSION_DENIED$)/.test(error.code);
+      throw isOut ? blocked(error.message) : error;
     }
   }
 

@@ -67,7 +67,7 @@ describe("a further company", () => {
     const org = await create("dona", { ...forged, name: "Filial Ltda", name2: "Filial", cpfCnpj: "11.222.333/0002-62" });
     expect(org).toMatchObject({ cpfCnpj: "11222333000262", status: "STATUS_ACTIVE", identification: "filial", orgCodinome: "Filial", groupId: "" });
     expect(await work("dona", org.id!)).toBe("done");
-    expect(await work("caixa", org.id!)).toMatch(/PERMISSION_DENIED/);
+    expect(await work("caixa", org.id!)).toMatch(/não tem acesso/);
     expect(await seen("caixa", "loja")).toEqual(["loja"]);
   });
 
