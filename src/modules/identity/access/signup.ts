@@ -9,8 +9,9 @@ export const currentSystems = ["Nenhum, é tudo no papel", "Planilhas", "Outro s
 
 export const isClosed = (company: Pick<CompanyLookupRecord, "situacaoCadastral">): boolean => company.situacaoCadastral === "Baixada";
 
-/** The company's record with the data of the public lookup. */
+/** The company's record with the data of the public lookup; nothing is taken from a closed company. */
 export function fillCompanyFromCnpj(organization: SignupOrganizationJson, company: CompanyLookupRecord): SignupOrganizationJson {
+  if (isClosed(company)) return organization;
   const { cnpj, ie, simples, razaoSocial, nomeFantasia, endereco, cep, numero, cidade, cidadeCodigo, bairro, uf, email, telefone1 } = company;
   const found = { ie, simples, razaoSocial, nomeFantasia, cep, numero, cidade, cidadeCodigo, bairro, uf, email };
   return { ...organization, ...found, cpfCnpj: cnpj, rua: endereco, telefone: telefone1 };
