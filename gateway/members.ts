@@ -2,10 +2,13 @@
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { UserJson, UserOrgJson } from "#schema/user/user_pb.js";
 import { hasAccessCode } from "./accessCodes.ts";
+import { channelAddress } from "../src/app/realtime/channels.ts";
 import { demandGroup, demandOver, groupOf, keepAdministrator } from "./authority.ts";
-import type { Context } from "./context.ts";
+import { Context } from "./context.ts";
 import { accessesOf } from "./devices.ts";
-import { invalid, notFound } from "./errors.ts";
+import { forbidden, invalid, notFound } from "./errors.ts";
+import { publish } from "./realtime.ts";
+import { looksAfter } from "./supportAccess.ts";
 import { hasTotp } from "./totp.ts";
 
 /** Of another company's users not even the existence is told. */
@@ -18,34 +21,57 @@ export function colleague(context: Context, id: string): UserJson {
 
 export const colleagues = (context: Context): UserJson[] => context.users.list().filter((user) => user.orgs?.[context.orgId]);
 
+/** The users of a company that the current one looks after: who they are there, and no more. */
+export function clientUsers(context: Context, orgId: string): UserJson[] {
+  const org = context.orgs.list().find(({ id, identification }) => id === orgId || identification === orgId);
+  if (!org || !looksAfter(context.orgId, org)) throw forbidden("Você não tem acesso a esta empresa.");
+  context.demand("sistema.usuario.consulta");
+  const client = new Context(context.store, { ...context.caller, orgId: org.id });
+  return colleagues(client).map((user) => ({ ...cardOf(user), ...membershipOf(client, user) }));
+}
+
+const cardOf = ({ id, name, email, avatarLink }: UserJson): UserJson => ({ id, name, email, avatarLink });
+
+/** What a company knows of its own user. */
+function membershipOf(context: Context, user: UserJson): Pick<UserJson, "org" | "lastAccess"> {
+  const membership = user.orgs?.[context.orgId];
+  return {
+    org: membership && { ...membership, groupName: groupOf(context, user)?.name ?? "" },
+    lastAccess: accessesOf(context.store, user.id!).find(({ orgId }) => orgId === context.orgId)?.datetime,
+  };
+}
+
 /** What one user may know of another: the card, and with the permission all that belongs to the current company. */
 export function seenBy(context: Context, user: UserJson): UserJson {
-  const { id, name, email, avatarLink, orgs = {}, securitySettings } = user;
+  const { id, orgs = {}, securitySettings } = user;
   const isOwn = id === context.user.id;
-  if (!isOwn && !context.can("sistema.usuario.consulta")) return { id, name, email, avatarLink };
-  const membership = orgs[context.orgId];
-  const org = membership && { ...membership, groupName: groupOf(context, user)?.name ?? "" };
-  const accesses = accessesOf(context.store, id!).filter((entry) => entry.orgId === context.orgId);
+  if (!isOwn && !context.can("sistema.usuario.consulta")) return cardOf(user);
+  const { org, lastAccess } = membershipOf(context, user);
   return {
     ...user,
     org,
     orgs: isOwn ? orgs : org ? { [context.orgId]: org } : {},
     securitySettings: { ...securitySettings, totpEnabled: hasTotp(context.store, id!) },
-    lastAccess: accesses[0]?.datetime,
+    lastAccess,
     hasAccessCode: hasAccessCode(context.store, id!),
   };
 }
+
+/** Open pages then ask again what their user may do. */
+export const tellPermissions = ({ orgId }: Context): void => publish(channelAddress("permissions", { org: orgId }), "changed", {});
 
 /** Writes a colleague's membership in the current company. */
 export function changeMembership(context: Context, userId: string, change: UserOrgJson): UserJson {
   const user = colleague(context, userId);
   demandOver(context, user);
   const { orgId } = context;
-  return context.transaction(() => {
+  const result = context.transaction(() => {
     const changed = context.users.update(userId, { ...user, orgs: { ...user.orgs, [orgId]: { ...user.orgs?.[orgId], ...change } } });
     keepAdministrator(context);
     return changed;
   });
+  tellPermissions(context);
+  return result;
 }
 
 /** A user belongs to one group of each company; without any he may only look at his own profile. */

@@ -266,6 +266,21 @@ describe("an account's security", () => {
   });
 });
 
+describe("the users of a client", () => {
+  const list = (orgId: string, org: string) =>
+    call<ListUserResponseJson>("dona", "POST", "/users/list", { orgsIdentification: [orgId] }, org);
+
+  it("show to whoever looks after the company who they are there, and to nobody else", async () => {
+    everywhere.orgs.update("filial", { ...everywhere.orgs.get("filial"), revendaId: "loja" });
+    const { userList } = await list("filial", "loja");
+    expect(userList).toMatchObject([{ name: "dona", org: { groupName: "Administradores" } }, { name: "meioTempo" }]);
+    expect(userList![1].orgs).toEqual({});
+    expect(await call("dona", "POST", "/users/meioTempo/unlock-login", { orgId: "filial" })).toEqual({ wasLocked: false });
+    await expect(list("loja", "filial")).rejects.toThrow("acesso");
+    expect(await attempt("dona", "POST", "/users/gerente/unlock-login", { orgId: "filial" })).toBe("NOT_FOUND");
+  });
+});
+
 describe("access codes", () => {
   it("are told once, and checked by what is kept of them", async () => {
     const { accessCode } = await call<{ accessCode: string }>("gerente", "POST", "/users/caixa/access-code");

@@ -6,10 +6,10 @@ import { identify, saveAccessCode } from "../accessCodes.ts";
 import { demandAccount, demandOver } from "../authority.ts";
 import { enterOrg, type Context } from "../context.ts";
 import { accessesOf } from "../devices.ts";
-import { forbidden, invalid } from "../errors.ts";
+import { forbidden, invalid, notFound } from "../errors.ts";
 import { applyFilter } from "../filter.ts";
 import { invite, leaveCompany } from "../invitations.ts";
-import { changeMembership, colleague, colleagues, joinGroup, seenBy } from "../members.ts";
+import { changeMembership, clientUsers, colleague, colleagues, joinGroup, seenBy } from "../members.ts";
 import { isObject, isSecret, type JsonObject } from "../messages.ts";
 import { authenticate, forgetFailures, makeCredential } from "../passwords.ts";
 import { changed } from "../registers.ts";
@@ -17,13 +17,15 @@ import { path, rule } from "../rules.ts";
 import { sessionsOf } from "../session.ts";
 import { confirmEmail } from "./signup.ts";
 
-rule(UserService.method.listUser, ({ ids = [], nome, email, filter = {} }, context) => {
+rule(UserService.method.listUser, ({ ids = [], nome, email, orgsIdentification = [], filter = {} }, context) => {
   const conditions = [...(filter.conditions ?? [])];
   if (nome) conditions.push({ fieldName: "name", operator: "CONTAINS", value: nome });
   if (email) conditions.push({ fieldName: "email", operator: "EQUALS", value: email });
   // Filtered as they are shown, so that a search tells nothing that the answer hides.
-  const shown = colleagues(context).map((user) => seenBy(context, user) as JsonObject);
-  return { userList: applyFilter(UserSchema, shown, { ...filter, conditions, ids: [...(filter.ids ?? []), ...ids] }) };
+  const shown = orgsIdentification.length
+    ? orgsIdentification.flatMap((orgId) => clientUsers(context, orgId))
+    : colleagues(context).map((user) => seenBy(context, user));
+  return { userList: applyFilter(UserSchema, shown as JsonObject[], { ...filter, conditions, ids: [...(filter.ids ?? []), ...ids] }) };
 });
 
 rule(UserService.method.getUser, ({ id = "" }, context) => {
@@ -100,10 +102,10 @@ rule(AuthService.method.verifyCredential, async ({ email = "", password = "", ac
   return { userId: user.id, userName: user.name };
 });
 
-rule(UserService.method.unlockLogin, ({ id = "" }, context) => {
-  const user = colleague(context, id);
-  demandOver(context, user);
-  return { wasLocked: forgetFailures(user) };
+rule(UserService.method.unlockLogin, ({ id = "", orgId }, context) => {
+  if (!orgId || orgId === context.orgId) demandOver(context, colleague(context, id));
+  else if (!clientUsers(context, orgId).some((user) => user.id === id)) throw notFound();
+  return { wasLocked: forgetFailures(context.users.get(id)) };
 });
 
 rule(UserService.method.confereSessoesDoTerminal, ({ sessoes = [], deviceId = "" }, { store }) => ({

@@ -4,7 +4,7 @@ import type { UserJson } from "#schema/user/user_pb.js";
 import { demandGroup, keepAdministrator } from "../authority.ts";
 import { Context, MAKER } from "../context.ts";
 import { forbidden, invalid } from "../errors.ts";
-import { colleague, joinGroup } from "../members.ts";
+import { colleague, joinGroup, tellPermissions } from "../members.ts";
 import { permissionCatalog } from "../permissions.ts";
 import { rule } from "../rules.ts";
 import { registers } from "../schema.ts";
@@ -46,12 +46,14 @@ rule(UserGroupService.method.update, (request, context, generic) => {
   if (!context.can("*") && context.user.orgs?.[context.orgId]?.groupId === id) {
     throw forbidden("Só um administrador altera o seu próprio grupo.");
   }
-  return context.transaction(() => {
+  const answer = context.transaction(() => {
     const { UserGroup: group } = generic(request);
     demandGroup(context, group);
     keepAdministrator(context);
     return { UserGroup: withMembers(context, group!) };
   });
+  tellPermissions(context);
+  return answer;
 });
 
 rule(UserGroupService.method.delete, (request, context, generic) => {

@@ -12,6 +12,8 @@ export interface ChannelRule {
 const rules = {
   /** Notices of one user: `org`, `user`. */
   notifications: {},
+  /** Somebody's group, or what a group may do, has changed. */
+  permissions: {},
   approvals: {},
   "job-export": {},
   "campaign-dispatch": {},

@@ -34,7 +34,7 @@ export class GroupService extends BaseCrudService<UserGroupJson> {
   override setModel(group: UserGroupJson): void {
     group.permissions ??= {};
     group.users ??= [];
-    group.accessSchedule = { ranges: [], ...group.accessSchedule };
+    group.accessSchedule = { enabled: false, ranges: [], ...group.accessSchedule };
   }
 
   override async crudList(params: ListParams = {}): Promise<UserGroupJson[]> {

@@ -13,6 +13,9 @@ export interface PasswordChange {
 
 /** The users of the current company, and what each keeps for himself. Without a user's id a call is about the own account. */
 export class UserService extends BaseCrudService<UserJson> {
+  /** A user may belong to other companies, and what changes there is theirs to know. */
+  readonly hasHistory = false;
+
   constructor() {
     super({
       calls: { list: calls.listUser, get: calls.getUser, create: calls.createUser, update: calls.updateUser, delete: calls.deleteUser },

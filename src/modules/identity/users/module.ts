@@ -51,4 +51,18 @@ export default defineModule({
     }),
   },
   screens: { User, Group, Acessos },
+  onOrg({ id }) {
+    let hasEnded = false;
+    let stop: (() => void) | undefined;
+    // The screen that the user waits for comes first.
+    const start = setTimeout(async () => {
+      const { followPermissions } = await import("@/core/identity/followPermissions");
+      if (!hasEnded) stop = followPermissions(id);
+    }, 1000);
+    return () => {
+      hasEnded = true;
+      clearTimeout(start);
+      stop?.();
+    };
+  },
 });

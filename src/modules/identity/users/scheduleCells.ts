@@ -79,6 +79,8 @@ export function toggleHour(week: Week, hour: number): Week {
 const WORKDAYS = [1, 2, 3, 4, 5];
 const range = (weekday: number, timeFrom: string, timeTo: string): AccessScheduleRangeJson => ({ weekday, timeFrom, timeTo });
 
+export const alwaysOpen = [0, 1, 2, 3, 4, 5, 6].map((day) => range(day, "00:00", "24:00"));
+
 export interface Preset {
   text: string;
   ranges: AccessScheduleRangeJson[];
@@ -88,6 +90,6 @@ export interface Preset {
 export const presets: Preset[] = [
   { text: "Horário comercial", ranges: WORKDAYS.map((day) => range(day, "08:00", "18:00")) },
   { text: "Comércio", ranges: [...WORKDAYS.map((day) => range(day, "08:00", "18:00")), range(6, "08:00", "13:00")] },
-  { text: "Sempre", ranges: [0, 1, 2, 3, 4, 5, 6].map((day) => range(day, "00:00", "24:00")) },
+  { text: "Sempre", ranges: alwaysOpen },
   { text: "Limpar", ranges: [], isDanger: true },
 ];

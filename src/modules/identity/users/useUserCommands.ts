@@ -1,4 +1,4 @@
-import { computed, reactive } from "vue";
+import { computed, reactive, ref } from "vue";
 import type { UserJson, UserStatusJson } from "#schema/user/user_pb.js";
 import { $confirm, $showMessage } from "@/app/dialogs";
 import type { UserService } from "@/core/identity/UserService";
@@ -81,6 +81,9 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
     if (await run(user, change, "Erro ao alterar grupo")) Object.assign(groupChange, { isOpen: false, groupId: "", search: "" });
   }
 
+  /** Whose profile stands open over the list. */
+  const profileOf = ref("");
+
   // --- Access code: shown once, kept nowhere
 
   const accessCode = reactive({ isOpen: false, code: "", userName: "" });
@@ -125,6 +128,7 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
 
   const commands: Record<string, (user: UserJson) => unknown> = {
     alterarGrupo: openGroupChange,
+    abrirPerfil: ({ id = "" }) => (profileOf.value = id),
     gerarCodigoAcesso: generateAccessCode,
     removerCodigoAcesso: removeAccessCode,
     desbloquearLogin: unlock,
@@ -149,6 +153,7 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
       ["inativar", "Inativar", "ri-close-circle-line", !isPending && status !== "USER_STATUS_INACTIVE"],
       ["bloquear", "Bloquear", "ri-forbid-line", !isPending && status !== "USER_STATUS_BLOCKED"],
       ["alterarGrupo", "Alterar grupo", "ri-group-line", true],
+      ["abrirPerfil", "Perfil e senha", "ri-user-line", !isPending],
       ["gerarCodigoAcesso", hasAccessCode ? "Gerar novo código de acesso" : "Gerar código de acesso", "ri-key-2-line", !isPending],
       ["removerCodigoAcesso", "Remover código de acesso", "ri-delete-bin-line", Boolean(hasAccessCode)],
       ["desbloquearLogin", "Desbloquear login", "ri-lock-unlock-line", !isPending],
@@ -156,5 +161,5 @@ export function useUserCommands(service: UserService, screen: UserScreen) {
     return offered.filter(([, , , isOffered]) => !id || isOffered).map(([command, text, icon]) => ({ command, text, icon }));
   });
 
-  return { actions, groupChange, accessCode, onUserAction, changeStatus, confirmUserGroupChange };
+  return { actions, groupChange, accessCode, profileOf, onUserAction, changeStatus, confirmUserGroupChange };
 }
