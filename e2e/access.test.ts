@@ -195,5 +195,5 @@ test("an outside provider's answer reaches the page that asked, and no other", a
   await page.evaluate(() => void window.open("/oauth/callback?provider=agenda&code=c1&state=s1"));
   assert.deepEqual(await answer, { provider: "agenda", code: "c1", state: "s1", error: "" });
   const alone = await system.open("/oauth/callback?error=access_denied&state=s1");
-  await alone.getByText("access_denied").waitFor();
+  await alone.getByText("A autorização foi recusada").waitFor();
 });

@@ -15,6 +15,7 @@ import { rule } from "../rules.ts";
 import { closeSession } from "../session.ts";
 import { noteSupportEntry } from "../supportAccess.ts";
 import { hasTotp, isTotpCode } from "../totp.ts";
+import { remindOfConfirmation } from "./signup.ts";
 
 const SECOND_FACTOR = "second-factor";
 const CODE_MINUTES = 10;
@@ -60,7 +61,10 @@ rule(AuthService.method.login, async ({ username = "", password = "", captchaTok
   // The device has checked the person already, so a passkey needs no further proof.
   if (assertion) return enter(context, context.users.get(checkPasskey(store, username, assertion)), { deviceId, orgId });
   const user = await authenticate(store, username, password, () => isHuman(store, captchaToken));
-  if (user.pendingSignup) throw new Refusal(403, "MISSING_CONFIRMATION", "Confirme seu e-mail para entrar.");
+  if (user.pendingSignup) {
+    remindOfConfirmation(context, user);
+    throw new Refusal(403, "MISSING_CONFIRMATION", "Confirme seu e-mail para entrar.");
+  }
   demandSecondFactor(context, user, deviceId);
   demandOwnPassword(context, user);
   return enter(context, user, { deviceId, orgId });
@@ -69,13 +73,16 @@ rule(AuthService.method.login, async ({ username = "", password = "", captchaTok
 rule(AuthService.method.confirmDevice, ({ username = "", code = "", deviceId = "", orgId }, context) => {
   const { store } = context;
   const user = findUser(store, username);
-  if (!user) throw invalid("Entre de novo com e-mail e senha.");
+  if (!user || !hasCode(store, SECOND_FACTOR, codeSubject(user, deviceId))) {
+    throw new Refusal(400, "CODE_EXPIRED", "Este código já não vale. Entre de novo com e-mail e senha.");
+  }
   const attempts = `${SECOND_FACTOR} ${user.id}`;
   demandPatience(attempts);
   try {
     const isRight = hasTotp(store, user.id!) ? () => isTotpCode(store, user.id!, code) : undefined;
     spendCode(store, SECOND_FACTOR, codeSubject(user, deviceId), code, isRight);
   } catch (error) {
+    // Counted for the account, since each new sign-in brings a code with attempts of its own.
     noteFailure(attempts);
     throw error;
   }

@@ -11,7 +11,7 @@ import { addExamples } from "../examples.ts";
 import { isHuman } from "../humanCheck.ts";
 import { sendMail } from "../outbox.ts";
 import { authenticate, findUser, forgetFailures, NEW_PASSWORD, newCredential, replacePassword, saveCredential } from "../passwords.ts";
-import { makeCode, makeToken, SIGN_IN, spendCode, spendToken } from "../proofs.ts";
+import { hasCode, makeCode, makeToken, SIGN_IN, spendCode, spendToken } from "../proofs.ts";
 import { rule } from "../rules.ts";
 import { loadExamples } from "../samples.ts";
 import { doubtsAbout, noteAttempt } from "../signupReview.ts";
@@ -116,6 +116,11 @@ function sendConfirmation(context: Context, user: UserJson): void {
     code,
     action: { text: "Confirmar e-mail", path: `/confirmacao?${queryOf({ username: user.email!, code })}` },
   });
+}
+
+/** Sends a code again once the earlier one is no longer good. */
+export function remindOfConfirmation(context: Context, user: UserJson): void {
+  if (!hasCode(context.store, CONFIRMATION, user.id!)) sendConfirmation(context, user);
 }
 
 /** An unknown user fails like a wrong code. */

@@ -16,3 +16,7 @@ export function readOutcome(query: LocationQuery): OAuthOutcome {
   const error = refusal || (code ? "" : "O provedor não enviou a autorização.");
   return { provider: provider!, code: code!, state: state!, error };
 }
+
+/** A provider's error for people; most send a sentence, some only a code. */
+export const explain = (error: string): string =>
+  error === "access_denied" ? "A autorização foi recusada na página do provedor." : error;
