@@ -1,0 +1,46 @@
+import { TermsService as calls } from "#schema/privacy/privacy_calls.js";
+import type {
+  AcceptRequestJson,
+  GetCurrentResponseJson,
+  GetTermResponseJson,
+  RevokeRequestJson,
+  TermJson,
+} from "#schema/privacy/privacy_pb.js";
+import { BaseService } from "@/core/services/BaseService";
+
+/** The legal texts in force, what a person has accepted of them, and his requests about personal data. */
+export class PrivacyService extends BaseService<TermJson> {
+  override filterModule = "terms";
+
+  async getCurrent(slug: string): Promise<GetCurrentResponseJson> {
+    return (await this.GET(`${calls.getCurrent.path}?slug=${encodeURIComponent(slug)}`)).data ?? {};
+  }
+
+  /** The text with all its versions. */
+  getTerm(slug: string): Promise<GetTermResponseJson> {
+    return this.call(calls.getTerm, { slug });
+  }
+
+  accept(acceptance: AcceptRequestJson) {
+    return this.call(calls.accept, acceptance);
+  }
+
+  revoke(request: RevokeRequestJson) {
+    return this.call(calls.revoke, request);
+  }
+
+  getAcceptances(subjectId: string, termSlug = "") {
+    return this.call(calls.getAcceptances, { subjectId, termSlug });
+  }
+
+  notifyPrivacy(requestType: string, description = "") {
+    return this.call(calls.notifyPrivacy, { requestType, description });
+  }
+
+  /** Texts that wait for the person's answer; `changedOnly` leaves out those of which he never accepted a version. */
+  checkPending(subjectId: string, changedOnly = false) {
+    return this.call(calls.checkPending, { subjectId, changedOnly });
+  }
+}
+
+export const privacyService = new PrivacyService();
