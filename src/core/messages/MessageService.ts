@@ -1,0 +1,103 @@
+import { MessageService as calls } from "#schema/apps/message/message_calls.js";
+import type { MessageJson, StatusJson } from "#schema/apps/message/message_pb.js";
+import { formatPhone } from "@/core/format/text";
+import type { AnyRecord, ListParams } from "@/core/services/BaseService";
+import { BaseCrudService } from "@/core/services/BaseCrudService";
+import { isPhoneNumber, phoneDigits } from "./addresses";
+import { computeDashboardMetrics } from "./metrics";
+import { plainTextOf } from "./plainText";
+import { badgeStyle, channels, priorityOptions, statuses, typeOptions } from "./vocabulary";
+
+export interface MessageRow extends MessageJson {
+  /** Names the recipients in short. */
+  recipientsSummary?: string;
+  /** Why the sending failed; empty when nothing did. */
+  failureReason?: string;
+}
+
+const readable = (address: string) => (isPhoneNumber(address) ? formatPhone(phoneDigits(address)) : address);
+
+function summaryOf({ participantIds = [], participantNames = [] }: MessageJson): string {
+  const first = participantNames[0] || (participantIds[0] && readable(participantIds[0])) || "";
+  const others = participantIds.length - 1;
+  return others > 0 ? `${first} e mais ${others}` : first;
+}
+
+const failureOf = ({ status, trackingEvents = [] }: MessageJson): string =>
+  status === "STATUS_FAILED" ? (trackingEvents.findLast(({ type }) => type === "TRACKING_EVENT_TYPE_FAILED")?.detail ?? "") : "";
+
+/** What a message says, in one line. */
+export const headlineOf = ({ title, content = "", channel }: MessageJson): string =>
+  title || (channel === "CHANNEL_EMAIL" ? plainTextOf(content) : content).replace(/\s+/g, " ").slice(0, 160);
+
+export class MessageService extends BaseCrudService<MessageRow> {
+  static readonly typeOptions = typeOptions;
+  static readonly priorityOptions = priorityOptions;
+  static readonly badgeStyle = badgeStyle;
+  static readonly statusMeta = (status?: string) => statuses[status as StatusJson];
+  static readonly channelMeta = (channel?: string) => channels[channel as keyof typeof channels];
+
+  constructor() {
+    super({
+      calls,
+      entityKey: "message",
+      filterModule: "message",
+      findGridColumns: [
+        { name: "createdAt", caption: "Data", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 140 },
+        { name: "title", caption: "Mensagem", width: "*", minWidth: 220, openRecordLink: true, calculateCellValue: headlineOf },
+        { name: "recipientsSummary", caption: "Destinatário", width: 220, allowSorting: false },
+        { name: "channel", caption: "Canal", width: 150 },
+        { name: "status", caption: "Situação", width: 120 },
+        { name: "type", caption: "Tipo", width: 150 },
+        { name: "creatorName", caption: "Enviada por", width: 150 },
+        { name: "integrationName", caption: "Conta de envio", width: 170, visible: false },
+        { name: "priority", caption: "Prioridade", width: 110, visible: false },
+      ],
+      findFilters: [{ name: "main", label: "Buscar texto, destinatário ou quem enviou", type: "textbox" }],
+    });
+    this.setRecord();
+  }
+
+  override getModel(): MessageRow {
+    return { title: "", content: "", participantIds: [], participantNames: [], interactions: [], trackingEvents: [] };
+  }
+
+  override mapRecord(message: AnyRecord): MessageRow {
+    return { ...message, recipientsSummary: summaryOf(message), failureReason: failureOf(message) };
+  }
+
+  override buildListRequest(params: ListParams): AnyRecord {
+    return super.buildListRequest({ orderBy: [{ fieldName: "createdAt", direction: "DESC" }], ...params });
+  }
+
+  getLabelFromOptions<Value>(options: readonly { value: Value; text: string }[], value: unknown): string | undefined {
+    return options.find((option) => option.value === value)?.text;
+  }
+
+  /** The messages of a period, newest first. Bounds are date-times; an empty one leaves the period open. */
+  async listForDashboard({ from = "", to = "", limit }: { from?: string; to?: string; limit: number }): Promise<MessageRow[]> {
+    const bounds = [
+      { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "GTE", value: from },
+      { fieldName: "createdAt", fieldType: "DATE_TIME", operator: "LTE", value: to },
+    ];
+    return this.crudList({ conditions: bounds.filter(({ value }) => value), limit });
+  }
+
+  computeDashboardMetrics = computeDashboardMetrics;
+
+  /** Adds an interaction to the message that is open. */
+  async addInteraction(text: string): Promise<void> {
+    const message = this.record;
+    const { interaction } = await this.call(calls.addInteraction, { messageId: message.id, interaction: { content: text } });
+    // Meanwhile another message may have been opened.
+    if (this.record.id !== message.id || !interaction) return;
+    this.record.interactions = [...(this.record.interactions ?? []), interaction];
+    this.syncBaseline();
+  }
+
+  /** Sends messages that are given whole. */
+  async send(messages: MessageJson[]): Promise<MessageRow[]> {
+    const { messages: sent = [] } = await this.call(calls.send, { messages });
+    return this.mapList(sent);
+  }
+}
