@@ -16,6 +16,8 @@ export type Brand = Pick<
 
 /** Companies: their records and groups, and what a reseller and the maker decide about them. */
 export class OrgService extends BaseCrudService<OrgJson> {
+  readonly hasHistory = false;
+
   constructor() {
     super({
       calls: { list: calls.listOrg, get: calls.getOrg, create: calls.createOrg, update: calls.updateOrg, delete: calls.deleteOrg },

@@ -5,9 +5,6 @@ import { OrgService } from "@/core/identity/OrgService";
 
 /** The companies that a reseller, or the maker, looks after. What is decided about them are calls of the base. */
 export class ClientOrgService extends OrgService {
-  /** What changed in a client's record is told to the client. */
-  readonly hasHistory = false;
-
   constructor({ ofMaker = false } = {}) {
     super();
     this.calls = { list: ClientService.listClients };
