@@ -38,6 +38,10 @@ export const sessionsOf = (store: Store, userId: string): OpenSession[] =>
     .filter((session) => session.userId === userId && Date.now() - session.lastSeen <= IDLE)
     .sort((a, b) => b.createdAt - a.createdAt);
 
+/** Whether the user's session of this token, or of this id, still counts on the device. */
+export const isOpenAt = (store: Store, userId: string, proof: string, deviceId: string): boolean =>
+  sessionsOf(store, userId).some(({ id, deviceId: own }) => own === deviceId && [proof, sessionId(proof)].includes(id));
+
 /** Ended sessions are out at their next call. */
 export function endSessions(store: Store, sessions: OpenSession[]): void {
   for (const { id } of sessions) store.remove(SESSION, "", id);

@@ -17,6 +17,7 @@ import { registers, routeOf, services } from "../schema.ts";
 import { openSession, readSession } from "../session.ts";
 import { Store } from "../store.ts";
 import "./device.ts";
+import "./emailChange.ts";
 import "./invitation.ts";
 import "./security.ts";
 import "./user.ts";
@@ -228,6 +229,7 @@ describe("devices", () => {
     const ask = (sessionId: string, deviceId = "terminal", userId = "caixa") =>
       call("gerente", "POST", "/users/terminal-sessions", { deviceId, sessoes: [{ userId, sessionId }] });
     expect(await ask(id)).toEqual({ sessoes: [{ userId: "caixa", sessionId: id, vigente: true }] });
+    expect(await ask(token)).toMatchObject({ sessoes: [{ vigente: true }] });
     expect(await ask(id, "outro")).toMatchObject({ sessoes: [{ vigente: false }] });
     expect(await ask(id, "terminal", "dona")).toMatchObject({ sessoes: [{ vigente: false }] });
     await call("gerente", "POST", "/users/sessions/end", { userId: "caixa", sessionId: id });
@@ -278,6 +280,26 @@ describe("the users of a client", () => {
     expect(await call("dona", "POST", "/users/meioTempo/unlock-login", { orgId: "filial" })).toEqual({ wasLocked: false });
     await expect(list("loja", "filial")).rejects.toThrow("acesso");
     expect(await attempt("dona", "POST", "/users/gerente/unlock-login", { orgId: "filial" })).toBe("NOT_FOUND");
+  });
+});
+
+describe("a new e-mail", () => {
+  const newEmail = "caixa@casa.example";
+  const confirm = (target: "CURRENT" | "NEW", code: string) =>
+    attempt("caixa", "POST", "/users/email-change/confirm", { target: `EMAIL_CHANGE_CONFIRMATION_TARGET_${target}`, code });
+
+  it("counts once both mailboxes have answered", async () => {
+    const request = (address: string, repeated = address) =>
+      attempt("caixa", "POST", "/users/email-change", { newEmail: address, confirmNewEmail: repeated });
+    expect([await request("dona@loja.example"), await request(newEmail, "x@casa.example"), await request("sem arroba")]).toEqual(Array(3).fill("INVALID_ARGUMENT"));
+    expect(await request(newEmail)).toBe("done");
+    const [own, other] = ["caixa@loja.example", newEmail].map((to) => mailsTo(store, to)[0].code!);
+    expect(await confirm("NEW", own === other ? "x" : own)).toBe("INVALID_CODE");
+    expect(await confirm("NEW", other)).toBe("done");
+    expect(everywhere.users.get("caixa").email).toBe("caixa@loja.example");
+    expect(await confirm("CURRENT", own)).toBe("done");
+    expect(everywhere.users.get("caixa")).toMatchObject({ email: newEmail, username: "caixa" });
+    expect(await confirm("CURRENT", own)).toBe("NOT_FOUND");
   });
 });
 

@@ -14,7 +14,7 @@ import { isObject, isSecret, type JsonObject } from "../messages.ts";
 import { authenticate, forgetFailures, makeCredential } from "../passwords.ts";
 import { changed } from "../registers.ts";
 import { path, rule } from "../rules.ts";
-import { sessionsOf } from "../session.ts";
+import { isOpenAt, sessionsOf } from "../session.ts";
 import { confirmEmail } from "./signup.ts";
 
 rule(UserService.method.listUser, ({ ids = [], nome, email, orgsIdentification = [], filter = {} }, context) => {
@@ -112,7 +112,7 @@ rule(UserService.method.confereSessoesDoTerminal, ({ sessoes = [], deviceId = ""
   sessoes: sessoes.map(({ userId = "", sessionId = "" }) => ({
     userId,
     sessionId,
-    vigente: sessionsOf(store, userId).some((session) => session.id === sessionId && session.deviceId === deviceId),
+    vigente: isOpenAt(store, userId, sessionId, deviceId),
   })),
 }));
 

@@ -1,8 +1,9 @@
 import { SecurityService } from "#schema/user/security_calls.js";
 import type { SessionJson, SetDevicePasskeyRequestJson } from "#schema/user/security_pb.js";
 import { UserService as calls } from "#schema/user/user_calls.js";
-import type { DeviceJson, EmailChangeConfirmationTargetJson, UserJson, UserStatusJson } from "#schema/user/user_pb.js";
+import type { DeviceJson, EmailChangeConfirmationTargetJson, SessaoDoTerminalJson, UserJson, UserStatusJson } from "#schema/user/user_pb.js";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
+import { getDeviceId } from "./device";
 
 export interface PasswordChange {
   /** Always that of the person who asks. */
@@ -104,6 +105,11 @@ export class UserService extends BaseCrudService<UserJson> {
   /** Without a session's id all others end. */
   endSession(sessionId?: string, userId?: string) {
     return this.call(SecurityService.endSession, { sessionId, userId });
+  }
+
+  /** Which of the sessions that this shared terminal holds are still in force. */
+  async confereSessoesDoTerminal(sessoes: SessaoDoTerminalJson[]) {
+    return (await this.call(calls.confereSessoesDoTerminal, { sessoes, deviceId: getDeviceId() })).sessoes ?? [];
   }
 
   setupTotp() {
