@@ -6,6 +6,7 @@ import { loadFilterFields } from "@/core/filters/catalog";
 import type { FilterCatalogField, ListConditions } from "@/core/filters/conditions";
 import { legacyFiltersToCatalog } from "@/core/filters/legacyFilters";
 import { type ErrorRecord, getErrorMessage } from "@/core/services/errors";
+import { autoFindOff } from "./autoFind";
 import { buildFindParameters, type FindRequest, type FindValues, initialFindValues, valuesOfConditions } from "./findParameters";
 import { hiddenValues, joinCatalogs, readyFields, startConditions } from "./listCatalog";
 import type { AnyRecord, CrudService, ListParams } from "./service";
@@ -152,8 +153,7 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
   function setMain(text: string) {
     main.value = text;
     forget();
-    const settings = store.infoLogin.userSettings ?? store.infoLogin.settings;
-    if (isFilterKnown.value && !settings?.disableAutoFind) timer = setTimeout(findIfChanged, TYPING_PAUSE);
+    if (isFilterKnown.value && !autoFindOff()) timer = setTimeout(findIfChanged, TYPING_PAUSE);
   }
 
   /** While the user types, the bar repeats the filter that it had. */

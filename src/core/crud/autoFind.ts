@@ -1,0 +1,9 @@
+import { useAppStore } from "@/app/stores/app";
+import { useConfigStore } from "@/app/stores/config";
+
+/** Who has decided that lists don't search while somebody types; nothing when they do. */
+export function autoFindOff(): "company" | "user" | undefined {
+  if (useConfigStore().config.geral?.desligaBuscaAutomatica) return "company";
+  const { userSettings, settings } = useAppStore().infoLogin;
+  return (userSettings ?? settings)?.disableAutoFind ? "user" : undefined;
+}
