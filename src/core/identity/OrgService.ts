@@ -5,6 +5,7 @@ import type { GetOrgGroupResponseJson, OrgGroupJson, VerifyOrgGroupResponseJson 
 import { RevendaService } from "#schema/org/white_label_calls.js";
 import type { WhiteLabelJson, WhiteLabelStatusJson } from "#schema/org/white_label_pb.js";
 import { formatDocument } from "@/app/kit/company/document";
+import { useAppStore } from "@/app/stores/app";
 import { onlyCpfCnpj } from "@/core/format/text";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { orgStatusText } from "./orgStatus";
@@ -87,7 +88,12 @@ export class OrgService extends BaseCrudService<OrgJson> {
 
   /** Sets the address of the customer portal and returns it as stored. */
   async updatePortalAddress(slug: string): Promise<string> {
-    return (await this.call(calls.updatePortalSlug, { slug })).slug ?? "";
+    const store = useAppStore();
+    const { id } = store.currentOrg;
+    const { slug: portalSlug = "" } = await this.call(calls.updatePortalSlug, { slug });
+    // The portal's settings read it there when they open again.
+    if (store.currentOrg.id === id) store.setCurrentOrg({ ...store.currentOrg, portalSlug });
+    return portalSlug;
   }
 
   /** Asks for the end of the current company. Nothing happens before the e-mail to this address is answered. */
