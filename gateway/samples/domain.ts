@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { DomainSchema, type DomainJson } from "#schema/domain/domain_pb.js";
 import { domainRecords } from "../../src/core/identity/domainRecords.ts";
 import { writeZone } from "../dns.ts";
@@ -6,7 +7,6 @@ import type { Sample } from "../samples.ts";
 
 const DAY = 24 * 60 * 60_000;
 const daysAgo = (days: number) => new Date(Date.now() - days * DAY).toISOString();
-const token = (letter: string) => letter.repeat(32);
 
 const working: DomainJson = { dnsStatus: "DOMAIN_DNS_STATUS_OK", sslStatus: "DOMAIN_SSL_STATUS_ISSUED", validatedAt: daysAgo(60), verifiedAt: daysAgo(60) };
 
@@ -67,14 +67,14 @@ export const demoOnly = true;
 const sample: Sample = (context, size) => {
   if (size !== "full") return;
   const lines: string[] = [];
-  for (const [index, { zone = [], ...domain }] of domains.entries()) {
+  for (const { zone = [], ...domain } of domains) {
     const isStore = domain.usageType === "DOMAIN_USAGE_TYPE_STORE";
     const record = context.records(DomainSchema).create({
       ...domain,
       targetType: isStore ? "DOMAIN_TARGET_TYPE_STORE" : "DOMAIN_TARGET_TYPE_ORG",
       targetRef: isStore ? "" : context.orgId,
       verificationMethod: "DOMAIN_VERIFICATION_METHOD_DNS_TXT",
-      verificationToken: token("abcdef"[index]),
+      verificationToken: randomBytes(16).toString("hex"),
       dnsTarget: DNS_TARGET,
     });
     for (const { type, name, value } of domainRecords(record)) if (zone.includes(type)) lines.push(`${name} ${type} ${value}`);

@@ -1,0 +1,58 @@
+import { reactive, ref, watch } from "vue";
+import type { DomainJson } from "#schema/domain/domain_pb.js";
+import { $showMessage } from "@/app/dialogs";
+import { isSameData } from "@/core/services/records";
+import type { DomainAnswer, DomainService } from "./DomainService";
+import type { DomainAction } from "./domainStates";
+
+const calls: Record<DomainAction, (service: DomainService) => Promise<DomainAnswer>> = {
+  validate: (service) => service.validateDomain(),
+  check: (service) => service.checkStatus(),
+  activate: (service) => service.activateDomain(),
+  deactivate: (service) => service.deactivateDomain(),
+};
+
+/** Runs the actions of the open domain, one at a time, and tells how the last one went. */
+export function useDomainActions(service: DomainService, onChanged: (domain: DomainJson) => unknown = () => {}) {
+  const running = ref<DomainAction | "">("");
+  const banner = reactive({ type: "" as "" | "success" | "error", message: "" });
+  const show = (type: "" | "success" | "error", message: string) => Object.assign(banner, { type, message });
+
+  watch(
+    () => service.record.id,
+    () => show("", ""),
+  );
+
+  /** The state that the server tells of; what the user has typed meanwhile stays. */
+  function takeIn(domain: DomainJson) {
+    const { record, oldRecord } = service;
+    const typed = Object.entries(record).filter(([name, value]) => !isSameData(value, oldRecord[name as keyof DomainJson]));
+    service.setRecord(domain);
+    Object.assign(service.record, Object.fromEntries(typed));
+    onChanged(domain);
+  }
+
+  async function runDomainAction(action: DomainAction): Promise<void> {
+    const { id } = service.record;
+    if (!id) return $showMessage({ message: "Salve o domínio antes de executar esta ação.", type: "warning" });
+    if (running.value) return;
+    running.value = action;
+    show("", "");
+    try {
+      const { domain, success, message } = await calls[action](service);
+      // Another record may be open by now.
+      if (service.record.id !== id) return;
+      const isDone = success !== false;
+      const text = message || (isDone ? "Operação executada com sucesso." : "Não foi possível concluir a operação.");
+      show(isDone ? "success" : "error", text);
+      if (isDone && action !== "check") $showMessage({ message: text, type: "success" });
+      if (domain) takeIn(domain);
+    } catch (error) {
+      show("error", (error as Error | undefined)?.message || "Erro ao executar ação no domínio.");
+    } finally {
+      running.value = "";
+    }
+  }
+
+  return { running, banner, runDomainAction };
+}

@@ -1,0 +1,45 @@
+import { defineModule } from "@/app/module";
+import { useAppStore } from "@/app/stores/app";
+
+export default defineModule({
+  key: "maintenance",
+  routes: [
+    { path: "/jobs", name: "Jobs", component: () => import("./Jobs.vue"), meta: { title: "Jobs", iconClass: "ri-play-list-2-line" } },
+    {
+      path: "/migracao",
+      name: "Migration",
+      component: () => import("./Migration.vue"),
+      meta: { title: "Migração", iconClass: "ri-database-2-line" },
+    },
+    {
+      path: "/modulos",
+      name: "ModulosEmUso",
+      component: () => import("./ModulosEmUso.vue"),
+      meta: { title: "Módulos em uso", iconClass: "ri-apps-2-line" },
+    },
+  ],
+  menu: {
+    modulesInUse: () =>
+      useAppStore().hasPermission("sistema.config.consulta")
+        ? {
+            name: "sistema",
+            text: "Sistema",
+            iconClass: "ri-settings-3-line",
+            items: [{ text: "Módulos em uso", description: "O que do sistema a empresa usa", route: "/modulos", iconClass: "ri-apps-2-line" }],
+          }
+        : null,
+    maintenance: (org) =>
+      org.isTavensa && useAppStore().hasPermission("sistema.config.consulta")
+        ? {
+            name: "manutencao",
+            text: "Manutenção",
+            iconClass: "ri-server-line",
+            order: 95,
+            items: [
+              { text: "Jobs", description: "Tarefas do servidor, com a última execução", route: "/jobs", iconClass: "ri-play-list-2-line" },
+              { text: "Migração", description: "Situação dos dados guardados", route: "/migracao", iconClass: "ri-database-2-line" },
+            ],
+          }
+        : null,
+  },
+});
