@@ -71,11 +71,11 @@ export interface BadgeStyle {
 const toned = (name: string): BadgeStyle => ({
   background: `var(--${name}-soft)`,
   color: `var(--${name})`,
-  border: `color-mix(in srgb, var(--${name}) 40%, transparent)`,
+  border: `var(--${name})`,
 });
 
 const badgeStyles: Record<Tone, BadgeStyle> = {
-  neutral: { background: "var(--surface-sunken)", color: "var(--text-muted)", border: "var(--line-strong)" },
+  neutral: { background: "var(--surface-sunken)", color: "var(--text-muted)", border: "var(--text-muted)" },
   info: toned("info"),
   primary: { ...toned("accent"), color: "var(--accent-strong)" },
   success: toned("success"),

@@ -1,0 +1,62 @@
+import { defineModule } from "@/app/module";
+import { useAppStore } from "@/app/stores/app";
+
+const Message = () => import("./Message.vue");
+const MessageDashboard = () => import("./MessageDashboard.vue");
+const MessageTemplate = () => import("./templates/MessageTemplate.vue");
+
+const entries = [
+  {
+    permission: "comunicacao.mensagem.consulta",
+    text: "Mensagens",
+    description: "O que foi enviado, e se chegou",
+    route: "/mensagens",
+    iconClass: "ri-send-plane-line",
+  },
+  {
+    permission: "comunicacao.mensagem.consulta",
+    text: "Painel de mensagens",
+    description: "Enviadas, lidas e com falha por dia",
+    route: "/mensagens/painel",
+    iconClass: "ri-bar-chart-2-line",
+  },
+  {
+    permission: "comunicacao.modelo.consulta",
+    text: "Modelos de mensagem",
+    description: "Os textos que o sistema envia aos clientes",
+    route: "/modelos-mensagem",
+    iconClass: "ri-file-text-line",
+  },
+];
+
+export default defineModule({
+  key: "messages",
+  routes: [
+    { path: "/mensagens", name: "Message", component: Message, meta: { title: "Mensagens", iconClass: "ri-send-plane-line" } },
+    {
+      path: "/mensagens/painel",
+      name: "MessageDashboard",
+      component: MessageDashboard,
+      meta: { title: "Painel de mensagens", iconClass: "ri-bar-chart-2-line" },
+    },
+    {
+      path: "/modelos-mensagem",
+      name: "MessageTemplate",
+      component: MessageTemplate,
+      meta: { title: "Modelos de mensagem", iconClass: "ri-file-text-line" },
+    },
+  ],
+  menu: {
+    messages: () => ({
+      name: "comunicacao",
+      text: "Comunicação",
+      iconClass: "ri-chat-3-line",
+      items: entries.filter(({ permission }) => useAppStore().hasPermission(permission)).map(({ permission: _, ...item }) => item),
+    }),
+  },
+  screens: {
+    MessageTemplate,
+    QuickSendDialog: () => import("./send/QuickSendDialog.vue"),
+    TemplateSendDialog: () => import("./send/TemplateSendDialog.vue"),
+  },
+});
