@@ -1,8 +1,10 @@
-import { describe, expect, it } from "vitest";
+import type { AxiosResponse } from "axios";
+import { describe, expect, it, vi } from "vitest";
 import type { OrgGroupJson } from "#schema/org/org_group_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { formOf, groupOf, orgsInGroup, summaryOf } from "./groupForm";
 import { findSameCompany, takeCompany } from "./newOrg";
+import { TentativasCadastroService } from "./TentativasCadastroService";
 
 describe("a company found by its CNPJ", () => {
   it("fills in the record, with codes as texts and without punctuation", () => {
@@ -63,3 +65,16 @@ it.each([
     "3 cadastros conferidos, 1 copiado para as outras empresas; 2 não puderam ser copiados — rode de novo ou confira o cadastro.",
   ],
 ])("a comparison %j reads %s", (answer, text) => expect(summaryOf(answer)).toBe(text));
+
+it.each([
+  [{}, "/orgs/signup-attempts?"],
+  [
+    { busca: "a & b", dataInicial: "2026-01-02", result: "", reason: "cnpj" } as const,
+    "/orgs/signup-attempts?dataInicial=2026-01-02&reason=cnpj&busca=a+%26+b",
+  ],
+])("attempts with the filter %j are asked for at %s", async (filter, address) => {
+  const service = new TentativasCadastroService();
+  const get = vi.spyOn(service, "GET").mockResolvedValue({ data: {} } as AxiosResponse);
+  expect(await service.listar(filter)).toEqual([]);
+  expect(get).toHaveBeenCalledWith(address);
+});
