@@ -36,7 +36,7 @@ export async function startTour(onClosed: () => void): Promise<void> {
     .map(({ id, title, description, side }) => ({ element: `#${id}`, popover: { title, description, side } }));
   if (!steps.length) return onClosed();
   const [{ driver }] = await Promise.all([import("driver.js"), import("driver.js/dist/driver.css"), import("./tour.css")]);
-  driver({
+  const tour = driver({
     steps,
     showProgress: true,
     progressText: "{{current}} de {{total}}",
@@ -49,6 +49,11 @@ export async function startTour(onClosed: () => void): Promise<void> {
     overlayOpacity: 0.6,
     stagePadding: 8,
     stageRadius: 8,
-    onDestroyed: onClosed,
-  }).drive();
+    // `onDestroyed` stays away when somebody is faster than the animation.
+    onDestroyStarted: () => {
+      tour.destroy();
+      onClosed();
+    },
+  });
+  tour.drive();
 }
