@@ -7,7 +7,7 @@ import type { OrgJson } from "#schema/org/org_pb.js";
 import { newConfig } from "../../src/core/config/model.ts";
 import { readCertificate } from "../certificate.ts";
 import { enterOrg, MAKER, type Context } from "../context.ts";
-import { invalid, notFound } from "../errors.ts";
+import { forbidden, invalid, notFound } from "../errors.ts";
 import { mapSecrets, readMessage, type Json, type JsonObject } from "../messages.ts";
 import { sendMail } from "../outbox.ts";
 import { makeCode, spendCode } from "../proofs.ts";
@@ -147,7 +147,9 @@ rule(ConfigService.method.set, ({ config }, context) => {
 
 const codeSubject = ({ orgId, user }: Context) => `${orgId} ${user.id}`;
 
-function installedFile({ store, orgId }: Context): string {
+function installedFile({ store, orgId, support }: Context): string {
+  // With it anybody signs in the company's name, long after the support has gone.
+  if (support) throw forbidden("O suporte não pode baixar o certificado da empresa.");
   const entry = store.get(CERTIFICATE, orgId, orgId);
   if (!entry) throw notFound("A empresa ainda não tem um certificado instalado.");
   return String(entry.data.file);
