@@ -31,5 +31,5 @@ export function useIntegrationName(service: DomainService) {
   }
   watch(() => service.record.integrationId, loadIntegrationName);
 
-  return { integrations, integrationName, loadIntegrationName };
+  return { integrations, integrationName };
 }
