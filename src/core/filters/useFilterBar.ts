@@ -218,9 +218,10 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
     await loadRecords();
   }
 
+  /** The rows come first; the counts follow them. */
   function search() {
-    refreshCounts();
     emit("search", filter.value);
+    refreshCountsIn(COUNT_DELAY.choice);
   }
 
   watch(
