@@ -100,5 +100,6 @@ test("the menu takes the form that its user gives it", async () => {
   await page.reload();
   await menu.getByText("Favoritos").waitFor();
   const entries = await menu.locator(".side-menu__list .menu-entry").allInnerTexts();
-  assert.deepEqual(entries, ["Tags", "Cadastros Gerais", "Tags"]);
+  assert.deepEqual(entries.slice(0, 3), ["Tags", "Cadastros Gerais", "Tags"]);
+  assert.equal(entries.includes("Sistema"), false);
 });

@@ -17,6 +17,8 @@ export interface Settings {
   siteUrl: string;
   /** User manual and import model files. */
   documentationUrl: string;
+  /** Video tutorials, such as a YouTube channel. */
+  videosUrl: string;
   /**
    * Page in which the chat of the company's reseller runs. It must stand on another origin than the client, where the
    * foreign script reaches neither session nor data; empty: no chat.
@@ -45,6 +47,7 @@ export const settings: Settings = {
   cepLookupUrl: "/api/public/cep/{cep}",
   siteUrl: "",
   documentationUrl: "",
+  videosUrl: "",
   supportChatUrl: "",
   captchaSiteKey: "",
   captchaScriptUrl: "https://challenges.cloudflare.com/turnstile/v0/api.js?render=explicit",

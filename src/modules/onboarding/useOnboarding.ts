@@ -4,7 +4,7 @@ import { useAppStore } from "@/app/stores/app";
 import { useConfigStore } from "@/app/stores/config";
 import { OrgConfigService } from "@/core/config/OrgConfigService";
 import { getErrorMessage } from "@/core/services/errors";
-import { atualizaOrgDoStore } from "@/modules/settings/identity";
+import { atualizaOrgDoStore } from "@/core/config/identity";
 import { SeedDataService } from "./SeedDataService";
 
 export type StepId = "welcome" | "company" | "seed-data" | "tour" | "done";

@@ -54,12 +54,6 @@ export const renewPricingModeOptions: Option<ContractRenewPricingJson>[] = [
   { text: "Clonar valores existentes", value: "CONTRACT_RENEW_PRICING_CLONE" },
 ];
 
-export const taxRegimes = [
-  { text: "MEI (microempreendedor individual)", value: "INDIVIDUAL" },
-  { text: "Simples Nacional", value: "SIMPLES" },
-  { text: "Regime normal (lucro presumido ou real)", value: "NORMAL" },
-];
-
 export const simplesAssessments = [
   { text: "Tudo pelo Simples Nacional", value: 1 },
   { text: "ISSQN fora do Simples Nacional", value: 2 },

@@ -4,7 +4,7 @@ import type { ContadorAcompanhamentoSituacaoJson } from "#schema/config/fiscal_p
 import { useAppStore } from "@/app/stores/app";
 import { avisoTrocaContador, confirmaTrocaContador } from "./accountant";
 import { certificateState, fileRefusal } from "./certificate";
-import { atualizaOrgDoStore } from "./identity";
+import { atualizaOrgDoStore } from "@/core/config/identity";
 import { whiteLabelBadge, whiteLabelReviewAlert } from "./whiteLabel";
 
 const MB5 = 5 * 1024 * 1024;
