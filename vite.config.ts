@@ -15,7 +15,10 @@ export default defineConfig({
     vue(),
     icons(),
     serviceWorker(),
-    startChunk({ entry: "/src/main.ts", page: "/src/app/login/Login.vue" }),
+    startChunk({
+      entry: "/src/main.ts",
+      parts: ["/src/app/login/Login.vue", "/src/app/login/AppInstallPrompt.vue", "/src/connector/CorvaneService.ts"],
+    }),
     components({
       dirs: [],
       dts: false,
@@ -41,10 +44,8 @@ export default defineConfig({
         strictExecutionOrder: true,
         codeSplitting: {
           groups: [
-            // What every start loads comes in one file, but for the scripts of the start page themselves, ...
-            { name: "start", tags: ["$initial"], test: (id) => !/index\.html|main\.ts|register\.ts/.test(id), priority: 2 },
-            // ... and what several screens share in a few, instead of one for each small control.
-            { name: "shared", minShareCount: 2, entriesAware: true, entriesAwareMergeThreshold: 40_000, priority: 1 },
+            // What several screens share comes in a few files, instead of one for each small control.
+            { name: "shared", minShareCount: 2, entriesAware: true, entriesAwareMergeThreshold: 40_000 },
           ],
         },
       },
