@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { mount } from "@vue/test-utils";
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import { nextTick, reactive } from "vue";
 import Alteracoes from "./Alteracoes.vue";
 import type { Version } from "./audit";
@@ -41,8 +41,7 @@ it("change records are read one at a time, and there is a date only where the re
   const captions = () => tab.findAll("label").map((label) => label.text());
   expect([forms(), captions()]).toEqual([[], []]);
   schema.record = { referencia: "R1", createdAt: "2026-03-02T12:00:00Z" };
-  await nextTick();
-  await nextTick();
+  await vi.dynamicImportSettled();
   expect(forms()).toHaveLength(1);
   expect(captions()).toEqual(["Referência", "Criado em", "Quantidade", "Origem", "Origem Número", "Tipo"]);
   expect(tab.findAll("input").every((input) => input.element.readOnly || input.element.disabled)).toBe(true);
