@@ -26,7 +26,8 @@ async function openMail(context: BrowserContext, subject: string) {
   return { page, mail };
 }
 
-const codeIn = async (context: BrowserContext, subject: string) => (await openMail(context, subject)).mail.locator(".code").innerText();
+const codeIn = async (context: BrowserContext, subject: string) =>
+  (await openMail(context, subject)).mail.locator(".code").innerText();
 
 const openProfile = (page: Page) => page.goto(`${system.url}/perfil`);
 
@@ -148,7 +149,10 @@ test("a new device needs a code, by e-mail and then from the authenticator app; 
   await page.getByLabel("Confirmar dispositivos novos com um aplicativo autenticador").click();
   const { secret = "" } = (await (await enrolment).json()) as SetupTotpResponseJson;
   await page.getByRole("img", { name: "Código QR" }).waitFor();
-  await page.getByRole("dialog").getByRole("textbox").fill(totpCode(secret, currentStep() - 1));
+  await page
+    .getByRole("dialog")
+    .getByRole("textbox")
+    .fill(totpCode(secret, currentStep() - 1));
   await page.keyboard.press("Enter");
   await page.getByText("Aplicativo autenticador ativado.").waitFor();
 
@@ -165,7 +169,14 @@ test("a passkey opens the system without a word, until somebody cancels or remov
   const devtools = await page.context().newCDPSession(page);
   await devtools.send("WebAuthn.enable");
   const { authenticatorId } = await devtools.send("WebAuthn.addVirtualAuthenticator", {
-    options: { protocol: "ctap2", transport: "internal", hasResidentKey: true, hasUserVerification: true, isUserVerified: true, automaticPresenceSimulation: true },
+    options: {
+      protocol: "ctap2",
+      transport: "internal",
+      hasResidentKey: true,
+      hasUserVerification: true,
+      isUserVerified: true,
+      automaticPresenceSimulation: true,
+    },
   });
   await openProfile(page);
   await page.getByLabel(/^Entrar com a digital/).click();
@@ -190,7 +201,10 @@ test("a passkey opens the system without a word, until somebody cancels or remov
 test("an outside provider's answer reaches the page that asked, and no other", async () => {
   const page = await system.open("/login", desktop);
   const answer = page.evaluate(
-    () => new Promise((resolve) => addEventListener("message", ({ data }) => "code" in data && resolve(data), { once: false })),
+    () =>
+      new Promise((resolve) =>
+        addEventListener("message", ({ data }) => "code" in data && resolve(data), { once: false }),
+      ),
   );
   await page.evaluate(() => void window.open("/oauth/callback?provider=agenda&code=c1&state=s1"));
   assert.deepEqual(await answer, { provider: "agenda", code: "c1", state: "s1", error: "" });

@@ -11,7 +11,9 @@ export const isHeldUp = (name: string): boolean => (failures.get(name)?.until ??
 
 export function demandPatience(name: string): void {
   const wait = Math.ceil(((failures.get(name)?.until ?? 0) - Date.now()) / 1000);
-  if (wait > 0) throw new Refusal(429, "TOO_MANY_ATTEMPTS", `Muitas tentativas seguidas. Aguarde ${wait} s e tente de novo.`);
+  if (wait > 0) {
+    throw new Refusal(429, "TOO_MANY_ATTEMPTS", `Muitas tentativas seguidas. Aguarde ${wait} s e tente de novo.`);
+  }
 }
 
 export function noteFailure(name: string): void {

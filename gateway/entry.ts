@@ -75,7 +75,10 @@ function reasonToStayOut(context: Context, user: UserJson, deviceId: string, org
   const waiting = reasons.filter(({ reason }) => reason.code === WAITING).map(({ id }) => context.orgs.get(id));
   if (waiting.length === 1) return askAdministrator(context, user, waiting[0].id!, deviceId);
   if (waiting.length > 1) {
-    const companies = waiting.map(({ id, name = "", orgCodinome }) => ({ reason: orgCodinome || name, metadata: { orgId: id! } }));
+    const companies = waiting.map(({ id, name = "", orgCodinome }) => ({
+      reason: orgCodinome || name,
+      metadata: { orgId: id! },
+    }));
     return new Refusal(403, "TERMINAL_CHOOSE_COMPANY", "Escolha a empresa.", companies);
   }
   return reasons[0]?.reason ?? forbidden("Sua conta ainda não tem acesso a nenhuma empresa.");
@@ -101,7 +104,13 @@ function askAdministrator(context: Context, user: UserJson, orgId: string, devic
     const body = `${user.name} quer entrar por um dispositivo novo (${describeBrowser(context.caller.browser)}). Decida na segurança do usuário.`;
     notify(
       company,
-      { event: newDevice, title: "Dispositivo aguarda autorização", body, priority: "PRIORITY_HIGH", actionUrl: "/usuarios" },
+      {
+        event: newDevice,
+        title: "Dispositivo aguarda autorização",
+        body,
+        priority: "PRIORITY_HIGH",
+        actionUrl: "/usuarios",
+      },
       administrators.map(({ id }) => id!),
     );
   }

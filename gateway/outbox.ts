@@ -77,7 +77,9 @@ function article({ channel = "E-mail", to, subject, text, html, action, code, se
 
 definePage(OUTBOX_PATH, (store, { headers }) => {
   // Codes and links stand here in the clear, so they stay on the machine even when a proxy or tunnel leads to it.
-  if (headers.forwarded || headers["x-forwarded-for"] || headers.via) throw forbidden("As mensagens só aparecem na própria máquina.");
+  if (headers.forwarded || headers["x-forwarded-for"] || headers.via) {
+    throw forbidden("As mensagens só aparecem na própria máquina.");
+  }
   const mails = allMails(store);
   return {
     type: "text/html",

@@ -27,7 +27,8 @@ export function sendPage(response: ServerResponse, { type, body, policy }: Page)
   response.writeHead(200, {
     "Content-Type": `${type}; charset=utf-8`,
     "Cache-Control": "no-store",
-    "Content-Security-Policy": policy ?? "default-src 'none'; style-src 'unsafe-inline'; form-action 'none'; frame-ancestors 'none'",
+    "Content-Security-Policy":
+      policy ?? "default-src 'none'; style-src 'unsafe-inline'; form-action 'none'; frame-ancestors 'none'",
   });
   response.end(body);
 }
@@ -36,9 +37,15 @@ export function sendPage(response: ServerResponse, { type, body, policy }: Page)
  * What the client reads at start-up (`Settings` in src/app/settings.ts), where this gateway differs from its defaults.
  * A module that offers something of its own adds the address here.
  */
-export const clientSettings: Record<string, string | ((request: IncomingMessage, store: Store) => string | object | undefined)> = {};
+export const clientSettings: Record<
+  string,
+  string | ((request: IncomingMessage, store: Store) => string | object | undefined)
+> = {};
 
 definePage("/settings.json", (store, request) => {
-  const values = Object.entries(clientSettings).map(([name, value]) => [name, typeof value === "string" ? value : value(request, store)]);
+  const values = Object.entries(clientSettings).map(([name, value]) => [
+    name,
+    typeof value === "string" ? value : value(request, store),
+  ]);
   return { type: "application/json", body: JSON.stringify(Object.fromEntries(values)) };
 });

@@ -31,14 +31,20 @@ const sha256 = (data: string | Buffer) => createHash("sha256").update(data).dige
 
 /** The e-mail for which the challenge was made, once the browser's own report fits it. */
 function checkClientData(store: Store, token: string, clientData: string, type: string, rpId: string): string {
-  const { subject: challenge, data } = spendToken(store, CHALLENGE, token, "O pedido da digital venceu. Tente de novo.");
+  const { subject: challenge, data } = spendToken(
+    store,
+    CHALLENGE,
+    token,
+    "O pedido da digital venceu. Tente de novo.",
+  );
   let report: { type?: string; challenge?: string; origin?: string } | null;
   try {
     report = JSON.parse(decode(clientData).toString("utf8"));
   } catch {
     throw invalid("A resposta do aparelho não pode ser lida.");
   }
-  const isOurs = report?.type === type && report.challenge === challenge && URL.parse(report.origin ?? "")?.hostname === rpId;
+  const isOurs =
+    report?.type === type && report.challenge === challenge && URL.parse(report.origin ?? "")?.hostname === rpId;
   if (!isOurs) throw invalid("A resposta do aparelho não é deste pedido. Tente de novo.");
   return data.email as string;
 }
@@ -63,10 +69,16 @@ export interface NewPasskey {
   rpId: string;
 }
 
-export function savePasskey(store: Store, user: UserJson, { token, clientDataJson, credentialId, ...passkey }: NewPasskey): void {
+export function savePasskey(
+  store: Store,
+  user: UserJson,
+  { token, clientDataJson, credentialId, ...passkey }: NewPasskey,
+): void {
   const email = checkClientData(store, token, clientDataJson, "webauthn.create", passkey.rpId);
   const taken = store.get(PASSKEY, "", credentialId)?.data as Passkey | undefined;
-  if (email !== user.email || !credentialId || (taken && taken.userId !== user.id)) throw invalid("Esta chave é de outra conta.");
+  if (email !== user.email || !credentialId || (taken && taken.userId !== user.id)) {
+    throw invalid("Esta chave é de outra conta.");
+  }
   readKey(passkey.publicKey);
   store.transaction(() => {
     dropPasskey(store, user.id!, passkey.deviceId);
@@ -105,7 +117,11 @@ export function checkPasskey(store: Store, token: string, assertion: Assertion):
   const { credentialId, authenticatorData, clientDataJSON, signature } = assertion;
   const passkey = store.get(PASSKEY, "", credentialId)?.data as Passkey | undefined;
   if (!passkey) {
-    throw new Refusal(401, "PASSKEY_NOT_FOUND", "A entrada pela digital não vale mais neste aparelho. Entre com e-mail e senha.");
+    throw new Refusal(
+      401,
+      "PASSKEY_NOT_FOUND",
+      "A entrada pela digital não vale mais neste aparelho. Entre com e-mail e senha.",
+    );
   }
   checkClientData(store, token, clientDataJSON, "webauthn.get", passkey.rpId);
   const report = decode(authenticatorData);

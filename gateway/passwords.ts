@@ -56,7 +56,10 @@ const isPassword = (store: Store, userId: string | undefined, password: string):
   isCredential(store.get(CREDENTIAL, "", userId ?? "")?.data as Credential | undefined, password);
 
 /** Whether the credential was made of this text. */
-export async function isCredential({ salt = "", hash = "" }: Partial<Credential> = {}, password: string): Promise<boolean> {
+export async function isCredential(
+  { salt = "", hash = "" }: Partial<Credential> = {},
+  password: string,
+): Promise<boolean> {
   // Without a user the work is done all the same, so that the time tells nothing.
   const given = await hashPassword(password, Buffer.from(salt, "base64"));
   const wanted = Buffer.from(hash, "base64");
@@ -84,7 +87,12 @@ export function inTurn<T>(name: string, work: () => Promise<T>): Promise<T> {
 }
 
 /** The user behind name and password. What was wrong is not told. `isHuman` is asked once guessing is likely. */
-export function authenticate(store: Store, username: string, password: string, isHuman: () => boolean): Promise<UserJson> {
+export function authenticate(
+  store: Store,
+  username: string,
+  password: string,
+  isHuman: () => boolean,
+): Promise<UserJson> {
   const name = fold(username.trim());
   return inTurn(name, async () => {
     demandPatience(name);

@@ -36,7 +36,13 @@ function tidy(store: Store, kind: string, purpose: string, subject?: string): vo
 }
 
 /** A token for a link, such as makeToken(store, "password", userId, 60). It replaces the subject's earlier one. */
-export function makeToken(store: Store, purpose: string, subject: string, minutes: number, data: JsonObject = {}): string {
+export function makeToken(
+  store: Store,
+  purpose: string,
+  subject: string,
+  minutes: number,
+  data: JsonObject = {},
+): string {
   const token = randomBytes(32).toString("base64url");
   store.transaction(() => {
     tidy(store, TOKEN, purpose, subject);
@@ -54,7 +60,9 @@ export function readToken(store: Store, purpose: string, token: string): TokenFa
 }
 
 export const hasToken = (store: Store, purpose: string, subject: string): boolean =>
-  (store.live(TOKEN, "") as Kept[]).some((kept) => kept.purpose === purpose && kept.subject === subject && kept.until >= Date.now());
+  (store.live(TOKEN, "") as Kept[]).some(
+    (kept) => kept.purpose === purpose && kept.subject === subject && kept.until >= Date.now(),
+  );
 
 const deadLink = "Este link já foi usado ou venceu. Peça um novo.";
 
@@ -65,7 +73,8 @@ export function spendToken(store: Store, purpose: string, token: string, complai
   return facts;
 }
 
-export const dropTokens = (store: Store, purpose: string, subject: string): void => tidy(store, TOKEN, purpose, subject);
+export const dropTokens = (store: Store, purpose: string, subject: string): void =>
+  tidy(store, TOKEN, purpose, subject);
 
 const codeKey = (purpose: string, subject: string) => `${purpose} ${subject}`;
 
@@ -75,7 +84,14 @@ export function makeCode(store: Store, purpose: string, subject: string, minutes
   const salt = randomBytes(16).toString("hex");
   store.transaction(() => {
     tidy(store, CODE, purpose, subject);
-    const kept: Kept = { purpose, subject, until: Date.now() + minutes * MINUTE, salt, hash: digest(salt + code), attempts: 0 };
+    const kept: Kept = {
+      purpose,
+      subject,
+      until: Date.now() + minutes * MINUTE,
+      salt,
+      hash: digest(salt + code),
+      attempts: 0,
+    };
     store.put(CODE, "", { id: codeKey(purpose, subject), data: kept });
   });
   return code;
@@ -88,14 +104,22 @@ const findCode = (store: Store, purpose: string, subject: string) => {
   return kept && kept.until >= Date.now() && kept.attempts < ATTEMPTS ? kept : undefined;
 };
 
-export const hasCode = (store: Store, purpose: string, subject: string): boolean => Boolean(findCode(store, purpose, subject));
+export const hasCode = (store: Store, purpose: string, subject: string): boolean =>
+  Boolean(findCode(store, purpose, subject));
 
 /** `isRight` may check the code in another way, within the same time and number of attempts. */
-export function spendCode(store: Store, purpose: string, subject: string, typed: string, isRight?: () => boolean): void {
+export function spendCode(
+  store: Store,
+  purpose: string,
+  subject: string,
+  typed: string,
+  isRight?: () => boolean,
+): void {
   const id = codeKey(purpose, subject);
   const kept = findCode(store, purpose, subject);
   if (!kept) throw new Refusal(400, "CODE_EXPIRED", "Este código já não vale. Peça um novo.");
-  const isSame = () => timingSafeEqual(Buffer.from(digest(kept.salt + typed.replace(/\D/g, ""))), Buffer.from(kept.hash));
+  const isSame = () =>
+    timingSafeEqual(Buffer.from(digest(kept.salt + typed.replace(/\D/g, ""))), Buffer.from(kept.hash));
   if (!(isRight ?? isSame)()) {
     store.put(CODE, "", { id, data: { ...kept, attempts: kept.attempts + 1 } });
     throw new Refusal(400, "INVALID_CODE", "Código incorreto. Confira os números e tente de novo.");

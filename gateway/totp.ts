@@ -12,7 +12,10 @@ const ALPHABET = "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567";
 /** Base32, the form in which apps take a key that is typed. */
 function toBase32(bytes: Uint8Array): string {
   const bits = [...bytes].map((byte) => byte.toString(2).padStart(8, "0")).join("");
-  return bits.match(/.{5}/g)!.map((group) => ALPHABET[parseInt(group, 2)]).join("");
+  return bits
+    .match(/.{5}/g)!
+    .map((group) => ALPHABET[parseInt(group, 2)])
+    .join("");
 }
 
 function fromBase32(text: string): Buffer {
@@ -51,11 +54,16 @@ export const hasTotp = (store: Store, userId: string): boolean => find(store, us
 
 /** A new key for the user's app. It counts once `confirmTotp` has seen a code of it. */
 export function startTotp(store: Store, user: UserJson): { secret: string; url: string } {
-  if (hasTotp(store, user.id!)) throw new Refusal(409, "TOTP_ACTIVE", "O aplicativo autenticador já está ativo. Desative-o antes de trocar.");
+  if (hasTotp(store, user.id!)) {
+    throw new Refusal(409, "TOTP_ACTIVE", "O aplicativo autenticador já está ativo. Desative-o antes de trocar.");
+  }
   const secret = toBase32(randomBytes(20));
   save(store, user.id!, { secret, confirmed: false, lastStep: 0 });
   const label = encodeURIComponent(`Orbiva:${user.email}`);
-  return { secret, url: `otpauth://totp/${label}?secret=${secret}&issuer=Orbiva&algorithm=SHA1&digits=6&period=${STEP_SECONDS}` };
+  return {
+    secret,
+    url: `otpauth://totp/${label}?secret=${secret}&issuer=Orbiva&algorithm=SHA1&digits=6&period=${STEP_SECONDS}`,
+  };
 }
 
 /** Whether the app shows this code now. Its clock may be a step off, and no code serves twice. */

@@ -3,7 +3,11 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import type { AuthConfirmationResponseJson, AuthLoginResponseJson, AuthPasskeyChallengeResponseJson } from "#schema/user/auth_pb.js";
+import type {
+  AuthConfirmationResponseJson,
+  AuthLoginResponseJson,
+  AuthPasskeyChallengeResponseJson,
+} from "#schema/user/auth_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { collect } from "../collect.ts";
 import { Context } from "../context.ts";
@@ -49,14 +53,17 @@ const attempt = (path: string, body: object): Promise<Partial<Refusal> & { ok?: 
     (error) => error,
   );
 
-const signIn = (username: string, more: object = {}) => attempt("/users/login", { username, password, deviceId: "d1", ...more });
+const signIn = (username: string, more: object = {}) =>
+  attempt("/users/login", { username, password, deviceId: "d1", ...more });
 const userOf = (email: string) => findUser(store, email)!;
-const change = (email: string, changes: UserJson) => visitor.users.update(userOf(email).id!, { ...userOf(email), ...changes });
+const change = (email: string, changes: UserJson) =>
+  visitor.users.update(userOf(email).id!, { ...userOf(email), ...changes });
 const humanToken = async () => (await call<{ token: string }>("/public/human-check", {})).token;
 
 describe("guessing a password", () => {
   it("asks for a person after three mistakes, and then for patience", async () => {
-    for (let i = 0; i < 3; i++) expect(await signIn(camila, { password: "x" })).toMatchObject({ code: "INVALID_CREDENTIALS" });
+    for (let i = 0; i < 3; i++)
+      expect(await signIn(camila, { password: "x" })).toMatchObject({ code: "INVALID_CREDENTIALS" });
     expect(await signIn(camila)).toMatchObject({ code: "CAPTCHA_REQUIRED" });
     const captchaToken = await humanToken();
     expect(await signIn(camila, { password: "x", captchaToken })).toMatchObject({ code: "INVALID_CREDENTIALS" });
@@ -72,7 +79,8 @@ describe("second factor", () => {
     expect(await signIn(bruno)).toMatchObject({ code: "TWOFA_REQUIRED" });
     await call("/users/2fa/resend", { username: bruno, deviceId: "d1" });
     const [{ code }, earlier] = mailsTo(store, bruno);
-    const confirm = (typed: string | undefined, deviceId = "d1") => attempt("/users/2fa/confirm", { username: bruno, code: typed, deviceId });
+    const confirm = (typed: string | undefined, deviceId = "d1") =>
+      attempt("/users/2fa/confirm", { username: bruno, code: typed, deviceId });
     expect(await confirm(code, "d2")).toMatchObject({ code: "CODE_EXPIRED" });
     expect(await confirm(earlier.code)).toMatchObject({ code: "INVALID_CODE" });
     expect(await confirm(code)).toMatchObject({ ok: { token: expect.any(String) } });
@@ -84,9 +92,11 @@ describe("second factor", () => {
     const { secret } = startTotp(store, userOf(ana));
     expect(await signIn(ana)).toHaveProperty("ok");
     confirmTotp(store, userOf(ana).id!, totpCode(secret, currentStep() - 1));
-    const confirm = (deviceId: string, code: string) => attempt("/users/2fa/confirm", { username: ana, code, deviceId });
+    const confirm = (deviceId: string, code: string) =>
+      attempt("/users/2fa/confirm", { username: ana, code, deviceId });
     expect(await confirm("d3", totpCode(secret, currentStep()))).toMatchObject({ code: "CODE_EXPIRED" });
-    for (const deviceId of ["d3", "d4"]) expect(await signIn(ana, { deviceId })).toMatchObject({ code: "TWOFA_REQUIRED_TOTP" });
+    for (const deviceId of ["d3", "d4"])
+      expect(await signIn(ana, { deviceId })).toMatchObject({ code: "TWOFA_REQUIRED_TOTP" });
     const code = totpCode(secret, currentStep());
     expect(await confirm("d3", code)).toHaveProperty("ok");
     expect(await confirm("d4", code)).toMatchObject({ code: "INVALID_CODE" });
@@ -105,15 +115,29 @@ describe("second factor", () => {
 describe("passkey", () => {
   const { publicKey, privateKey } = generateKeyPairSync("ec", { namedCurve: "P-256" });
   const encode = (data: Buffer | string) => Buffer.from(data).toString("base64url");
-  const clientData = (type: string, challenge: string, origin = "http://localhost:3000") => encode(JSON.stringify({ type, challenge, origin }));
+  const clientData = (type: string, challenge: string, origin = "http://localhost:3000") =>
+    encode(JSON.stringify({ type, challenge, origin }));
   const ask = (email: string) => call<Required<AuthPasskeyChallengeResponseJson>>("/auth/passkey/challenge", { email });
 
-  async function answer({ rpId = "localhost", flags = 5, origin = "http://localhost:3000", type = "webauthn.get" } = {}) {
+  async function answer({
+    rpId = "localhost",
+    flags = 5,
+    origin = "http://localhost:3000",
+    type = "webauthn.get",
+  } = {}) {
     const { challenge, token } = await ask(ana);
     const clientDataJSON = clientData(type, challenge, origin);
     const data = Buffer.concat([createHash("sha256").update(rpId).digest(), Buffer.from([flags, 0, 0, 0, 0])]);
-    const signed = Buffer.concat([data, createHash("sha256").update(Buffer.from(clientDataJSON, "base64url")).digest()]);
-    const assertion = { credentialId: "chave", authenticatorData: encode(data), clientDataJSON, signature: encode(sign("sha256", signed, privateKey)) };
+    const signed = Buffer.concat([
+      data,
+      createHash("sha256").update(Buffer.from(clientDataJSON, "base64url")).digest(),
+    ]);
+    const assertion = {
+      credentialId: "chave",
+      authenticatorData: encode(data),
+      clientDataJSON,
+      signature: encode(sign("sha256", signed, privateKey)),
+    };
     return { username: token, password: JSON.stringify(assertion), deviceId: "novo" };
   }
 
@@ -129,7 +153,11 @@ describe("passkey", () => {
     };
     expect(() => savePasskey(store, userOf(bruno), passkey)).toThrow("outra conta");
     const again = await ask(ana);
-    savePasskey(store, userOf(ana), { ...passkey, token: again.token, clientDataJson: clientData("webauthn.create", again.challenge) });
+    savePasskey(store, userOf(ana), {
+      ...passkey,
+      token: again.token,
+      clientDataJson: clientData("webauthn.create", again.challenge),
+    });
     expect(await attempt("/users/login", await answer())).toMatchObject({ ok: { user: { email: ana } } });
   });
 
@@ -153,7 +181,9 @@ describe("passkey", () => {
 
 it("a device that needs authorisation asks one company's administrator, and hears what he decides", async () => {
   const { orgs = {} } = userOf(ana);
-  const restricted = Object.fromEntries(Object.entries(orgs).map(([id, org]) => [id, { ...org, requireAuthorizedDevice: true }]));
+  const restricted = Object.fromEntries(
+    Object.entries(orgs).map(([id, org]) => [id, { ...org, requireAuthorizedDevice: true }]),
+  );
   change(ana, { orgs: restricted });
   const arrival = { deviceId: "d1" };
   expect(await signIn(ana, arrival)).toMatchObject({
@@ -166,13 +196,27 @@ it("a device that needs authorisation asks one company's administrator, and hear
   expect(await state()).toEqual({ state: "STATE_WAITING" });
   decide(store, userOf(ana).id!, "d1", "serra-azul", { authorizedByAdmin: true });
   expect(await state()).toEqual({ state: "STATE_AUTHORIZED" });
-  expect(await signIn(ana, arrival)).toMatchObject({ ok: { defaultOrgId: "serra-azul", orgs: [{ id: "serra-azul" }] } });
+  expect(await signIn(ana, arrival)).toMatchObject({
+    ok: { defaultOrgId: "serra-azul", orgs: [{ id: "serra-azul" }] },
+  });
 });
 
 describe("sign-up", () => {
-  const organization = { cpfCnpj: "11.222.333/0001-81", razaoSocial: "Oficina Dois Irmãos Ltda", nomeFantasia: "Dois Irmãos" };
-  const form = { name: "Carlos Lima", username: "Carlos@Oficina.example", password, organization, terms: true, seedData: true };
-  const register = async (more: object = {}) => attempt("/users/register", { ...form, captchaToken: await humanToken(), ...more });
+  const organization = {
+    cpfCnpj: "11.222.333/0001-81",
+    razaoSocial: "Oficina Dois Irmãos Ltda",
+    nomeFantasia: "Dois Irmãos",
+  };
+  const form = {
+    name: "Carlos Lima",
+    username: "Carlos@Oficina.example",
+    password,
+    organization,
+    terms: true,
+    seedData: true,
+  };
+  const register = async (more: object = {}) =>
+    attempt("/users/register", { ...form, captchaToken: await humanToken(), ...more });
 
   it.each([
     ["a weak password", { password: "fraca" }, "senha"],
@@ -192,7 +236,10 @@ describe("sign-up", () => {
     expect(action!.path).toContain(code);
     const { token } = await call<AuthConfirmationResponseJson>("/users/confirmation", { username, code });
     const session = await call<AuthLoginResponseJson>("/users/login/token", { token });
-    expect(session).toMatchObject({ user: { name: "Carlos Lima" }, orgs: [{ orgCodinome: "Dois Irmãos", permissions: { "*": true } }] });
+    expect(session).toMatchObject({
+      user: { name: "Carlos Lima" },
+      orgs: [{ orgCodinome: "Dois Irmãos", permissions: { "*": true } }],
+    });
     expect(await attempt("/users/login/token", { token })).toMatchObject({ code: "INVALID_TOKEN" });
     expect(await register()).toMatchObject({ message: "ALREADY_REGISTERED" });
   });
@@ -208,7 +255,9 @@ describe("sign-up", () => {
 it("a forgotten password is replaced by way of the mailbox, and ends the sessions of the old one", async () => {
   const { ok } = await signIn(bruno);
   const token = ok!.token as string;
-  expect(await attempt("/users/forgot", { username: "ninguem@x.example" })).toEqual(await attempt("/users/forgot", { username: bruno }));
+  expect(await attempt("/users/forgot", { username: "ninguem@x.example" })).toEqual(
+    await attempt("/users/forgot", { username: bruno }),
+  );
   const link = new URL(mailsTo(store, bruno)[0].action!.path, "http://localhost");
   const renew = (newPassword: string, repeatedNewPassword = newPassword) =>
     attempt("/users/password/change", { ...Object.fromEntries(link.searchParams), newPassword, repeatedNewPassword });

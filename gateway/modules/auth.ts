@@ -55,20 +55,25 @@ function demandOwnPassword({ store }: Context, user: UserJson): void {
   throw new Refusal(403, "PASSWORD_CHANGE_REQUIRED", text, [{ reason: text, metadata: { token } }]);
 }
 
-rule(AuthService.method.login, async ({ username = "", password = "", captchaToken, deviceId = "", orgId }, context) => {
-  const { store } = context;
-  const assertion = readAssertion(password);
-  // The device has checked the person already, so a passkey needs no further proof.
-  if (assertion) return enter(context, context.users.get(checkPasskey(store, username, assertion)), { deviceId, orgId });
-  const user = await authenticate(store, username, password, () => isHuman(store, captchaToken));
-  if (user.pendingSignup) {
-    remindOfConfirmation(context, user);
-    throw new Refusal(403, "MISSING_CONFIRMATION", "Confirme seu e-mail para entrar.");
-  }
-  demandSecondFactor(context, user, deviceId);
-  demandOwnPassword(context, user);
-  return enter(context, user, { deviceId, orgId });
-});
+rule(
+  AuthService.method.login,
+  async ({ username = "", password = "", captchaToken, deviceId = "", orgId }, context) => {
+    const { store } = context;
+    const assertion = readAssertion(password);
+    // The device has checked the person already, so a passkey needs no further proof.
+    if (assertion) {
+      return enter(context, context.users.get(checkPasskey(store, username, assertion)), { deviceId, orgId });
+    }
+    const user = await authenticate(store, username, password, () => isHuman(store, captchaToken));
+    if (user.pendingSignup) {
+      remindOfConfirmation(context, user);
+      throw new Refusal(403, "MISSING_CONFIRMATION", "Confirme seu e-mail para entrar.");
+    }
+    demandSecondFactor(context, user, deviceId);
+    demandOwnPassword(context, user);
+    return enter(context, user, { deviceId, orgId });
+  },
+);
 
 rule(AuthService.method.confirmDevice, ({ username = "", code = "", deviceId = "", orgId }, context) => {
   const { store } = context;
@@ -95,7 +100,9 @@ rule(AuthService.method.confirmDevice, ({ username = "", code = "", deviceId = "
 
 rule(AuthService.method.resendDeviceCode, ({ username = "", deviceId = "" }, context) => {
   const user = findUser(context.store, username);
-  if (!user || !hasCode(context.store, SECOND_FACTOR, codeSubject(user, deviceId))) throw invalid("Entre de novo com e-mail e senha.");
+  if (!user || !hasCode(context.store, SECOND_FACTOR, codeSubject(user, deviceId))) {
+    throw invalid("Entre de novo com e-mail e senha.");
+  }
   sendDeviceCode(context, user, deviceId);
   return { msg: "Enviamos um novo código para o seu e-mail." };
 });

@@ -16,7 +16,13 @@ const auth = vi.hoisted(() => ({
   getDeviceState: vi.fn(),
 }));
 const signInWithPasskey = vi.hoisted(() => vi.fn());
-vi.mock("@/core/identity/AuthService", () => ({ AuthService: class { constructor() { return auth; } } }));
+vi.mock("@/core/identity/AuthService", () => ({
+  AuthService: class {
+    constructor() {
+      return auth;
+    }
+  },
+}));
 vi.mock("@/core/identity/passkeys", async (original) => ({ ...(await original<object>()), signInWithPasskey }));
 vi.mock("@/app/session/warmUp", () => ({ warmUp() {} }));
 vi.mock("@/connector/CorvaneService", () => ({ CorvaneService: class {} }));
@@ -30,8 +36,15 @@ let page: VueWrapper;
 
 async function open(path = "/login") {
   const empty = { template: "<p />" };
-  const named = ["ForgotPassword", "Register", "Confirmacao", "NewPassword"].map((name) => ({ path: `/${name}`, name, component: empty }));
-  router = createRouter({ history: createMemoryHistory(), routes: [{ path: "/login", name: "Login", component: Login }, { path: "/", component: empty }, ...named] });
+  const named = ["ForgotPassword", "Register", "Confirmacao", "NewPassword"].map((name) => ({
+    path: `/${name}`,
+    name,
+    component: empty,
+  }));
+  router = createRouter({
+    history: createMemoryHistory(),
+    routes: [{ path: "/login", name: "Login", component: Login }, { path: "/", component: empty }, ...named],
+  });
   await router.push(path);
   page = mount(Login, { global: { plugins: [router] }, attachTo: document.body });
   await flushPromises();
@@ -39,7 +52,11 @@ async function open(path = "/login") {
 
 const field = (name: string) => page.find<HTMLInputElement>(`input[name=${name}]`);
 const button = (text: string) => page.findAll("button").find((candidate) => candidate.text().includes(text))!;
-const shown = (role: string) => page.findAll(`[role=${role}]`).map((message) => message.text()).join();
+const shown = (role: string) =>
+  page
+    .findAll(`[role=${role}]`)
+    .map((message) => message.text())
+    .join();
 
 async function signIn(email = "ana@x.example") {
   await field("email").setValue(email);
@@ -149,7 +166,10 @@ describe("a code", () => {
 });
 
 describe("the choice of a company", () => {
-  const choose = refusal("TERMINAL_CHOOSE_COMPANY", [{ reason: "Loja A", metadata: { orgId: "a" } }, { reason: "Loja B", metadata: { orgId: "b" } }]);
+  const choose = refusal("TERMINAL_CHOOSE_COMPANY", [
+    { reason: "Loja A", metadata: { orgId: "a" } },
+    { reason: "Loja B", metadata: { orgId: "b" } },
+  ]);
 
   it("repeats the sign-in by password, and waits where an administrator must agree", async () => {
     auth.login.mockRejectedValueOnce(choose);

@@ -22,8 +22,16 @@ const isInstalled = () => isPhoneApp() || matchMedia("(display-mode: standalone)
 
 /** By hand, where the browser has no prompt of its own. */
 export const manualSteps = isApple
-  ? ["Toque em Compartilhar, na barra do navegador.", "Escolha “Adicionar à Tela de Início”.", "Toque em Adicionar: o sistema fica entre seus apps."]
-  : ["Abra o menu do navegador (⋮).", "Escolha “Instalar app” ou “Adicionar à tela inicial”.", "Confirme: o sistema fica entre seus apps."];
+  ? [
+      "Toque em Compartilhar, na barra do navegador.",
+      "Escolha “Adicionar à Tela de Início”.",
+      "Toque em Adicionar: o sistema fica entre seus apps.",
+    ]
+  : [
+      "Abra o menu do navegador (⋮).",
+      "Escolha “Instalar app” ou “Adicionar à tela inicial”.",
+      "Confirme: o sistema fica entre seus apps.",
+    ];
 
 export function useInstall() {
   return {

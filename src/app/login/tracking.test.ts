@@ -11,7 +11,12 @@ it("keeps the first referrer and the newest campaign, and reports those of the v
   captureSignupTracking(visit({ ref: "A", lp: "X", utm_source: "feira" }));
   const second = visit({ ref: "B", lp: "Y", utm_source: "radio", utm_term: "" });
   captureSignupTracking(second);
-  expect(readSignupTracking(visit({}))).toMatchObject({ referrer: "A", landingPage: "X", utmSource: "radio", utmTerm: "" });
+  expect(readSignupTracking(visit({}))).toMatchObject({
+    referrer: "A",
+    landingPage: "X",
+    utmSource: "radio",
+    utmTerm: "",
+  });
   expect(readSignupTracking(second)).toMatchObject({ referrer: "B", landingPage: "Y" });
   captureSignupTracking(visit({ utm_source: "" }));
   expect(readSignupTracking(visit({})).utmSource).toBe("radio");

@@ -26,7 +26,8 @@ function fallbackReferrer(): string {
 export function detectSignupSurface(): string {
   if (typeof window === "undefined") return "";
   if (isPhoneApp()) return phonePlatform() === "ios" ? "app_ios" : "app_android";
-  const isInstalled = matchMedia("(display-mode: standalone)").matches || (navigator as { standalone?: boolean }).standalone;
+  const isInstalled =
+    matchMedia("(display-mode: standalone)").matches || (navigator as { standalone?: boolean }).standalone;
   return isInstalled ? "pwa" : "web";
 }
 
@@ -34,7 +35,9 @@ export function detectSignupSurface(): string {
 export function captureSignupTracking(route: Route): void {
   if (typeof window === "undefined") return;
   const keep = (parameter: string, value: string, onlyFirst = false) => {
-    if (value && !(onlyFirst && localStorage.getItem(storageKey(parameter)))) localStorage.setItem(storageKey(parameter), value);
+    if (value && !(onlyFirst && localStorage.getItem(storageKey(parameter)))) {
+      localStorage.setItem(storageKey(parameter), value);
+    }
   };
   for (const parameter of Object.keys(campaign)) keep(parameter, valueOf(route, parameter));
   keep("ref", valueOf(route, "ref") || fallbackReferrer(), true);

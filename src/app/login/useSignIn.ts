@@ -30,7 +30,8 @@ interface Screen {
 
 /** The first detail of a refusal carries what its code needs. */
 const factsOf = (error: unknown) =>
-  ((error as ErrorRecord).body as { details?: { reason?: string; metadata?: Record<string, string> }[] } | undefined)?.details ?? [];
+  ((error as ErrorRecord).body as { details?: { reason?: string; metadata?: Record<string, string> }[] } | undefined)
+    ?.details ?? [];
 
 export const companiesFromError = (error: unknown): CompanyToChoose[] =>
   factsOf(error).map(({ reason = "", metadata = {} }) => ({ orgId: metadata.orgId ?? "", name: reason }));
@@ -137,7 +138,10 @@ export function useSignIn(screen: Screen) {
     },
     PASSWORD_CHANGE_REQUIRED(error) {
       handOver({ message: error.message });
-      void router.push({ name: "NewPassword", query: { username: model.email, token: factsOf(error)[0]?.metadata?.token } });
+      void router.push({
+        name: "NewPassword",
+        query: { username: model.email, token: factsOf(error)[0]?.metadata?.token },
+      });
     },
   };
 
@@ -236,7 +240,12 @@ export function useSignIn(screen: Screen) {
       const { data } = await service.confirmDevice(usernameDoDesafio.value || model.email, twoFactorCode.value);
       await finishLogin(data);
     } catch (error) {
-      const leavesCode = ["TERMINAL_CHOOSE_COMPANY", "TERMINAL_AWAITING_AUTHORIZATION", "TERMINAL_REFUSED", "PASSWORD_CHANGE_REQUIRED"];
+      const leavesCode = [
+        "TERMINAL_CHOOSE_COMPANY",
+        "TERMINAL_AWAITING_AUTHORIZATION",
+        "TERMINAL_REFUSED",
+        "PASSWORD_CHANGE_REQUIRED",
+      ];
       if (leavesCode.some((code) => hasErrorCode(error, code))) {
         showTwoFactor.value = false;
         handleLoginError(error);
@@ -300,7 +309,7 @@ export function useSignIn(screen: Screen) {
     void nextTick(() => screen.focus("password"));
   }
 
-  return {
+  return reactive({
     model,
     errorMsg,
     successMsg,
@@ -326,6 +335,5 @@ export function useSignIn(screen: Screen) {
     checkAwaitingAuthorization: waitForAuthorization,
     stopWaiting,
     backToForm,
-    handleLoginError,
-  };
+  });
 }

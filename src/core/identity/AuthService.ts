@@ -52,7 +52,11 @@ export class AuthService extends ServiceTransport {
 
   /** Signs in with the token of a link. */
   async loginWithToken(token: string) {
-    return this.send(calls.tokenLogin, { token, deviceId: getDeviceId(), ...filled({ machineId: await readMachineId() }) });
+    return this.send(calls.tokenLogin, {
+      token,
+      deviceId: getDeviceId(),
+      ...filled({ machineId: await readMachineId() }),
+    });
   }
 
   /** What an administrator decided about this device; the token came with the refusal of the sign-in. */
@@ -96,7 +100,13 @@ export class AuthService extends ServiceTransport {
   }
 
   /** With the token of an e-mail, or with the current password. */
-  changePassword(username: string, currentPassword: string, newPassword: string, repeatedNewPassword: string, token: string) {
+  changePassword(
+    username: string,
+    currentPassword: string,
+    newPassword: string,
+    repeatedNewPassword: string,
+    token: string,
+  ) {
     return this.send(calls.newPassword, { username, currentPassword, newPassword, repeatedNewPassword, token });
   }
 }

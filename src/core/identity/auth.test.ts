@@ -1,7 +1,14 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { AuthService } from "./AuthService";
-import { fromBase64Url, getStoredPasskey, registerPasskey, removeDevicePasskey, signInWithPasskey, toBase64Url } from "./passkeys";
+import {
+  fromBase64Url,
+  getStoredPasskey,
+  registerPasskey,
+  removeDevicePasskey,
+  signInWithPasskey,
+  toBase64Url,
+} from "./passkeys";
 
 const connector = vi.hoisted(() => ({ machineId: "" }));
 vi.mock("@/connector/CorvaneService", () => ({
@@ -60,10 +67,23 @@ describe("sign-in", () => {
 });
 
 it("a sign-up leaves out what nobody filled in, but for the sample data", async () => {
-  await auth.register("Ana", "ana@x.example", "x", { cpfCnpj: "1" }, "", true, "human", "", { utmSource: "feira", utmTerm: "" }, "", false, {
-    goal: "vender",
-    employees: "",
-  });
+  await auth.register(
+    "Ana",
+    "ana@x.example",
+    "x",
+    { cpfCnpj: "1" },
+    "",
+    true,
+    "human",
+    "",
+    { utmSource: "feira", utmTerm: "" },
+    "",
+    false,
+    {
+      goal: "vender",
+      employees: "",
+    },
+  );
   expect(sent).toEqual([
     [
       "/users/register",
@@ -96,7 +116,11 @@ describe("passkey in the phone app", () => {
   const answer = (response: object) => Promise.resolve({ responseJson: JSON.stringify({ id: "key", response }) });
 
   beforeEach(() => {
-    vi.stubGlobal("Capacitor", { isNativePlatform: () => true, getPlatform: () => "android", Plugins: { Passkey: plugin } });
+    vi.stubGlobal("Capacitor", {
+      isNativePlatform: () => true,
+      getPlatform: () => "android",
+      Plugins: { Passkey: plugin },
+    });
     answers["/auth/passkey/challenge"] = { challenge: "c+/", token: "t1" };
     plugin.create.mockImplementation(() => answer({ publicKey: "pk", clientDataJSON: "cd" }));
     plugin.get.mockImplementation(() => answer({ authenticatorData: "ad", clientDataJSON: "cd", signature: "s" }));
@@ -108,15 +132,27 @@ describe("passkey in the phone app", () => {
     expect(getStoredPasskey()).toBeNull();
     await registerPasskey(auth, users, account);
     const rpId = location.hostname;
-    expect(users.setDevicePasskey).toHaveBeenLastCalledWith(
-      { deviceId: "d1", credentialId: "key", publicKey: "pk", clientDataJson: "cd", token: "t1", rpId },
-    );
+    expect(users.setDevicePasskey).toHaveBeenLastCalledWith({
+      deviceId: "d1",
+      credentialId: "key",
+      publicKey: "pk",
+      clientDataJson: "cd",
+      token: "t1",
+      rpId,
+    });
     const request = JSON.parse(plugin.create.mock.lastCall![0].requestJson);
-    expect(request).toMatchObject({ challenge: "c+/", rp: { id: rpId }, user: { id: "YcOnw6Nv", displayName: account.email } });
+    expect(request).toMatchObject({
+      challenge: "c+/",
+      rp: { id: rpId },
+      user: { id: "YcOnw6Nv", displayName: account.email },
+    });
 
     answers["/auth/passkey/challenge"] = { challenge: "c2", token: "t2", rpId: "other.example" };
     await signInWithPasskey(auth);
-    expect(JSON.parse(plugin.get.mock.lastCall![0].requestJson)).toMatchObject({ rpId, allowCredentials: [{ id: "key" }] });
+    expect(JSON.parse(plugin.get.mock.lastCall![0].requestJson)).toMatchObject({
+      rpId,
+      allowCredentials: [{ id: "key" }],
+    });
     const signed = { credentialId: "key", authenticatorData: "ad", clientDataJSON: "cd", signature: "s" };
     expect(sent.at(-1)).toEqual(["/users/login", { username: "t2", password: JSON.stringify(signed), deviceId: "d1" }]);
 

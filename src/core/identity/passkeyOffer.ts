@@ -1,7 +1,13 @@
 import { $alert, $confirm, $showMessage } from "@/app/dialogs";
 import { useAppStore } from "@/app/stores/app";
 import { AuthService } from "./AuthService";
-import { declinePasskeyOffer, getStoredPasskey, isPasskeyAvailable, isPasskeyOfferDeclined, registerPasskey } from "./passkeys";
+import {
+  declinePasskeyOffer,
+  getStoredPasskey,
+  isPasskeyAvailable,
+  isPasskeyOfferDeclined,
+  registerPasskey,
+} from "./passkeys";
 
 const PENDING = "passkey_offer_pending";
 
@@ -12,7 +18,9 @@ export async function offerPasskey(): Promise<void> {
   if (getStoredPasskey() || isPasskeyOfferDeclined() || !(await isPasskeyAvailable())) return;
   const question = "Quer usar a digital deste aparelho para entrar, sem digitar e-mail e senha?";
   const buttons = { confirmButtonText: "Ativar", cancelButtonText: "Agora não" };
-  const answer = await $confirm(question, { title: "Entrar com a digital", type: "question", ...buttons }).catch(() => "cancel");
+  const answer = await $confirm(question, { title: "Entrar com a digital", type: "question", ...buttons }).catch(
+    () => "cancel",
+  );
   if (answer !== "confirm") return declinePasskeyOffer();
   const { email, userId, name } = useAppStore().infoLogin;
   try {
@@ -26,7 +34,9 @@ export async function offerPasskey(): Promise<void> {
       $showMessage({ message: text, type: "warning", time: 6000 });
       return;
     }
-    const text = [message || "Não foi possível ativar a digital neste aparelho.", kind && `(${kind})`].filter(Boolean).join(" ");
+    const text = [message || "Não foi possível ativar a digital neste aparelho.", kind && `(${kind})`]
+      .filter(Boolean)
+      .join(" ");
     await $alert({ title: "Entrar com a digital", text, icon: "error" });
   }
 }

@@ -9,7 +9,11 @@ const DECLINED = "passkeyOfferDeclined";
 const TIMEOUT_MS = 60_000;
 /** ES256, then RS256. */
 const algorithms = [-7, -257].map((alg) => ({ type: "public-key" as const, alg }));
-const authenticator = { authenticatorAttachment: "platform", userVerification: "required", residentKey: "preferred" } as const;
+const authenticator = {
+  authenticatorAttachment: "platform",
+  userVerification: "required",
+  residentKey: "preferred",
+} as const;
 
 /** The account to which this device's passkey belongs. It holds no secret. */
 export interface StoredPasskey {
@@ -107,7 +111,11 @@ export async function createPasskeyCredential(
   if (isNativeShell()) {
     const answer = await callNativePasskey("create", { ...common, challenge, user: { ...user, id: toBase64Url(id) } });
     if (!answer.response?.publicKey) throw new Error("O aparelho não entregou a chave pública da digital.");
-    return { credentialId: answer.id, publicKey: answer.response.publicKey, clientDataJson: answer.response.clientDataJSON };
+    return {
+      credentialId: answer.id,
+      publicKey: answer.response.publicKey,
+      clientDataJson: answer.response.clientDataJSON,
+    };
   }
   const publicKey = { ...common, challenge: fromBase64Url(challenge), user: { ...user, id } };
   const credential = (await navigator.credentials.create({ publicKey })) as PublicKeyCredential;
@@ -121,7 +129,11 @@ export async function createPasskeyCredential(
   };
 }
 
-export async function getPasskeyAssertion(challenge: string, rpId: string, credentialId: string): Promise<PasskeyAssertion> {
+export async function getPasskeyAssertion(
+  challenge: string,
+  rpId: string,
+  credentialId: string,
+): Promise<PasskeyAssertion> {
   const common = { rpId, userVerification: "required" as const, timeout: TIMEOUT_MS };
   const type = "public-key" as const;
   if (isNativeShell()) {
@@ -145,7 +157,11 @@ export async function getPasskeyAssertion(challenge: string, rpId: string, crede
 type PasskeyKeeper = Pick<UserService, "setDevicePasskey">;
 
 /** Gives this device a passkey for the account. Nothing is kept here before the server has accepted it. */
-export async function registerPasskey(auth: AuthService, users: PasskeyKeeper, { email, userId, name }: PasskeyAccount): Promise<void> {
+export async function registerPasskey(
+  auth: AuthService,
+  users: PasskeyKeeper,
+  { email, userId, name }: PasskeyAccount,
+): Promise<void> {
   const { data } = await auth.getPasskeyChallenge(email, isNativeShell());
   const { challenge = "", token = "" } = data;
   const rpId = data.rpId || location.hostname;

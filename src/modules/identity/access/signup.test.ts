@@ -7,13 +7,27 @@ describe("company of a sign-up", () => {
   const typed = { cpfCnpj: "1", razaoSocial: "Digitada", ramoAtividade: "Ótica" };
   const found = (situacao_cadastral: string) =>
     toCompanyRecord(
-      { razao_social: "Ótica Boa Vista Ltda", estabelecimento: { situacao_cadastral, logradouro: "Rua das Flores", numero: "10", ddd1: "31", telefone1: "33334444" } },
+      {
+        razao_social: "Ótica Boa Vista Ltda",
+        estabelecimento: {
+          situacao_cadastral,
+          logradouro: "Rua das Flores",
+          numero: "10",
+          ddd1: "31",
+          telefone1: "33334444",
+        },
+      },
       "11222333000181",
     );
 
   it("comes from the lookup, with what only the form knows", () => {
     const company = fillCompanyFromCnpj(typed, found("Ativa"));
-    expect(company).toMatchObject({ cpfCnpj: "11222333000181", razaoSocial: "Ótica Boa Vista Ltda", telefone: "3133334444", ramoAtividade: "Ótica" });
+    expect(company).toMatchObject({
+      cpfCnpj: "11222333000181",
+      razaoSocial: "Ótica Boa Vista Ltda",
+      telefone: "3133334444",
+      ramoAtividade: "Ótica",
+    });
     expect(addressLine(company)).toBe("Rua das Flores, 10");
   });
 

@@ -1,18 +1,38 @@
 import type { SignupOrganizationJson } from "#schema/user/auth_pb.js";
 import type { CompanyLookupRecord } from "@/app/kit/company/lookup";
 
-export const CLOSED_COMPANY = "Esta empresa consta como baixada na Receita Federal. Confira o CNPJ ou informe outra empresa.";
+export const CLOSED_COMPANY =
+  "Esta empresa consta como baixada na Receita Federal. Confira o CNPJ ou informe outra empresa.";
 export const GOAL_LENGTH = 10;
 
 export const employeeRanges = ["Só eu", "2 a 5", "6 a 20", "21 a 50", "Mais de 50"];
 export const currentSystems = ["Nenhum, é tudo no papel", "Planilhas", "Outro sistema de gestão"];
 
-export const isClosed = (company: Pick<CompanyLookupRecord, "situacaoCadastral">): boolean => company.situacaoCadastral === "Baixada";
+export const isClosed = (company: Pick<CompanyLookupRecord, "situacaoCadastral">): boolean =>
+  company.situacaoCadastral === "Baixada";
 
 /** The company's record with the data of the public lookup; nothing is taken from a closed company. */
-export function fillCompanyFromCnpj(organization: SignupOrganizationJson, company: CompanyLookupRecord): SignupOrganizationJson {
+export function fillCompanyFromCnpj(
+  organization: SignupOrganizationJson,
+  company: CompanyLookupRecord,
+): SignupOrganizationJson {
   if (isClosed(company)) return organization;
-  const { cnpj, ie, simples, razaoSocial, nomeFantasia, endereco, cep, numero, cidade, cidadeCodigo, bairro, uf, email, telefone1 } = company;
+  const {
+    cnpj,
+    ie,
+    simples,
+    razaoSocial,
+    nomeFantasia,
+    endereco,
+    cep,
+    numero,
+    cidade,
+    cidadeCodigo,
+    bairro,
+    uf,
+    email,
+    telefone1,
+  } = company;
   const found = { ie, simples, razaoSocial, nomeFantasia, cep, numero, cidade, cidadeCodigo, bairro, uf, email };
   return { ...organization, ...found, cpfCnpj: cnpj, rua: endereco, telefone: telefone1 };
 }
