@@ -20,7 +20,10 @@ describe("a reseller", () => {
     await enterCompany(page, "Serra Azul Automação", "/suporte/revendaclientes");
     // The approved brand dresses the whole system.
     await page.getByText("Serra Gestão").first().waitFor();
-    await page.getByRole("row", { name: /Dona Zica/ }).getByRole("button", { name: "Acessar como suporte" }).click();
+    await page
+      .getByRole("row", { name: /Dona Zica/ })
+      .getByRole("button", { name: "Acessar como suporte" })
+      .click();
     await page.getByLabel("Motivo").fill("Conferir a tabela de preços");
     await page.getByRole("button", { name: "Pedir acesso" }).click();
     await page.getByText("Aguardando Zilda Ferreira").waitFor();

@@ -4,7 +4,16 @@ import type { WhiteLabelJson } from "#schema/org/white_label_pb.js";
 import type { Context } from "./context.ts";
 
 /** What its companies may know of a brand; the talk of reseller and maker about it stays with them. */
-const shown = ["systemName", "logoUrl", "logoSmallUrl", "faviconUrl", "domain", "siteUrl", "footerText", "status"] as const;
+const shown = [
+  "systemName",
+  "logoUrl",
+  "logoSmallUrl",
+  "faviconUrl",
+  "domain",
+  "siteUrl",
+  "footerText",
+  "status",
+] as const;
 
 /** The approved brand of the company's reseller; a reseller sees its own. */
 export function brandOf(context: Context, org: OrgJson): WhiteLabelJson | undefined {

@@ -25,5 +25,9 @@ export function clientsOf(context: Context): OrgJson[] {
   return context.orgs
     .list()
     .filter((org) => looksAfter(context.orgId, org) && org.id !== context.orgId)
-    .map((org) => ({ ...org, lastAccesses: accesses.get(org.id!) ?? [], lastAccess: accesses.get(org.id!)?.[0].lastDate }));
+    .map((org) => ({
+      ...org,
+      lastAccesses: accesses.get(org.id!) ?? [],
+      lastAccess: accesses.get(org.id!)?.[0].lastDate,
+    }));
 }

@@ -22,20 +22,27 @@ const LINE = /^(\S+)\s+(?:\d+\s+)?(?:IN\s+)?(TXT|CNAME)\s+(.+)$/i;
 
 /** The values of a name, as a resolver would answer them. */
 export function lookUp(store: Store, type: "TXT" | "CNAME", name: string): string[] {
-  return textOf(store).split("\n").flatMap((line) => {
-    const [, owner = "", kind = "", value = ""] = LINE.exec(line.trim()) ?? [];
-    if (kind.toUpperCase() !== type || bare(owner) !== bare(name)) return [];
-    return [type === "TXT" ? value.replace(/^"(.*)"$/, "$1") : bare(value)];
-  });
+  return textOf(store)
+    .split("\n")
+    .flatMap((line) => {
+      const [, owner = "", kind = "", value = ""] = LINE.exec(line.trim()) ?? [];
+      if (kind.toUpperCase() !== type || bare(owner) !== bare(name)) return [];
+      return [type === "TXT" ? value.replace(/^"(.*)"$/, "$1") : bare(value)];
+    });
 }
 
-path("POST", "/public/dns-zone", ({ text }, { store }) => {
-  if (typeof text !== "string" || text.length > MOST) throw invalid("Escreva os registros, um por linha.", "text");
-  const wrong = text.split("\n").find((line) => line.trim() && !LINE.test(line.trim()));
-  if (wrong) throw invalid(`Esta linha não é um registro TXT nem CNAME: ${wrong.trim()}`, "text");
-  writeZone(store, text);
-  return {};
-}, { public: true });
+path(
+  "POST",
+  "/public/dns-zone",
+  ({ text }, { store }) => {
+    if (typeof text !== "string" || text.length > MOST) throw invalid("Escreva os registros, um por linha.", "text");
+    const wrong = text.split("\n").find((line) => line.trim() && !LINE.test(line.trim()));
+    if (wrong) throw invalid(`Esta linha não é um registro TXT nem CNAME: ${wrong.trim()}`, "text");
+    writeZone(store, text);
+    return {};
+  },
+  { public: true },
+);
 
 const style = `
   :root { color-scheme: light dark; --line: #d5dce3; --muted: #566370; --accent: #0f766e; --on: #fff; --card: #fff; --page: #f3f5f7; }
@@ -62,7 +69,8 @@ const script = `
 
 definePage(DNS_PATH, (store) => ({
   type: "text/html",
-  policy: "default-src 'none'; style-src 'unsafe-inline'; script-src 'unsafe-inline'; connect-src 'self'; frame-ancestors 'none'",
+  policy:
+    "default-src 'none'; style-src 'unsafe-inline'; script-src 'unsafe-inline'; connect-src 'self'; frame-ancestors 'none'",
   body: `<!doctype html>
 <html lang="pt-BR">
 <head><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>DNS · Orbiva</title><style>${style}</style></head>

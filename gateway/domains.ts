@@ -16,7 +16,11 @@ interface Owned {
 /** The domains of all companies under one host name. */
 export const domainsNamed = (context: Context, hostname: string): Owned[] =>
   context.orgs.list().flatMap(({ id: orgId = "" }) =>
-    context.records(DomainSchema, orgId).list().filter((domain) => domain.hostname === hostname).map((domain) => ({ orgId, domain })),
+    context
+      .records(DomainSchema, orgId)
+      .list()
+      .filter((domain) => domain.hostname === hostname)
+      .map((domain) => ({ orgId, domain })),
   );
 
 export interface DnsState {
@@ -31,11 +35,18 @@ export function inspect(store: Store, domain: DomainJson): DnsState {
   const [proof, address] = domainRecords(domain);
   const isOwn = lookUp(store, "TXT", proof.name).includes(proof.value);
   const [target] = lookUp(store, "CNAME", address.name);
-  const status = target === address.value ? "DOMAIN_DNS_STATUS_OK" : target ? "DOMAIN_DNS_STATUS_WRONG" : "DOMAIN_DNS_STATUS_PENDING";
+  const status =
+    target === address.value
+      ? "DOMAIN_DNS_STATUS_OK"
+      : target
+        ? "DOMAIN_DNS_STATUS_WRONG"
+        : "DOMAIN_DNS_STATUS_PENDING";
   const faults = [
     ...(isOwn ? [] : [`O registro TXT de ${proof.name} não foi encontrado com o valor pedido.`]),
     ...(target ? [] : [`O registro CNAME de ${address.name} não foi encontrado.`]),
-    ...(status === "DOMAIN_DNS_STATUS_WRONG" ? [`O CNAME de ${address.name} aponta para ${target}, e não para ${address.value}.`] : []),
+    ...(status === "DOMAIN_DNS_STATUS_WRONG"
+      ? [`O CNAME de ${address.name} aponta para ${target}, e não para ${address.value}.`]
+      : []),
   ];
   return { isOwn, status, fault: faults.join(" ") };
 }

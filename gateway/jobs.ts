@@ -18,7 +18,10 @@ const jobs = new Map<string, JobDefinition>();
 
 export const defineJob = (job: JobDefinition): void => void jobs.set(job.name, job);
 
-const describe = (store: Store, { run: _, ...job }: JobDefinition): JobJson => ({ ...job, ...store.get(RUN, "", job.name)?.data });
+const describe = (store: Store, { run: _, ...job }: JobDefinition): JobJson => ({
+  ...job,
+  ...store.get(RUN, "", job.name)?.data,
+});
 
 export const listJobs = (store: Store): JobJson[] =>
   [...jobs.values()].sort((a, b) => a.name.localeCompare(b.name)).map((job) => describe(store, job));

@@ -6,20 +6,33 @@ import type { Store } from "./store.ts";
 
 const STATE = "gateway.Migration";
 
-const shape = [...messages].sort(([a], [b]) => (a < b ? -1 : 1)).map(([name, { fields }]) => [
-  name,
-  fields.map((field) => [field.jsonName, field.fieldKind, field.scalar, field.message?.typeName, field.enum?.values.map((value) => value.name)]),
-]);
+const shape = [...messages]
+  .sort(([a], [b]) => (a < b ? -1 : 1))
+  .map(([name, { fields }]) => [
+    name,
+    fields.map((field) => [
+      field.jsonName,
+      field.fieldKind,
+      field.scalar,
+      field.message?.typeName,
+      field.enum?.values.map((value) => value.name),
+    ]),
+  ]);
 const schemaVersion = createHash("sha256").update(JSON.stringify(shape)).digest("hex");
 
 export function migrationState(store: Store): GetMigrationResponseJson {
-  const { version, ...state } = (store.get(STATE, "", "state")?.data ?? {}) as GetMigrationResponseJson & { version?: string };
+  const { version, ...state } = (store.get(STATE, "", "state")?.data ?? {}) as GetMigrationResponseJson & {
+    version?: string;
+  };
   return { ...state, executed: version === schemaVersion };
 }
 
 function keep(store: Store, texts: string[]): void {
   const at = new Date().toISOString();
-  store.put(STATE, "", { id: "state", data: { version: schemaVersion, executedAt: at, log: texts.map((text) => ({ at, text })) } });
+  store.put(STATE, "", {
+    id: "state",
+    data: { version: schemaVersion, executedAt: at, log: texts.map((text) => ({ at, text })) },
+  });
 }
 
 /** Data that was just made needs no renewing. */
@@ -27,8 +40,12 @@ export const startMigrated = (store: Store): void => keep(store, ["Instalação 
 
 export function migrate(store: Store): string {
   const renewed = [...store.renewAll()];
-  const lines = renewed.map(([kind, count]) => `${kind}: ${count} ${count === 1 ? "registro atualizado" : "registros atualizados"}`);
-  const summary = lines.length ? "Todos os registros estão na forma desta versão." : "Nenhum registro precisou de mudança.";
+  const lines = renewed.map(
+    ([kind, count]) => `${kind}: ${count} ${count === 1 ? "registro atualizado" : "registros atualizados"}`,
+  );
+  const summary = lines.length
+    ? "Todos os registros estão na forma desta versão."
+    : "Nenhum registro precisou de mudança.";
   keep(store, [...lines, summary]);
   return summary;
 }

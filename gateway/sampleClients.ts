@@ -27,13 +27,70 @@ interface Client {
 }
 
 const clients: Client[] = [
-  { name: "Padaria Pão da Serra Ltda", codinome: "Pão da Serra", root: "214508630001", city: ["Nova Lima", "MG"], owner: "Marina Lopes", email: "marina@paodaserra.example", lastVisit: 0 },
-  { name: "Mercearia Dona Zica Ltda", codinome: "Dona Zica", root: "308174520001", city: ["Sabará", "MG"], owner: "Zilda Ferreira", email: "zilda@donazica.example", lastVisit: 3 },
-  { name: "Ótica Horizonte Ltda", codinome: "Ótica Horizonte", root: "179630480001", city: ["Belo Horizonte", "MG"], owner: "Paulo Arantes", email: "paulo@oticahorizonte.example", lastVisit: 12 },
-  { name: "Contorno Autopeças Ltda", codinome: "Contorno Autopeças", root: "265091740001", city: ["Contagem", "MG"], owner: "Edson Bastos", email: "edson@contorno.example", lastVisit: 47 },
-  { name: "Floricultura Ipê Amarelo Ltda", codinome: "Ipê Amarelo", root: "412037950001", city: ["Betim", "MG"], owner: "Lúcia Amaral", email: "lucia@ipeamarelo.example" },
-  { name: "Patas & Cia Pet Shop Ltda", codinome: "Patas & Cia", root: "330518260001", city: ["Belo Horizonte", "MG"], owner: "Renato Vilela", email: "renato@patasecia.example", lastVisit: 21, later: { status: "STATUS_BLOCKED", blockedReason: "Mensalidade em atraso", blockedBy: "Rafael Teles" } },
-  { name: "Confecções Linha Fina Ltda", codinome: "Linha Fina", root: "098462710001", city: ["Divinópolis", "MG"], owner: "Célia Rocha", email: "celia@linhafina.example", lastVisit: 134, later: { status: "STATUS_INACTIVE" } },
+  {
+    name: "Padaria Pão da Serra Ltda",
+    codinome: "Pão da Serra",
+    root: "214508630001",
+    city: ["Nova Lima", "MG"],
+    owner: "Marina Lopes",
+    email: "marina@paodaserra.example",
+    lastVisit: 0,
+  },
+  {
+    name: "Mercearia Dona Zica Ltda",
+    codinome: "Dona Zica",
+    root: "308174520001",
+    city: ["Sabará", "MG"],
+    owner: "Zilda Ferreira",
+    email: "zilda@donazica.example",
+    lastVisit: 3,
+  },
+  {
+    name: "Ótica Horizonte Ltda",
+    codinome: "Ótica Horizonte",
+    root: "179630480001",
+    city: ["Belo Horizonte", "MG"],
+    owner: "Paulo Arantes",
+    email: "paulo@oticahorizonte.example",
+    lastVisit: 12,
+  },
+  {
+    name: "Contorno Autopeças Ltda",
+    codinome: "Contorno Autopeças",
+    root: "265091740001",
+    city: ["Contagem", "MG"],
+    owner: "Edson Bastos",
+    email: "edson@contorno.example",
+    lastVisit: 47,
+  },
+  {
+    name: "Floricultura Ipê Amarelo Ltda",
+    codinome: "Ipê Amarelo",
+    root: "412037950001",
+    city: ["Betim", "MG"],
+    owner: "Lúcia Amaral",
+    email: "lucia@ipeamarelo.example",
+  },
+  {
+    name: "Patas & Cia Pet Shop Ltda",
+    codinome: "Patas & Cia",
+    root: "330518260001",
+    city: ["Belo Horizonte", "MG"],
+    owner: "Renato Vilela",
+    email: "renato@patasecia.example",
+    lastVisit: 21,
+    later: { status: "STATUS_BLOCKED", blockedReason: "Mensalidade em atraso", blockedBy: "Rafael Teles" },
+  },
+  {
+    name: "Confecções Linha Fina Ltda",
+    codinome: "Linha Fina",
+    root: "098462710001",
+    city: ["Divinópolis", "MG"],
+    owner: "Célia Rocha",
+    email: "celia@linhafina.example",
+    lastVisit: 134,
+    later: { status: "STATUS_INACTIVE" },
+  },
 ];
 
 const withDigits = (root: string) => {
@@ -53,14 +110,27 @@ const brand = (systemName: string, status: WhiteLabelJson["status"], more: White
 
 /** The reseller has a brand in force, and a new edition of it waits for the maker. */
 function makeReseller(context: Context, id: string): OrgJson {
-  const approved = { at: before(90 * DAY), status: "WHITE_LABEL_STATUS_ACTIVE", actorOrgId: MAKER, actorName: "Renata Dias" } as const;
-  const waiting = { at: before(DAY), status: "WHITE_LABEL_STATUS_PENDING_APPROVAL", actorOrgId: id, actorName: "Rafael Teles" } as const;
+  const approved = {
+    at: before(90 * DAY),
+    status: "WHITE_LABEL_STATUS_ACTIVE",
+    actorOrgId: MAKER,
+    actorName: "Renata Dias",
+  } as const;
+  const waiting = {
+    at: before(DAY),
+    status: "WHITE_LABEL_STATUS_PENDING_APPROVAL",
+    actorOrgId: id,
+    actorName: "Rafael Teles",
+  } as const;
   return context.orgs.update(id, {
     ...context.orgs.get(id),
     revenda: {
-      supportInfo: "Segunda a sábado, das 8h às 20h\n(31) 3221-5590 · WhatsApp (31) 99821-5590\nsuporte@serraazulautomacao.example",
+      supportInfo:
+        "Segunda a sábado, das 8h às 20h\n(31) 3221-5590 · WhatsApp (31) 99821-5590\nsuporte@serraazulautomacao.example",
       whiteLabel: brand("Serra Gestão", "WHITE_LABEL_STATUS_ACTIVE", { history: [approved] }),
-      whiteLabelPending: brand("Serra Gestão Pro", "WHITE_LABEL_STATUS_PENDING_APPROVAL", { history: [approved, waiting] }),
+      whiteLabelPending: brand("Serra Gestão Pro", "WHITE_LABEL_STATUS_PENDING_APPROVAL", {
+        history: [approved, waiting],
+      }),
     },
   });
 }
@@ -68,7 +138,13 @@ function makeReseller(context: Context, id: string): OrgJson {
 /** Another one, whose brand the maker has refused. */
 function makeRival(context: Context): void {
   const id = "vale-sistemas";
-  const refusal = { at: before(6 * DAY), status: "WHITE_LABEL_STATUS_REJECTED", actorOrgId: MAKER, actorName: "Renata Dias", note: "O logo usa a marca de outra empresa" } as const;
+  const refusal = {
+    at: before(6 * DAY),
+    status: "WHITE_LABEL_STATUS_REJECTED",
+    actorOrgId: MAKER,
+    actorName: "Renata Dias",
+    note: "O logo usa a marca de outra empresa",
+  } as const;
   const org = createCompany(context, {
     id,
     createdAt: before(640 * DAY),
@@ -80,12 +156,22 @@ function makeRival(context: Context): void {
     endCidade: "Ipatinga",
     endUf: "MG",
   });
-  const whiteLabelPending = { systemName: "ValeERP", status: refusal.status, reviewNote: refusal.note, history: [refusal] };
+  const whiteLabelPending = {
+    systemName: "ValeERP",
+    status: refusal.status,
+    reviewNote: refusal.note,
+    history: [refusal],
+  };
   context.orgs.update(id, { ...org, revenda: { whiteLabelPending } });
 }
 
 /** Everybody here has the first user's password. */
-export function makeClients(store: Store, resellerId: string, customer: { orgId: string; user: UserJson }, credential: Credential): void {
+export function makeClients(
+  store: Store,
+  resellerId: string,
+  customer: { orgId: string; user: UserJson },
+  credential: Credential,
+): void {
   const context = new Context(store);
   const reseller = makeReseller(context, resellerId);
   makeRival(context);
@@ -123,13 +209,21 @@ export function makeClients(store: Store, resellerId: string, customer: { orgId:
       revendaNome: reseller.orgCodinome,
     });
     const user = makeUser(owner, email, org);
-    const visit = { deviceId: `amostra-${org.id}`, ip: "187.20.4.118", browser: "Mozilla/5.0 (Windows NT 10.0; Win64; x64) Chrome/143.0 Safari/537.36" };
-    if (lastVisit !== undefined) noteSignIn(store, user, visit, org.id!, new Date(Date.now() - lastVisit * DAY - 40 * MINUTE));
+    const visit = {
+      deviceId: `amostra-${org.id}`,
+      ip: "187.20.4.118",
+      browser: "Mozilla/5.0 (Windows NT 10.0; Win64; x64) Chrome/143.0 Safari/537.36",
+    };
+    if (lastVisit !== undefined)
+      noteSignIn(store, user, visit, org.id!, new Date(Date.now() - lastVisit * DAY - 40 * MINUTE));
     if (later) context.orgs.update(org.id!, { ...org, ...later });
     owners.set(codinome, { org, user });
   }
 
-  const asked = ({ user }: { user: UserJson }): SupportAccessJson => ({ targetUserId: user.id, targetUserName: user.name });
+  const asked = ({ user }: { user: UserJson }): SupportAccessJson => ({
+    targetUserId: user.id,
+    targetUserName: user.name,
+  });
   const bakery = owners.get("Pão da Serra")!;
   access(bakery.org, agent, {
     ...asked(bakery),

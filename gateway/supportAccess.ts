@@ -12,18 +12,23 @@ export const ACCESS_HOURS = 4;
 
 /** What would outlast the access: no support makes itself a user, or gives anybody rights. */
 export const beyondSupport: Record<string, false> = Object.fromEntries(
-  ["sistema.usuario", "sistema.grupo"].flatMap((prefix) => ["cria", "altera", "exclui"].map((action) => [`${prefix}.${action}`, false as const])),
+  ["sistema.usuario", "sistema.grupo"].flatMap((prefix) =>
+    ["cria", "altera", "exclui"].map((action) => [`${prefix}.${action}`, false as const]),
+  ),
 );
 
 /** The maker looks after all companies, a reseller after those that name it. */
-export const looksAfter = (orgId: string, org: OrgJson): boolean => orgId === MAKER || (org.revendaId === orgId && org.id !== orgId);
+export const looksAfter = (orgId: string, org: OrgJson): boolean =>
+  orgId === MAKER || (org.revendaId === orgId && org.id !== orgId);
 
 export const inMinutes = (minutes: number): string => new Date(Date.now() + minutes * MINUTE).toISOString();
 
 /** The access as it stands now: what runs out needs nobody to say so. */
 export function current(access: SupportAccessJson): SupportAccessJson {
   const isOpen = access.status === "SUPPORT_ACCESS_STATUS_PENDING" || access.status === "SUPPORT_ACCESS_STATUS_ACTIVE";
-  return isOpen && Date.parse(access.expiresAt!) <= Date.now() ? { ...access, status: "SUPPORT_ACCESS_STATUS_EXPIRED" } : access;
+  return isOpen && Date.parse(access.expiresAt!) <= Date.now()
+    ? { ...access, status: "SUPPORT_ACCESS_STATUS_EXPIRED" }
+    : access;
 }
 
 export const accessesOf = (store: Store): SupportAccessJson[] =>
@@ -46,5 +51,6 @@ export function supportIn(store: Store, user: UserJson, org: OrgJson): SupportAc
 
 /** Keeps when somebody first went in. */
 export function noteSupportEntry(context: Context, { support } = context): void {
-  if (support && !support.enteredAt) accessRecords(context).update(support.id!, { ...support, enteredAt: new Date().toISOString() });
+  if (support && !support.enteredAt)
+    accessRecords(context).update(support.id!, { ...support, enteredAt: new Date().toISOString() });
 }

@@ -26,12 +26,16 @@ export function makeTestCompanies(orgs: OrgJson[], findRoute: typeof import("./r
     const { id = "" } = createCompany(system, org);
     system.orgs.update(id, { ...system.orgs.get(id), ...org });
     const name = `${id}.admin`;
-    system.users.create({ name, email: `${name}@x.example`, username: name, defaultOrgId: id, orgs: { [id]: memberOf(id, "admin") } }, name);
+    system.users.create(
+      { name, email: `${name}@x.example`, username: name, defaultOrgId: id, orgs: { [id]: memberOf(id, "admin") } },
+      name,
+    );
   }
   return {
     store,
     system,
-    as: (userId, orgId) => new Context(store, { user: system.users.get(userId), orgId: orgId ?? system.users.get(userId).defaultOrgId }),
+    as: (userId, orgId) =>
+      new Context(store, { user: system.users.get(userId), orgId: orgId ?? system.users.get(userId).defaultOrgId }),
     async call<T>(context: Context, verb: string, path: string, body: object = {}) {
       const { route, parameters } = findRoute(verb, path)!;
       if (!route.public) context.admit(route);
@@ -43,4 +47,7 @@ export function makeTestCompanies(orgs: OrgJson[], findRoute: typeof import("./r
 
 /** "done", or why not. */
 export const outcome = (promise: Promise<unknown>): Promise<string> =>
-  promise.then(() => "done", (error: Refusal) => `${error.code}: ${error.message}`);
+  promise.then(
+    () => "done",
+    (error: Refusal) => `${error.code}: ${error.message}`,
+  );

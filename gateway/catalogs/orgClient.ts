@@ -38,7 +38,11 @@ const catalog: Catalog = {
         ]
       : [],
   presets: [
-    { id: "ativas", name: "Ativas", conditions: [{ fieldName: "status", fieldType: "MULTI_SELECT", operator: "IN", value: "STATUS_ACTIVE" }] },
+    {
+      id: "ativas",
+      name: "Ativas",
+      conditions: [{ fieldName: "status", fieldType: "MULTI_SELECT", operator: "IN", value: "STATUS_ACTIVE" }],
+    },
     {
       id: "paradas",
       name: "Paradas há mais de 30 dias",

@@ -6,5 +6,8 @@ import type { JsonObject } from "../messages.ts";
 import { rule } from "../rules.ts";
 
 rule(ClientService.method.listClients, ({ ids = [], filter = {} }, context) => ({
-  orgList: applyFilter(OrgSchema, clientsOf(context) as JsonObject[], { ...filter, ids: [...(filter.ids ?? []), ...ids] }),
+  orgList: applyFilter(OrgSchema, clientsOf(context) as JsonObject[], {
+    ...filter,
+    ids: [...(filter.ids ?? []), ...ids],
+  }),
 }));

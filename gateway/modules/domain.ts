@@ -16,10 +16,16 @@ const now = () => new Date().toISOString();
 function settle(context: Context, domain: DomainJson, id = ""): DomainJson {
   const hostname = hostnameIn(domain.hostname);
   if (!hostname) throw invalid("Informe um domínio como loja.suaempresa.com.br.", "hostname");
-  if (context.records(DomainSchema).list().some((other) => other.id !== id && other.hostname === hostname)) {
+  if (
+    context
+      .records(DomainSchema)
+      .list()
+      .some((other) => other.id !== id && other.hostname === hostname)
+  ) {
     throw invalid(`O domínio ${hostname} já está cadastrado.`, "hostname");
   }
-  if (!domain.usageType || domain.usageType === "DOMAIN_USAGE_TYPE_UNSPECIFIED") throw invalid("Escolha para que serve o domínio.", "usageType");
+  if (!domain.usageType || domain.usageType === "DOMAIN_USAGE_TYPE_UNSPECIFIED")
+    throw invalid("Escolha para que serve o domínio.", "usageType");
   const isStore = domain.usageType === "DOMAIN_USAGE_TYPE_STORE";
   return {
     ...domain,
@@ -54,7 +60,8 @@ rule(DomainService.method.update, ({ id, domain: changes = {}, updateMask }, con
   const before = records.get(id || changes.id || "");
   const domain = settle(context, changed(DomainSchema, before, changes, updateMask), before.id);
   const isRenamed = domain.hostname !== before.hostname;
-  if (isRenamed && before.status === "DOMAIN_STATUS_ACTIVE") throw invalid("Desative o domínio antes de trocar o endereço.", "hostname");
+  if (isRenamed && before.status === "DOMAIN_STATUS_ACTIVE")
+    throw invalid("Desative o domínio antes de trocar o endereço.", "hostname");
   return { domain: records.update(before.id!, { ...domain, enabled: before.enabled, ...(isRenamed && unproved()) }) };
 });
 
@@ -94,10 +101,14 @@ function certificate({ sslStatus }: DomainJson, isReady: boolean): DomainJson["s
 
 /** Another company that has proved the same host name, and still can. One that cannot any more loses it. */
 function isTaken(context: Context, { hostname = "" }: DomainJson): boolean {
-  const rivals = domainsNamed(context, hostname).filter(({ orgId, domain }) => orgId !== context.orgId && domain.verifiedAt);
+  const rivals = domainsNamed(context, hostname).filter(
+    ({ orgId, domain }) => orgId !== context.orgId && domain.verifiedAt,
+  );
   for (const { orgId, domain } of rivals) {
     if (inspect(context.store, domain).isOwn) return true;
-    context.records(DomainSchema, orgId).update(domain.id!, { ...domain, ...unproved(), lastError: "O domínio foi validado por outra empresa." });
+    context
+      .records(DomainSchema, orgId)
+      .update(domain.id!, { ...domain, ...unproved(), lastError: "O domínio foi validado por outra empresa." });
   }
   return false;
 }
@@ -106,7 +117,12 @@ rule(DomainService.method.validateDomain, ({ id }, context) =>
   act(context, id, (domain) => {
     const { isOwn, status: dnsStatus, fault } = inspect(context.store, domain);
     const seen: DomainJson = { dnsStatus, validatedAt: now(), lastError: fault };
-    if (!isOwn) return { success: false, message: `${fault} Uma alteração no DNS pode levar algumas horas para aparecer.`, changes: seen };
+    if (!isOwn)
+      return {
+        success: false,
+        message: `${fault} Uma alteração no DNS pode levar algumas horas para aparecer.`,
+        changes: seen,
+      };
     if (isTaken(context, domain)) {
       const message = "Este domínio já foi validado por outra empresa.";
       return { success: false, message, changes: { ...seen, lastError: message } };
@@ -148,7 +164,10 @@ defineJob({
   run: ({ store, caller, orgs }) => {
     const results = orgs.list().flatMap(({ id: orgId }) => {
       const company = new Context(store, { ...caller, orgId });
-      const verified = company.records(DomainSchema).list().filter(({ verifiedAt }) => verifiedAt);
+      const verified = company
+        .records(DomainSchema)
+        .list()
+        .filter(({ verifiedAt }) => verifiedAt);
       return verified.map(({ id }) => check(company, id));
     });
     const wrong = results.filter(({ success }) => !success).map(({ domain }) => domain.hostname);
@@ -160,12 +179,22 @@ rule(DomainService.method.activateDomain, ({ id }, context) =>
   act(context, id, (domain) => {
     const { isOwn, status: dnsStatus, fault } = inspect(context.store, domain);
     if (!domain.verifiedAt) return { success: false, message: "Valide o domínio antes de ativar." };
-    if (!isOwn || dnsStatus !== "DOMAIN_DNS_STATUS_OK") return { success: false, message: fault, changes: { dnsStatus, lastError: fault } };
+    if (!isOwn || dnsStatus !== "DOMAIN_DNS_STATUS_OK")
+      return { success: false, message: fault, changes: { dnsStatus, lastError: fault } };
     if (isTaken(context, domain)) return { success: false, message: "Este domínio já foi validado por outra empresa." };
     if (domain.sslStatus !== "DOMAIN_SSL_STATUS_ISSUED") {
-      return { success: false, message: "O certificado ainda não foi emitido. Verifique a situação em alguns instantes." };
+      return {
+        success: false,
+        message: "O certificado ainda não foi emitido. Verifique a situação em alguns instantes.",
+      };
     }
-    const changes: DomainJson = { status: "DOMAIN_STATUS_ACTIVE", dnsStatus, enabled: true, activatedAt: now(), lastError: "" };
+    const changes: DomainJson = {
+      status: "DOMAIN_STATUS_ACTIVE",
+      dnsStatus,
+      enabled: true,
+      activatedAt: now(),
+      lastError: "",
+    };
     return { success: true, message: `${domain.hostname} está no ar.`, changes };
   }),
 );
@@ -186,9 +215,14 @@ rule(DomainService.method.resolveDomain, ({ host = "" }, context) => {
 });
 
 rule(DomainService.method.listAvailableDomains, ({ targetType = "DOMAIN_TARGET_TYPE_UNSPECIFIED" }, context) => {
-  const isWanted = (domain: DomainJson) => targetType === "DOMAIN_TARGET_TYPE_UNSPECIFIED" || domain.targetType === targetType;
+  const isWanted = (domain: DomainJson) =>
+    targetType === "DOMAIN_TARGET_TYPE_UNSPECIFIED" || domain.targetType === targetType;
   const domains = context.records(DomainSchema).list();
-  return { domainList: domains.filter((domain) => domain.status === "DOMAIN_STATUS_ACTIVE" && !domain.targetRef && isWanted(domain)) };
+  return {
+    domainList: domains.filter(
+      (domain) => domain.status === "DOMAIN_STATUS_ACTIVE" && !domain.targetRef && isWanted(domain),
+    ),
+  };
 });
 
 clientSettings.domain = ({ headers }, store) => {

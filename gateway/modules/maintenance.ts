@@ -8,7 +8,9 @@ import { rule } from "../rules.ts";
 
 rule(JobRunnerService.method.listJobs, (_request, { store }) => ({ jobList: listJobs(store) }));
 
-rule(JobRunnerService.method.runJob, async ({ name = "", data = "" }, context) => ({ job: await runJob(context, name, data.trim()) }));
+rule(JobRunnerService.method.runJob, async ({ name = "", data = "" }, context) => ({
+  job: await runJob(context, name, data.trim()),
+}));
 
 rule(MigrationService.method.getMigration, (_request, { store }) => migrationState(store));
 
@@ -32,7 +34,9 @@ defineJob({
     return store.transaction(() => {
       let removed = 0;
       for (const { id: orgId = "" } of orgs.list()) {
-        const old = (store.live(kind, orgId) as NotificationJson[]).filter(({ read, createdAt }) => read && createdAt! <= limit);
+        const old = (store.live(kind, orgId) as NotificationJson[]).filter(
+          ({ read, createdAt }) => read && createdAt! <= limit,
+        );
         for (const { id } of old) store.remove(kind, orgId, id!);
         removed += old.length;
       }

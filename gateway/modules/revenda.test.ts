@@ -29,7 +29,10 @@ beforeEach(() => {
   ];
   companies = makeTestCompanies(orgs, findRoute);
   ({ as, call } = companies);
-  companies.system.users.create({ name: "caixa", username: "caixa", orgs: { loja: memberOf("loja", "cashier") }, defaultOrgId: "loja" }, "caixa");
+  companies.system.users.create(
+    { name: "caixa", username: "caixa", orgs: { loja: memberOf("loja", "cashier") }, defaultOrgId: "loja" },
+    "caixa",
+  );
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -39,10 +42,17 @@ afterEach(() => {
 const agent = () => as("revenda.admin");
 const inside = () => as("revenda.admin", "loja");
 const ask = (request: object) =>
-  call<{ id: string; status: string }>(agent(), "POST", "/support-access", { orgId: "loja", targetUserId: "loja.admin", reason: "Nota parada", ...request });
-const answer = (id: string, granted: boolean, user = "loja.admin") => call(as(user), "POST", `/support-access/${id}/answer`, { id, granted });
+  call<{ id: string; status: string }>(agent(), "POST", "/support-access", {
+    orgId: "loja",
+    targetUserId: "loja.admin",
+    reason: "Nota parada",
+    ...request,
+  });
+const answer = (id: string, granted: boolean, user = "loja.admin") =>
+  call(as(user), "POST", `/support-access/${id}/answer`, { id, granted });
 const work = () => outcome(call(inside(), "POST", "/orgs/list"));
-const status = async (id: string) => (await call<{ status: string }>(agent(), "GET", `/support-access/${id}/status`)).status;
+const status = async (id: string) =>
+  (await call<{ status: string }>(agent(), "GET", `/support-access/${id}/status`)).status;
 
 describe("support access", () => {
   it("opens the company once its user agrees, for a few hours, with his rights and no way to stay", async () => {
@@ -59,10 +69,20 @@ describe("support access", () => {
     expect(await work()).toBe("done");
     const { orgLoginModel } = await call<{ orgLoginModel: OrgLoginModelJson }>(agent(), "GET", "/auth/login-data/loja");
     expect(orgLoginModel.permissions).toMatchObject({ "*": true, "sistema.usuario.cria": false });
-    expect(await outcome(call(inside(), "POST", "/invitations", { user: { email: "eu@x.example", groupId: "admin" } }))).toMatch(/PERMISSION_DENIED/);
-    expect(await outcome(call(inside(), "POST", "/config/certificado/download/codigo"))).toMatch(/suporte não pode baixar/);
-    const { accesses } = await call<{ accesses: SupportAccessJson[] }>(as("loja.admin"), "POST", "/support-access/list");
-    expect(accesses).toMatchObject([{ userName: "revenda.admin", reason: "Nota parada", enteredAt: expect.any(String) }]);
+    expect(
+      await outcome(call(inside(), "POST", "/invitations", { user: { email: "eu@x.example", groupId: "admin" } })),
+    ).toMatch(/PERMISSION_DENIED/);
+    expect(await outcome(call(inside(), "POST", "/config/certificado/download/codigo"))).toMatch(
+      /suporte não pode baixar/,
+    );
+    const { accesses } = await call<{ accesses: SupportAccessJson[] }>(
+      as("loja.admin"),
+      "POST",
+      "/support-access/list",
+    );
+    expect(accesses).toMatchObject([
+      { userName: "revenda.admin", reason: "Nota parada", enteredAt: expect.any(String) },
+    ]);
 
     vi.setSystemTime(Date.now() + 4 * 60 * 60_000 + 1);
     expect(await work()).toMatch(/SUPPORT_ACCESS_ENDED/);
@@ -76,7 +96,11 @@ describe("support access", () => {
   });
 
   it.each<[string, object, RegExp]>([
-    ["a company of another reseller", { orgId: "alheia", targetUserId: "alheia.admin" }, /não está entre as que você atende/],
+    [
+      "a company of another reseller",
+      { orgId: "alheia", targetUserId: "alheia.admin" },
+      /não está entre as que você atende/,
+    ],
     ["no reason", { reason: "  " }, /Informe o motivo/],
     ["somebody who does not work there", { targetUserId: "rival.admin" }, /Escolha o usuário/],
   ])("is not asked for with %s", async (_what, request, message) => {
@@ -112,7 +136,8 @@ describe("support access", () => {
 it("a reseller sees and hands on its own clients only", async () => {
   const clients = async (user: string) =>
     (await call<{ orgList: OrgJson[] }>(as(user), "POST", "/orgs/clients/list")).orgList.map(({ id }) => id);
-  const hand = (user: string, orgId: string, revendaId: string) => outcome(call(as(user), "POST", `/orgs/${orgId}/revenda`, { orgId, revendaId }));
+  const hand = (user: string, orgId: string, revendaId: string) =>
+    outcome(call(as(user), "POST", `/orgs/${orgId}/revenda`, { orgId, revendaId }));
   expect(await clients("revenda.admin")).toEqual(["loja"]);
   expect(await clients("loja.admin")).toEqual([]);
   expect(await hand("revenda.admin", "alheia", "revenda-a")).toMatch(/não está entre/);
@@ -124,11 +149,22 @@ it("a reseller sees and hands on its own clients only", async () => {
 describe("a reseller's brand", () => {
   const send = (brand: WhiteLabelJson) => call(agent(), "POST", "/orgs/white-label", brand);
   const review = (decision: string, note = "", user = `${MAKER}.admin`) =>
-    outcome(call(as(user), "POST", "/orgs/revenda/white-label/review", { revendaId: "revenda", status: `WHITE_LABEL_STATUS_${decision}`, note }));
+    outcome(
+      call(as(user), "POST", "/orgs/revenda/white-label/review", {
+        revendaId: "revenda",
+        status: `WHITE_LABEL_STATUS_${decision}`,
+        note,
+      }),
+    );
   const shown = async () =>
-    (await call<{ orgLoginModel: OrgLoginModelJson }>(as("loja.admin"), "GET", "/auth/login-data/loja")).orgLoginModel.whiteLabel;
+    (await call<{ orgLoginModel: OrgLoginModelJson }>(as("loja.admin"), "GET", "/auth/login-data/loja")).orgLoginModel
+      .whiteLabel;
   const state = async () => {
-    const { whiteLabel, activeSystemName } = await call<{ whiteLabel: WhiteLabelJson; activeSystemName: string }>(agent(), "GET", "/orgs/white-label");
+    const { whiteLabel, activeSystemName } = await call<{ whiteLabel: WhiteLabelJson; activeSystemName: string }>(
+      agent(),
+      "GET",
+      "/orgs/white-label",
+    );
     return [whiteLabel.systemName, whiteLabel.status?.replace("WHITE_LABEL_STATUS_", ""), activeSystemName];
   };
 
@@ -171,6 +207,8 @@ describe("a reseller's brand", () => {
   });
 
   it("belongs to resellers only", async () => {
-    expect(await outcome(call(as("loja.admin"), "POST", "/orgs/white-label", { systemName: "Minha" }))).toMatch(/não é uma revenda/);
+    expect(await outcome(call(as("loja.admin"), "POST", "/orgs/white-label", { systemName: "Minha" }))).toMatch(
+      /não é uma revenda/,
+    );
   });
 });

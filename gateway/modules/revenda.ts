@@ -25,10 +25,21 @@ const decided = defineEvent({
 });
 
 /** Tells those who may change the company's settings. */
-function tell(context: Context, orgId: string, event: string, notice: { title: string; body: string; actionUrl: string }): void {
+function tell(
+  context: Context,
+  orgId: string,
+  event: string,
+  notice: { title: string; body: string; actionUrl: string },
+): void {
   const company = new Context(context.store, { user: context.user, orgId });
-  const readers = members(company).filter((user) => new Context(context.store, { user, orgId }).can("sistema.config.altera"));
-  notify(company, { event, ...notice }, readers.map(({ id }) => id!));
+  const readers = members(company).filter((user) =>
+    new Context(context.store, { user, orgId }).can("sistema.config.altera"),
+  );
+  notify(
+    company,
+    { event, ...notice },
+    readers.map(({ id }) => id!),
+  );
 }
 
 function resellerOf(context: Context): OrgJson {
@@ -69,7 +80,12 @@ function checkBrand(brand: WhiteLabelJson): WhiteLabelJson {
 }
 
 /** One more step in the brand's story, which goes on from one edition to the next. */
-function step({ user, orgId }: Context, brand: WhiteLabelJson, status: WhiteLabelStatusJson, note = ""): WhiteLabelJson {
+function step(
+  { user, orgId }: Context,
+  brand: WhiteLabelJson,
+  status: WhiteLabelStatusJson,
+  note = "",
+): WhiteLabelJson {
   const entry = { at: new Date().toISOString(), status, actorOrgId: orgId, actorName: user.name, note };
   return { ...brand, status, reviewNote: note, history: [...(brand.history ?? []), entry] };
 }
@@ -94,37 +110,46 @@ const decisions: Partial<Record<WhiteLabelStatusJson, { title: string; needsNote
   WHITE_LABEL_STATUS_INACTIVE: { title: "Marca desativada" },
 };
 
-rule(RevendaService.method.reviewWhiteLabel, ({ revendaId = "", status = "WHITE_LABEL_STATUS_UNSPECIFIED", note = "" }, context) => {
-  const org = context.orgs.get(revendaId);
-  const { whiteLabel, whiteLabelPending } = org.revenda ?? {};
-  const decision = decisions[status];
-  if (!decision) throw invalid("Escolha aprovar, rejeitar, suspender ou desativar a marca.", "status");
-  if (decision.needsNote && !note.trim()) throw invalid("Informe o motivo ao rejeitar ou suspender.", "note");
+rule(
+  RevendaService.method.reviewWhiteLabel,
+  ({ revendaId = "", status = "WHITE_LABEL_STATUS_UNSPECIFIED", note = "" }, context) => {
+    const org = context.orgs.get(revendaId);
+    const { whiteLabel, whiteLabelPending } = org.revenda ?? {};
+    const decision = decisions[status];
+    if (!decision) throw invalid("Escolha aprovar, rejeitar, suspender ou desativar a marca.", "status");
+    if (decision.needsNote && !note.trim()) throw invalid("Informe o motivo ao rejeitar ou suspender.", "note");
 
-  const subject = decision.ofEdition ? whiteLabelPending : whiteLabel;
-  const waits = subject?.status === "WHITE_LABEL_STATUS_PENDING_APPROVAL";
-  if (!subject || (decision.ofEdition ? !waits : !isInForce(subject))) {
-    throw invalid(decision.ofEdition ? "Nenhuma marca desta revenda aguarda aprovação." : "Esta revenda não tem uma marca em vigor.");
-  }
-  const reviewed = step(context, subject, status, note.trim());
-  const revenda = { ...org.revenda };
-  if (status === "WHITE_LABEL_STATUS_REJECTED") revenda.whiteLabelPending = reviewed;
-  else revenda.whiteLabel = reviewed;
-  if (status === "WHITE_LABEL_STATUS_ACTIVE") delete revenda.whiteLabelPending;
-  context.transaction(() => {
-    context.orgs.update(revendaId, { ...org, revenda });
-    const body = note.trim() || `${reviewed.systemName}: ${decision.title.toLowerCase()}.`;
-    tell(context, revendaId, decided, { title: decision.title, body, actionUrl: "/configuracoes" });
-  });
-  return { whiteLabel: reviewed };
-});
+    const subject = decision.ofEdition ? whiteLabelPending : whiteLabel;
+    const waits = subject?.status === "WHITE_LABEL_STATUS_PENDING_APPROVAL";
+    if (!subject || (decision.ofEdition ? !waits : !isInForce(subject))) {
+      throw invalid(
+        decision.ofEdition
+          ? "Nenhuma marca desta revenda aguarda aprovação."
+          : "Esta revenda não tem uma marca em vigor.",
+      );
+    }
+    const reviewed = step(context, subject, status, note.trim());
+    const revenda = { ...org.revenda };
+    if (status === "WHITE_LABEL_STATUS_REJECTED") revenda.whiteLabelPending = reviewed;
+    else revenda.whiteLabel = reviewed;
+    if (status === "WHITE_LABEL_STATUS_ACTIVE") delete revenda.whiteLabelPending;
+    context.transaction(() => {
+      context.orgs.update(revendaId, { ...org, revenda });
+      const body = note.trim() || `${reviewed.systemName}: ${decision.title.toLowerCase()}.`;
+      tell(context, revendaId, decided, { title: decision.title, body, actionUrl: "/configuracoes" });
+    });
+    return { whiteLabel: reviewed };
+  },
+);
 
 /** A reseller hands a client on to another one, which it knows by its code: the list of all resellers is the maker's. */
 rule(RevendaService.method.mudaRevenda, ({ orgId = "", revendaId = "" }, context) => {
   const org = context.orgs.find(orgId);
   if (!org || !looksAfter(context.orgId, org)) throw notFound("Esta empresa não está entre as que você atende.");
   const wanted = revendaId.trim().toLowerCase();
-  const reseller = context.orgs.list().find(({ id, identification, revenda }) => revenda && (id === wanted || identification === wanted));
+  const reseller = context.orgs
+    .list()
+    .find(({ id, identification, revenda }) => revenda && (id === wanted || identification === wanted));
   if (!reseller) throw notFound(`Não existe uma revenda com o código "${wanted}".`);
   if (reseller.id === orgId) throw invalid("Uma revenda não pode atender a si mesma.", "revendaId");
   const name = reseller.orgCodinome || reseller.name;

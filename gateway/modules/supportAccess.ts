@@ -5,7 +5,15 @@ import { Context } from "../context.ts";
 import { forbidden, invalid, notFound } from "../errors.ts";
 import { defineEvent, members, notify, type Notice } from "../notifications.ts";
 import { rule } from "../rules.ts";
-import { ACCESS_HOURS, accessesOf, accessRecords, ANSWER_MINUTES, current, inMinutes, looksAfter } from "../supportAccess.ts";
+import {
+  ACCESS_HOURS,
+  accessesOf,
+  accessRecords,
+  ANSWER_MINUTES,
+  current,
+  inMinutes,
+  looksAfter,
+} from "../supportAccess.ts";
 
 const ACCESS_MINUTES = ACCESS_HOURS * 60;
 
@@ -31,61 +39,98 @@ function clientOf(context: Context, orgId: string) {
   return org;
 }
 
-const isAdministrator = ({ store }: Context, orgId: string) => (user: UserJson) => new Context(store, { user, orgId }).can("sistema.usuario.altera");
+const isAdministrator =
+  ({ store }: Context, orgId: string) =>
+  (user: UserJson) =>
+    new Context(store, { user, orgId }).can("sistema.usuario.altera");
 
 /** Tells people of the client's company. */
-function tell(context: Context, orgId: string, notice: Omit<Notice, "priority" | "actionUrl">, users: UserJson[]): void {
+function tell(
+  context: Context,
+  orgId: string,
+  notice: Omit<Notice, "priority" | "actionUrl">,
+  users: UserJson[],
+): void {
   const company = new Context(context.store, { user: context.user, orgId });
-  notify(company, { ...notice, priority: "PRIORITY_URGENT", actionUrl: "/acessos-suporte" }, users.map(({ id }) => id!));
+  notify(
+    company,
+    { ...notice, priority: "PRIORITY_URGENT", actionUrl: "/acessos-suporte" },
+    users.map(({ id }) => id!),
+  );
 }
 
-rule(SupportAccessService.method.request, ({ orgId = "", targetUserId = "", reason = "", waiver: isWaived = false }, context) => {
-  const { user } = context;
-  const org = clientOf(context, orgId);
-  if (user.orgs?.[orgId]) throw invalid("Você já é usuário desta empresa. Entre nela pelo seletor de empresas.", "orgId");
-  if (org.status !== "STATUS_ACTIVE") throw invalid("Esta empresa está bloqueada. Desbloqueie antes de entrar.", "orgId");
-  if (!reason.trim()) throw invalid("Informe o motivo do acesso.", "reason");
-  if (isWaived) context.demand("revenda.cliente.dispensa");
+rule(
+  SupportAccessService.method.request,
+  ({ orgId = "", targetUserId = "", reason = "", waiver: isWaived = false }, context) => {
+    const { user } = context;
+    const org = clientOf(context, orgId);
+    if (user.orgs?.[orgId])
+      throw invalid("Você já é usuário desta empresa. Entre nela pelo seletor de empresas.", "orgId");
+    if (org.status !== "STATUS_ACTIVE")
+      throw invalid("Esta empresa está bloqueada. Desbloqueie antes de entrar.", "orgId");
+    if (!reason.trim()) throw invalid("Informe o motivo do acesso.", "reason");
+    if (isWaived) context.demand("revenda.cliente.dispensa");
 
-  const staff = members(new Context(context.store, { orgId }));
-  const target = staff.find(({ id }) => id === targetUserId);
-  if (!isWaived && !target) throw invalid("Escolha o usuário da empresa que vai autorizar.", "targetUserId");
+    const staff = members(new Context(context.store, { orgId }));
+    const target = staff.find(({ id }) => id === targetUserId);
+    if (!isWaived && !target) throw invalid("Escolha o usuário da empresa que vai autorizar.", "targetUserId");
 
-  const supporter = context.orgs.get(context.orgId);
-  const records = accessRecords(context);
-  const access = context.transaction(() => {
-    // One request of a person to a company at a time; the last one counts.
-    for (const open of accessesOf(context.store)) {
-      if (open.userId === user.id && open.orgId === orgId && isOpen(open)) end(context, open);
-    }
-    return records.create({
-      orgId,
-      orgName: label(org),
-      userId: user.id,
-      userName: user.name,
-      supportOrgId: supporter.id,
-      supportOrgName: label(supporter),
-      reason: reason.trim(),
-      ...(isWaived
-        ? { waiver: true, status: "SUPPORT_ACCESS_STATUS_ACTIVE", answeredAt: new Date().toISOString(), expiresAt: inMinutes(ACCESS_MINUTES) }
-        : { targetUserId, targetUserName: target!.name, status: "SUPPORT_ACCESS_STATUS_PENDING", expiresAt: inMinutes(ANSWER_MINUTES) }),
+    const supporter = context.orgs.get(context.orgId);
+    const records = accessRecords(context);
+    const access = context.transaction(() => {
+      // One request of a person to a company at a time; the last one counts.
+      for (const open of accessesOf(context.store)) {
+        if (open.userId === user.id && open.orgId === orgId && isOpen(open)) end(context, open);
+      }
+      return records.create({
+        orgId,
+        orgName: label(org),
+        userId: user.id,
+        userName: user.name,
+        supportOrgId: supporter.id,
+        supportOrgName: label(supporter),
+        reason: reason.trim(),
+        ...(isWaived
+          ? {
+              waiver: true,
+              status: "SUPPORT_ACCESS_STATUS_ACTIVE",
+              answeredAt: new Date().toISOString(),
+              expiresAt: inMinutes(ACCESS_MINUTES),
+            }
+          : {
+              targetUserId,
+              targetUserName: target!.name,
+              status: "SUPPORT_ACCESS_STATUS_PENDING",
+              expiresAt: inMinutes(ANSWER_MINUTES),
+            }),
+      });
     });
-  });
-  const who = `${user.name}, de ${label(supporter)}`;
-  if (isWaived) {
-    const body = `${who}, entrou na empresa sem pedir autorização. Motivo: ${access.reason}`;
-    tell(context, orgId, { event: waiver, title: "O suporte entrou na sua empresa", body }, staff.filter(isAdministrator(context, orgId)));
-  } else {
-    const body = `${who}, pede para entrar na empresa. Motivo: ${access.reason}`;
-    tell(context, orgId, { event: request, title: "O suporte pede acesso", body }, [target!]);
-  }
-  return { id: access.id, status: access.status };
-});
+    const who = `${user.name}, de ${label(supporter)}`;
+    if (isWaived) {
+      const body = `${who}, entrou na empresa sem pedir autorização. Motivo: ${access.reason}`;
+      tell(
+        context,
+        orgId,
+        { event: waiver, title: "O suporte entrou na sua empresa", body },
+        staff.filter(isAdministrator(context, orgId)),
+      );
+    } else {
+      const body = `${who}, pede para entrar na empresa. Motivo: ${access.reason}`;
+      tell(context, orgId, { event: request, title: "O suporte pede acesso", body }, [target!]);
+    }
+    return { id: access.id, status: access.status };
+  },
+);
 
-const isOpen = ({ status }: SupportAccessJson) => status === "SUPPORT_ACCESS_STATUS_PENDING" || status === "SUPPORT_ACCESS_STATUS_ACTIVE";
+const isOpen = ({ status }: SupportAccessJson) =>
+  status === "SUPPORT_ACCESS_STATUS_PENDING" || status === "SUPPORT_ACCESS_STATUS_ACTIVE";
 
 const end = (context: Context, access: SupportAccessJson): SupportAccessJson =>
-  accessRecords(context).update(access.id!, { ...access, status: "SUPPORT_ACCESS_STATUS_EXPIRED", expiresAt: new Date().toISOString() });
+  accessRecords(context).update(access.id!, {
+    ...access,
+    status: "SUPPORT_ACCESS_STATUS_EXPIRED",
+    expiresAt: new Date().toISOString(),
+  });
 
 const find = (context: Context, id = ""): SupportAccessJson => current(accessRecords(context).get(id));
 
@@ -100,7 +145,8 @@ rule(SupportAccessService.method.listAccesses, ({ orgId }, context) => {
   const seesAll = context.can("sistema.usuario.consulta");
   const supports = context.can("revenda.cliente.suporte");
   const mayRead = (access: SupportAccessJson) =>
-    (access.orgId === here && (seesAll || access.targetUserId === user.id)) || (access.supportOrgId === here && supports);
+    (access.orgId === here && (seesAll || access.targetUserId === user.id)) ||
+    (access.supportOrgId === here && supports);
   const accesses = accessesOf(context.store).filter((access) => mayRead(access) && (!orgId || access.orgId === orgId));
   return { accesses: accesses.sort((a, b) => b.createdAt!.localeCompare(a.createdAt!)) };
 });
@@ -109,7 +155,10 @@ rule(SupportAccessService.method.listTargets, ({ orgId = "" }, context) => {
   clientOf(context, orgId);
   const isBoss = isAdministrator(context, orgId);
   const targets = members(new Context(context.store, { orgId }))
-    .map((user) => ({ isBoss: isBoss(user), target: { id: user.id, name: user.name, groupName: user.orgs![orgId].groupName } }))
+    .map((user) => ({
+      isBoss: isBoss(user),
+      target: { id: user.id, name: user.name, groupName: user.orgs![orgId].groupName },
+    }))
     // Those who may do most come first: support sees as much as they do.
     .sort((a, b) => Number(b.isBoss) - Number(a.isBoss) || a.target.name!.localeCompare(b.target.name!));
   return { targets: targets.map(({ target }) => target) };
@@ -117,7 +166,8 @@ rule(SupportAccessService.method.listTargets, ({ orgId = "" }, context) => {
 
 rule(SupportAccessService.method.answer, ({ id, granted = false }, context) => {
   const access = find(context, id);
-  if (access.targetUserId !== context.user.id || access.orgId !== context.orgId) throw forbidden("Só quem recebeu o pedido pode responder.");
+  if (access.targetUserId !== context.user.id || access.orgId !== context.orgId)
+    throw forbidden("Só quem recebeu o pedido pode responder.");
   if (access.status !== "SUPPORT_ACCESS_STATUS_PENDING") throw invalid("Este pedido já foi respondido ou venceu.");
   const answeredAt = new Date().toISOString();
   const answer: SupportAccessJson = granted

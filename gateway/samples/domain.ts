@@ -8,7 +8,12 @@ import type { Sample } from "../samples.ts";
 const DAY = 24 * 60 * 60_000;
 const daysAgo = (days: number) => new Date(Date.now() - days * DAY).toISOString();
 
-const working: DomainJson = { dnsStatus: "DOMAIN_DNS_STATUS_OK", sslStatus: "DOMAIN_SSL_STATUS_ISSUED", validatedAt: daysAgo(60), verifiedAt: daysAgo(60) };
+const working: DomainJson = {
+  dnsStatus: "DOMAIN_DNS_STATUS_OK",
+  sslStatus: "DOMAIN_SSL_STATUS_ISSUED",
+  validatedAt: daysAgo(60),
+  verifiedAt: daysAgo(60),
+};
 
 /** One domain on each step of the way. `zone`: the records that stand in the DNS. */
 const domains: (DomainJson & { zone?: ("TXT" | "CNAME")[] })[] = [
@@ -77,7 +82,8 @@ const sample: Sample = (context, size) => {
       verificationToken: randomBytes(16).toString("hex"),
       dnsTarget: DNS_TARGET,
     });
-    for (const { type, name, value } of domainRecords(record)) if (zone.includes(type)) lines.push(`${name} ${type} ${value}`);
+    for (const { type, name, value } of domainRecords(record))
+      if (zone.includes(type)) lines.push(`${name} ${type} ${value}`);
   }
   writeZone(context.store, lines.join("\n"));
 };

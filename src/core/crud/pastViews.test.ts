@@ -8,14 +8,28 @@ import AuditVersions from "./AuditVersions.vue";
 
 describe("versions of a record", () => {
   const versions = [
-    { version: 2, action: "UPDATE", userName: "Ana", createdAt: "2026-03-02T12:00:00Z", data: { name: "VIP", color: "red" } },
-    { version: 1, action: "CREATE", userName: "", createdAt: "2026-03-01T12:00:00Z", data: { name: "Cliente", color: "red" } },
+    {
+      version: 2,
+      action: "UPDATE",
+      userName: "Ana",
+      createdAt: "2026-03-02T12:00:00Z",
+      data: { name: "VIP", color: "red" },
+    },
+    {
+      version: 1,
+      action: "CREATE",
+      userName: "",
+      createdAt: "2026-03-01T12:00:00Z",
+      data: { name: "Cliente", color: "red" },
+    },
   ] as unknown as Version[];
 
   it.each<[string, Version[] | undefined, string]>([
     ["while they load", undefined, "Carregando versões…"],
     ["when there are none", [], "Este registro não tem versões guardadas."],
-  ])("say so %s", (_when, given, text) => expect(mount(AuditVersions, { props: { versions: given } }).text()).toBe(text));
+  ])("say so %s", (_when, given, text) =>
+    expect(mount(AuditVersions, { props: { versions: given } }).text()).toBe(text),
+  );
 
   it("show the data of the chosen one, and what sets two apart", async () => {
     const view = mount(AuditVersions, { props: { versions, captionOf: (field) => field } });

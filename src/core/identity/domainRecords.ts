@@ -12,7 +12,12 @@ export interface DnsRecord {
 export function domainRecords({ hostname = "", verificationToken, dnsTarget }: DomainJson): DnsRecord[] {
   if (!hostname || !verificationToken || !dnsTarget) return [];
   return [
-    { type: "TXT", name: `_orbiva.${hostname}`, value: `orbiva-verificacao=${verificationToken}`, purpose: "Comprova que o domínio é da empresa" },
+    {
+      type: "TXT",
+      name: `_orbiva.${hostname}`,
+      value: `orbiva-verificacao=${verificationToken}`,
+      purpose: "Comprova que o domínio é da empresa",
+    },
     { type: "CNAME", name: hostname, value: dnsTarget, purpose: "Leva os visitantes ao sistema" },
   ];
 }

@@ -8,6 +8,10 @@ export function hostnameIn(text = ""): string | undefined {
   // Letters with accents become those that the DNS knows.
   const hostname = URL.parse(typed.includes("://") ? typed : `https://${typed}`)?.hostname.replace(/\.$/, "") ?? "";
   const labels = hostname.split(".");
-  const isName = labels.length > 1 && hostname.length <= 253 && labels.every((label) => LABEL.test(label)) && /^[a-z]/.test(labels.at(-1)!);
+  const isName =
+    labels.length > 1 &&
+    hostname.length <= 253 &&
+    labels.every((label) => LABEL.test(label)) &&
+    /^[a-z]/.test(labels.at(-1)!);
   return isName ? hostname : undefined;
 }

@@ -16,7 +16,12 @@ export class DomainService extends BaseCrudService<DomainJson> {
       findGridColumns: [
         { name: "hostname", caption: "Domínio", width: "*", minWidth: 240, openRecordLink: true },
         { name: "status", caption: "Situação", width: 170 },
-        { name: "usageType", caption: "Uso", width: 170, calculateCellValue: ({ usageType }: DomainJson) => usageText(usageType) },
+        {
+          name: "usageType",
+          caption: "Uso",
+          width: 170,
+          calculateCellValue: ({ usageType }: DomainJson) => usageText(usageType),
+        },
         { name: "sslStatus", caption: "Certificado", width: 130 },
         { name: "lastCheckedAt", caption: "Verificado em", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 150 },
       ],

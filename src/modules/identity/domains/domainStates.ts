@@ -41,7 +41,8 @@ export const certificateState = ({ sslStatus }: DomainJson): State => certificat
 
 /** The cells of the list that show a state. */
 export function domainCellHtml(column: string, domain: DomainJson): string | undefined {
-  const state = column === "status" ? domainState(domain) : column === "sslStatus" ? certificateState(domain) : undefined;
+  const state =
+    column === "status" ? domainState(domain) : column === "sslStatus" ? certificateState(domain) : undefined;
   return state && statusBadgeHtml(state.text, state.kind);
 }
 
@@ -64,8 +65,10 @@ export function nextStep({ id, status, dnsStatus, sslStatus, lastError }: Domain
       return { text: `${lastError} Corrija o registro no provedor do domínio e verifique de novo.`, action: "check" };
     case "DOMAIN_STATUS_VERIFIED":
     case "DOMAIN_STATUS_INACTIVE":
-      if (!isPointed) return { text: "O domínio é da sua empresa. Falta apontar o registro CNAME para o sistema.", action: "check" };
-      if (!hasCertificate) return { text: "O certificado está sendo emitido. Verifique em alguns instantes.", action: "check" };
+      if (!isPointed)
+        return { text: "O domínio é da sua empresa. Falta apontar o registro CNAME para o sistema.", action: "check" };
+      if (!hasCertificate)
+        return { text: "O certificado está sendo emitido. Verifique em alguns instantes.", action: "check" };
       return { text: "Tudo pronto. Ative o domínio para colocá-lo no ar.", action: "activate" };
     default:
       return { text: "Crie os registros abaixo no provedor do domínio e depois valide.", action: "validate" };

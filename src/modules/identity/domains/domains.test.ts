@@ -45,7 +45,10 @@ describe("an action on a domain", () => {
   });
 
   it("brings the new state, and leaves what is being typed", async () => {
-    const { service, runDomainAction } = open({ id: "d1", description: "" }, { domain: { id: "d1", description: "", status: "DOMAIN_STATUS_VERIFIED" } });
+    const { service, runDomainAction } = open(
+      { id: "d1", description: "" },
+      { domain: { id: "d1", description: "", status: "DOMAIN_STATUS_VERIFIED" } },
+    );
     service.record.description = "Loja nova";
     await runDomainAction("validate");
     expect(service.record).toMatchObject({ status: "DOMAIN_STATUS_VERIFIED", description: "Loja nova" });
@@ -56,14 +59,23 @@ describe("an action on a domain", () => {
 it("looks up the name of an integration once", async () => {
   const service = new DomainService();
   const answers: Record<string, object> = { a: { integration: { id: "a", description: "Conta da loja" } }, b: {} };
-  const get = vi.spyOn(service, "GET").mockImplementation(async (url) => ({ data: answers[url.split("/").pop()!] ?? Promise.reject(new Error("404")) }) as never);
+  const get = vi
+    .spyOn(service, "GET")
+    .mockImplementation(
+      async (url) => ({ data: answers[url.split("/").pop()!] ?? Promise.reject(new Error("404")) }) as never,
+    );
   const { integrations, integrationName } = useIntegrationName(service);
   const nameOf = async (integrationId: string) => {
     service.record.integrationId = integrationId;
     await new Promise((resolve) => setTimeout(resolve));
     return integrationName.value;
   };
-  expect([await nameOf(""), await nameOf("a"), await nameOf("b"), await nameOf("a")]).toEqual(["", "Conta da loja", "", "Conta da loja"]);
+  expect([await nameOf(""), await nameOf("a"), await nameOf("b"), await nameOf("a")]).toEqual([
+    "",
+    "Conta da loja",
+    "",
+    "Conta da loja",
+  ]);
   expect(get.mock.calls.filter(([url]) => url === "/integrations/a")).toHaveLength(1);
   expect(integrations).toHaveLength(1);
 });

@@ -5,7 +5,9 @@ const Domain = () => import("./Domain.vue");
 
 export default defineModule({
   key: "domains",
-  routes: [{ path: "/dominios", name: "Domain", component: Domain, meta: { title: "Domínios", iconClass: "ri-global-line" } }],
+  routes: [
+    { path: "/dominios", name: "Domain", component: Domain, meta: { title: "Domínios", iconClass: "ri-global-line" } },
+  ],
   menu: {
     domains: () =>
       useAppStore().hasPermission("sistema.dominio.consulta")

@@ -26,7 +26,9 @@ export function useDomainActions(service: DomainService, onChanged: (domain: Dom
   /** The state that the server tells of; what the user has typed meanwhile stays. */
   function takeIn(domain: DomainJson) {
     const { record, oldRecord } = service;
-    const typed = Object.entries(record).filter(([name, value]) => !isSameData(value, oldRecord[name as keyof DomainJson]));
+    const typed = Object.entries(record).filter(
+      ([name, value]) => !isSameData(value, oldRecord[name as keyof DomainJson]),
+    );
     service.setRecord(domain);
     Object.assign(service.record, Object.fromEntries(typed));
     onChanged(domain);

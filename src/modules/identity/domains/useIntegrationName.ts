@@ -27,7 +27,8 @@ export function useIntegrationName(service: DomainService) {
     if (!id) return;
     // Without an answer the name stays empty; the domain works all the same.
     const integration = await find(id).catch(() => undefined);
-    if (service.record.integrationId === id) integrationName.value = integration?.name || integration?.description || "";
+    if (service.record.integrationId === id)
+      integrationName.value = integration?.name || integration?.description || "";
   }
   watch(() => service.record.integrationId, loadIntegrationName);
 

@@ -4,7 +4,12 @@ import { useAppStore } from "@/app/stores/app";
 export default defineModule({
   key: "maintenance",
   routes: [
-    { path: "/jobs", name: "Jobs", component: () => import("./Jobs.vue"), meta: { title: "Jobs", iconClass: "ri-play-list-2-line" } },
+    {
+      path: "/jobs",
+      name: "Jobs",
+      component: () => import("./Jobs.vue"),
+      meta: { title: "Jobs", iconClass: "ri-play-list-2-line" },
+    },
     {
       path: "/migracao",
       name: "Migration",
@@ -25,7 +30,14 @@ export default defineModule({
             name: "sistema",
             text: "Sistema",
             iconClass: "ri-settings-3-line",
-            items: [{ text: "Módulos em uso", description: "O que do sistema a empresa usa", route: "/modulos", iconClass: "ri-apps-2-line" }],
+            items: [
+              {
+                text: "Módulos em uso",
+                description: "O que do sistema a empresa usa",
+                route: "/modulos",
+                iconClass: "ri-apps-2-line",
+              },
+            ],
           }
         : null,
     maintenance: (org) =>
@@ -36,8 +48,18 @@ export default defineModule({
             iconClass: "ri-server-line",
             order: 95,
             items: [
-              { text: "Jobs", description: "Tarefas do servidor, com a última execução", route: "/jobs", iconClass: "ri-play-list-2-line" },
-              { text: "Migração", description: "Situação dos dados guardados", route: "/migracao", iconClass: "ri-database-2-line" },
+              {
+                text: "Jobs",
+                description: "Tarefas do servidor, com a última execução",
+                route: "/jobs",
+                iconClass: "ri-play-list-2-line",
+              },
+              {
+                text: "Migração",
+                description: "Situação dos dados guardados",
+                route: "/migracao",
+                iconClass: "ri-database-2-line",
+              },
             ],
           }
         : null,

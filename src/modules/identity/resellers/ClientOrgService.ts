@@ -13,7 +13,12 @@ export class ClientOrgService extends OrgService {
       { name: "name", caption: "Empresa", width: "*", minWidth: 220 },
       { name: "status", caption: "Situação", width: 120 },
       { name: "lastAccess", caption: "Último acesso", width: 140 },
-      { name: "cpfCnpj", caption: "CNPJ/CPF", width: 160, calculateCellValue: ({ cpfCnpj }: OrgJson) => formatDocument(cpfCnpj ?? "") },
+      {
+        name: "cpfCnpj",
+        caption: "CNPJ/CPF",
+        width: 160,
+        calculateCellValue: ({ cpfCnpj }: OrgJson) => formatDocument(cpfCnpj ?? ""),
+      },
       { name: "endCidade", caption: "Cidade", width: 160 },
       ...(ofMaker ? [{ name: "revendaNome", caption: "Revenda", width: 170 }] : []),
     ];

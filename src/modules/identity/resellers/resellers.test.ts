@@ -155,7 +155,11 @@ describe("commands on a client", () => {
     code.value = " Novo Código ";
     await changeCode();
     expect(service.alteraCodigo).toHaveBeenCalledWith("a", "Novo Código");
-    expect([service.record.identification, code.value, notice()]).toEqual(["novo-codigo", "novo-codigo", "Código alterado para novo-codigo"]);
+    expect([service.record.identification, code.value, notice()]).toEqual([
+      "novo-codigo",
+      "novo-codigo",
+      "Código alterado para novo-codigo",
+    ]);
   });
 });
 
@@ -173,5 +177,7 @@ it("tells how a client stands", () => {
   expect(lastAccess({ lastAccess: "2026-03-20T02:00:00Z" }, today)).toEqual({ text: "Ontem", isQuiet: false });
   expect(lastAccess({ lastAccess: "2026-02-10T15:00:00Z" }, today)).toEqual({ text: "Há 38 dias", isQuiet: true });
   expect(lastAccess({}, today).text).toBe("Nunca entrou");
-  expect(clientState({ status: "STATUS_ACTIVE", signupReview: { reasons: ["CNPJ repetido"] } }).text).toBe("Em análise");
+  expect(clientState({ status: "STATUS_ACTIVE", signupReview: { reasons: ["CNPJ repetido"] } }).text).toBe(
+    "Em análise",
+  );
 });

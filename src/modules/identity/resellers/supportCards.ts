@@ -26,9 +26,21 @@ export interface AccessDetail {
 
 /** Who, when, and with whose word. */
 export function accessDetails(access: SupportAccessJson): AccessDetail[] {
-  const { userName = "", supportOrgName, enteredAt, createdAt, expiresAt, targetUserName, waiver, status, answeredAt } = access;
+  const {
+    userName = "",
+    supportOrgName,
+    enteredAt,
+    createdAt,
+    expiresAt,
+    targetUserName,
+    waiver,
+    status,
+    answeredAt,
+  } = access;
   const isActive = status === "SUPPORT_ACCESS_STATUS_ACTIVE";
-  const when = enteredAt ? { label: "Entrou em", value: moment(enteredAt) } : { label: "Pediu em", value: moment(createdAt) };
+  const when = enteredAt
+    ? { label: "Entrou em", value: moment(enteredAt) }
+    : { label: "Pediu em", value: moment(createdAt) };
   const isGranted = answeredAt && status !== "SUPPORT_ACCESS_STATUS_DENIED";
   return [
     { label: enteredAt ? "Quem entrou" : "Quem pediu", value: userName, hint: supportOrgName },

@@ -17,7 +17,8 @@ export interface ClientScreen {
   drop: (id: string) => unknown;
 }
 
-const reason = (failure: unknown, otherwise = "Tente novamente.") => (failure as Error | undefined)?.message || otherwise;
+const reason = (failure: unknown, otherwise = "Tente novamente.") =>
+  (failure as Error | undefined)?.message || otherwise;
 const succeed = (title: string, message: string) => $showMessage({ title, message, type: "success" });
 const warn = (title: string, failure: unknown) => void $alert({ title, text: reason(failure), icon: "warning" });
 
@@ -48,9 +49,10 @@ export function useClientCommands(service: OrgService, screen: ClientScreen) {
 
   async function accessAsSupport(org = screen.selected()): Promise<void> {
     if (!org?.id) return;
-    const { reason: refusal } = await openClientOrgAccess({ id: org.id, name: nameOf(org) }, useAppStore().infoLogin.userId).catch(
-      () => ({ reason: "failed" }),
-    );
+    const { reason: refusal } = await openClientOrgAccess(
+      { id: org.id, name: nameOf(org) },
+      useAppStore().infoLogin.userId,
+    ).catch(() => ({ reason: "failed" }));
     if (refusals[refusal]) void $alert({ title: "Acesso não autorizado", text: refusals[refusal], icon: "warning" });
   }
 
@@ -126,7 +128,12 @@ export function useClientCommands(service: OrgService, screen: ClientScreen) {
   async function unblock(org = screen.selected()): Promise<void> {
     if (!org?.id) return;
     const question = `Desbloquear ${nameOf(org) || "a empresa"}? Os usuários voltam a entrar.`;
-    const options = { title: "Desbloquear empresa", type: "warning", confirmButtonText: "Desbloquear", cancelButtonText: "Voltar" } as const;
+    const options = {
+      title: "Desbloquear empresa",
+      type: "warning",
+      confirmButtonText: "Desbloquear",
+      cancelButtonText: "Voltar",
+    } as const;
     if ((await $confirm(question, options).catch(() => "")) !== "confirm") return;
     try {
       await service.desbloqueia(org.id);
@@ -155,5 +162,18 @@ export function useClientCommands(service: OrgService, screen: ClientScreen) {
     }
   }
 
-  return { accessAsSupport, brand, reviewBrand, transfer, openTransfer, confirmTransfer, block, openBlock, confirmBlock, unblock, code, changeCode };
+  return {
+    accessAsSupport,
+    brand,
+    reviewBrand,
+    transfer,
+    openTransfer,
+    confirmTransfer,
+    block,
+    openBlock,
+    confirmBlock,
+    unblock,
+    code,
+    changeCode,
+  };
 }

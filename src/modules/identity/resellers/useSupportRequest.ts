@@ -6,7 +6,11 @@ import type { SupportAccessService } from "@/core/support/SupportAccessService";
 const POLL_MS = 3000;
 
 /** A request for support access, from the form to the client's answer. `finish` hears how it ended. */
-export function useSupportRequest(service: SupportAccessService, orgId: string, finish: (outcome: AccessOutcome) => void) {
+export function useSupportRequest(
+  service: SupportAccessService,
+  orgId: string,
+  finish: (outcome: AccessOutcome) => void,
+) {
   const form = reactive({ targetUserId: "", reason: "", waiver: false });
   const isWaiting = ref(false);
   const isSending = ref(false);
@@ -47,7 +51,12 @@ export function useSupportRequest(service: SupportAccessService, orgId: string, 
     isSending.value = true;
     try {
       const { targetUserId, waiver } = form;
-      const asked = { orgId, targetUserId: waiver ? "" : targetUserId, reason: form.reason.trim(), ...(waiver && { waiver }) };
+      const asked = {
+        orgId,
+        targetUserId: waiver ? "" : targetUserId,
+        reason: form.reason.trim(),
+        ...(waiver && { waiver }),
+      };
       const { id = "", status } = await service.requestAccess(asked);
       if (isOver) return void withdraw(id);
       requestId = id;
