@@ -77,6 +77,7 @@ rule(UserService.method.setUserGroup, ({ userId = "", orgId, groupId = "" }, con
 
 rule(UserService.method.setDefaultOrg, ({ userId, orgId = "" }, context) => {
   if (userId && userId !== context.user.id) throw forbidden("Cada usuário escolhe a própria empresa padrão.");
+  if (!context.user.orgs?.[orgId]) throw forbidden("Só uma empresa sua pode ser a padrão.");
   enterOrg(context.store, context.user, orgId, context.caller.session?.deviceId);
   return { user: context.users.update(context.user.id!, { ...context.user, defaultOrgId: orgId }) };
 });
