@@ -84,11 +84,10 @@ test("a new group is saved with its first member, and its permissions count at o
   await admin.getByText("Registro salvo com sucesso!").waitFor();
 
   // Nobody of the group may be here now, and the page says so.
-  await bruno.goto(`${system.url}/perfil`);
   await bruno.getByText("Este não é o seu horário de acesso a esta empresa.").waitFor();
 });
 
-test("whoever is made inactive is out at the next step, and comes back when active again", async () => {
+test("whoever is made inactive is out at once, and comes back when active again", async () => {
   const admin = await system.signIn();
   const camila = await system.signIn({ ...desktop, user: "camila@serraazul.example" });
   await openUser(admin, "Camila Nogueira");
@@ -96,7 +95,6 @@ test("whoever is made inactive is out at the next step, and comes back when acti
   await admin.getByRole("menuitem", { name: "Inativar" }).click();
   await admin.getByRole("button", { name: "Sim" }).click();
   await admin.getByText("Status do usuário alterado para INATIVO com sucesso").waitFor();
-  await camila.goto(`${system.url}/tags`);
   await camila.getByText("Seu acesso a esta empresa está bloqueado.").waitFor();
 
   await admin.getByRole("button", { name: "Ações", exact: true }).click();
