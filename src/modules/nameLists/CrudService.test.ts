@@ -18,13 +18,14 @@ beforeEach(() => {
 
 it("lists one type, another when asked, or all", async () => {
   const service = new TestedService("cargo");
-  expect(await service.crudList({ main: "ge", limit: 50, page: 2 })).toEqual([]);
+  const orderBy = [{ fieldName: "name", direction: "DESC" }];
+  expect(await service.crudList({ main: "ge", limit: 50, page: 2, orderBy })).toEqual([]);
   await service.crudList({ type: "setor", limit: 0 });
   service.setDefaultType();
   await service.crudList({ ids: ["1"] });
   const ofType = (value: string) => [{ fieldName: "type", operator: "EQUALS", value }];
   expect(sent.map(({ body }) => body)).toEqual([
-    { filter: { main: "ge", conditions: ofType("cargo"), limit: 50 } },
+    { filter: { main: "ge", conditions: ofType("cargo"), limit: 50, page: 2, orderBy } },
     { filter: { main: "", conditions: ofType("setor") } },
     { filter: { main: "", conditions: [] }, ids: ["1"] },
   ]);

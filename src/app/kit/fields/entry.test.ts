@@ -95,6 +95,8 @@ describe("select box", () => {
     expect(await enter(closed, "cheque")).toBe("cheque");
     expect([last(closed), error(closed)]).toEqual([undefined, "Escolha um item da lista"]);
     const free = mount(SelectBox, { props: { options, allowEdit: true } });
+    await free.find("input").setValue("vale");
+    expect(free.vm.methods.validate(), "saved with a key, the cursor still in the field").toEqual([]);
     expect(await enter(free, "cheque")).toBe("cheque");
     expect([last(free), error(free), free.emitted("change")]).toEqual(["cheque", "", [["cheque"]]]);
   });
