@@ -12,7 +12,7 @@ import type { Context } from "./context.ts";
 import { makeDice, type Dice } from "./dice.ts";
 import { invalid } from "./errors.ts";
 import type { JsonObject } from "./messages.ts";
-import { sendMail } from "./outbox.ts";
+import { sendMail, type Mail } from "./outbox.ts";
 import { newId } from "./records.ts";
 
 const SECOND = 1000;
@@ -51,19 +51,19 @@ export const whatsAppOf = (context: Context, integrationId = ""): ChannelJson =>
     : "CHANNEL_WHATSAPP";
 
 const excuses: Partial<Record<ChannelJson, string[]>> = {
-  CHANNEL_EMAIL: ["A caixa de entrada do destinatário está cheia.", "O servidor do destinatário recusou a mensagem como spam."],
-  CHANNEL_SMS: ["A operadora não encontrou o aparelho."],
+  CHANNEL_EMAIL: ["Caixa de entrada cheia.", "Recusada como spam."],
+  CHANNEL_SMS: ["Aparelho fora de alcance."],
 };
 
 /** Why no message of the channel reaches this address, or nothing. */
 function unreachable(channel: ChannelJson, address: string): string | undefined {
-  if (channel === "CHANNEL_EMAIL") return isEmailAddress(address) ? undefined : "O endereço de e-mail não existe.";
+  if (channel === "CHANNEL_EMAIL") return isEmailAddress(address) ? undefined : "Este e-mail não existe.";
   if (!phoneChannels.includes(channel) || isMobileNumber(address)) return undefined;
-  return channel === "CHANNEL_SMS" ? "Este número não recebe SMS." : "Este número não tem WhatsApp.";
+  return channel === "CHANNEL_SMS" ? "Número não recebe SMS." : "Número sem WhatsApp.";
 }
 
 const refusal = (channel: ChannelJson, dice: Dice): string | undefined =>
-  dice.chance(0.04) ? dice.pick(excuses[channel] ?? ["O destinatário bloqueou mensagens desta conta."]) : undefined;
+  dice.chance(0.04) ? dice.pick(excuses[channel] ?? ["Bloqueada pelo destinatário."]) : undefined;
 
 /** What happens to a message, each step some time after the one before. */
 function courseOf({ channel = "CHANNEL_UNSPECIFIED", content = "", participantIds = [] }: MessageJson, from: number): TrackingEventJson[] {
@@ -153,19 +153,24 @@ export function accept(context: Context, messages: MessageJson[], from = Date.no
   );
 }
 
-function show(context: Context, messages: MessageJson[]): void {
-  const mails = messages.map(({ channel, participantIds = [], title = "", content = "" }) => {
+/** What stands below a message's own text, such as the way out of mailings. */
+type Foot = (message: MessageJson) => Mail["action"];
+
+function show(context: Context, messages: MessageJson[], footOf: Foot = () => undefined): void {
+  const mails = messages.map((message) => {
+    const { channel, participantIds = [], title = "", content = "" } = message;
     const isMail = channel === "CHANNEL_EMAIL";
     const to = participantIds.map((address) => (isMail ? address : formatPhone(phoneDigits(address)) || address)).join(", ");
-    return { channel: channels[channel!]?.text, to, subject: title, ...(isMail ? { text: plainTextOf(content), html: content } : { text: content }) };
+    const body = isMail ? { subject: title, text: plainTextOf(content), html: content } : { subject: "", text: content };
+    return { channel: channels[channel!]?.text, to, ...body, action: footOf(message) };
   });
   sendMail(context, ...mails);
 }
 
 /** Accepts messages for sending, and shows them in the outbox page. */
-export function send(context: Context, messages: MessageJson[]): MessageJson[] {
+export function send(context: Context, messages: MessageJson[], footOf?: Foot): MessageJson[] {
   const sent = accept(context, messages);
-  show(context, sent);
+  show(context, sent, footOf);
   return sent;
 }
 

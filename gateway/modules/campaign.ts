@@ -11,6 +11,7 @@ import { invalid } from "../errors.ts";
 import { escapeHtml } from "../pages.ts";
 import { rule } from "../rules.ts";
 import { send, whatsAppOf } from "../sending.ts";
+import { refusesMailings, unsubscribePath } from "../subscriptions.ts";
 
 const isActive = ({ status }: ContactJson) => status !== "unsubscribed";
 
@@ -65,7 +66,8 @@ rule(CampaignService.method.dispatch, ({ id = "" }, context) => {
   const contacts = contactsOf(context, context.records(SegmentSchema).get(campaign.segmentId!));
   const addressOf = ({ email = "", phone = "" }: ContactJson) => (isMail ? email.trim().toLowerCase() : phoneDigits(phone));
   // Whoever stands in the list twice hears of it once.
-  const byAddress = new Map(contacts.filter(isActive).map((contact) => [addressOf(contact), contact]));
+  const mayReceive = (contact: ContactJson) => isActive(contact) && !(isMail && refusesMailings(context, contact.email ?? ""));
+  const byAddress = new Map(contacts.filter(mayReceive).map((contact) => [addressOf(contact), contact]));
   byAddress.delete("");
   const reachable = [...byAddress.values()];
   if (reachable.length === 0) throw invalid(isMail ? "Nenhum contato desta lista tem e-mail." : "Nenhum contato desta lista tem telefone.");
@@ -88,8 +90,10 @@ rule(CampaignService.method.dispatch, ({ id = "" }, context) => {
       documentId: id,
     };
   });
+  const wayOut = ({ participantIds: [address] = [] }: MessageJson) =>
+    isMail ? { text: "Não quero mais receber", path: unsubscribePath(context, address) } : undefined;
   return context.transaction(() => {
-    send(context, messages);
+    send(context, messages, wayOut);
     const now = new Date().toISOString();
     const count = { totalRecipients: reachable.length, totalSent: reachable.length };
     const { id: sentBy, name: sentByName } = context.user;

@@ -45,7 +45,7 @@ function compose(dice: Dice, { name = "", contacts = [] }: PersonJson, channel: 
   return {
     type: isPersonal ? "MESSAGE_TYPE_MESSAGE" : "MESSAGE_TYPE_NOTICE",
     channel,
-    title: fillVariables(subject, values),
+    title: subject ? fillVariables(subject, values) : isPersonal ? "" : event.name,
     content: fillVariables(content, values),
     participantIds: [address],
     participantNames: [name],

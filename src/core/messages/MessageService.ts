@@ -26,9 +26,13 @@ function summaryOf({ participantIds = [], participantNames = [] }: MessageJson):
 const failureOf = ({ status, trackingEvents = [] }: MessageJson): string =>
   status === "STATUS_FAILED" ? (trackingEvents.findLast(({ type }) => type === "TRACKING_EVENT_TYPE_FAILED")?.detail ?? "") : "";
 
-/** What a message says, in one line. */
+/** What a message says, in one line. Its greeting says least. */
 export const headlineOf = ({ title, content = "", channel }: MessageJson): string =>
-  title || (channel === "CHANNEL_EMAIL" ? plainTextOf(content) : content).replace(/\s+/g, " ").slice(0, 160);
+  title ||
+  (channel === "CHANNEL_EMAIL" ? plainTextOf(content) : content)
+    .replace(/^(olá|oi)[ ,!][^\n]*\n+/i, "")
+    .replace(/\s+/g, " ")
+    .slice(0, 160);
 
 export class MessageService extends BaseCrudService<MessageRow> {
   static readonly typeOptions = typeOptions;
@@ -45,11 +49,12 @@ export class MessageService extends BaseCrudService<MessageRow> {
       findGridColumns: [
         { name: "createdAt", caption: "Data", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 140 },
         { name: "title", caption: "Mensagem", width: "*", minWidth: 220, openRecordLink: true, calculateCellValue: headlineOf },
-        { name: "recipientsSummary", caption: "Destinatário", width: 220, allowSorting: false },
-        { name: "channel", caption: "Canal", width: 150 },
-        { name: "status", caption: "Situação", width: 120 },
-        { name: "type", caption: "Tipo", width: 150 },
-        { name: "creatorName", caption: "Enviada por", width: 150 },
+        { name: "recipientsSummary", caption: "Destinatário", width: 200, allowSorting: false },
+        { name: "status", caption: "Situação", width: 100 },
+        { name: "channel", caption: "Canal", width: 140 },
+        { name: "failureReason", caption: "Motivo da falha", width: 210, allowSorting: false },
+        { name: "type", caption: "Tipo", width: 140, visible: false },
+        { name: "creatorName", caption: "Enviada por", width: 150, visible: false },
         { name: "integrationName", caption: "Conta de envio", width: 170, visible: false },
         { name: "priority", caption: "Prioridade", width: 110, visible: false },
       ],

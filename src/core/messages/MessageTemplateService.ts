@@ -20,15 +20,17 @@ const eventNames = new Map<string, string>();
 
 const eventName = ({ eventType = "" }: MessageTemplateJson) => eventNames.get(eventType) ?? eventType;
 
+const USUAL_ORDER = ["systemDefault", "eventType", "channel"].map((fieldName) => ({ fieldName }));
+
 export class MessageTemplateService extends BaseService<MessageTemplateJson> {
   override calls = calls;
   override entityKey = "messageTemplate";
   override filterModule = "message_template";
   override findGridColumns: GridColumn[] = [
     { name: "name", caption: "Modelo", width: "*", minWidth: 220 },
-    { name: "eventType", caption: "Envio", width: 210, calculateCellValue: eventName },
+    { name: "eventType", caption: "Quando é enviado", width: 200, calculateCellValue: eventName },
     { name: "channel", caption: "Canal", width: 160, customizeText: ({ value }) => templateChannelLabel(value as string) },
-    { name: "isDefault", caption: "Texto", width: 330, calculateCellValue: templateKindLabel },
+    { name: "isDefault", caption: "Texto", width: 380, calculateCellValue: templateKindLabel },
   ];
   override findFilters = [{ name: "main", label: "Buscar modelo", type: "textbox" }];
 
@@ -53,8 +55,8 @@ export class MessageTemplateService extends BaseService<MessageTemplateJson> {
     return registerOperations.crudCreate.call(this, { ...own, isDefault: true });
   };
 
-  /** Without an order of the user's, what belongs to one event stands together. */
-  override buildListRequest({ orderBy = [{ fieldName: "eventType" }, { fieldName: "channel" }], ...params }: ListParams) {
+  /** Without an order of the user's, the company's own texts come first, and what belongs to one event stands together. */
+  override buildListRequest({ orderBy = USUAL_ORDER, ...params }: ListParams) {
     return super.buildListRequest({ orderBy, ...params });
   }
 
