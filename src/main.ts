@@ -1,3 +1,4 @@
+import "./app/olderBrowsers";
 import { createPinia } from "pinia";
 import { createApp } from "vue";
 import AppRoot from "./app/AppRoot.vue";

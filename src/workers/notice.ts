@@ -51,7 +51,11 @@ export const isOver = ({ expiresAt }: PushPayload, now = Date.now()) => Boolean(
 const pathOf = (url: URL) => url.pathname.replace(/\/+$/, "");
 
 function parse(address: string, base: string): URL | undefined {
-  return URL.canParse(address, base) ? new URL(address, base) : undefined;
+  try {
+    return new URL(address, base);
+  } catch {
+    return undefined;
+  }
 }
 
 /** Whether a page at this address already shows what the notice is about. */
