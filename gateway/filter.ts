@@ -232,7 +232,8 @@ function sortKey(field: DescField): (value: Value) => string | number {
 
 /** Sorted by the wanted fields; a list that asks for none comes by name, else the newest first. */
 function sort(desc: DescMessage, records: readonly JsonObject[], orderBy: readonly OrderByJson[]): readonly JsonObject[] {
-  const byName = desc.fields.some((field) => field.jsonName === "name") ? [{ fieldName: "name" }] : [];
+  const name = desc.fields.find(({ jsonName }) => jsonName === "name" || jsonName === "nome");
+  const byName = name ? [{ fieldName: name.jsonName }] : [];
   const orders = (orderBy.length > 0 ? orderBy : byName).map((order: OrderByJson) => {
     const path = findPath(desc, order);
     return { path, key: sortKey(path.field), sign: order.direction === "DESC" ? -1 : 1 };

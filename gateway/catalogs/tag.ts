@@ -15,7 +15,6 @@ const catalog: Catalog = {
       pin: true,
       values: tagTypes,
     },
-    { fieldName: "default", label: "Padrão do tipo", fieldType: "BOOLEAN" },
     { fieldName: "inactive", label: "Inativa", fieldType: "BOOLEAN" },
   ],
   presets: [

@@ -15,7 +15,6 @@ export class TagService extends BaseCrudService<TagJson> {
       findGridColumns: [
         { name: "name", caption: "Tag", width: "*", cellTemplate: "custom-column-tag" },
         { name: "type", caption: "Tipo", width: 200, calculateCellValue: (tag) => typeName(tag.type) },
-        { name: "default", caption: "Padrão", type: "boolean", width: 100 },
         { name: "inactive", caption: "Inativa", type: "boolean", width: 100 },
       ],
       findFilters: [{ name: "main", label: "Buscar tag", type: "textbox" }],
@@ -24,7 +23,7 @@ export class TagService extends BaseCrudService<TagJson> {
   }
 
   override getModel(): TagJson {
-    return { name: "", color: DEFAULT_TAG_COLOR, type: "PERSON", default: false, inactive: false };
+    return { name: "", color: DEFAULT_TAG_COLOR, type: "PERSON", inactive: false };
   }
 
   /** Records and filters look tags up in upper case, so they are stored that way. */
