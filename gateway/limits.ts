@@ -1,9 +1,10 @@
 /** Lengths and bounds that the schema sets for texts and numbers. */
-import { getOption, ScalarType, type DescField, type DescMessage } from "@bufbuild/protobuf";
-import { limits, type Limits } from "#schema/api/options_pb.js";
+import { ScalarType, type DescField, type DescMessage } from "@bufbuild/protobuf";
+import { limits } from "#schema/api/options_pb.js";
 import { fieldCaptions } from "../src/core/crud/fieldCaptions.ts";
 import { invalid } from "./errors.ts";
 import type { JsonObject } from "./messages.ts";
+import { optionOf } from "./options.ts";
 
 /** Longest text where the schema says nothing. */
 const MAX_TEXT = 1_000_000;
@@ -27,17 +28,8 @@ export function checkLimits(desc: DescMessage, message: JsonObject, { path = "",
   }
 }
 
-const memory = new WeakMap<DescField, Limits>();
-
-/** Remembered, because an option is read from its bytes each time. */
-function limitsOf(field: DescField): Limits {
-  const known = memory.get(field) ?? getOption(field, limits);
-  memory.set(field, known);
-  return known;
-}
-
 function faultOf(field: DescField, value: string | number): string | undefined {
-  const { minLength, maxLength, min, max } = limitsOf(field);
+  const { minLength, maxLength, min, max } = optionOf(field, limits);
   if (field.scalar === ScalarType.STRING && typeof value === "string") {
     const length = value.trim().length;
     if (length < minLength) return length === 0 ? "precisa ser preenchido" : `deve ter pelo menos ${minLength} caracteres`;

@@ -1,7 +1,8 @@
 /** JSON against the schema: checks what arrives, completes it with its defaults, and takes out what must not leave. */
-import { getOption, ScalarType, type DescEnum, type DescField, type DescMessage } from "@bufbuild/protobuf";
+import { ScalarType, type DescEnum, type DescField, type DescMessage } from "@bufbuild/protobuf";
 import { secret } from "#schema/api/options_pb.js";
 import { invalid } from "./errors.ts";
+import { optionOf } from "./options.ts";
 
 export type Json = string | number | boolean | null | Json[] | JsonObject;
 export interface JsonObject {
@@ -128,7 +129,7 @@ function readTimestamp(json: unknown, path: string): string {
   return new Date(time).toISOString();
 }
 
-export const isSecret = (field: DescField) => getOption(field, secret);
+export const isSecret = (field: DescField) => optionOf(field, secret);
 
 /** True when the message, or one that it can hold at any depth, has a secret. */
 function holdsSecret(desc: DescMessage, seen = new Set<DescMessage>()): boolean {

@@ -2,12 +2,13 @@
  * Companies of one owner that share registers. What one of them writes, the others get in the same transaction; what was
  * there before they joined is compared and copied on request.
  */
-import { getOption, type DescMessage, type MessageJsonType } from "@bufbuild/protobuf";
+import { type DescMessage, type MessageJsonType } from "@bufbuild/protobuf";
 import { isDeepStrictEqual } from "node:util";
 import { identity, own } from "#schema/api/options_pb.js";
 import { OrgGroupSchema, type OrgGroupDivergenceJson, type OrgGroupJson, type OrgGroupSyncJson } from "#schema/org/org_group_pb.js";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import { readMessage, type Json, type JsonObject } from "./messages.ts";
+import { optionOf } from "./options.ts";
 import { followRecords, keepMarked } from "./records.ts";
 import { registerByRecord } from "./schema.ts";
 import type { Author, Entry, Store } from "./store.ts";
@@ -58,11 +59,20 @@ export function settleCopies<Desc extends DescMessage>(desc: Desc, settle: Settl
 }
 
 const marksOf = (desc: DescMessage, data: JsonObject): string[] =>
-  desc.fields.filter((field) => getOption(field, identity) && data[field.jsonName]).map(({ jsonName }) => `${jsonName} ${data[jsonName]}`);
+  desc.fields.filter((field) => optionOf(field, identity) && data[field.jsonName]).map(({ jsonName }) => `${jsonName} ${data[jsonName]}`);
+
+type Identities = Map<string, Json | undefined>;
+
+/** Kept as long as the store answers the same list: an import brings thousands of records, one by one. */
+const indexes = new WeakMap<readonly JsonObject[], Identities>();
 
 /** What the records of a company stand for, each with the id of its record. */
-const identitiesOf = (store: Store, desc: DescMessage, orgId: string): Map<string, Json | undefined> =>
-  new Map(store.live(desc.typeName, orgId).flatMap((data) => marksOf(desc, data).map((mark) => [mark, data.id])));
+function identitiesOf(store: Store, desc: DescMessage, orgId: string): Identities {
+  const records = store.live(desc.typeName, orgId);
+  const known: Identities = indexes.get(records) ?? new Map(records.flatMap((data) => marksOf(desc, data).map((mark) => [mark, data.id])));
+  indexes.set(records, known);
+  return known;
+}
 
 type Outcome = "same" | "copied" | "twin";
 
@@ -70,7 +80,7 @@ interface Copying {
   author: Author;
   dryRun?: boolean;
   /** Of the company that gets the record. */
-  identities?: Map<string, Json | undefined>;
+  identities?: Identities;
 }
 
 /** Brings a record into another company. Where another record stands for the same thing already, it stays away. */
@@ -87,6 +97,8 @@ function copy(store: Store, desc: DescMessage, { id, data }: Entry, orgId: strin
   const settled = settlers.get(kind)?.(arrived, { store, orgId }) ?? arrived;
   store.put(kind, orgId, { id, data: settled }, { action: isInUse ? "UPDATE" : theirs ? "RESTORE" : "CREATE", author });
   for (const mark of marks) known!.set(mark, id);
+  // A record that was there may have stood for something else before.
+  if (known && !theirs) indexes.set(store.live(kind, orgId), known);
   return "copied";
 }
 

@@ -1,5 +1,5 @@
 /** One kind of record of one company, typed by its message: what registers and rules read and write. */
-import { getOption, type DescMessage, type MessageJsonType } from "@bufbuild/protobuf";
+import { type DescMessage, type MessageJsonType } from "@bufbuild/protobuf";
 import { randomBytes } from "node:crypto";
 import { own, read_only } from "#schema/api/options_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
@@ -7,6 +7,7 @@ import { invalid, notFound } from "./errors.ts";
 import { applyFilter } from "./filter.ts";
 import { checkLimits } from "./limits.ts";
 import { keepSecrets, readMessage, type JsonObject } from "./messages.ts";
+import { optionOf } from "./options.ts";
 import type { Author, Entry, Store, Version } from "./store.ts";
 
 /** Runs after each change of a record, within its transaction. */
@@ -144,7 +145,7 @@ export function keepMarked(
   for (const field of desc.fields) {
     const name = field.jsonName;
     const stored = before?.[name];
-    if (getOption(field, option)) {
+    if (optionOf(field, option)) {
       if (stored === undefined) delete copy[name];
       else copy[name] = stored;
     } else if (field.fieldKind === "message" && copy[name] && !field.message.typeName.startsWith("google.")) {
