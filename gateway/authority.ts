@@ -24,7 +24,9 @@ export function demandOver(context: Context, user: UserJson): void {
 
 /** For what holds in all companies of a user, such as his password: whoever changes it needs the right in each. */
 export function demandAccount(context: Context, user: UserJson): void {
-  for (const orgId of Object.keys(user.orgs ?? {})) {
+  for (const [orgId, { status }] of Object.entries(user.orgs ?? {})) {
+    // Anybody can invite him, and must not take him out of his company's hands by that.
+    if (status === "USER_STATUS_PENDING") continue;
     if (!context.user.orgs?.[orgId]) {
       throw forbidden(`${user.name} também trabalha em outra empresa. Só ele pode mudar a segurança da própria conta.`);
     }

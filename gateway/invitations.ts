@@ -5,7 +5,7 @@ import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { demandGroup, demandOver, keepAdministrator } from "./authority.ts";
 import type { Context } from "./context.ts";
 import { forbidden, invalid } from "./errors.ts";
-import { colleague } from "./members.ts";
+import { listedUser } from "./members.ts";
 import { sendMail } from "./outbox.ts";
 import { findUser } from "./passwords.ts";
 import { dropTokens, makeToken, readToken } from "./proofs.ts";
@@ -83,11 +83,11 @@ export function endMembership(context: Context, user: UserJson, orgId: string, f
   else context.users.hide(user.id!);
 }
 
-/** Takes a colleague out of the current company. */
+/** Takes a user out of the current company. */
 export function leaveCompany(context: Context, userId: string, orgId: string, forGood = false): void {
   if (orgId !== context.orgId) throw forbidden("Troque para a empresa da qual o usuário deve sair.");
   if (userId === context.user.id) throw invalid("Você não pode excluir o seu próprio acesso.");
-  const user = colleague(context, userId);
+  const user = listedUser(context, userId);
   demandOver(context, user);
   context.transaction(() => {
     endMembership(context, user, orgId, forGood);

@@ -12,14 +12,27 @@ import { looksAfter } from "./supportAccess.ts";
 import { hasTotp } from "./totp.ts";
 
 /** Of another company's users not even the existence is told. */
-export function colleague(context: Context, id: string): UserJson {
+export function listedUser(context: Context, id: string): UserJson {
   if (id === context.user.id) return context.user;
   const user = context.users.find(id);
   if (!user?.orgs?.[context.orgId]) throw notFound();
   return user;
 }
 
-export const colleagues = (context: Context): UserJson[] => context.users.list().filter((user) => user.orgs?.[context.orgId]);
+/** Anybody can be invited, so until he accepts, his account is none of the company's business. */
+const isInvited = (context: Context, user: UserJson): boolean =>
+  user.orgs?.[context.orgId]?.status === "USER_STATUS_PENDING";
+
+/** A listed user who works in the company. */
+export function colleague(context: Context, id: string): UserJson {
+  const user = listedUser(context, id);
+  if (isInvited(context, user)) throw invalid(`${user.name} ainda não aceitou o convite. Para cancelá-lo, exclua o usuário.`);
+  return user;
+}
+
+export const listedUsers = (context: Context): UserJson[] => context.users.list().filter((user) => user.orgs?.[context.orgId]);
+
+export const colleagues = (context: Context): UserJson[] => listedUsers(context).filter((user) => !isInvited(context, user));
 
 /** The users of a company that the current one looks after: who they are there, and no more. */
 export function clientUsers(context: Context, orgId: string): UserJson[] {
@@ -27,7 +40,7 @@ export function clientUsers(context: Context, orgId: string): UserJson[] {
   if (!org || !looksAfter(context.orgId, org)) throw forbidden("Você não tem acesso a esta empresa.");
   context.demand("sistema.usuario.consulta");
   const client = new Context(context.store, { ...context.caller, orgId: org.id });
-  return colleagues(client).map((user) => ({ ...cardOf(user), ...membershipOf(client, user) }));
+  return listedUsers(client).map((user) => ({ ...cardOf(user), ...membershipOf(client, user) }));
 }
 
 const cardOf = ({ id, name, email, avatarLink }: UserJson): UserJson => ({ id, name, email, avatarLink });
@@ -47,6 +60,7 @@ export function seenBy(context: Context, user: UserJson): UserJson {
   const isOwn = id === context.user.id;
   if (!isOwn && !context.can("sistema.usuario.consulta")) return cardOf(user);
   const { org, lastAccess } = membershipOf(context, user);
+  if (isInvited(context, user)) return { ...cardOf(user), org };
   return {
     ...user,
     org,
@@ -60,9 +74,9 @@ export function seenBy(context: Context, user: UserJson): UserJson {
 /** Open pages then ask again what their user may do. */
 export const tellPermissions = ({ orgId }: Context): void => publish(channelAddress("permissions", { org: orgId }), "changed", {});
 
-/** Writes a colleague's membership in the current company. */
+/** Writes a user's membership in the current company. */
 export function changeMembership(context: Context, userId: string, change: UserOrgJson): UserJson {
-  const user = colleague(context, userId);
+  const user = listedUser(context, userId);
   demandOver(context, user);
   const { orgId } = context;
   const result = context.transaction(() => {

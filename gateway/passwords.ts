@@ -7,6 +7,7 @@ import { demandPatience, failuresOf, forgetAttempts, isHeldUp, noteFailure } fro
 import type { Context } from "./context.ts";
 import { invalid, Refusal } from "./errors.ts";
 import { fold } from "./filter.ts";
+import { dropTokens } from "./proofs.ts";
 import { endSessions, sessionsOf } from "./session.ts";
 import type { Store } from "./store.ts";
 
@@ -42,13 +43,14 @@ export const saveCredential = (store: Store, userId: string, credential: Credent
 /** False for somebody who was invited and has not chosen one yet. */
 export const hasPassword = (store: Store, userId: string): boolean => store.get(CREDENTIAL, "", userId) !== undefined;
 
-/** Gives a user a new password. Whoever is signed in with the old one is out. */
+/** Gives a user a new password. Whoever is signed in with the old one is out, and links to replace it are dead. */
 export function replacePassword(context: Context, user: UserJson, credential: Credential): void {
   const { store } = context;
   context.transaction(() => {
     saveCredential(store, user.id!, credential);
     if (user.passwordChangeRequired) context.users.update(user.id!, { ...user, passwordChangeRequired: false });
     endSessions(store, sessionsOf(store, user.id!));
+    dropTokens(store, NEW_PASSWORD, user.id!);
   });
 }
 

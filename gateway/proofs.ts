@@ -1,5 +1,6 @@
 /** Proofs that serve once: tokens in links, and codes that people type. Only what can check them is kept. */
 import { createHash, randomBytes, randomInt, timingSafeEqual } from "node:crypto";
+import { demandPatience, forgetAttempts, noteFailure } from "./attempts.ts";
 import { Refusal } from "./errors.ts";
 import type { JsonObject } from "./messages.ts";
 import type { Store } from "./store.ts";
@@ -107,22 +108,33 @@ const findCode = (store: Store, purpose: string, subject: string) => {
 export const hasCode = (store: Store, purpose: string, subject: string): boolean =>
   Boolean(findCode(store, purpose, subject));
 
-/** `isRight` may check the code in another way, within the same time and number of attempts. */
+export interface CodeCheck {
+  /** Checks the code in another way, within the same time and number of attempts. */
+  isRight?: () => boolean;
+  /** Whose mistakes count together, where one person can have several codes. */
+  person?: string;
+}
+
 export function spendCode(
   store: Store,
   purpose: string,
   subject: string,
   typed: string,
-  isRight?: () => boolean,
+  { isRight, person = subject }: CodeCheck = {},
 ): void {
   const id = codeKey(purpose, subject);
   const kept = findCode(store, purpose, subject);
   if (!kept) throw new Refusal(400, "CODE_EXPIRED", "Este código já não vale. Peça um novo.");
+  // Counted beyond this code: whoever guesses asks for one after the other.
+  const mistakes = codeKey(purpose, person);
+  demandPatience(mistakes);
   const isSame = () =>
     timingSafeEqual(Buffer.from(digest(kept.salt + typed.replace(/\D/g, ""))), Buffer.from(kept.hash));
   if (!(isRight ?? isSame)()) {
     store.put(CODE, "", { id, data: { ...kept, attempts: kept.attempts + 1 } });
+    noteFailure(mistakes);
     throw new Refusal(400, "INVALID_CODE", "Código incorreto. Confira os números e tente de novo.");
   }
+  forgetAttempts(mistakes);
   store.remove(CODE, "", id);
 }

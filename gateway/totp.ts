@@ -52,6 +52,10 @@ const save = (store: Store, userId: string, enrolment: Enrolment) =>
 
 export const hasTotp = (store: Store, userId: string): boolean => find(store, userId)?.confirmed === true;
 
+/** Whether the user's new devices need more than the password: a code of the app, or one by e-mail. */
+export const hasSecondFactor = (store: Store, user: UserJson): boolean =>
+  user.securitySettings?.twoFactorAuthEnabled === true || hasTotp(store, user.id!);
+
 /** A new key for the user's app. It counts once `confirmTotp` has seen a code of it. */
 export function startTotp(store: Store, user: UserJson): { secret: string; url: string } {
   if (hasTotp(store, user.id!)) {

@@ -1,6 +1,6 @@
 import { UserSchema } from "#schema/user/user_pb.js";
 import type { Catalog } from "../catalogs.ts";
-import { colleagues, seenBy } from "../members.ts";
+import { listedUsers, seenBy } from "../members.ts";
 
 const status = (value: string, label: string) => ({ value, label });
 
@@ -28,7 +28,7 @@ const catalog: Catalog = {
   ],
   list(context) {
     context.demand("sistema.usuario.consulta");
-    return colleagues(context).map((user) => seenBy(context, user));
+    return listedUsers(context).map((user) => seenBy(context, user));
   },
 };
 export default catalog;

@@ -252,6 +252,11 @@ describe("sign-up", () => {
   });
 });
 
+it("a second factor keeps the password from being changed by the password alone", async () => {
+  const body = { username: bruno, currentPassword: password, newPassword: "Nova-2027", repeatedNewPassword: "Nova-2027" };
+  expect(await attempt("/users/password/change", body)).toMatchObject({ message: expect.stringContaining("link por e-mail") });
+});
+
 it("a forgotten password is replaced by way of the mailbox, and ends the sessions of the old one", async () => {
   const { ok } = await signIn(bruno);
   const token = ok!.token as string;

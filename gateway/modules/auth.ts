@@ -1,7 +1,6 @@
 /** Sign-in, sign-out and change of company. */
 import { AuthService } from "#schema/user/auth_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
-import { demandPatience, forgetAttempts, noteFailure } from "../attempts.ts";
 import { Context, enterOrg } from "../context.ts";
 import { describeBrowser, isTrusted, trustDevice } from "../devices.ts";
 import { enter, loginModel, stateOfDevice } from "../entry.ts";
@@ -14,7 +13,7 @@ import { hasCode, makeCode, makeToken, SIGN_IN, spendCode, spendToken } from "..
 import { rule } from "../rules.ts";
 import { closeSession } from "../session.ts";
 import { noteSupportEntry } from "../supportAccess.ts";
-import { hasTotp, isTotpCode } from "../totp.ts";
+import { hasSecondFactor, hasTotp, isTotpCode } from "../totp.ts";
 import { remindOfConfirmation } from "./signup.ts";
 
 const SECOND_FACTOR = "second-factor";
@@ -36,9 +35,8 @@ function sendDeviceCode(context: Context, user: UserJson, deviceId: string): voi
 /** A device that the user has not used before needs more than the password. */
 function demandSecondFactor(context: Context, user: UserJson, deviceId: string): void {
   const { store } = context;
-  const hasApp = hasTotp(store, user.id!);
-  if ((!hasApp && !user.securitySettings?.twoFactorAuthEnabled) || isTrusted(store, user.id!, deviceId)) return;
-  if (hasApp) {
+  if (!hasSecondFactor(store, user) || isTrusted(store, user.id!, deviceId)) return;
+  if (hasTotp(store, user.id!)) {
     // Nobody reads this one: it opens the time and the attempts for the app's code.
     makeCode(store, SECOND_FACTOR, codeSubject(user, deviceId), CODE_MINUTES);
     throw new Refusal(403, "TWOFA_REQUIRED_TOTP", "Informe o código do aplicativo autenticador.");
@@ -81,17 +79,8 @@ rule(AuthService.method.confirmDevice, ({ username = "", code = "", deviceId = "
   if (!user || !hasCode(store, SECOND_FACTOR, codeSubject(user, deviceId))) {
     throw new Refusal(400, "CODE_EXPIRED", "Este código já não vale. Entre de novo com e-mail e senha.");
   }
-  const attempts = `${SECOND_FACTOR} ${user.id}`;
-  demandPatience(attempts);
-  try {
-    const isRight = hasTotp(store, user.id!) ? () => isTotpCode(store, user.id!, code) : undefined;
-    spendCode(store, SECOND_FACTOR, codeSubject(user, deviceId), code, isRight);
-  } catch (error) {
-    // Counted for the account, since each new sign-in brings a code with attempts of its own.
-    noteFailure(attempts);
-    throw error;
-  }
-  forgetAttempts(attempts);
+  const isRight = hasTotp(store, user.id!) ? () => isTotpCode(store, user.id!, code) : undefined;
+  spendCode(store, SECOND_FACTOR, codeSubject(user, deviceId), code, { isRight, person: user.id });
   // Also when the company is still to be chosen: the code has done its part.
   trustDevice(store, user, { ...context.caller, deviceId });
   demandOwnPassword(context, user);

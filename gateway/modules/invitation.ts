@@ -2,7 +2,7 @@
 import { InvitationService, InviteSchema, type InviteStatusJson } from "#schema/org/invitation_pb.js";
 import { Context } from "../context.ts";
 import { INVITATION, invite, leaveCompany, openInvitation } from "../invitations.ts";
-import { colleague } from "../members.ts";
+import { listedUser } from "../members.ts";
 import { hasPassword, NEW_PASSWORD } from "../passwords.ts";
 import { dropTokens, makeToken } from "../proofs.ts";
 import { rule } from "../rules.ts";
@@ -13,7 +13,7 @@ rule(InvitationService.method.invite, ({ user = {} }, context) => {
 });
 
 rule(InvitationService.method.listInviteUser, ({ userId = "" }, context) => {
-  colleague(context, userId);
+  listedUser(context, userId);
   return { inviteUserList: context.records(InviteSchema).list().filter((invitation) => invitation.userId === userId) };
 });
 
@@ -52,7 +52,7 @@ rule(InvitationService.method.reject, ({ inviteId = "" }, context) => {
 });
 
 rule(InvitationService.method.removeUser, ({ userId = "", orgId = "" }, context) => {
-  const { name } = colleague(context, userId);
+  const { name } = listedUser(context, userId);
   leaveCompany(context, userId, orgId);
   return { msg: `${name} não acessa mais esta empresa.` };
 });

@@ -16,6 +16,7 @@ import { rule } from "../rules.ts";
 import { loadExamples } from "../samples.ts";
 import { doubtsAbout, noteAttempt } from "../signupReview.ts";
 import { acceptRequiredTerms } from "../terms.ts";
+import { hasSecondFactor } from "../totp.ts";
 
 const CONFIRMATION = "confirmation";
 const CONFIRMATION_MINUTES = 60;
@@ -162,6 +163,7 @@ rule(AuthService.method.newPassword, async (request, context) => {
   const { username = "", currentPassword = "", newPassword = "", repeatedNewPassword = "", token = "" } = request;
   const { store } = context;
   const known = token ? undefined : await authenticate(store, username, currentPassword, () => true);
+  if (known && hasSecondFactor(store, known)) throw invalid("Sua conta pede mais do que a senha. Peça um link por e-mail para criar uma nova.");
   const credential = await newCredential(newPassword, repeatedNewPassword);
   const user = known ?? context.users.get(spendToken(store, NEW_PASSWORD, token).subject);
   replacePassword(context, user, credential);

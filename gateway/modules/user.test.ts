@@ -137,6 +137,13 @@ describe("rights", () => {
     expect(JSON.stringify(everywhere.users.get("caixa"))).not.toMatch(/filial|"x"|true/);
   });
 
+  it("are not lost with what a profile leaves out", async () => {
+    const own = { defaultOrgId: "loja", securitySettings: { twoFactorAuthEnabled: true } };
+    everywhere.users.update("caixa", { ...everywhere.users.get("caixa"), ...own });
+    await call("caixa", "PUT", "/users", { id: "caixa", user: { name: "Novo nome" } });
+    expect(everywhere.users.get("caixa")).toMatchObject(own);
+  });
+
   it("show a colleague's memberships in the current company only", async () => {
     const { userList } = await call<ListUserResponseJson>("gerente", "POST", "/users/list", { ids: ["meioTempo"] });
     expect(userList![0]).toMatchObject({ org: { groupName: "Balcão" }, orgs: { loja: {} } });
@@ -350,6 +357,25 @@ describe("invitations", () => {
     expect(await visit(`${token}/${verb}`)).toMatchObject(outcome);
     await expect(visit(`${token}/${verb}`)).rejects.toThrow("já foi respondido");
     expect(everywhere.users.find(user.id!)?.orgs?.loja.status).toBe(status);
+  });
+
+  it("open nothing of the account of somebody who has not accepted", async () => {
+    everywhere.users.update("caixa", { ...everywhere.users.get("caixa"), phone: "31999990000" });
+    const body = { user: { email: "caixa@loja.example" }, groupId: "clerk" };
+    const { user } = await call<{ user: UserJson }>("dona", "POST", "/users", body, "filial");
+    expect(user).toMatchObject({ id: "caixa", phone: "", org: { status: "USER_STATUS_PENDING" } });
+    const attempts: [string, string, object][] = [
+      ["PUT", "/users", { id: "caixa", user: { name: "Outro" } }],
+      ["POST", "/users/devices/list", { userId: "caixa" }],
+      ["POST", "/users/sessions/end", { userId: "caixa" }],
+      ["POST", "/users/caixa/unlock-login", {}],
+      ["POST", "/users/caixa/access-code", {}],
+      ["POST", "/users/security/password", { userId: "caixa" }],
+    ];
+    for (const [verb, path, request] of attempts) expect(await attempt("dona", verb, path, request, "filial")).toBe("INVALID_ARGUMENT");
+    // His own company goes on looking after him.
+    expect(await attempt("gerente", "POST", "/users/caixa/access-code")).toBe("done");
+    expect(await attempt("dona", "DELETE", "/users/caixa", {}, "filial")).toBe("done");
   });
 
   it("leave the other companies of a known user alone", async () => {

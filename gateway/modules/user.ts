@@ -9,7 +9,7 @@ import { accessesOf } from "../devices.ts";
 import { forbidden, invalid, notFound } from "../errors.ts";
 import { applyFilter } from "../filter.ts";
 import { invite, leaveCompany } from "../invitations.ts";
-import { changeMembership, clientUsers, colleague, colleagues, joinGroup, seenBy } from "../members.ts";
+import { changeMembership, clientUsers, colleague, joinGroup, listedUser, listedUsers, seenBy } from "../members.ts";
 import { isObject, isSecret, type JsonObject } from "../messages.ts";
 import { authenticate, forgetFailures, makeCredential } from "../passwords.ts";
 import { changed } from "../registers.ts";
@@ -24,12 +24,12 @@ rule(UserService.method.listUser, ({ ids = [], nome, email, orgsIdentification =
   // Filtered as they are shown, so that a search tells nothing that the answer hides.
   const shown = orgsIdentification.length
     ? orgsIdentification.flatMap((orgId) => clientUsers(context, orgId))
-    : colleagues(context).map((user) => seenBy(context, user));
+    : listedUsers(context).map((user) => seenBy(context, user));
   return { userList: applyFilter(UserSchema, shown as JsonObject[], { ...filter, conditions, ids: [...(filter.ids ?? []), ...ids] }) };
 });
 
 rule(UserService.method.getUser, ({ id = "" }, context) => {
-  const user = colleague(context, id);
+  const user = listedUser(context, id);
   const shown = seenBy(context, user);
   if (!shown.orgs) return { user: shown };
   const access = accessesOf(context.store, id)
@@ -63,10 +63,7 @@ rule(UserService.method.deleteUser, ({ id = "", orgId, hard }, context) => {
 rule(UserService.method.changeUserStatus, ({ id = "", status }, context) => {
   if (id === context.user.id) throw invalid("Você não pode mudar a situação do seu próprio acesso.");
   if (status === "USER_STATUS_UNSPECIFIED" || status === "USER_STATUS_PENDING") throw invalid("Escolha a nova situação do usuário.", "status");
-  if (colleague(context, id).orgs?.[context.orgId]?.status === "USER_STATUS_PENDING") {
-    throw invalid("Este usuário ainda não aceitou o convite. Para cancelar o convite, exclua o usuário.");
-  }
-  return { user: seenBy(context, changeMembership(context, id, { status })) };
+  return { user: seenBy(context, changeMembership(context, colleague(context, id).id!, { status })) };
 });
 
 rule(UserService.method.setUserGroup, ({ userId = "", orgId, groupId = "" }, context) => {
@@ -105,7 +102,7 @@ rule(AuthService.method.verifyCredential, async ({ email = "", password = "", ac
 
 rule(UserService.method.unlockLogin, ({ id = "", orgId }, context) => {
   if (!orgId || orgId === context.orgId) demandOver(context, colleague(context, id));
-  else if (!clientUsers(context, orgId).some((user) => user.id === id)) throw notFound();
+  else if (!clientUsers(context, orgId).some((user) => user.id === id && user.org?.status !== "USER_STATUS_PENDING")) throw notFound();
   return { wasLocked: forgetFailures(context.users.get(id)) };
 });
 

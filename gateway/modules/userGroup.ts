@@ -4,7 +4,7 @@ import type { UserJson } from "#schema/user/user_pb.js";
 import { demandGroup, keepAdministrator } from "../authority.ts";
 import { Context, MAKER } from "../context.ts";
 import { forbidden, invalid } from "../errors.ts";
-import { colleague, joinGroup, tellPermissions } from "../members.ts";
+import { colleague, joinGroup, listedUser, tellPermissions } from "../members.ts";
 import { permissionCatalog } from "../permissions.ts";
 import { rule } from "../rules.ts";
 import { registers } from "../schema.ts";
@@ -73,7 +73,7 @@ rule(UserGroupService.method.addUser, ({ groupId = "", userId = "" }, context) =
 });
 
 rule(UserGroupService.method.removeUser, ({ groupId = "", userId = "" }, context) => {
-  if (colleague(context, userId).orgs?.[context.orgId]?.groupId === groupId) joinGroup(context, userId, "");
+  if (listedUser(context, userId).orgs?.[context.orgId]?.groupId === groupId) joinGroup(context, userId, "");
   return { userId, userGroup: groupWithMembers(context, groupId) };
 });
 
