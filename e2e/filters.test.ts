@@ -39,6 +39,15 @@ describe("filters of a list", () => {
     await page.getByRole("button", { name: "Das <b>mercadorias</b>", exact: true }).click();
     await ofPeople.waitFor({ state: "detached" });
 
+    // What the filter asks for is changed in a window of its own, and the list follows.
+    await saved.click();
+    await page.getByRole("button", { name: /^Alterar o filtro/ }).click();
+    const value = page.getByRole("dialog").getByRole("combobox", { name: "Valor" });
+    await value.fill("pessoas");
+    await value.press("Enter");
+    await page.getByRole("dialog").getByRole("button", { name: "Salvar" }).click();
+    await ofPeople.waitFor();
+
     await saved.click();
     await page.getByRole("button", { name: /^Excluir o filtro/ }).click();
     await page.getByRole("button", { name: "Sim" }).click();

@@ -219,6 +219,12 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
   }
 
   /** The rows come first; the counts follow them. */
+  /** A saved filter was edited; where it is the active one, the list follows. */
+  async function follow(record: FilterDataJson): Promise<void> {
+    await loadRecords();
+    if (activeId.value === record.id) apply(record);
+  }
+
   function search() {
     emit("search", filter.value);
     refreshCountsIn(COUNT_DELAY.choice);
@@ -249,6 +255,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
     clear: () => setEntries([], null),
     save,
     remove,
+    follow,
     search,
     refreshCounts,
   };
