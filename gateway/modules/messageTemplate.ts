@@ -125,9 +125,16 @@ rule(MessageTemplateService.method.update, ({ id, messageTemplate = {}, updateMa
   return { messageTemplate: write(context, isNewText ? { ...after, whatsappOfficial: afterChange(after.whatsappOfficial!) } : after, key) };
 });
 
-rule(MessageTemplateService.method.delete, (request, _context, generic) => {
-  if (ofSystem(request.id)) throw invalid("O texto do sistema não pode ser excluído.");
-  return generic(request);
+rule(MessageTemplateService.method.delete, (request, context, generic) => {
+  const { id = "" } = request;
+  if (ofSystem(id)) throw invalid("O texto do sistema não pode ser excluído.");
+  return context.transaction(() => {
+    const records = context.records(MessageTemplateSchema);
+    const template = records.get(id);
+    // Whoever brings it back finds another text in use.
+    if (template.isDefault) records.update(id, { ...template, isDefault: false });
+    return generic(request);
+  });
 });
 
 rule(MessageTemplateService.method.setDefault, ({ id }, context) => {

@@ -6,7 +6,7 @@ import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { isPhoneNumber, phoneDigits } from "./addresses";
 import { computeDashboardMetrics } from "./metrics";
 import { plainTextOf } from "./plainText";
-import { badgeStyle, channels, priorityOptions, statuses, typeOptions } from "./vocabulary";
+import { badgeStyle, channels, historyTexts, priorityOptions, statuses, typeOptions } from "./vocabulary";
 
 export interface MessageRow extends MessageJson {
   /** Names the recipients in short. */
@@ -40,6 +40,8 @@ export class MessageService extends BaseCrudService<MessageRow> {
   static readonly badgeStyle = badgeStyle;
   static readonly statusMeta = (status?: string) => statuses[status as StatusJson];
   static readonly channelMeta = (channel?: string) => channels[channel as keyof typeof channels];
+
+  readonly historyTexts = historyTexts;
 
   constructor() {
     super({

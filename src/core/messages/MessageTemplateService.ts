@@ -13,6 +13,7 @@ import type {
 import { BaseService, type GridColumn, type ListParams } from "@/core/services/BaseService";
 import { registerOperations } from "@/core/services/register";
 import { templateChannelLabel, templateKindLabel } from "./templateTexts";
+import { historyTexts } from "./vocabulary";
 
 /** The events that send messages, with their variables: the same for every company, so they are asked for once. */
 let events: Promise<EventTypeJson[]> | undefined;
@@ -23,6 +24,7 @@ const eventName = ({ eventType = "" }: MessageTemplateJson) => eventNames.get(ev
 const USUAL_ORDER = ["systemDefault", "eventType", "channel"].map((fieldName) => ({ fieldName }));
 
 export class MessageTemplateService extends BaseService<MessageTemplateJson> {
+  readonly historyTexts = historyTexts;
   override calls = calls;
   override entityKey = "messageTemplate";
   override filterModule = "message_template";
@@ -54,6 +56,12 @@ export class MessageTemplateService extends BaseService<MessageTemplateJson> {
     const { id: _, systemDefault: _1, ...own } = this.record;
     return registerOperations.crudCreate.call(this, { ...own, isDefault: true });
   };
+
+  /** A copy is the company's own, and Meta has not seen it. */
+  override cloneRecord(): void {
+    super.cloneRecord();
+    Object.assign(this.record, { systemDefault: false, isDefault: false, whatsappOfficial: undefined });
+  }
 
   /** Without an order of the user's, the company's own texts come first, and what belongs to one event stands together. */
   override buildListRequest({ orderBy = USUAL_ORDER, ...params }: ListParams) {
