@@ -19,6 +19,8 @@ const isBlank = (row: object) => Object.entries(row).every(([member, value]) => 
 /** The register of everyone a company deals with. */
 export class PersonService extends BaseCrudService<PersonJson> {
   readonly historyTexts = historyTexts;
+  /** Lookups offer nobody who is inactive. */
+  onlyActive = false;
   readonly addressSchema: PessoaEnderecoService;
   readonly contactSchema: PessoaContatoService;
   readonly dependentSchema: PessoaDependenteService;
@@ -71,7 +73,10 @@ export class PersonService extends BaseCrudService<PersonJson> {
 
   /** `type` asks for the people who hold a role, such as "customer". */
   override buildListRequest({ type, ...params }: ListParams): AnyRecord {
-    return { ...super.buildListRequest(params), ...(type ? { type } : {}) };
+    const active = { fieldName: "status", fieldType: "SELECT", operator: "EQUALS", value: "PERSON_STATUS_ACTIVE" };
+    // Whoever is asked for by id is wanted as he is.
+    const conditions = this.onlyActive && !params.ids ? [...(params.conditions ?? []), active] : params.conditions;
+    return { ...super.buildListRequest({ ...params, ...(conditions && { conditions }) }), ...(type ? { type } : {}) };
   }
 
   /** Gives a seller to many customers. */

@@ -12,6 +12,8 @@ export interface LookupColumn {
   name: string;
   caption?: string;
   width?: number | string;
+  /** How the register's own list writes the value. */
+  calculateCellValue?: GridColumn["calculateCellValue"];
 }
 
 type ColumnGiven = string | (Partial<LookupColumn> & { dataField?: string });
@@ -37,6 +39,6 @@ export function columnsOf(given: readonly ColumnGiven[] | undefined, register: r
 
 export const toRow = (record: AnyRecord, columns: LookupColumn[], fieldName?: string): LookupRow => ({
   text: textOf(record, fieldName),
-  cells: columns.map(({ name }) => String(memberOf(record, name) ?? "")),
+  cells: columns.map(({ name, calculateCellValue }) => String((calculateCellValue ? calculateCellValue(record) : memberOf(record, name)) ?? "")),
   record,
 });
