@@ -1,13 +1,13 @@
 import { CrudService as calls } from "#schema/crud/crud_calls.js";
 import type { CrudJson, ListCrudRequestJson } from "#schema/crud/crud_pb.js";
-import { BaseService, type ListParams } from "@/core/services/BaseService";
+import { BaseService, type FindFilter, type ListParams } from "@/core/services/BaseService";
 
 /** The entries of one list of names. Without a type it serves the entries of all lists. */
 export class CrudService extends BaseService<CrudJson> {
   override calls = calls;
   override entityKey = "crud";
   override findGridColumns = [{ caption: "Nome", name: "name" }];
-  override findFilters = [{ label: "Consulta por nome", name: "main", width: "400px", type: "textbox" }];
+  override findFilters: FindFilter[] = [{ label: "Consulta por nome", name: "main", width: "400px", type: "textbox" }];
   defaultType: string;
 
   constructor(defaultType = "") {
