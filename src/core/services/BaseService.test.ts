@@ -169,6 +169,9 @@ describe("saving", () => {
   it("fails where nothing can be saved or deleted", async () => {
     await expect(new BaseService().save()).rejects.toMatchObject({ message: expect.stringContaining("gravar") });
     await expect(new BaseService().delete()).rejects.toMatchObject({ message: expect.stringContaining("excluído") });
+    const refusing = new BaseService();
+    refusing.crudDelete = async () => ({ success: false, avisos: [] });
+    await expect(refusing.delete()).rejects.toMatchObject({ message: expect.stringContaining("excluído") });
   });
 });
 

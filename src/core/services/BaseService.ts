@@ -14,6 +14,7 @@ import {
   writePath,
 } from "./records";
 import {
+  type DeleteAnswer,
   type DeleteResult,
   type ListParams,
   type RegisterCalls,
@@ -230,7 +231,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
 
   async delete(): Promise<DeleteResult> {
     const result = this.crudDelete ? await this.crudDelete(idOf(this.record)) : false;
-    if (result === false) throw errorRecord("O registro não foi excluído.");
+    if (result === false || (result as DeleteAnswer | undefined)?.success === false) throw errorRecord("O registro não foi excluído.");
     return result;
   }
 
@@ -358,7 +359,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
 
   /** The record in an HTTP answer or in its bare body. */
   getRecordFromResponse(answer: AnyRecord): AnyRecord | undefined {
-    const body: AnyRecord = answer.config && answer.headers ? answer.data : answer;
+    const body: AnyRecord = (answer.config && answer.headers ? answer.data : answer) ?? {};
     if (this.entityKey) return body[this.entityKey];
     return Object.values(body).find((value) => typeof value === "object" && value !== null && !Array.isArray(value));
   }

@@ -64,8 +64,7 @@ describe("headers", () => {
 
   it("never take the session to another host", async () => {
     const service = new BaseService();
-    const options = service.getGrpcOption();
-    options.HEADERS["X-Own"] = "1";
+    const options = service.getGrpcOption({ HEADERS: { "X-Own": "1" } });
     await service.GET(`${other.address}/api/x`);
     await service.get(`${other.address}/api/x`);
     await service.get(`${other.address}/api/x`, null, options);

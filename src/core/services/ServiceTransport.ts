@@ -181,6 +181,7 @@ export class ServiceTransport {
     const given = options.HEADERS ?? {};
     return Object.assign(options, {
       HEADERS: {
+        ...given,
         "Grpc-Metadata-tenant": given.org || given["Grpc-Metadata-org"] || this.org,
         Token: this.appStore?.infoLogin.token ?? "",
         "grpc-gateway": "true",
