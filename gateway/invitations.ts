@@ -5,8 +5,9 @@ import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { demandGroup, demandOver, keepAdministrator } from "./authority.ts";
 import type { Context } from "./context.ts";
 import { forbidden, invalid } from "./errors.ts";
-import { listedUser } from "./members.ts";
+import { listedUser, tellPermissions } from "./members.ts";
 import { sendMail } from "./outbox.ts";
+import { dropPasskey } from "./passkeys.ts";
 import { findUser } from "./passwords.ts";
 import { dropTokens, makeToken, readToken } from "./proofs.ts";
 
@@ -79,6 +80,7 @@ export function endMembership(context: Context, user: UserJson, orgId: string, f
   dropTokens(context.store, INVITATION, `${orgId} ${user.id}`);
   context.users.update(user.id!, { ...user, defaultOrgId, orgs });
   if (Object.keys(orgs).length > 0) return;
+  dropPasskey(context.store, user.id!);
   if (forGood) context.users.remove(user.id!);
   else context.users.hide(user.id!);
 }
@@ -93,4 +95,5 @@ export function leaveCompany(context: Context, userId: string, orgId: string, fo
     endMembership(context, user, orgId, forGood);
     keepAdministrator(context);
   });
+  tellPermissions(context);
 }

@@ -4,7 +4,7 @@ import { DeviceSchema, type DeviceJson, type UserJson } from "#schema/user/user_
 import { demandAccount, demandOver } from "../authority.ts";
 import type { Context } from "../context.ts";
 import { accessesOf, decide, devicesOf, findDevice, forgetDevice, saveDevice } from "../devices.ts";
-import { notFound } from "../errors.ts";
+import { forbidden, notFound } from "../errors.ts";
 import { applyFilter } from "../filter.ts";
 import { changeMembership, colleague, colleagues } from "../members.ts";
 import type { JsonObject } from "../messages.ts";
@@ -38,6 +38,11 @@ function deviceOf(context: Context, user: UserJson, deviceId: string): DeviceJso
   const device = findDevice(context.store, user.id!, deviceId);
   if (!device) throw notFound("Este dispositivo já foi removido.");
   return device;
+}
+
+/** Nobody lifts what was decided about his own devices, but for administrators: there is no one above them. */
+function demandOther(context: Context, userId: string): void {
+  if (userId === context.user.id && !context.can("*")) throw forbidden("Peça a um administrador: ninguém libera os próprios dispositivos.");
 }
 
 const endSessionsAt = ({ store }: Context, userId: string, deviceId: string) =>
@@ -84,6 +89,7 @@ rule(SecurityService.method.revokeDevice, ({ deviceId = "", userId }, context) =
 
 rule(SecurityService.method.authorizeDevice, ({ deviceId = "", userId = "", alias }, context) => {
   const user = colleague(context, userId);
+  demandOther(context, userId);
   demandOver(context, user);
   const device = deviceOf(context, user, deviceId);
   decide(context.store, userId, deviceId, context.orgId, {
@@ -99,6 +105,7 @@ rule(SecurityService.method.authorizeDevice, ({ deviceId = "", userId = "", alia
 
 rule(SecurityService.method.deleteDevice, ({ deviceId = "", userId = "" }, context) => {
   const user = colleague(context, userId);
+  demandOther(context, userId);
   // Other companies have decided on the device too.
   demandAccount(context, user);
   endSessionsAt(context, userId, deviceOf(context, user, deviceId).id!);
@@ -110,6 +117,7 @@ rule(SecurityService.method.deleteDevice, ({ deviceId = "", userId = "" }, conte
 rule(SecurityService.method.setRequireAuthorizedDevice, ({ userId = "", enabled = false }, context) => {
   const { store, orgId } = context;
   const user = colleague(context, userId || context.user.id!);
+  demandOther(context, user.id!);
   changeMembership(context, user.id!, { requireAuthorizedDevice: enabled });
   if (!enabled) return { msg: `${user.name} entra por qualquer dispositivo.` };
   // Nobody is thrown out of his work: the devices in use stay, and the administrator takes away those that should not.

@@ -117,6 +117,9 @@ describe("rights", () => {
     ["gerente", "PUT", "/user-groups", { id: "lead", UserGroup: groups.lead }],
     // What holds in all companies of a user is not one administrator's to change.
     ["gerente", "POST", "/users/meioTempo/access-code", {}],
+    ["gerente", "POST", "/users/security/authorized-device", { userId: "gerente", enabled: false }],
+    ["gerente", "POST", "/users/devices/authorize", { userId: "gerente", deviceId: "celular" }],
+    ["gerente", "POST", "/users/devices/delete", { userId: "gerente", deviceId: "celular" }],
   ])("%s is refused %s %s %j", async (name, verb, path, body) => {
     expect(await attempt(name, verb, path, body)).toMatch(/PERMISSION_DENIED|INVALID_ARGUMENT/);
     expect([groupOf("gerente"), groupOf("caixa"), everywhere.users.get("dona").orgs!.loja.status]).toEqual(["lead", "clerk", "USER_STATUS_ACTIVE"]);

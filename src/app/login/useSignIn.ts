@@ -326,6 +326,7 @@ export function useSignIn(screen: Screen) {
     passkeyInFlight,
     awaitingAuthorization,
     companiesToChoose,
+    resetMessages,
     login,
     loginInCompany,
     loginWithPasskey,

@@ -37,6 +37,12 @@ export class GroupService extends BaseCrudService<UserGroupJson> {
     group.accessSchedule = { enabled: false, ranges: [], ...group.accessSchedule };
   }
 
+  /** A user is in one group only: the copy would take the members away from the group that it was made of. */
+  override cloneRecord(): void {
+    super.cloneRecord();
+    this.record.users = [];
+  }
+
   override async crudList(params: ListParams = {}): Promise<UserGroupJson[]> {
     return (await this.call(calls.list, this.buildListRequest(params))).userGroupList ?? [];
   }

@@ -2,6 +2,7 @@
 import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { UserJson } from "#schema/user/user_pb.js";
+import { GroupService } from "@/core/identity/GroupService";
 import { UserService } from "@/core/identity/UserService";
 import { userStatusBadgeHtml } from "@/core/identity/userStatus";
 import { userCellHtml } from "./userCells";
@@ -41,6 +42,13 @@ describe("cells", () => {
     expect(userStatusBadgeHtml("NOVO")).toMatch(/title="Desconhecido".*NOVO/);
     expect(userStatusBadgeHtml("USER_STATUS_PENDING", true)).toContain('title="PENDENTE: Aguardando confirmação do convite"');
   });
+});
+
+it("the copy of a group leaves the members where they are", () => {
+  const groups = new GroupService();
+  groups.setRecord({ id: "caixa", name: "Caixa", permissions: { "cadastros.tag.consulta": {} }, users: [{ id: "a" }] });
+  groups.cloneRecord();
+  expect(groups.record).toMatchObject({ permissions: { "cadastros.tag.consulta": {} }, users: [] });
 });
 
 describe("commands", () => {
