@@ -31,7 +31,7 @@ export interface TefResult {
 
 /** Whoever signs in on a machine without a connector doesn't wait for it. */
 const PROBE_MS = 1_000;
-/** A connector that was just opened is found without reloading the page. */
+/** A connector that was just opened, and a device that was just switched on, are found without reloading the page. */
 const ASK_AGAIN_MS = 30_000;
 const DEVICE_MS = 10_000;
 const PRINT_MS = 60_000;
@@ -112,7 +112,7 @@ export class CorvaneService extends ServiceTransport {
 
   /** Whether a connector answers on this machine. */
   verificaConexao(): Promise<boolean> {
-    if (!probe || (!state.online && Date.now() - askedAt > ASK_AGAIN_MS)) {
+    if (!probe || Date.now() - askedAt > ASK_AGAIN_MS) {
       askedAt = Date.now();
       probe = this.probe();
     }

@@ -3,7 +3,7 @@ import type { CompanyLookupRecord } from "@/app/kit/company/lookup";
 
 export const CLOSED_COMPANY =
   "Esta empresa consta como baixada na Receita Federal. Confira o CNPJ ou informe outra empresa.";
-export const GOAL_LENGTH = 10;
+const GOAL_LENGTH = 10;
 
 export const employeeRanges = ["Só eu", "2 a 5", "6 a 20", "21 a 50", "Mais de 50"];
 export const currentSystems = ["Nenhum, é tudo no papel", "Planilhas", "Outro sistema de gestão"];
