@@ -129,6 +129,19 @@ it("tag box adds what is typed and takes the last away with Backspace", async ()
   expect(last(field)).toEqual(["VIP"]);
 });
 
+it.each([
+  ["var", ["VAREJO", "VAR"], "VAREJO"],
+  ["novo", ["NOVO", "CLIENTE NOVO"], "NOVO"],
+  ["varejo", ["VAREJO"], "VAREJO"],
+])("tag box with free texts offers %s as a new one too", async (typed, offered, taken) => {
+  const props = { options: ["CLIENTE NOVO", "VAREJO"], allowEdit: true, normalize: (text: string) => text.toUpperCase() };
+  const field = mount(TagBox, { props });
+  await field.find("input").setValue(typed);
+  expect(field.findAll("[role=option]").map((option) => option.text())).toEqual(offered);
+  await field.find("input").trigger("keydown", { key: "Enter" });
+  expect(last(field)).toEqual([taken]);
+});
+
 it("shows an option by its caption, text, label or value", () => {
   const options = [{ value: 3 }, { value: 4, label: "L" }, { value: 5, text: "T", caption: "C" }];
   expect(mount(OptionRadioGroup, { props: { options } }).findAll("label").map((label) => label.text())).toEqual(["3", "L", "C"]);
