@@ -50,6 +50,14 @@ function isNested(target: Element | null, containers: readonly Element[]): boole
   return screen != null && containers.some((container) => container !== screen && container.contains(screen));
 }
 
+/** Takes what stands half typed in the field, a tag or a choice, as it happens before a click on a button. */
+function settleField(): void {
+  const field = document.activeElement;
+  if (!(field instanceof HTMLElement)) return;
+  field.blur();
+  field.focus();
+}
+
 export interface CrudShortcutOptions {
   isActive: MaybeRefOrGetter<boolean>;
   /** Where the screen is drawn: one element, or several when its detail stands in a window. */
@@ -73,6 +81,7 @@ export function useCrudShortcuts({ isActive, containerRef, currentTab, isDetailM
 
   function run(action: ShortcutAction): boolean {
     const name: CrudAction = action === "openOrSave" ? (isDetailShown() ? "save" : "open") : action;
+    if (name === "save") settleField();
     actions[name]?.();
     return Boolean(actions[name]);
   }
@@ -86,6 +95,7 @@ export function useCrudShortcuts({ isActive, containerRef, currentTab, isDetailM
     if (keys === "Ctrl+S") {
       if (!isDetailShown() || !actions.save) return;
       event.preventDefault();
+      settleField();
       actions.save();
     } else if (keys === "Escape") {
       if (!isDetailShown() || !actions.cancel || isCovered() || target?.closest(OPEN_LIST)) return;
