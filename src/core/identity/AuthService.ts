@@ -29,8 +29,13 @@ const filled = <Values extends object>(values: Values): Partial<Values> =>
 
 /** The one door to sign-in, sign-up and passwords. Every operation resolves to the HTTP answer. */
 export class AuthService extends ServiceTransport {
-  private send<Request extends object, Answer>({ path }: Call<Request, Answer>, body: NoInfer<Request>): Sent<Answer> {
-    return this.POST(path, body);
+  /** Sign-up and confirmation go out as plain calls ("post"), without the headers of the gateway. */
+  private send<Request extends object, Answer>(
+    { path }: Call<Request, Answer>,
+    body: NoInfer<Request>,
+    verb: "POST" | "post" = "POST",
+  ): Sent<Answer> {
+    return this[verb](path, body);
   }
 
   /** `orgId` is the company chosen on a terminal. A passkey gives its challenge's token and the signed answer. */
@@ -84,19 +89,19 @@ export class AuthService extends ServiceTransport {
   ) {
     const account = { name, username, password, organization, revenda, terms, captchaToken };
     const optional = filled({ segment, ...tracking, ramoAtividade, ...answers });
-    return this.send(calls.register, { ...account, seedData: Boolean(seedData), ...optional });
+    return this.send(calls.register, { ...account, seedData: Boolean(seedData), ...optional }, "post");
   }
 
   forgot(username: string) {
-    return this.send(calls.forgot, { username });
+    return this.send(calls.forgot, { username }, "post");
   }
 
   confirmation(username: string, code: string) {
-    return this.send(calls.confirmation, { username, code });
+    return this.send(calls.confirmation, { username, code }, "post");
   }
 
   resendConfirmation(username: string) {
-    return this.send(calls.resendConfirmation, { username });
+    return this.send(calls.resendConfirmation, { username }, "post");
   }
 
   /** With the token of an e-mail, or with the current password. */
