@@ -43,14 +43,18 @@ export const saveCredential = (store: Store, userId: string, credential: Credent
 /** False for somebody who was invited and has not chosen one yet. */
 export const hasPassword = (store: Store, userId: string): boolean => store.get(CREDENTIAL, "", userId) !== undefined;
 
-/** Gives a user a new password. Whoever is signed in with the old one is out, and links to replace it are dead. */
-export function replacePassword(context: Context, user: UserJson, credential: Credential): void {
-  const { store } = context;
+/**
+ * Gives a user a new password. Whoever is signed in with the old one is out, and links to replace it are dead.
+ * One that somebody else knows serves for a single sign-in: `passwordChangeRequired`.
+ */
+export function replacePassword(context: Context, userId: string, credential: Credential, passwordChangeRequired = false): void {
+  const { store, users } = context;
   context.transaction(() => {
-    saveCredential(store, user.id!, credential);
-    if (user.passwordChangeRequired) context.users.update(user.id!, { ...user, passwordChangeRequired: false });
-    endSessions(store, sessionsOf(store, user.id!));
-    dropTokens(store, NEW_PASSWORD, user.id!);
+    saveCredential(store, userId, credential);
+    // Read anew: making the credential took its time.
+    users.update(userId, { ...users.get(userId), passwordChangeRequired });
+    endSessions(store, sessionsOf(store, userId));
+    dropTokens(store, NEW_PASSWORD, userId);
   });
 }
 

@@ -27,7 +27,7 @@ const as = (name: string, orgId: string) => new Context(store, { user: system.us
 async function call<T = JsonObject>(context: Context, verb: string, address: string, body: object = {}): Promise<T> {
   const [path, query] = address.split("?");
   const { route, parameters } = findRoute(verb, path)!;
-  context.admit(route);
+  if (!route.public) context.admit(route);
   return (await route.run(body as JsonObject, { ...parameters, ...Object.fromEntries(new URLSearchParams(query)) }, context)) as T;
 }
 /** "done", or why not. */

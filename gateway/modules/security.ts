@@ -55,8 +55,6 @@ rule(SecurityService.method.changePassword, async ({ userId, currentPassword = "
   if (!isOwn) demandAccount(context, subject);
   await confirmPassword(store, user, currentPassword);
   const credential = await newCredential(newPassword, repeatedNewPassword);
-  replacePassword(context, subject, credential);
-  // A password that somebody else knows serves for one sign-in.
-  if (!isOwn) context.users.update(subject.id!, { ...subject, passwordChangeRequired: true });
+  replacePassword(context, subject.id!, credential, !isOwn);
   return {};
 });

@@ -166,7 +166,7 @@ rule(AuthService.method.newPassword, async (request, context) => {
   if (known && hasSecondFactor(store, known)) throw invalid("Sua conta pede mais do que a senha. Peça um link por e-mail para criar uma nova.");
   const credential = await newCredential(newPassword, repeatedNewPassword);
   const user = known ?? context.users.get(spendToken(store, NEW_PASSWORD, token).subject);
-  replacePassword(context, user, credential);
+  replacePassword(context, user.id!, credential);
   forgetFailures(user);
   sendMail(context, {
     to: user.email!,
