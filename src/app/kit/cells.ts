@@ -24,7 +24,7 @@ export function renderItemLinesHtml<Entry extends object>(
 }
 
 /** Text colour that can be read on a colour ("#rgb" or "#rrggbb"): dark on light ones, light on dark ones. */
-export function readableColor(background: string): string {
+function readableColor(background: string): string {
   const digits = background.replace(/^#([\da-f])([\da-f])([\da-f])[\da-f]?$/i, "#$1$1$2$2$3$3").slice(1, 7);
   const rgb = [0, 2, 4].map((at) => Number.parseInt(digits.slice(at, at + 2), 16)) as Rgb;
   return luminance(rgb) > 0.26 ? "#1b2631" : "#ffffff";

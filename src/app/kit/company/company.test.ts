@@ -95,6 +95,14 @@ describe("CPF/CNPJ field", () => {
     expect(field.emitted("dados")).toEqual([[expect.objectContaining({ nome: "SERRA LTDA" })]]);
   });
 
+  it.each(["\t12.345.678/0001-95 ", "CNPJ: 12.345.678/0001-95", "12.345.678/0001-957"])("takes the CNPJ out of the pasted %o", async (text) => {
+    get.mockResolvedValue(answer("SERRA LTDA"));
+    const { field, type } = open();
+    await type(text);
+    expect(field.emitted("update:modelValue")).toEqual([[CNPJ]]);
+    expect(field.find("input").element.value).toBe("12.345.678/0001-95");
+  });
+
   it("drops the answer for a CNPJ that was replaced", async () => {
     let late!: (value: object) => void;
     get.mockReturnValueOnce(new Promise((resolve) => (late = resolve))).mockResolvedValueOnce(answer("SEGUNDA"));

@@ -10,7 +10,7 @@ import { minimalSetup } from "codemirror";
 const grammars: Record<string, () => ReturnType<typeof json>> = { json, xml, html: xml, javascript, js: javascript };
 
 /** A language without a grammar of its own is read as JSON. */
-export const grammarOf = (language: string) => (grammars[language.toLowerCase()] ?? json)();
+const grammarOf = (language: string) => (grammars[language.toLowerCase()] ?? json)();
 
 const colors = HighlightStyle.define([
   { tag: [tags.string, tags.attributeValue], color: "var(--success)" },

@@ -9,6 +9,7 @@ import OptionRadioGroup from "./OptionRadioGroup.vue";
 import SelectBox from "./SelectBox.vue";
 import TagBox from "./TagBox.vue";
 import TagList from "./TagList.vue";
+import TextBox from "./TextBox.vue";
 
 type Field = ReturnType<typeof mount>;
 const enter = async (field: Field, text: string) => {
@@ -21,6 +22,13 @@ const enter = async (field: Field, text: string) => {
 };
 const last = (field: Field) => field.emitted<[unknown]>("update:modelValue")?.at(-1)?.[0];
 const error = (field: Field) => field.find(".f-field__error").text();
+
+it("a masked text takes the digits of a longer pasted one, which the browser must not cut", async () => {
+  const field = mount(TextBox, { props: { mask: "#####-###", maxLength: 9 } });
+  expect(field.find("input").attributes("maxlength")).toBeUndefined();
+  expect(await enter(field, "CEP: 01310-100 ")).toBe("01310-100");
+  expect(last(field)).toBe("01310100");
+});
 
 describe("number box", () => {
   it("hands the number over while it is typed, and writes it in full afterwards", async () => {

@@ -19,17 +19,17 @@ const TIME = /[ T,]+(\d{1,2})(?:[:h]?(\d{2}))?(?::(\d{2}))?h?$/;
 
 /**
  * The date that a person typed: "31/12/2024", "31/12/24", "311224", "31/12" (this year), with a time after a blank where
- * one is asked for. Null for a text that is no date.
+ * one is asked for; elsewhere a time that was copied along counts for nothing. Null for a text that is no date.
  */
 export function readDate(text: string, withTime = false, now = new Date()): Date | null {
   const typed = text.trim();
   const whole = dayParts(typed);
-  const time = !whole && withTime ? TIME.exec(typed) : null;
+  const time = whole ? null : TIME.exec(typed);
   const parts = whole ?? (time ? dayParts(typed.slice(0, time.index)) : undefined);
   if (!parts) return null;
   const [day, month] = [Number(parts[0]), Number(parts[1])];
   const year = parts[2] ? fullYear(parts[2], now) : now.getFullYear();
-  const [hours, minutes, seconds] = [1, 2, 3].map((at) => Number(time?.[at] ?? 0)) as [number, number, number];
+  const [hours, minutes, seconds] = [1, 2, 3].map((at) => Number((withTime && time?.[at]) || 0)) as [number, number, number];
   const date = new Date(year, month - 1, day, hours, minutes, seconds);
   const isReal = year >= 1000 && date.getDate() === day && date.getMonth() === month - 1 && hours < 24 && minutes < 60 && seconds < 60;
   return isReal ? date : null;

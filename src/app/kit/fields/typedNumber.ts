@@ -16,18 +16,19 @@ const fixed = (decimals: number): NumberStyle => ({ ...plain, minDecimals: decim
 export function numberStyle(format?: NumberFormat): NumberStyle {
   if (!format) return plain;
   const { type, precision } = typeof format === "string" ? { type: format, precision: undefined } : format;
-  if (type === "currency") return { ...fixed(precision ?? 2), prefix: "R$" };
+  if (type === "decimal") return { ...plain, grouping: false };
+  if (type === "currency") return { ...fixed(precision ?? 2), prefix: "R$ " };
   if (type === "percent") return { ...fixed(precision ?? 2), suffix: "%" };
   const pattern = /^([^#0]*)([#0][#0.,]*)(.*)$/.exec(type ?? "");
-  if (!pattern) return fixed(precision ?? (type === "fixedPoint" ? 2 : 0));
+  if (!pattern) return precision === undefined && type !== "fixedPoint" ? plain : fixed(precision ?? 2);
   const [, prefix, core, suffix] = pattern as unknown as [string, string, string, string];
   const decimals = core.split(".")[1] ?? "";
   return {
     minDecimals: decimals.replace(/#/g, "").length,
     maxDecimals: decimals.length,
     grouping: core.includes(","),
-    prefix: prefix.replace(/['"]/g, "").trim(),
-    suffix: suffix.replace(/['"]/g, "").trim(),
+    prefix: prefix.replace(/['"]/g, ""),
+    suffix: suffix.replace(/['"]/g, ""),
   };
 }
 
@@ -65,3 +66,17 @@ function decimalPosition(body: string): number {
 
 /** Rounds the written decimal, so that 1,005 becomes 1,01 and not what its binary neighbour gives. */
 const roundTo = (decimal: string, decimals: number) => Number(`${Math.round(Number(`${decimal}e${decimals}`))}e-${decimals}`);
+
+/** The keypad's point means the decimal comma, whatever the keyboard's layout. True when it was that key. */
+export function typeDecimalComma(event: KeyboardEvent): boolean {
+  if (event.code !== "NumpadDecimal" || event.key === ",") return false;
+  event.preventDefault();
+  const input = event.target as HTMLInputElement;
+  const [start, end] = [input.selectionStart ?? 0, input.selectionEnd ?? 0];
+  const rest = input.value.slice(0, start) + input.value.slice(end);
+  if (!rest.includes(",")) {
+    input.setRangeText(",", start, end, "end");
+    input.dispatchEvent(new Event("input", { bubbles: true }));
+  }
+  return true;
+}

@@ -32,13 +32,14 @@ describe("numbers", () => {
     [{ precision: 4 }, 1.5, "1,5000"],
     [{ type: "fixedPoint", precision: 2 }, 1, "1,00"],
     ["R$ #,##0.00", 2, "2,00"],
+    ["decimal", 1234.5, "1234,5"],
   ])("writes by %o", (format, amount, text) => {
     expect(writeNumber(amount, numberStyle(format))).toBe(text);
   });
 
   it("finds the signs around a number", () => {
-    expect(numberStyle("R$ #,##0.00")).toMatchObject({ prefix: "R$", suffix: "" });
-    expect(numberStyle("#0.00 '%'")).toMatchObject({ suffix: "%", maxDecimals: 2 });
+    expect(numberStyle("R$ #,##0.00")).toMatchObject({ prefix: "R$ ", suffix: "" });
+    expect(numberStyle("#0.00 '%'")).toMatchObject({ suffix: " %", maxDecimals: 2 });
   });
 });
 
@@ -61,7 +62,7 @@ describe("dates", () => {
     ["99/99/99", null],
     ["31/12/2", null],
     ["hoje", null],
-    ["31/12/24 10:00", null],
+    ["31/12/24 10:00", "31/12/2024, 00:00:00"],
   ])("reads %o", (text, date) => {
     expect(written(text)).toBe(date);
   });

@@ -31,7 +31,7 @@ const ALIASES: Record<string, EditorName> = {
 };
 
 /** The control of a short name; without one a text box. */
-export const editorName = (type = "TextBox"): EditorName => ALIASES[type] ?? (type as EditorName);
+const editorName = (type = "TextBox"): EditorName => ALIASES[type] ?? (type as EditorName);
 
 const NUMBER_DEFAULTS = { format: { type: "fixedPoint", precision: 2 }, showSpinButtons: false, step: 0.01 };
 

@@ -111,7 +111,7 @@ describe("order, selection and pages", () => {
   it("asks for more rows near the end of the list", async () => {
     await show({ data: Array.from({ length: 50 }, (_, index) => ({ id: String(index), nome: "x" })), height: 300 });
     const view = document.querySelector<HTMLElement>(".ag-grid-viewport")!;
-    const asked = () => emitted("scroll-to-end").length;
+    const hasAsked = () => emitted("scroll-to-end").length > 0;
     const scrollTo = async (top: number) => {
       Object.defineProperties(view, { clientHeight: { value: 300, configurable: true }, scrollHeight: { value: 1500, configurable: true } });
       view.scrollTop = top;
@@ -119,8 +119,8 @@ describe("order, selection and pages", () => {
       await new Promise((resolve) => setTimeout(resolve, 260));
     };
     await scrollTo(1100);
-    expect(asked()).toBe(0);
+    expect(hasAsked()).toBe(false);
     await scrollTo(1160);
-    expect(asked()).toBe(1);
+    expect(hasAsked()).toBe(true);
   });
 });

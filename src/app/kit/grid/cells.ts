@@ -1,7 +1,8 @@
 import type { ICellRendererComp, ICellRendererParams } from "ag-grid-community";
 import { setCellHtml } from "@/core/format/html";
 import { iconClass } from "../icons";
-import { columnFormat, formatValue, parseTypedNumber } from "./columns";
+import { readNumber, typeDecimalComma } from "../fields/typedNumber";
+import { columnFormat, formatValue } from "./columns";
 import type { CellInfo, GridColumn, GridRowAction } from "./types";
 
 export const ROW_ACTIONS = "__row_actions__";
@@ -178,6 +179,7 @@ export class GridCell implements ICellRendererComp {
       input.inputMode = isNumber ? "decimal" : "text";
       input.ariaLabel = column.title ?? column.caption ?? "";
       input.addEventListener("keydown", goToNeighbour);
+      if (isNumber) input.addEventListener("keydown", typeDecimalComma);
       this.gui.replaceChildren(input);
     }
     const rest = () => {
@@ -193,7 +195,7 @@ export class GridCell implements ICellRendererComp {
     };
     input.onblur = rest;
     input.onchange = () => {
-      value = isBoolean ? input.checked : isNumber ? parseTypedNumber(input.value) : input.value;
+      value = isBoolean ? input.checked : isNumber ? readNumber(input.value) : input.value;
       host.edited(info, value);
     };
   }

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { columnFormat, formatValue, parseTypedNumber, valueAt } from "./columns";
+import { columnFormat, formatValue, valueAt } from "./columns";
 
 describe("column formats", () => {
   it.each([
@@ -17,6 +17,7 @@ describe("column formats", () => {
     [{ type: "date", format: "MM/yyyy" }, "2024-05-31", "05/2024"],
     [{ type: "date" }, "a combinar", "a combinar"],
     [{ type: "number" }, null, ""],
+    [{ format: "#0.0 '%'" }, 12.5, "12,5 %"],
     [{}, 0, "0"],
     [{ format: (value: unknown) => `${value} un` }, 3, "3 un"],
   ])("%o shows %s as %s", (column, value, text) => {
@@ -27,15 +28,6 @@ describe("column formats", () => {
     expect(formatValue(12.5, columnFormat({ type: "currency", decimals: 4 }).edit)).toBe("R$ 12,5");
   });
 });
-
-it.each([
-  ["R$ 1.234,56", 1234.56],
-  ["1.234", 1234],
-  ["12.5", 12.5],
-  ["-3,5", -3.5],
-  ["", null],
-  ["abc", null],
-])("reads %s as %s", (text, number) => expect(parseTypedNumber(text)).toBe(number));
 
 it("reads members by path, missing ones as nothing", () => {
   expect(valueAt({ pessoa: { nome: "Ana" } }, "pessoa.nome")).toBe("Ana");

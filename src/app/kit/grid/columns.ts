@@ -1,4 +1,5 @@
 import { formatDatetime, toDate, type DateValue } from "@/core/format/dates";
+import { numberStyle } from "../fields/typedNumber";
 import type { GridColumn } from "./types";
 
 /** How a column shows and takes its values. */
@@ -44,21 +45,17 @@ export function columnFormat({ type = "", format, decimals = 0 }: Pick<GridColum
 
 const numberFormats = new Map<string, (value: number) => string>();
 
-/** "R$ #,##0.00##": a "0" is a decimal that always shows, a "#" one that shows when it counts. */
 function numberFormat(pattern: string): (value: number) => string {
   const known = numberFormats.get(pattern);
   if (known) return known;
-  const [, before, whole, zeros = "", hashes = "", after] = /^(.*?)([#,]*0)(?:\.(0*)(#*))?(.*)$/.exec(pattern) ?? [];
-  const { format } =
-    whole === undefined
-      ? new Intl.NumberFormat("pt-BR", { useGrouping: false, maximumFractionDigits: 10 })
-      : new Intl.NumberFormat("pt-BR", {
-          useGrouping: whole.includes(","),
-          minimumFractionDigits: zeros.length,
-          maximumFractionDigits: zeros.length + hashes.length,
-        });
+  const { minDecimals, maxDecimals, grouping, prefix, suffix } = numberStyle(pattern);
+  const { format } = new Intl.NumberFormat("pt-BR", {
+    useGrouping: grouping,
+    minimumFractionDigits: minDecimals,
+    maximumFractionDigits: maxDecimals,
+  });
   const write = (value: number) => {
-    const text = `${before ?? ""}${format(Math.abs(value))}${after ?? ""}`;
+    const text = `${prefix}${format(Math.abs(value))}${suffix}`;
     return value < 0 && /[1-9]/.test(text) ? `-${text}` : text;
   };
   numberFormats.set(pattern, write);
@@ -76,14 +73,6 @@ export function formatValue(value: unknown, format: ColumnFormat["display"]): st
   }
   const number = Number(value);
   return Number.isNaN(number) ? String(value) : numberFormat(format)(number);
-}
-
-/** The number that a user typed in the Brazilian way ("R$ 1.234,56"), or null. */
-export function parseTypedNumber(text: string): number | null {
-  const plain = text.replace(/[^\d,.-]/g, "");
-  if (!/\d/.test(plain)) return null;
-  const number = Number(plain.includes(",") || /\.\d{3}(\.|$)/.test(plain) ? plain.replaceAll(".", "").replace(",", ".") : plain);
-  return Number.isNaN(number) ? null : number;
 }
 
 /** Member at a path; a member whose name is the whole path wins. */

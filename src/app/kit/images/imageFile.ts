@@ -2,7 +2,7 @@ import { compressImageFile } from "@/core/format/files";
 import { formatBytes } from "@/core/format/text";
 
 /** Pictures only: an SVG is a document that can run scripts where it is opened. */
-export const IMAGE_TYPES = ["image/jpeg", "image/png", "image/webp", "image/gif"];
+const IMAGE_TYPES = ["image/jpeg", "image/png", "image/webp", "image/gif"];
 export const IMAGE_ACCEPT = IMAGE_TYPES.join(",");
 export const NO_IMAGE = "Selecione um arquivo de imagem (jpg, png, webp, gif).";
 

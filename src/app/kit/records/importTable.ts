@@ -1,6 +1,6 @@
 import { toDate, toDayText } from "@/core/format/dates";
-import { parseTypedNumber } from "../grid/columns";
 import { plainText } from "../fields/options";
+import { readNumber } from "../fields/typedNumber";
 
 /** A member that the imported rows can fill. */
 export interface ImportField {
@@ -47,7 +47,7 @@ export function matchColumns(fields: readonly ImportField[], captions: readonly 
 function convert(text: string, { type, caption }: ImportField): { value: unknown } | { problem: string } {
   switch (type) {
     case "number": {
-      const value = parseTypedNumber(text);
+      const value = readNumber(text);
       return value === null ? { problem: `${caption}: “${text}” não é um número` } : { value };
     }
     case "date":
