@@ -21,20 +21,32 @@ interface Arrival {
 export const useInboxStore = defineStore("notificationInbox", () => {
   const unreadCount = ref(0);
   const latest = shallowRef<NotificationJson[]>([]);
+  const isLoading = ref(true);
+  /** Why the newest notices are missing. */
+  const failure = ref("");
   /** Grows with each change that another page or the server made. */
   const changes = ref(0);
   const service = new NotificationInboxService();
 
-  async function load() {
+  let newest = 0;
+  async function refresh() {
+    const request = ++newest;
     const org = useAppStore().currentOrg.id;
-    const answer = await service.listInbox({ pageSize: LATEST });
-    // The user has entered another company meanwhile.
-    if (org !== useAppStore().currentOrg.id) return;
-    latest.value = answer.notifications ?? [];
-    unreadCount.value = answer.unreadCount ?? 0;
+    // Asked again meanwhile, or the user has entered another company.
+    const isLate = () => request !== newest || org !== useAppStore().currentOrg.id;
+    isLoading.value = true;
+    try {
+      const answer = await service.listInbox({ pageSize: LATEST });
+      if (isLate()) return;
+      latest.value = answer.notifications ?? [];
+      unreadCount.value = answer.unreadCount ?? 0;
+      failure.value = "";
+    } catch (error) {
+      if (isLate()) return;
+      failure.value = (error as Error).message;
+    }
+    isLoading.value = false;
   }
-
-  const refresh = () => load().catch((error) => console.warn("Notificações não carregadas:", error.message));
 
   async function markAsRead(ids: string[]) {
     const answer = await service.markAsRead(ids);
@@ -61,11 +73,17 @@ export const useInboxStore = defineStore("notificationInbox", () => {
 
   /** Follows the inbox of one company until the returned function is called. */
   function follow(org: string): () => void {
-    unreadCount.value = 0;
-    latest.value = [];
     void refresh();
     const user = useAppStore().infoLogin.userId;
-    return subscribeRealtime("notifications", { params: { org, user }, onMessage, onReconnect: refresh });
+    // Whatever kept the notices away may have kept the channel away too.
+    const onConnect = () => void (failure.value && refresh());
+    const stop = subscribeRealtime("notifications", { params: { org, user }, onMessage, onConnect, onReconnect: refresh });
+    return () => {
+      stop();
+      unreadCount.value = 0;
+      latest.value = [];
+      isLoading.value = true;
+    };
   }
 
   // The number on the installed application's icon.
@@ -74,7 +92,7 @@ export const useInboxStore = defineStore("notificationInbox", () => {
     badge?.catch(() => {});
   });
 
-  return { unreadCount, latest, changes, refresh, markAsRead, markAllAsRead, follow };
+  return { unreadCount, latest, isLoading, failure, changes, refresh, markAsRead, markAllAsRead, follow };
 });
 
 /** Marks the notice behind a click, which may belong to another company than the current one. */
