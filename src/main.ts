@@ -43,5 +43,13 @@ app.use(router);
 followNotificationClicks(router);
 followNewVersions();
 // The sign of life on the start page stays until there is something to show.
-await router.isReady().catch((error: unknown) => console.error("A página não abriu:", error));
-app.mount("#app");
+await router
+  .isReady()
+  .catch((error: unknown) => {
+    console.error("A página não abriu:", error);
+    return router.replace("/");
+  })
+  .then(
+    () => void app.mount("#app"),
+    () => (document.querySelector(".start")!.textContent = "O sistema não carregou. Confira a conexão e recarregue a página."),
+  );

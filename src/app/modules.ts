@@ -24,27 +24,23 @@ function install(module: ModuleDefinition, router: Router) {
 export async function installModules(
   router: Router,
   entries = import.meta.glob<{ default: ModuleDefinition }>("../modules/**/module.ts") as Record<string, Entry>,
-): Promise<string[]> {
+): Promise<void> {
   registerShellMenus();
   const files = Object.keys(entries).sort();
   const loaded = await Promise.allSettled(files.map((file) => entries[file]!()));
-  const failed: string[] = [];
   for (const [index, file] of files.entries()) {
     const result = loaded[index]!;
     try {
       if (result.status === "rejected") throw result.reason;
       install(result.value.default, router);
     } catch (error) {
-      const name = file.split("/").at(-2)!;
-      failed.push(name);
-      console.error(`O módulo "${name}" não carregou:`, error);
+      console.error(`O módulo "${file.split("/").at(-2)}" não carregou:`, error);
     }
   }
   onOrgActivated(startOrg);
   watch(() => useAppStore().isAuthenticated, (isSignedIn) => isSignedIn || endOrg());
   // Icons that only records name; the page does not wait for them.
   import("virtual:icons/others.css").catch((error) => console.warn("Ícones adicionais não carregados:", error));
-  return failed;
 }
 
 const running: (() => void)[] = [];
@@ -78,8 +74,14 @@ const components = new Map<Guest, Component>();
 
 /** A guest's component, always the same one: another would begin anew and lose what was done in it. */
 export function guestComponent(guest: Guest): Component {
-  let component = components.get(guest);
-  if (!component) components.set(guest, (component = markRaw(defineAsyncComponent(guest.component))));
+  const known = components.get(guest);
+  if (known) return known;
+  const component = defineAsyncComponent({
+    loader: guest.component,
+    // What was asked for without a connection comes with the connection.
+    onError: (_error, retry, fail) => (navigator.onLine ? fail() : addEventListener("online", retry, { once: true })),
+  });
+  components.set(guest, markRaw(component));
   return component;
 }
 

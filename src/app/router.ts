@@ -1,5 +1,6 @@
 import { createRouter, createWebHistory, type RouteRecordRaw, type Router } from "vue-router";
 import { useWhiteLabel } from "./brand/whiteLabel";
+import { NOT_FOUND } from "./pages/tabs";
 import { useAppStore } from "./stores/app";
 import { useMenuStore } from "./stores/menu";
 
@@ -16,8 +17,6 @@ declare module "vue-router" {
     singleTab?: boolean;
   }
 }
-
-const NOT_FOUND = "NotFound";
 
 /** Pages for visitors, `publicRoutes.ts` of a module: they open at once, without waiting for all modules. */
 const visitorPages = Object.values(
@@ -51,10 +50,16 @@ let modulesReady: Promise<void> | undefined;
 
 /** Brings in the modules, once. The sign-in page never asks for them. */
 function startModules(router: Router): Promise<void> {
-  modulesReady ??= import("./modules").then(async ({ installModules }) => {
-    await installModules(router);
-    useMenuStore().routeExists = (route) => router.resolve(route).name !== NOT_FOUND;
-  });
+  modulesReady ??= import("./modules")
+    .then(async ({ installModules }) => {
+      await installModules(router);
+      useMenuStore().routeExists = (route) => router.resolve(route).name !== NOT_FOUND;
+    })
+    .catch((error) => {
+      // The next page tries again; without modules there would be no menu.
+      modulesReady = undefined;
+      throw error;
+    });
   return modulesReady;
 }
 

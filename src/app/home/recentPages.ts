@@ -1,6 +1,6 @@
 import { defineStore } from "pinia";
 import { computed, ref, watch } from "vue";
-import { HOME } from "@/app/pages/tabs";
+import { HOME, NOT_FOUND } from "@/app/pages/tabs";
 import { type PinnedTab, useAppStore } from "@/app/stores/app";
 import { usePagesStore } from "@/app/stores/pages";
 
@@ -37,7 +37,7 @@ export const useRecentPages = defineStore("recentPages", () => {
     () => [pages.active?.id, pages.active?.title, pages.active?.iconClass],
     () => {
       const page = pages.active;
-      if (!page?.title || page.route === HOME || page.location?.name === "NotFound") return;
+      if (!page?.title || page.route === HOME || page.location?.name === NOT_FOUND) return;
       const { org, route, title, iconClass, iconImage, iconRenderMode } = page;
       const others = all.value.filter((entry) => entry.org !== org || entry.route !== route);
       all.value = [{ org, route, title, iconClass, iconImage, iconRenderMode }, ...others].slice(0, KEPT);

@@ -2,6 +2,8 @@ import type { RouteLocationNormalized } from "vue-router";
 import type { PinnedTab } from "@/app/stores/app";
 
 export const HOME = "/";
+/** Route of addresses that lead nowhere. */
+export const NOT_FOUND = "NotFound";
 
 /** What a menu entry or a link tells about the page that it opens. */
 export interface PageTarget extends Partial<Omit<PinnedTab, "route">> {

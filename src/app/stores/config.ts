@@ -2,31 +2,38 @@ import { defineStore } from "pinia";
 import { ref } from "vue";
 import type { ConfigJson } from "#schema/config/config_pb.js";
 import { completeConfig } from "@/core/config/model";
-import { getErrorMessage } from "@/core/services/errors";
+import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import { cloneDeep } from "@/core/services/records";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
 import { useAppStore } from "./app";
 
+const RETRY_MS = 10_000;
+
 /** The current organisation's configuration. Empty until it is loaded; callers take no default from an empty one. */
 export const useConfigStore = defineStore("config", () => {
   const config = ref<ConfigJson>({});
+  let retry: ReturnType<typeof setTimeout> | undefined;
 
   /**
    * Replaces the whole record; every screen that saves the configuration calls it with the saved one. The store keeps
    * a copy: the screen goes on editing its own.
    */
   function setConfig(record: ConfigJson | null | undefined) {
+    clearTimeout(retry);
     config.value = record ? completeConfig(cloneDeep(record)) : {};
   }
 
   /** Reads the configuration of the organisation that has just become the current one. */
   async function load(orgId: string): Promise<void> {
     setConfig({});
+    const isCurrent = () => useAppStore().currentOrg.id === orgId;
     try {
       const { data } = await new ServiceTransport().GET("/config");
-      if (useAppStore().currentOrg.id === orgId) setConfig(data?.config);
+      if (isCurrent()) setConfig(data?.config);
     } catch (error) {
       console.warn("Configuração da empresa não carregada:", getErrorMessage(error));
+      // Screens go by it for as long as the company is open.
+      if (hasErrorCode(error, "NO_RESPONSE")) retry = setTimeout(() => isCurrent() && load(orgId), RETRY_MS);
     }
   }
 

@@ -2,7 +2,7 @@ import { defineStore } from "pinia";
 import { computed, markRaw, reactive, ref, shallowRef } from "vue";
 import type { RouteLocationNormalized, Router } from "vue-router";
 import type { PageGuard } from "@/app/pages/page";
-import { dropTab, HOME, pageRoute, type PageTarget, refreshPinned } from "@/app/pages/tabs";
+import { dropTab, HOME, NOT_FOUND, pageRoute, type PageTarget, refreshPinned } from "@/app/pages/tabs";
 import { savePinnedTabs } from "@/app/preferences/pinnedTabs";
 import { type PinnedTab, useAppStore } from "./app";
 
@@ -29,7 +29,7 @@ export const usePagesStore = defineStore("pages", () => {
   let entered = Promise.resolve();
 
   const idOf = (route: string, org = app.currentOrg.id) => `${org}|${route}`;
-  const find = (route: string) => pages.value.find((page) => page.id === idOf(route));
+  const find = (route: string, org?: string) => pages.value.find((page) => page.id === idOf(route, org));
 
   const pinned = computed<PinnedTab[]>(() => app.userPreferences.pinnedTabs ?? []);
   const isPinned = (route: string) => pinned.value.some((tab) => tab.route === route);
@@ -45,7 +45,7 @@ export const usePagesStore = defineStore("pages", () => {
 
   function keepTabs() {
     const kept = pages.value
-      .filter((page) => page.route !== HOME)
+      .filter((page) => page.route !== HOME && page.location?.name !== NOT_FOUND)
       .map(({ org, route, address, title, iconClass, iconImage, iconRenderMode }) => ({
         org,
         route,
@@ -117,6 +117,9 @@ export const usePagesStore = defineStore("pages", () => {
     keepTabs();
   }
 
+  /** Leaves the page in sight for another; when that one does not load, for home. */
+  const leaveFor = (address: string) => router.value!.push(address).catch(() => router.value!.push(HOME));
+
   /** Opens a page, or brings the one that is open already to the front. */
   async function openPage(target: PageTarget): Promise<void> {
     const { path } = router.value!.resolve(target.route);
@@ -129,7 +132,8 @@ export const usePagesStore = defineStore("pages", () => {
     }
     const open = find(path);
     // A bare route brings the page back as it was left; one with a query of its own asks for more.
-    await router.value!.push(open && target.route === path ? open.address : target.route);
+    // The user stays where he is when its screen does not load; newVersion.ts tells him why.
+    await router.value!.push(open && target.route === path ? open.address : target.route).catch(() => undefined);
     const page = find(path);
     if (page) Object.assign(page, refreshPinned(page, target));
     keepTabs();
@@ -161,8 +165,8 @@ export const usePagesStore = defineStore("pages", () => {
   const hasChanges = (page: OpenPage) => [...page.guards].some((guard) => guard.hasChanges());
 
   /** Closes a page once its unsaved work is settled; false when the user stays. */
-  async function close(route: string): Promise<boolean> {
-    const page = find(route);
+  async function close(route: string, org?: string): Promise<boolean> {
+    const page = find(route, org);
     if (!page) return true;
     for (const guard of page.guards) {
       if (!guard.hasChanges()) continue;
@@ -173,7 +177,7 @@ export const usePagesStore = defineStore("pages", () => {
     const place = tabs.value.findIndex((tab) => tab.route === route);
     const next = tabs.value[place + 1] ?? tabs.value[place - 1];
     if (activeId.value === page.id) {
-      await router.value!.push((next && next.route !== route && (find(next.route)?.address ?? next.route)) || HOME);
+      await leaveFor((next && next.route !== route && (find(next.route)?.address ?? next.route)) || HOME);
     }
     pages.value = pages.value.filter((entry) => entry.id !== page.id);
     keepTabs();
@@ -196,7 +200,7 @@ export const usePagesStore = defineStore("pages", () => {
     if (active.value && active.value.org !== org) {
       activeId.value = "";
       // The same address in two companies is no navigation for the router, and yet another page.
-      entered = router.value!.push(lastRoutes.get(org) ?? HOME).then(() => {
+      entered = leaveFor(lastRoutes.get(org) ?? HOME).then(() => {
         if (!active.value) show(router.value!.currentRoute.value);
       });
     }
