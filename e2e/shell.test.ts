@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
-import { password, phone, user, useSystem } from "./system.ts";
+import { desktop, password, phone, user, useSystem } from "./system.ts";
 
 const system = useSystem();
 
@@ -70,10 +70,57 @@ test("a session that ended on the server gives the same user the open pages back
   // The next call finds out: that of this search, unless the page has asked for something by itself before.
   await page.keyboard.press("Enter");
   await page.getByText("Sua sessão expirou. Faça login novamente.").waitFor();
-  await page.getByLabel("E-mail", { exact: true }).fill(user);
+  assert.equal(await page.getByLabel("E-mail", { exact: true }).inputValue(), user);
   await page.getByLabel("Senha", { exact: true }).fill(password);
   await page.keyboard.press("Enter");
   await page.locator("[data-mark=kept]").waitFor();
+});
+
+test("the menus of the top bar and of a tab open, choose and close by keyboard", async () => {
+  const page = await system.signIn();
+  const company = page.getByRole("button", { name: /^Empresa:/ });
+  await company.press("Enter");
+  await page.locator("[role=menuitemradio]:focus").waitFor();
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Empresa: Serra Azul Automação" }).waitFor();
+  await openScreen(page, "Tags");
+  await tab(page, "Tags").press("Shift+F10");
+  await page.locator("[role=menuitem]:focus").waitFor();
+  await page.keyboard.press("Escape");
+  assert.equal(await page.locator(":focus").innerText(), "Tags");
+});
+
+test("a screen that does not load leaves the user on one that does", async () => {
+  const page = await system.signIn({ ...desktop, serviceWorkers: "block" });
+  const isGone = (url: URL) => url.pathname.startsWith("/assets/Tag-");
+  await page.route(isGone, (route) => route.fulfill({ status: 404 }));
+  await openScreen(page, "Listas de nomes");
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("Tags");
+  await page.keyboard.press("Enter");
+  const question = page.getByRole("alertdialog", { name: "Nova versão" });
+  await question.getByRole("button", { name: "Agora não" }).click();
+  assert.equal(new URL(page.url()).pathname, "/listas");
+
+  await page.goto(`${system.url}/tags`);
+  await question.getByRole("button", { name: "Agora não" }).click();
+  await page.getByRole("heading", { name: /^Bem vindo/ }).waitFor();
+});
+
+test("preferences can be tried out, and only those that were saved stay", async () => {
+  const page = await system.signIn({ ...desktop, path: "/preferencias" });
+  const dense = page.locator("html.dense");
+  await page.getByRole("combobox", { name: "Densidade" }).click();
+  await page.getByRole("option", { name: /^Compacta/ }).click();
+  await dense.waitFor();
+  await openScreen(page, "Tags");
+  await dense.waitFor({ state: "detached" });
+  await tab(page, "Preferências visuais").click();
+  await dense.waitFor();
+  await tab(page, "Preferências visuais").press("Delete");
+  await page.getByRole("alertdialog").getByRole("button", { name: "Sair sem salvar" }).click();
+  await dense.waitFor({ state: "detached" });
 });
 
 test("on a phone the menu is a drawer", async () => {

@@ -8,12 +8,18 @@ export function messageTexts(list: MessageEntry[] | null | undefined): string[] 
     .filter((text) => text.trim());
 }
 
+/** A message as text. What the server says of a session that has ended, no user understands. */
+export function messageText(message: unknown): string {
+  const text = message == null ? "" : String(message);
+  return text === "Invalid Token" ? "Sua sessão expirou. Entre de novo para continuar." : text;
+}
+
 /**
  * The title that a message brings along: a short first line of its own, set off by an empty line.
  * A title given by the caller leaves the message as it is.
  */
 export function normalizeMessage(message: unknown, title = ""): { message: string; title: string } {
-  const text = message == null ? "" : String(message);
+  const text = messageText(message);
   if (title) return { message: text, title };
   const [, first, rest] = /^([^\n]{1,60})\n\s*\n([\s\S]+)$/.exec(text) ?? [];
   return first && !/[.;:,]\s*$/.test(first) ? { message: rest!, title: first.trim() } : { message: text, title: "" };

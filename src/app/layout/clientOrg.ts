@@ -1,19 +1,25 @@
 import { $alert } from "@/app/dialogs";
 import { useAppStore } from "@/app/stores/app";
+import { usePagesStore } from "@/app/stores/pages";
 import { type ClientOrg, openClientOrgAccess } from "@/core/support/access";
 
-/** Takes a reseller's user into a client company; true once he is there. */
-export async function acessarClienteOrg(org: ClientOrg | string): Promise<boolean> {
-  const { ok, reason } = await openClientOrgAccess(org, useAppStore().infoLogin.userId).catch((error: Error) => {
+/** The page from which clients are chosen. */
+const CLIENTS = "/suporte/revendaclientes";
+
+/** Takes a reseller's user into a client company. */
+export async function acessarClienteOrg(org: ClientOrg | string): Promise<void> {
+  const { infoLogin, currentOrg } = useAppStore();
+  const { ok, reason } = await openClientOrgAccess(org, infoLogin.userId).catch((error: Error) => {
     console.error("Acesso à empresa do cliente:", error.message);
     return { ok: false, reason: "failed" };
   });
-  if (!ok && reason !== "empty") {
+  if (ok) {
+    await usePagesStore().close(CLIENTS, currentOrg.id);
+  } else if (reason !== "empty") {
     void $alert({
       title: "Não foi possível acessar a empresa",
       text: "O acesso à empresa do cliente não foi autorizado.",
       icon: "warning",
     });
   }
-  return ok;
 }

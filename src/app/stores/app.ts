@@ -146,7 +146,9 @@ export const useAppStore = defineStore("app", () => {
     } else {
       currentOrg.value = { ...org };
     }
-    grupoInfo.value = null;
+    const { groupId, groupName = "" } = currentOrg.value;
+    const orgIds = infoLogin.value.orgs.filter((entry) => entry.groupId === groupId).map(({ id }) => id);
+    grupoInfo.value = groupId ? { id: groupId, name: groupName, orgIds } : null;
     keep("currentOrg", currentOrg.value);
   }
 

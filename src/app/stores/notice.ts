@@ -1,6 +1,6 @@
 import { defineStore } from "pinia";
 import { ref } from "vue";
-import { type MessageEntry, messageTexts } from "@/app/dialogs/messages";
+import { type MessageEntry, messageText, messageTexts } from "@/app/dialogs/messages";
 
 export type NoticeType = "success" | "error" | "warning" | "info";
 
@@ -25,6 +25,8 @@ export interface Notice {
 const TYPES: readonly NoticeType[] = ["success", "error", "warning", "info"];
 const MOST_AT_ONCE = 5;
 
+const contentOf = ({ title, message, messages, type }: Notice) => JSON.stringify([title, message, messages, type]);
+
 /** Short notices that pass by themselves. */
 export const useNoticeStore = defineStore("notice", () => {
   const notices = ref<Notice[]>([]);
@@ -33,7 +35,7 @@ export const useNoticeStore = defineStore("notice", () => {
   function show({ title = "", message = "", type, time, messageList }: NoticeOptions) {
     const messages = messageTexts(messageList);
     const known = TYPES.find((name) => name === type) ?? "info";
-    const text = String(message ?? "");
+    const text = messageText(message);
     const notice: Notice = {
       id: ++lastId,
       title,
@@ -43,7 +45,9 @@ export const useNoticeStore = defineStore("notice", () => {
       messages,
       time: time || (known === "error" || known === "warning" ? 6000 : 3500),
     };
-    notices.value = [...notices.value.slice(1 - MOST_AT_ONCE), notice];
+    // The same once more takes the place of the first.
+    const others = notices.value.filter((other) => contentOf(other) !== contentOf(notice));
+    notices.value = [...others.slice(1 - MOST_AT_ONCE), notice];
   }
 
   function close(id: number) {

@@ -1,5 +1,6 @@
 import type { AxiosError } from "axios";
 import type { LocationQueryRaw, Router } from "vue-router";
+import { handOver } from "@/app/login/flow";
 import type { AppStore } from "./ServiceTransport";
 
 /** What the sign-in page has to say when the server has ended the session; nothing while it goes on. */
@@ -19,6 +20,8 @@ export function endSession(failure: AxiosError, store: AppStore, router: Router)
   const query = loginQuery(failure, store.currentOrg.id);
   // A late answer to a call of an earlier session does not end the one that came after it.
   if (!query || !store.infoLogin.token || failure.config?.headers.get("Token") !== store.infoLogin.token) return;
+  // Whoever signs in again as the same user finds the open pages as they were.
+  handOver({ email: store.infoLogin.email });
   store.logout();
   const { fullPath: redirect } = router.currentRoute.value;
   router.push({ name: "Login", query: { ...query, redirect } }).catch((error: unknown) => console.error("Login não abriu:", error));
