@@ -106,6 +106,22 @@ it("shows nothing to who may not see it, and offers only what is allowed", async
   expect(screen.findAll(".crud-list__commands button").map((button) => button.text())).toEqual(["Abrir"]);
 });
 
+it("keeps a record from changes of who may only read it, and the lists inside it too", async () => {
+  const { schema, screen, shell } = await open({ permissao: "a.b" });
+  await shell.openRecord([{ id: "1" }]);
+  schema.dispatch("onRecordChange", schema.record);
+  await flushPromises();
+  const buttons = (place: { findAll: typeof screen.findAll }) => place.findAll("button").map((button) => button.text());
+  expect(buttons(screen.find(".crud-detail__bar") as never)).not.toContain("Salvar");
+
+  const rows = new BaseService({ parent: schema, parentField: "enderecos" });
+  const list = mount(CrudScreen, { props: { schema: rows, mode: "child", formParent: shell as object } });
+  expect(buttons(list)).not.toContain("Incluir");
+  useAppStore().setCurrentOrg({ id: "org", permissions: { "a.b.consulta": true, "a.b.altera": true } });
+  await flushPromises();
+  expect(buttons(list)).toContain("Incluir");
+});
+
 describe("opened by a lookup", () => {
   it("hands over the row that is clicked", async () => {
     const { screen } = await open({ mode: "search" }, { lookupModeFromLookup: ref("consulta") });

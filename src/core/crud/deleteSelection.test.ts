@@ -10,7 +10,7 @@ beforeEach(() => {
   vi.mocked($confirm).mockResolvedValue("confirm");
 });
 
-const calls = () => ({ onDeleted: vi.fn(), clearSelection: vi.fn(), followUp: vi.fn() });
+const calls = () => ({ onDeleted: vi.fn(), clearSelection: vi.fn() });
 const detail = () => ({ deleteRecord: vi.fn(), confirmLeaveIfPending: vi.fn(async () => true) });
 const run = (request: Partial<SelectionToDelete> & Pick<SelectionToDelete, "schema" | "selected">) => {
   const all = { isChild: false, isDetailOpen: false, detail: detail(), ...calls(), ...request };
@@ -30,11 +30,11 @@ it("takes exactly the chosen rows out of the record that holds them", async () =
   const changed = vi.fn();
   parent.on("onRecordChange", changed);
   const selected = [schema.list[0], schema.list[1], schema.list[4]];
-  const { onDeleted, clearSelection, followUp } = await run({ schema, selected, isChild: true });
+  const { onDeleted, clearSelection } = await run({ schema, selected, isChild: true });
   expect(parent.record.itens).toEqual([{ id: "2" }, { nome: "novo" }]);
   expect(vi.mocked($confirm).mock.calls[0][0]).toBe("Excluir 3 registros selecionados?");
   expect($showMessage).toHaveBeenCalledWith(expect.objectContaining({ message: "3 registros excluídos com sucesso!" }));
-  for (const call of [changed, onDeleted, clearSelection, followUp]) expect(call).toHaveBeenCalledOnce();
+  for (const call of [changed, onDeleted, clearSelection]) expect(call).toHaveBeenCalledOnce();
 });
 
 it("asks with the service's warning, and does nothing on a no", async () => {
@@ -51,7 +51,7 @@ it("asks with the service's warning, and does nothing on a no", async () => {
 it("deletes one record of a register without a second question, and never several at once", async () => {
   const schema = Object.assign(new BaseService(), { crudDelete: async () => true });
   const one = await run({ schema, selected: [{ id: "7" }] });
-  expect(one.detail.deleteRecord).toHaveBeenCalledWith(one.followUp, true);
+  expect(one.detail.deleteRecord).toHaveBeenCalledWith(undefined, true);
   expect(schema.record.id).toBe("7");
   const two = await run({ schema, selected: [{ id: "7" }, { id: "8" }] });
   expect(two.detail.deleteRecord).not.toHaveBeenCalled();

@@ -13,7 +13,6 @@ export interface SelectionToDelete {
   detail: Pick<CrudDetail, "deleteRecord" | "confirmLeaveIfPending">;
   onDeleted: (rows: AnyRecord[]) => void;
   clearSelection: () => void;
-  followUp: () => unknown;
 }
 
 /** Takes rows out of a list that lives in a record: by identifier, and rows without one by themselves. */
@@ -28,10 +27,10 @@ const questionFor = (count: number) =>
 
 /** The delete command of a list. */
 export async function deleteSelection(request: SelectionToDelete): Promise<void> {
-  const { schema, selected, isChild, isDetailOpen, detail, onDeleted, clearSelection, followUp } = request;
+  const { schema, selected, isChild, isDetailOpen, detail, onDeleted, clearSelection } = request;
   const count = selected.length;
   if (count === 0) return;
-  if (isChild && isDetailOpen && count === 1) return detail.deleteRecord(followUp);
+  if (isChild && isDetailOpen && count === 1) return detail.deleteRecord();
   if (!(await askToDelete(questionFor(count), schema.deleteWarning?.(selected)))) return;
 
   if (isChild && !schema.crudDelete) {
@@ -41,13 +40,12 @@ export async function deleteSelection(request: SelectionToDelete): Promise<void>
     $showMessage({ message, type: "success", time: 3000 });
     onDeleted(selected);
     clearSelection();
-    await followUp();
   } else if (count === 1) {
     // The record in the form gives way to the one that goes.
     if (!(await detail.confirmLeaveIfPending())) return;
     schema.isNewRecord = false;
     schema.setRecord(selected[0]);
-    await detail.deleteRecord(followUp, true);
+    await detail.deleteRecord(undefined, true);
   } else {
     $showMessage({
       title: "Exclusão",

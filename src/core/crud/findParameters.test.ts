@@ -91,9 +91,10 @@ it("finds the named values in the conditions of the filter bar", () => {
     { fieldName: "createdAt", operator: "LTE", value: "2024-05-31" },
     { fieldName: "tags", operator: "IN", value: "'A','B'" },
     { fieldName: "valor", value: "10.5" },
+    { fieldName: "preco", operator: "GTE", value: "3" },
     { fieldName: "outro", value: "x" },
   ];
-  const all = [...filters, { name: "caixa", type: "lookup", campoFiltro: "caixaId" }];
+  const all = [...filters, { name: "caixa", type: "lookup", campoFiltro: "caixaId" }, { name: "precoGte", type: "currency" }];
   expect(valuesOfConditions(conditions, all)).toEqual({
     nome: "Ana",
     status: false,
@@ -104,5 +105,6 @@ it("finds the named values in the conditions of the filter bar", () => {
     createdAtLte: "2024-05-31",
     tags: ["A", "B"],
     valor: 10.5,
+    precoGte: 3,
   });
 });

@@ -128,7 +128,7 @@ export function valuesOfConditions(conditions: readonly FilterConditionJson[], f
   const values: FindValues = {};
   for (const filter of filters) {
     const { name, type } = filter;
-    const bound = isDate(filter) || type === "number" ? boundEnding.exec(name) : null;
+    const bound = isDate(filter) || type === "number" || type === "currency" ? boundEnding.exec(name) : null;
     const field = filter.campoFiltro ?? (bound ? name.slice(0, bound.index) : name);
     const condition = conditions.find(
       ({ fieldName, operator = "EQUALS" }) => fieldName === field && (!bound || operator === bound[1].toUpperCase()),

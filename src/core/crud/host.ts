@@ -19,7 +19,7 @@ export interface GridOptions {
   enableCellClick?: boolean;
   enableAutoOpenLink?: boolean;
   selecionSingle?: boolean;
-  allowEdit?: boolean;
+  paging?: boolean;
   height?: string | number;
   rowHeight?: number;
 }
@@ -35,7 +35,6 @@ export interface CrudListHost {
   screenKey: string;
   /** Under this key the filter lives for the browser session. */
   sessionKey: string;
-  hasPermission: (action: string) => boolean;
   /** Commands that the screen offers. */
   can: { new: boolean; include: boolean; open: boolean; delete: boolean };
   showFindButtons: boolean;

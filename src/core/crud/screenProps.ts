@@ -13,7 +13,7 @@ export interface CrudScreenProps {
   /** Page of the user manual. */
   linkDoc?: string;
   mode?: CrudMode;
-  /** The screen whose record holds this list, and where. */
+  /** The screen whose record holds this list, and the member; the service of the list knows that one too. */
   formParent?: { formDetail?: ParentDetail } | null;
   formParentField?: string;
   formTitle?: string;
@@ -47,6 +47,8 @@ export interface CrudScreenProps {
   filterRow?: boolean;
   searchPainel?: boolean;
   rowDragging?: boolean;
+  /** False: one page at a time, with buttons to turn it. */
+  virtualScrolling?: boolean;
   enableCellClick?: boolean;
   enableAutoOpenLink?: boolean;
   selecionSingle?: boolean;

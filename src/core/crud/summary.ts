@@ -8,7 +8,6 @@ export interface SummaryItem {
   operation?: "sum" | "count" | "avg" | "min" | "max";
   /** Taken instead of the member at `field`. */
   value?: (row: AnyRecord) => unknown;
-  caption?: string;
   type?: string;
   decimals?: number;
   locale?: string;
@@ -50,4 +49,14 @@ export function summaryText(item: SummaryItem, value: number, columns: readonly 
     ...((type === "currency" || type === "money") && { style: "currency", currency: item.currency || "BRL" }),
   });
   return type === "percent" || type === "%" ? `${text}%` : text;
+}
+
+/** The summary row: the figures of a column stand in it together, one without a field in the first column. */
+export function summaryRow(items: readonly SummaryItem[], rows: readonly AnyRecord[], columns: readonly GridColumn[]): Record<string, string> {
+  const row: Record<string, string> = {};
+  for (const item of items) {
+    const field = item.field ?? columns[0]?.name ?? "";
+    row[field] = [row[field], summaryText(item, summaryValue(item, rows), columns)].filter(Boolean).join(" · ");
+  }
+  return row;
 }

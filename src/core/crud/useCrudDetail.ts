@@ -30,13 +30,15 @@ export interface CrudFormHost {
 export interface ParentDetail {
   save: (options?: SaveOptions) => Promise<unknown>;
   absorb: (step: () => unknown) => Promise<void>;
+  /** Whether the user may change the record as it stands. */
+  mayWrite: () => boolean;
 }
 
 export interface DetailOptions {
   schema: CrudService;
   formsValidation?: ValidatingForms;
   parentDetail?: ParentDetail;
-  formParentField?: string;
+  readonly?: boolean;
   successMessage?: string;
   crudForm: CrudFormHost;
 }
@@ -140,6 +142,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
   const isStoring = ref(false);
 
   const isNested = () => form.crudForm.isChild;
+  const mayWrite = () => !form.readonly && form.crudForm.hasPermission(status.value === "new" ? "cria" : "altera");
   /** Rows without calls of their own travel in the record of the parent. */
   const isLocal = (operation: "crudUpdate" | "crudDelete") => isNested() && !form.schema[operation];
 
@@ -172,8 +175,9 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     status.value = "edit";
   }
 
+  /** Services announce changes of their own too; they open no fields to somebody who may only read. */
   function markChanged() {
-    if (isStoring.value) return;
+    if (isStoring.value || !mayWrite()) return;
     isMarked = true;
     edit();
   }
@@ -496,6 +500,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     /** The fields take input. */
     isEditing: computed(() => status.value !== "view" && !isStoring.value),
     hasUnsavedChanges,
+    mayWrite,
     settleBaseline,
     edit,
     startEditing,

@@ -174,6 +174,11 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
   function begin() {
     if (!isFilterKnown.value && !initialFilter.value) void find();
   }
+  // A list in a window may go on to the rows of another record.
+  watch(
+    () => JSON.stringify(fixed()),
+    () => isFilterKnown.value && void find(),
+  );
   watch(
     () => store.currentOrg.id,
     (id, before) => id && !before && void find(),

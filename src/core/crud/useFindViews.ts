@@ -13,7 +13,9 @@ export function useFindViews(schema: () => CrudService, slots: Slots) {
   const views = computed(() => {
     const { findViewModes = ["list"], extraFindViewModes = [] } = schema();
     const isDrawn = (view: FindView) => view.id === LIST.id || Boolean(view.component ?? slots[view.id]);
-    return [...findViewModes, ...extraFindViewModes].map(described).filter(isDrawn);
+    // Further views take the whole place unless they ask for the commands and the search.
+    const usual = findViewModes.map((mode) => ({ keepToolbar: true, ...described(mode) }));
+    return [...usual, ...extraFindViewModes.map(described)].filter(isDrawn);
   });
 
   const chosen = ref(schema().defaultFindViewMode);

@@ -1,4 +1,4 @@
-import { computed, ref, shallowRef, toRaw } from "vue";
+import { computed, ref, shallowRef } from "vue";
 import type { AnyRecord } from "@/core/services/BaseService";
 import { idOf } from "@/core/services/records";
 
@@ -16,8 +16,9 @@ export function useRecordPages(load: (page: number) => Promise<PageAnswer>) {
   const rows = shallowRef<AnyRecord[]>([]);
   const page = ref(0);
   const isComplete = ref(false);
+  /** How many rows a page holds. */
+  const size = ref(0);
   const runningQueries = ref(0);
-  const runningPages = ref(0);
   let current = 0;
   let next: Promise<void> | undefined;
 
@@ -27,6 +28,7 @@ export function useRecordPages(load: (page: number) => Promise<PageAnswer>) {
     const fresh = known.length ? answer.filter((row) => !idOf(row) || !ids.has(idOf(row))) : answer;
     rows.value = known.length ? [...known, ...fresh] : [...fresh];
     isComplete.value = answer.length !== limit || fresh.length === 0;
+    size.value = limit;
   }
 
   /** Starts again at the given page. Resolves with the rows, or with nothing when a later query took over. */
@@ -50,14 +52,12 @@ export function useRecordPages(load: (page: number) => Promise<PageAnswer>) {
 
   async function append(): Promise<void> {
     const run = current;
-    runningPages.value++;
     try {
       const answer = await load(page.value + 1);
       if (run !== current) return;
       page.value++;
       take(answer, rows.value);
     } finally {
-      runningPages.value--;
       if (run === current) next = undefined;
     }
   }
@@ -81,23 +81,15 @@ export function useRecordPages(load: (page: number) => Promise<PageAnswer>) {
     rows.value = rows.value.filter((row) => !idOf(row) || !ids.has(idOf(row)));
   }
 
-  /** Takes rows that a screen has put together itself. */
-  function replace(records: readonly AnyRecord[]): void {
-    current++;
-    rows.value = [...toRaw(records)];
-    isComplete.value = true;
-  }
-
   return {
     rows,
     page,
     isComplete,
+    size,
     isQuerying: computed(() => runningQueries.value > 0),
-    isPaging: computed(() => runningPages.value > 0),
     query,
     more,
     put,
     remove,
-    replace,
   };
 }
