@@ -35,7 +35,9 @@ describe("a reseller", () => {
 
     await client.getByRole("button", { name: "Encerrar acesso" }).click();
     await client.getByText("Acesso encerrado.").waitFor();
-    await page.getByRole("main").getByRole("link", { name: "Tags", exact: true }).click();
+    // The next call of the page ends it; one from the background may have come first.
+    const link = page.getByRole("main").getByRole("link", { name: "Tags", exact: true });
+    await link.click({ timeout: 3000 }).catch(() => undefined);
     await page.getByText("O acesso de suporte a Dona Zica terminou.").waitFor();
     await company(page, /^Empresa: Serra Azul Automação/).waitFor();
   });

@@ -3,11 +3,13 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, it } from "vitest";
-import type { ConfigJson, DownloadCertificateResponseJson } from "#schema/config/config_pb.js";
+import { type DescField, type DescMessage, getOption, ScalarType } from "@bufbuild/protobuf";
+import { read_only, secret } from "#schema/api/options_pb.js";
+import { type ConfigJson, ConfigSchema, type DownloadCertificateResponseJson } from "#schema/config/config_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { issue, pack } from "../certificateSamples.ts";
 import { Context } from "../context.ts";
-import type { JsonObject } from "../messages.ts";
+import type { Json, JsonObject } from "../messages.ts";
 import { mailsTo } from "../outbox.ts";
 import { Store } from "../store.ts";
 import "./config.ts";
@@ -147,4 +149,29 @@ it("installs a certificate and hands it back against a code sent by e-mail", asy
   expect(answer.fileName).toBe("loja.pfx");
   expect(Buffer.from(answer.content!, "base64").equals(file)).toBe(true);
   await expect(download(code!)).rejects.toThrow("já não vale");
+});
+
+/** A value for every member that a screen may write; `on` says whether it differs from the default. */
+function filled(desc: DescMessage, on: boolean): JsonObject {
+  const valueOf = (field: DescField): Json => {
+    if (field.message) return filled(field.message, on);
+    if (field.enum) return field.enum.values[on ? 1 : 0].name;
+    if (field.scalar === ScalarType.BOOL) return on;
+    return field.scalar === ScalarType.STRING ? (on ? `texto ${field.number}` : "") : on ? 7 : 0;
+  };
+  const ownRules = (field: DescField) =>
+    getOption(field, read_only) || getOption(field, secret) || field.message?.typeName === "config.CertificadoModel";
+  const entries = desc.fields
+    .filter((field) => !ownRules(field))
+    .map((field) => {
+      const value = field.fieldKind === "list" ? (on ? [valueOf(field)] : []) : valueOf(field);
+      return [field.jsonName, field.fieldKind === "map" ? (on ? { a: valueOf(field) } : {}) : value];
+    });
+  return Object.fromEntries(entries);
+}
+
+it.each([true, false])("keeps every member as it was saved, switched on: %s", async (on) => {
+  const config = { ...filled(ConfigSchema, on), nome: "Loja do Centro" };
+  await save(config);
+  expect(await load()).toMatchObject(config);
 });

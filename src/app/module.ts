@@ -33,7 +33,7 @@ export interface ModuleDefinition {
   screens?: Record<string, ScreenLoader>;
   /**
    * Guests by place: "topbar", "layout" (there on every screen, such as a wizard), "home" (cards of the start page, which
-   * show nothing that is not so), "Person:tabs", "Config:panels", …
+   * show nothing that is not so), "Person:tabs", "Config:panels", "Config:tabs", …
    */
   guests?: Record<string, Guest[]>;
   /** Runs for each organisation that becomes the current one; the function it returns runs when that ends. */

@@ -2,6 +2,7 @@
 import { enableAutoUnmount, flushPromises, mount } from "@vue/test-utils";
 import { createPinia, setActivePinia } from "pinia";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { h } from "vue";
 import { useConfirmStore } from "@/app/stores/confirm";
 import { useNoticeStore } from "@/app/stores/notice";
 import ConfigForm from "./ConfigForm.vue";
@@ -72,4 +73,13 @@ it("asks before it throws away what was typed", async () => {
   useConfirmStore().settle("confirm");
   await flushPromises();
   expect(dataset.loadConfig).toHaveBeenCalledTimes(2);
+});
+
+it("is one frame with another inside it for the same record", async () => {
+  const inner = () => h(ConfigForm, { dataset }, () => "campos da aba");
+  const form = mount(ConfigForm, { props: { dataset }, slots: { default: inner }, attachTo: document.body });
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  expect(form.findAll("button").filter((button) => button.text() === "Salvar")).toHaveLength(1);
+  expect(form.text()).toContain("campos da aba");
+  expect(dataset.loadConfig).toHaveBeenCalledOnce();
 });

@@ -61,7 +61,10 @@ const sections = {
   smtp: {},
   geral: {},
   suporte: {},
+  aiChat: {},
   vendasAutorizadas: {},
+  portalSettings: { socialLinks: {} },
+  checkout: {},
   compras: {},
   esign: {},
 };

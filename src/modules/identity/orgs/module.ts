@@ -67,7 +67,10 @@ export default defineModule({
       iconClass: "ri-settings-3-line",
       items: entries.filter(({ permission }) => useAppStore().hasPermission(permission)).map(({ permission: _, ...item }) => item),
     }),
-    allOrgs: ({ isTavensa }) => (isTavensa ? { name: "revenda", text: "Revenda", iconClass: "ri-team-line", order: 70, items: makerEntries } : null),
+    allOrgs: ({ isTavensa }) =>
+      isTavensa && useAppStore().hasPermission("sistema.config.consulta")
+        ? { name: "revenda", text: "Revenda", iconClass: "ri-team-line", order: 70, items: makerEntries }
+        : null,
   },
   screens: { Org },
 });
