@@ -94,9 +94,8 @@ export class Context {
 
   /** The one place where a call is let through or refused. */
   admit({ permission, makerOnly }: Access): void {
-    const { orgId } = this;
-    this.stay();
-    if (makerOnly && orgId !== MAKER) throw forbidden("Somente a fabricante do sistema faz esta operação.");
+    if (this.caller.orgId) this.stay();
+    if (makerOnly && this.orgId !== MAKER) throw forbidden("Somente a fabricante do sistema faz esta operação.");
     if (permission) this.demand(permission);
   }
 
