@@ -4,6 +4,7 @@ import { createPinia, setActivePinia } from "pinia";
 import { h } from "vue";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { registerScreen } from "@/app/screens";
+import { useAppStore } from "@/app/stores/app";
 import type { AnyRecord, AnyService } from "@/core/services/BaseService";
 import FForm from "../form/FForm.vue";
 import Lookup from "./Lookup.vue";
@@ -78,6 +79,28 @@ describe("lookup", () => {
     await input.trigger("keydown", { key: "Enter" });
     await flushPromises();
     expect(field.emitted("update:modelValue")).toEqual([["Bruno"]]);
+  });
+
+  it("opens the register on F3, with the typed text as its search", async () => {
+    const { field, input } = open({ modelValue: "Bruno", valueId: "3" });
+    const store = useAppStore();
+    await input.trigger("keydown", { key: "F3", shiftKey: true });
+    await flushPromises();
+    expect(store.takeCrudFormLookup()).toBe("3");
+    await input.setValue("ana");
+    await input.trigger("keydown", { key: "F3" });
+    await flushPromises();
+    expect(store.crudFormFindInitialFilter).toEqual({ main: "ana" });
+    field.unmount();
+  });
+
+  it("leaves nothing to other registers when its own is missing", async () => {
+    const { field, input } = open({ component: "Faltando", modelValue: "Bruno", valueId: "3" });
+    await input.trigger("keydown", { key: "F3", shiftKey: true });
+    await flushPromises();
+    expect(useAppStore().takeCrudFormLookup()).toBe("");
+    expect(document.body.textContent).toContain("Este cadastro não está disponível aqui.");
+    field.unmount();
   });
 
   it("belongs to its form, the fields of its search screen don't", async () => {
