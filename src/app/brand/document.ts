@@ -1,6 +1,6 @@
 import { PRODUCT_NAME } from "./whiteLabel";
 
-export interface DocumentBrand {
+interface DocumentBrand {
   systemName?: string;
   faviconUrl?: string;
 }

@@ -29,7 +29,7 @@ export interface SelectorSource {
 }
 
 export const NEW_ORG = "nova_empresa";
-export const MANAGE_ORGS = "minhas_empresas";
+const MANAGE_ORGS = "minhas_empresas";
 export const SET_DEFAULT = "definir_padrao";
 const NOT_ORGS = new Set(["new", NEW_ORG, MANAGE_ORGS, SET_DEFAULT]);
 

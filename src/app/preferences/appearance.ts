@@ -4,7 +4,7 @@ import "./appearance.css";
 const fieldStyles = ["filled", "underlined"];
 
 /** The classes on the root element by which the whole page follows the user's preferences. */
-export function appearanceClasses(preferences: UserPreferences): Record<string, boolean> {
+function appearanceClasses(preferences: UserPreferences): Record<string, boolean> {
   const { density, editorStylingMode, labelMode, gridRowActions, formDefaults } = preferences;
   const isLeft = formDefaults?.labelLocation === "left";
   return {

@@ -34,7 +34,7 @@ export const menuKey = (item: MenuItem): string =>
   item.id || item.route || ("name" in item && item.name ? `group:${item.name}` : `text:${item.text}`);
 
 /** Joins the groups of one name and puts them in order. */
-export function mergeGroups(groups: MenuGroup[]): MenuGroup[] {
+function mergeGroups(groups: MenuGroup[]): MenuGroup[] {
   const byName = new Map<string, MenuGroup>();
   for (const group of groups) {
     const known = byName.get(group.name);
