@@ -66,7 +66,7 @@ export function settlePerson(person: PersonJson, stored: PersonJson = {}): Perso
   };
 }
 
-export const isDocument = (document: string): boolean => (document.length === 14 ? isValidCnpj(document) : isValidCpf(document));
+export const isDocument = (document: string): boolean => (document.length === 14 ? isValidCnpj(document) : /^\d{11}$/.test(document) && isValidCpf(document));
 
 /** One record a person, whatever parts it plays: with two, half of its history would be missing in each. */
 function checkDocument({ id, cpfCnpj = "" }: PersonJson, context: Context): void {

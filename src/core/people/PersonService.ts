@@ -13,8 +13,9 @@ const FILE_TIMEOUT = 5 * 60_000;
 
 const cityOf = ({ address = [] }: PersonJson) => [address[0]?.city, address[0]?.state].filter(Boolean).join(" / ");
 
-/** A row with nothing in it but its own marks. */
-const isBlank = (row: object) => Object.entries(row).every(([member, value]) => member === "id" || member === "types" || !value);
+/** A row in which nobody wrote anything, or from which everything was taken. */
+const isBlank = (row: object) =>
+  !Object.entries(row).some(([member, value]) => typeof value === "string" && value.trim() !== "" && !/^id$|At$/.test(member));
 
 /** The register of everyone a company deals with. */
 export class PersonService extends BaseCrudService<PersonJson> {
