@@ -79,13 +79,13 @@ function withFlags(config: ConfigJson): ConfigJson {
 const storedConfig = (context: Context, orgId: string): ConfigJson =>
   context.records(ConfigSchema, orgId).find(orgId) ?? (readMessage(ConfigSchema, newConfig()) as ConfigJson);
 
-export function configOf(context: Context, orgId = context.orgId): ConfigJson {
+function configOf(context: Context, orgId = context.orgId): ConfigJson {
   const org = context.orgs.get(orgId);
   return withFlags({ ...withIdentity(storedConfig(context, orgId), org), id: orgId, licenca: supportOf(org, context) });
 }
 
 /** What is stored, with what arrives: a section that the caller does not know stays, and so does what only we write. */
-export function mergeSections(desc: DescMessage, stored: JsonObject, arrived: JsonObject): JsonObject {
+function mergeSections(desc: DescMessage, stored: JsonObject, arrived: JsonObject): JsonObject {
   const merged = { ...arrived };
   for (const field of desc.fields) {
     const name = field.jsonName;
