@@ -73,6 +73,8 @@ describe("sending", () => {
     await dialog.getByText("Olá, Dona Zica!").waitFor();
     await dialog.getByRole("button", { name: "Enviar" }).click();
     await page.getByText("Mensagem enviada para Dona Zica.").waitFor();
+    await rows(page, "O queijo chegou.").getByText("Na fila").waitFor();
+    await rows(page, "O queijo chegou.").getByText(/Enviada|Entregue|Lida/).waitFor();
 
     await rows(page, "O queijo chegou.").dblclick();
     await page.getByText("(31) 98888-7777").waitFor();

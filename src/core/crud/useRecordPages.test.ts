@@ -81,3 +81,31 @@ it("follows saved and deleted records", async () => {
   list.remove([{ id: "1" }]);
   expect(list.rows.value).toEqual([{ id: "9" }, { id: "2", name: "B" }, { id: "3" }]);
 });
+
+it("renews what is shown and keeps the further pages", async () => {
+  let server = rowsFrom(1, 5);
+  const list = useRecordPages(async (page) => ({ rows: server.slice(page * 2 - 2, page * 2), limit: 2 }));
+  await list.renew();
+  expect(ids(list)).toBe("");
+  await list.query();
+  await list.more();
+  server = [{ id: "0" }, ...server.filter(({ id }) => id !== "3")];
+  await list.renew();
+  expect([ids(list), list.isComplete.value]).toEqual(["0 1 2 4", false]);
+  await list.more();
+  expect(ids(list)).toBe("0 1 2 4 5");
+});
+
+it("keeps the rows of a search that began while the old ones were renewed", async () => {
+  const { calls, list } = slowServer();
+  const start = list.query();
+  calls[0].answer(rowsFrom(1, 2));
+  await start;
+  const renewal = list.renew();
+  const search = list.query();
+  calls[2].answer(rowsFrom(8, 2));
+  await search;
+  calls[1].answer(rowsFrom(1, 2));
+  await renewal;
+  expect(ids(list)).toBe("8 9");
+});

@@ -8,6 +8,9 @@ export interface PageAnswer {
   limit: number;
 }
 
+/** Whoever has read further than these pages looks for something older. */
+const PAGES_TO_RENEW = 3;
+
 /**
  * The rows of a list that comes page by page. The rows of the last query stay until those of the next one are here,
  * and an answer that a later query has overtaken changes nothing.
@@ -68,6 +71,16 @@ export function useRecordPages(load: (page: number) => Promise<PageAnswer>) {
     return (next ??= append());
   }
 
+  /** Asks again for the rows that are shown, with no sign of waiting: for lists that change without the user. */
+  async function renew(): Promise<void> {
+    const run = current;
+    const count = page.value;
+    if (count > PAGES_TO_RENEW) return;
+    const answers = await Promise.all(Array.from({ length: count }, (_, index) => load(index + 1)));
+    if (run !== current || count !== page.value) return;
+    answers.forEach((answer, index) => take(answer, index > 0 ? rows.value : []));
+  }
+
   const positionOf = (id: string | undefined) => (id ? rows.value.findIndex((row) => idOf(row) === id) : -1);
 
   /** Shows the new state of a row; a record that the list does not hold yet comes first. */
@@ -89,6 +102,7 @@ export function useRecordPages(load: (page: number) => Promise<PageAnswer>) {
     isQuerying: computed(() => runningQueries.value > 0),
     query,
     more,
+    renew,
     put,
     remove,
   };

@@ -92,6 +92,16 @@ export class MessageService extends BaseCrudService<MessageRow> {
 
   computeDashboardMetrics = computeDashboardMetrics;
 
+  /** Shows how far the open message has come by now. */
+  async follow(): Promise<void> {
+    const { id } = this.record;
+    const [message] = id ? await this.crudListByIds([id]) : [];
+    if (!message || this.record.id !== id) return;
+    const { status, trackingEvents, failureReason } = message;
+    Object.assign(this.record, { status, trackingEvents, failureReason });
+    this.syncBaseline();
+  }
+
   /** Adds an interaction to the message that is open. */
   async addInteraction(text: string): Promise<void> {
     const message = this.record;
