@@ -1,7 +1,7 @@
 import type { CustomFieldJson } from "#schema/customfields/customfields_pb.js";
 import type { FieldTypeJson } from "#schema/metadata/metadata_pb.js";
-import { readNumber } from "../../app/kit/fields/typedNumber.ts";
 import { formatDatetime, toDate, toDayText } from "../format/dates.ts";
+import { readNumber } from "../format/numbers.ts";
 
 /** Values of a record by the keys of the company's own fields; every kind of value travels as text. */
 export type CustomValues = Record<string, string>;

@@ -1,8 +1,8 @@
 /** A person as one line of a table: what imports read and exports write, under the same captions. */
 import type { CustomFieldJson } from "#schema/customfields/customfields_pb.js";
 import type { AddressJson, ContactJson, PersonJson } from "#schema/person/person_pb.js";
-import { readNumber } from "../../app/kit/fields/typedNumber.ts";
 import { readValue, showValue } from "../customFields/values.ts";
+import { readNumber } from "../format/numbers.ts";
 import { UtilsMixing } from "../format/options.ts";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../format/text.ts";
 import { freeTags, joinTags, personRoles, roleNames } from "./roles.ts";

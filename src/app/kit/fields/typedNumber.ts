@@ -1,3 +1,5 @@
+export { readNumber } from "@/core/format/numbers";
+
 /** How a number is written: decimals, grouping, and the texts around it. */
 export interface NumberStyle {
   minDecimals: number;
@@ -38,34 +40,6 @@ export const writeNumber = (value: number, { minDecimals, maxDecimals, grouping 
     maximumFractionDigits: maxDecimals,
     useGrouping: grouping,
   });
-
-/**
- * The number that a person wrote: "1.234,56", "1234,56", "12.5", and "1,234.56" pasted from a foreign sheet. A single
- * point before exactly three digits parts thousands, as it does on paper here. Null without a digit.
- */
-export function readNumber(text: string, maxDecimals = 10): number | null {
-  if (!/\d/.test(text)) return null;
-  const negative = /^[^\d]*-/.test(text);
-  const body = text.replace(/[^\d.,]/g, "");
-  const decimalAt = decimalPosition(body);
-  const whole = body.slice(0, decimalAt).replace(/\D/g, "") || "0";
-  const fraction = body.slice(decimalAt + 1).replace(/\D/g, "");
-  const amount = roundTo(`${whole}.${fraction || "0"}`, maxDecimals);
-  return negative && amount !== 0 ? -amount : amount;
-}
-
-function decimalPosition(body: string): number {
-  const comma = body.lastIndexOf(",");
-  const point = body.lastIndexOf(".");
-  const last = Math.max(comma, point);
-  if (last < 0 || (comma >= 0 && point >= 0)) return last < 0 ? body.length : last;
-  const isRepeated = body.indexOf(body[last]!) !== last;
-  const isThousands = isRepeated || (point >= 0 && /^[1-9]\d{0,2}\.\d{3}$/.test(body));
-  return isThousands ? body.length : last;
-}
-
-/** Rounds the written decimal, so that 1,005 becomes 1,01 and not what its binary neighbour gives. */
-const roundTo = (decimal: string, decimals: number) => Number(`${Math.round(Number(`${decimal}e${decimals}`))}e-${decimals}`);
 
 /** The keypad's point means the decimal comma, whatever the keyboard's layout. True when it was that key. */
 export function typeDecimalComma(event: KeyboardEvent): boolean {
