@@ -15,7 +15,7 @@ describe("import of a table", () => {
   });
 
   it("reads good lines and names what is wrong in the others", () => {
-    const lines = parseCsvText("Descrição;Preço;Validade;Ativo\nCafé;1.234,56;31/12/2024;Sim\n;2;;\n\nPão;dois;31/02/2024;não\n");
+    const lines = parseCsvText("Descrição;Preço;Validade;Ativo\nCafé;1.234,56;31/12/24 00:00:00;Sim\n;2;;\n\nPão;dois;31/02/2024;não\n");
     expect(readRows(fields, lines, matchColumns(fields, lines[0]!))).toEqual({
       rows: [{ line: 2, record: { nome: "Café", preco: 1234.56, validade: "2024-12-31", ativo: true } }],
       errors: [

@@ -1,5 +1,6 @@
-import { toDate, toDayText } from "@/core/format/dates";
+import { toDayText } from "@/core/format/dates";
 import { plainText } from "../fields/options";
+import { readDate } from "../fields/typedDate";
 import { readNumber } from "../fields/typedNumber";
 
 /** A member that the imported rows can fill. */
@@ -51,7 +52,7 @@ function convert(text: string, { type, caption }: ImportField): { value: unknown
       return value === null ? { problem: `${caption}: “${text}” não é um número` } : { value };
     }
     case "date":
-      return toDate(text) ? { value: toDayText(text) } : { problem: `${caption}: “${text}” não é uma data` };
+      return readDate(text) ? { value: toDayText(readDate(text)) } : { problem: `${caption}: “${text}” não é uma data` };
     case "boolean":
       return { value: ["sim", "s", "1", "true", "x"].includes(plainText(text)) };
     default:
