@@ -56,5 +56,7 @@ export default defineConfig({
     environment: "node",
     // Users work in São Paulo time; dates in tests are read there on every machine.
     env: { TZ: "America/Sao_Paulo" },
+    // Checking passwords is slow by design, and slower still beside the other checks.
+    testTimeout: 30_000,
   },
 });
