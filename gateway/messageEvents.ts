@@ -40,12 +40,10 @@ interface MessageEvent {
   text: string;
 }
 
-/** A message that a user writes to one customer. */
-export const CONTACT = "pessoas.contato";
-
 export const messageEvents: MessageEvent[] = [
   {
-    id: CONTACT,
+    // Written by a user to one customer.
+    id: "pessoas.contato",
     name: "Mensagem ao cliente",
     group: "Pessoas",
     variables: [["mensagem", "Texto da mensagem", "Sua encomenda chegou. Quer que a gente separe para você?"]],

@@ -124,6 +124,8 @@ export function followUp({ store, orgId }: Context): void {
   });
 }
 
+const orUsual = <Code extends string>(code: Code | undefined, usual: Code): Code => (!code || code.endsWith("_UNSPECIFIED") ? usual : code);
+
 /** Accepts messages for sending. `from` is when their way begins: now, or earlier for sample data. */
 export function accept(context: Context, messages: MessageJson[], from = Date.now()): MessageJson[] {
   const records = context.records(MessageSchema);
@@ -135,9 +137,9 @@ export function accept(context: Context, messages: MessageJson[], from = Date.no
       if (participantIds.length === 0 && channel !== "CHANNEL_X") throw invalid("A mensagem não tem destinatário.", "participantIds");
       const account = accountFor(context, channel, message.integrationId);
       const queued: MessageJson = {
-        type: "MESSAGE_TYPE_MESSAGE",
-        priority: "PRIORITY_MEDIUM",
         ...message,
+        type: orUsual(message.type, "MESSAGE_TYPE_MESSAGE"),
+        priority: orUsual(message.priority, "PRIORITY_MEDIUM"),
         status: "STATUS_PENDING",
         integrationId: account.id,
         integrationName: account.name,

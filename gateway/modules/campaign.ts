@@ -54,6 +54,22 @@ rule(CampaignService.method.create, ({ campaign = {} }, context, generic) => {
   return { campaign: records.update(created.id!, { ...created, number }) };
 });
 
+/** What the texts can say to a contact. What nobody knows of him stays out of them: no customer should read a variable. */
+function valuesFor(context: Context, { id = "", name = "", company, email = "", phone = "" }: ContactJson): Record<string, string> {
+  const { orgCodinome, name: orgName = "" } = context.orgs.get(context.orgId);
+  const { contacts = [], address = [] } = context.records(PersonSchema).find(id) ?? {};
+  return {
+    nome: name,
+    contato: contacts.find((contact) => contact.name)?.name ?? name,
+    fantasia: company || name,
+    email,
+    telefone: phone,
+    remetente: context.user.name ?? "",
+    empresa: orgCodinome || orgName,
+    cidade: address.find(({ city }) => city)?.city ?? "",
+  };
+}
+
 const channels: Record<string, ChannelJson> = { email: "CHANNEL_EMAIL", sms: "CHANNEL_SMS" };
 
 rule(CampaignService.method.dispatch, ({ id = "" }, context) => {
@@ -71,20 +87,18 @@ rule(CampaignService.method.dispatch, ({ id = "" }, context) => {
   byAddress.delete("");
   const reachable = [...byAddress.values()];
   if (reachable.length === 0) throw invalid(isMail ? "Nenhum contato desta lista tem e-mail." : "Nenhum contato desta lista tem telefone.");
-  const org = context.orgs.get(context.orgId);
   const channel = channels[name] ?? whatsAppOf(context, integrationId);
 
   const messages = reachable.map((contact): MessageJson => {
-    const { name: nome = "", company, email = "", phone = "" } = contact;
-    const values = { nome, contato: nome, fantasia: company || nome, email, telefone: phone, remetente: context.user.name, empresa: org.orgCodinome || org.name };
+    const values = valuesFor(context, contact);
     return {
       type: "MESSAGE_TYPE_CAMPAIGN",
       channel,
       integrationId,
       title: isMail ? fillVariables(subject ?? "", values) : "",
       content: isMail ? fillVariables(htmlContent, values, escapeHtml) : fillVariables(textContent, values),
-      participantIds: [isMail ? email : phone],
-      participantNames: [nome],
+      participantIds: [isMail ? values.email : values.telefone],
+      participantNames: [values.nome],
       creatorId: context.user.id,
       creatorName: context.user.name,
       documentId: id,

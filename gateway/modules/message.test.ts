@@ -51,7 +51,7 @@ it("accepts a message, shows it in the outbox, and brings it to its recipient as
   expect(mailsTo(ana.store, "(31) 98888-7777")).toMatchObject([{ channel: "WhatsApp", text: "Chegou o queijo" }]);
   later(60);
   const [message] = await list();
-  expect(message).toMatchObject({ id: messages![0].id, creatorName: "Ana", integrationName: "zap" });
+  expect(message).toMatchObject({ id: messages![0].id, creatorName: "Ana", integrationName: "zap", priority: "PRIORITY_MEDIUM" });
   expect(["STATUS_DELIVERED", "STATUS_READ"]).toContain(message.status);
   const times = message.trackingEvents!.map(({ occurredAt }) => occurredAt!);
   expect(times).toEqual(times.toSorted());
@@ -103,11 +103,11 @@ it("sends a campaign once to each address, and to nobody who left the mailings",
   ];
   setSubscription({ company: ana, email: "caio@x.example" }, false);
   const segment = ana.records(SegmentSchema).create({ name: "Todos", kind: "list", contacts });
-  const creative = ana.records(CreativeSchema).create({ name: "Oferta", htmlContent: "<p>Oi, {{nome}}, da {{empresa}}</p>" });
+  const creative = ana.records(CreativeSchema).create({ name: "Oferta", htmlContent: "<p>Oi, {{nome}} de {{cidade}}</p>" });
   const campaign = { name: "Oferta", channel: "email", segmentId: segment.id, creativeId: creative.id, subject: "Para {{nome}}", integrationId: "system_smtp" };
   const { id } = (await call<{ campaign: CampaignJson }>("POST", "/marketing/campaigns", { campaign })).campaign;
   await call("POST", `/marketing/campaigns/${id}/dispatch`);
-  expect(await list()).toMatchObject([{ participantIds: ["BIA@x.example"], type: "MESSAGE_TYPE_CAMPAIGN", title: "Para Bia de novo" }]);
+  expect(await list()).toMatchObject([{ participantIds: ["BIA@x.example"], type: "MESSAGE_TYPE_CAMPAIGN", title: "Para Bia de novo", content: "<p>Oi, Bia de novo de </p>" }]);
   expect(mailsTo(ana.store, "BIA@x.example")[0].action?.path).toMatch(/^\/descadastro/);
   await expect(call("POST", `/marketing/campaigns/${id}/dispatch`)).rejects.toThrow("já foi enviada");
 });

@@ -101,10 +101,9 @@ rule(MessageService.method.send, ({ messageIds = [], messages = [] }, context) =
   return dispatch(context, [...stored, ...given]);
 });
 
-rule(MessageService.method.sendSms, ({ to = [], content, integrationId, type }, context) => {
-  const kind = type === "MESSAGE_TYPE_UNSPECIFIED" ? undefined : { type };
-  return dispatch(context, to.map((number) => ({ channel: "CHANNEL_SMS", participantIds: [number], content, integrationId, ...kind })));
-});
+rule(MessageService.method.sendSms, ({ to = [], content, integrationId, type }, context) =>
+  dispatch(context, to.map((number) => ({ channel: "CHANNEL_SMS", participantIds: [number], content, integrationId, type }))),
+);
 
 rule(MessageService.method.sendWhatsApp, ({ to = [], content, integrationId, attachments }, context) => {
   const message = { channel: whatsAppOf(context, integrationId), content, integrationId };

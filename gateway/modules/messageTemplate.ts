@@ -9,7 +9,7 @@ import {
   type WhatsAppOfficialJson,
 } from "#schema/message_template/message_template_pb.js";
 import { plainTextOf } from "../../src/core/messages/plainText.ts";
-import { TEMPLATE_CHANNELS } from "../../src/core/messages/templateTexts.ts";
+import { TEMPLATE_CHANNELS, WHATSAPP_OFFICIAL as OFFICIAL } from "../../src/core/messages/templateTexts.ts";
 import { fillVariables } from "../../src/core/messages/variables.ts";
 import type { Context } from "../context.ts";
 import { invalid, notFound } from "../errors.ts";
@@ -21,8 +21,6 @@ import { escapeHtml } from "../pages.ts";
 import { changed } from "../registers.ts";
 import { rule } from "../rules.ts";
 import { sendTest } from "../sending.ts";
-
-const OFFICIAL = "CHANNEL_WHATSAPP_OFFICIAL";
 
 /** The system's texts. They have no records: a new version brings new ones. */
 const systemTemplates: MessageTemplateJson[] = messageEvents.flatMap((event) =>

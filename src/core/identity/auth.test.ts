@@ -61,7 +61,7 @@ describe("sign-in", () => {
     await auth.resendDeviceCode("ana");
     await auth.resendDeviceCode("ana");
     const [first, second] = sent.map(([, body]) => (body as { deviceId: string }).deviceId);
-    expect(first).toMatch(/^\w{32}$/);
+    expect(first).toMatch(/^[\w-]{36}$/);
     expect(second).toBe(first);
   });
 });

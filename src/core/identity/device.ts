@@ -1,11 +1,12 @@
+import { newUuid } from "@/core/services/records";
+
 const DEVICE_KEY = "deviceId";
 
 /** This browser's identifier, created the first time it is asked for. */
 export function getDeviceId(): string {
   let id = localStorage.getItem(DEVICE_KEY);
   if (!id) {
-    // `randomUUID` exists on secure addresses only; a shop may serve the system in its own network.
-    id = [...crypto.getRandomValues(new Uint8Array(16))].map((byte) => byte.toString(16).padStart(2, "0")).join("");
+    id = newUuid();
     localStorage.setItem(DEVICE_KEY, id);
   }
   return id;

@@ -1,5 +1,6 @@
 import type { PersonJson } from "#schema/person/person_pb.js";
 import type { CompanyLookupRecord } from "@/app/kit/company/lookup";
+import { newUuid } from "@/core/services/records";
 
 /** Fills a new person with what the public register knows of the company. A person that is stored stays as it is. */
 export function fillFromCompany(person: PersonJson, company: Partial<CompanyLookupRecord>): boolean {
@@ -18,10 +19,10 @@ export function fillFromCompany(person: PersonJson, company: Partial<CompanyLook
   const { rua, cep, numero, cidade, cidadeCodigo, bairro, email, telefone1 } = company;
   if (!person.address?.length && (rua || cep)) {
     const address = { address: rua, zipCode: cep, number: numero, city: cidade, cityCode: cidadeCodigo, neighborhood: bairro, state: uf };
-    person.address = [{ id: crypto.randomUUID(), ...address }];
+    person.address = [{ id: newUuid(), ...address }];
   }
   if (!person.contacts?.length && (email || telefone1)) {
-    person.contacts = [{ id: crypto.randomUUID(), email, phone: telefone1 }];
+    person.contacts = [{ id: newUuid(), email, phone: telefone1 }];
   }
   return true;
 }

@@ -57,6 +57,12 @@ export const idOf = (record: unknown): string | undefined => (record as { id?: s
 export const positionOf = (list: object[], id: string | undefined): number =>
   id === undefined ? -1 : toRaw(list).findIndex((row) => idOf(row) === id);
 
+/** A random UUID. `crypto.randomUUID` exists on secure addresses only; a shop may serve the system in its own network. */
+export function newUuid(): string {
+  const digits = [...crypto.getRandomValues(new Uint8Array(16))].map((byte) => byte.toString(16).padStart(2, "0")).join("");
+  return digits.replace(/^(.{8})(.{4}).(.{3}).(.{3})/, "$1-$2-4$3-a$4-");
+}
+
 /** The identifier of a new row that only lives in its parent's record: the next number that no row uses. */
 export function nextLocalId(list: object[]): string {
   const used = new Set(toRaw(list).map(idOf));

@@ -1,4 +1,5 @@
 import { computed, ref, watch, type Ref } from "vue";
+import { newUuid } from "@/core/services/records";
 
 const hasText = (entry: object) => Object.values(entry).some((value) => typeof value === "string" && value.trim() !== "");
 
@@ -14,7 +15,7 @@ export function useFirstEntry<Row extends { id?: string }>(list: () => Row[], re
     () => !list().length && hasText(draft.value),
     (isWritten) => {
       if (!isWritten) return;
-      list().push({ ...draft.value, id: crypto.randomUUID() });
+      list().push({ ...draft.value, id: newUuid() });
       draft.value = blank();
     },
     // The next letter must find the row where it now is.

@@ -50,7 +50,7 @@ it("makes a creative, a list and a campaign of a typed text, and starts it", asy
   expect(made.segment).toMatchObject({
     kind: "list",
     description: "Criado pelo envio rápido com destinatários manuais",
-    contacts: [{ name: "a@x.example", email: "a@x.example", phone: "" }, { name: "b@x.example" }],
+    contacts: [{ id: expect.stringMatching(/^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/), name: "a@x.example", email: "a@x.example", phone: "" }, { name: "b@x.example" }],
   });
   expect(made.campaign).toEqual({
     name: "Envio rápido — Envio rápido agora — agora",

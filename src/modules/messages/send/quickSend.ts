@@ -8,6 +8,7 @@ import type { SegmentService } from "@/core/marketing/SegmentService";
 import { isEmailAddress, isPhoneNumber } from "@/core/messages/addresses";
 import type { BaseCrudService } from "@/core/services/BaseCrudService";
 import { errorRecord } from "@/core/services/errors";
+import { newUuid } from "@/core/services/records";
 
 export interface AudienceContact extends ContactJson {
   /** False: left out of this send. */
@@ -36,7 +37,7 @@ const keptContacts = ({ contacts }: QuickSend) => contacts.filter(({ _kept }) =>
 
 export const hasAddress = (contact: ContactJson, channel: string): boolean => Boolean(channel === "email" ? contact.email : contact.phone);
 
-export const typedRecipients = ({ recipients }: Pick<QuickSend, "recipients">): string[] =>
+const typedRecipients = ({ recipients }: Pick<QuickSend, "recipients">): string[] =>
   recipients
     .split(/[\n,;]+/)
     .map((entry) => entry.trim())
@@ -76,21 +77,25 @@ function newCreative(send: QuickSend, stamp: string): CreativeJson {
   return { name: `Envio rápido ${stamp}`, templateType: send.channel, tags: TAGS, ...content };
 }
 
-function newList(send: QuickSend, stamp: string): SegmentJson {
-  const list = { name: `Envio rápido ${stamp}`, kind: "list", tags: TAGS };
-  if (send.segment) {
-    const contacts = keptContacts(send).map(({ _kept, ...contact }) => contact);
-    return { ...list, description: `Criado pelo envio rápido a partir do segmento ${send.segment.name}`, contacts };
-  }
-  const contacts = typedRecipients(send).map((entry) => ({
-    id: crypto.randomUUID(),
+/** Who is to receive it. Of typed recipients nobody knows more than the address. */
+export function audienceOf(send: QuickSend): ContactJson[] {
+  if (send.segment) return keptContacts(send).map(({ _kept, ...contact }) => contact);
+  return typedRecipients(send).map((entry) => ({
+    id: newUuid(),
     name: entry,
     email: isMail(send) ? entry : "",
     phone: isMail(send) ? "" : entry,
     status: "active",
   }));
-  return { ...list, description: "Criado pelo envio rápido com destinatários manuais", contacts };
 }
+
+const newList = (send: QuickSend, stamp: string): SegmentJson => ({
+  name: `Envio rápido ${stamp}`,
+  kind: "list",
+  tags: TAGS,
+  description: `Criado pelo envio rápido ${send.segment ? `a partir do segmento ${send.segment.name}` : "com destinatários manuais"}`,
+  contacts: audienceOf(send),
+});
 
 export interface QuickSendServices {
   creatives: CreativeService;
