@@ -57,6 +57,12 @@ export function getStoredPasskey(): StoredPasskey | null {
   }
 }
 
+/** The account goes by another e-mail from now on; its passkey stays. */
+export function renameStoredPasskey(before: string, email: string): void {
+  const stored = getStoredPasskey();
+  if (stored?.email === before) localStorage.setItem(STORED, JSON.stringify({ ...stored, email }));
+}
+
 export const clearStoredPasskey = (): void => localStorage.removeItem(STORED);
 export const isPasskeyOfferDeclined = (): boolean => localStorage.getItem(DECLINED) === "1";
 export const declinePasskeyOffer = (): void => localStorage.setItem(DECLINED, "1");

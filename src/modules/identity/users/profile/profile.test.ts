@@ -2,7 +2,9 @@
 import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { createApp } from "vue";
+import { readRememberedEmail, rememberEmail } from "@/app/login/remembered";
 import { useAppStore } from "@/app/stores/app";
+import { getStoredPasskey } from "@/core/identity/passkeys";
 import { UserService } from "@/core/identity/UserService";
 import { useOwnDevices } from "./useOwnDevices";
 import { useProfile, type ProfileOptions } from "./useProfile";
@@ -44,6 +46,15 @@ describe("the profile", () => {
     expect(service.record.name).toBe("");
     await openProfile().getUserData();
     expect(service.record).toMatchObject({ name: "Helena", settings: { disableAutoFind: false } });
+  });
+
+  it("takes a new e-mail along to the next sign-in on this device", () => {
+    const passkey = { credentialId: "c", rpId: "localhost" };
+    localStorage.setItem("passkey", JSON.stringify({ ...passkey, email: "helena@x.example" }));
+    rememberEmail("helena@x.example");
+    openProfile().takeEmail("martins@x.example");
+    expect(getStoredPasskey()).toEqual({ ...passkey, email: "martins@x.example" });
+    expect(readRememberedEmail()).toBe("martins@x.example");
   });
 
   it("is not saved under a name of two letters", async () => {

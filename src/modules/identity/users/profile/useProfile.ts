@@ -2,9 +2,11 @@ import { reactive, ref } from "vue";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { $showMessage } from "@/app/dialogs";
 import { useLocalPreview } from "@/app/kit/images/useLocalPreview";
+import { readRememberedEmail, rememberEmail } from "@/app/login/remembered";
 import { useAppStore, type UserSettings } from "@/app/stores/app";
 import { fileAddress, FileManagerService } from "@/core/files/FileManagerService";
 import { AuthService } from "@/core/identity/AuthService";
+import { renameStoredPasskey } from "@/core/identity/passkeys";
 import type { UserService } from "@/core/identity/UserService";
 import { getErrorMessage } from "@/core/services/errors";
 
@@ -95,8 +97,11 @@ export function useProfile({ service, userId, confirmationCode, onLoaded, onSave
     }
   }
 
-  /** The server holds the new address already. */
+  /** The server holds the new address already; the next sign-in on this device has to offer it too. */
   function takeEmail(email: string) {
+    const before = store.infoLogin.email;
+    renameStoredPasskey(before, email);
+    if (readRememberedEmail() === before) rememberEmail(email);
     service.record.email = service.oldRecord.email = email;
     store.setInfoLogin({ ...store.infoLogin, email });
   }
