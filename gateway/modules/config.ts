@@ -120,7 +120,8 @@ function installCertificate(
 rule(ConfigService.method.get, (_request, context) => ({ config: configOf(context) }));
 
 rule(ConfigService.method.getOfOrg, ({ orgId = "" }, context) => {
-  if (context.orgId !== MAKER) enterOrg(context.store, context.user, orgId);
+  if (context.orgId === MAKER && orgId !== MAKER) context.demand("sistema.config.consulta");
+  else enterOrg(context.store, context.user, orgId);
   return { config: configOf(context, orgId) };
 });
 

@@ -183,6 +183,10 @@ describe("a reseller's brand", () => {
     const brand = await shown();
     expect(brand).toMatchObject({ systemName: "Marca A" });
     expect(JSON.stringify(brand)).not.toContain("terceiros");
+
+    // The refused edition must not hide what became of the brand in force.
+    await review("SUSPENDED", "Denúncia");
+    expect(await state()).toEqual(["Marca A", "SUSPENDED", ""]);
   });
 
   it("goes when the maker suspends it, and comes back with an approved edition", async () => {

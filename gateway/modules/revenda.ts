@@ -1,5 +1,5 @@
 /** Resellers: what their companies see of them, and the maker's word on it. */
-import type { OrgJson } from "#schema/org/org_pb.js";
+import type { OrgJson, RevendaJson } from "#schema/org/org_pb.js";
 import { OrgService } from "#schema/org/org_pb.js";
 import { RevendaService, type WhiteLabelJson, type WhiteLabelStatusJson } from "#schema/org/white_label_pb.js";
 import { isUrl } from "../../src/core/format/text.ts";
@@ -55,11 +55,19 @@ rule(RevendaService.method.updateSupport, ({ chatJavascriptCode, supportInfo }, 
 });
 
 const isInForce = (brand?: WhiteLabelJson): boolean => brand?.status === "WHITE_LABEL_STATUS_ACTIVE";
+const isWaiting = (brand?: WhiteLabelJson): boolean => brand?.status === "WHITE_LABEL_STATUS_PENDING_APPROVAL";
+
+/** The brand or its edition, whichever had the last word said about it: that one tells the whole story. */
+function lastDecided({ whiteLabel, whiteLabelPending }: RevendaJson = {}): WhiteLabelJson | undefined {
+  const steps = (brand?: WhiteLabelJson) => brand?.history?.length ?? 0;
+  return steps(whiteLabelPending) > steps(whiteLabel) ? whiteLabelPending : whiteLabel;
+}
 
 rule(RevendaService.method.getWhiteLabel, (_request, context) => {
-  const { whiteLabel, whiteLabelPending } = context.orgs.get(context.orgId).revenda ?? {};
+  const { revenda } = context.orgs.get(context.orgId);
+  const { whiteLabel, whiteLabelPending } = revenda ?? {};
   return {
-    whiteLabel: whiteLabelPending ?? whiteLabel,
+    whiteLabel: isWaiting(whiteLabelPending) ? whiteLabelPending : lastDecided(revenda),
     activeSystemName: isInForce(whiteLabel) ? whiteLabel!.systemName : "",
   };
 });
@@ -82,19 +90,18 @@ function checkBrand(brand: WhiteLabelJson): WhiteLabelJson {
 /** One more step in the brand's story, which goes on from one edition to the next. */
 function step(
   { user, orgId }: Context,
+  { revenda }: OrgJson,
   brand: WhiteLabelJson,
   status: WhiteLabelStatusJson,
   note = "",
 ): WhiteLabelJson {
   const entry = { at: new Date().toISOString(), status, actorOrgId: orgId, actorName: user.name, note };
-  return { ...brand, status, reviewNote: note, history: [...(brand.history ?? []), entry] };
+  return { ...brand, status, reviewNote: note, history: [...(lastDecided(revenda)?.history ?? []), entry] };
 }
 
 rule(RevendaService.method.updateWhiteLabel, (request, context) => {
   const org = resellerOf(context);
-  const { whiteLabel, whiteLabelPending } = org.revenda!;
-  const { history } = whiteLabelPending ?? whiteLabel ?? {};
-  const edition = step(context, { ...checkBrand(request), history }, "WHITE_LABEL_STATUS_PENDING_APPROVAL");
+  const edition = step(context, org, checkBrand(request), "WHITE_LABEL_STATUS_PENDING_APPROVAL");
   context.transaction(() => {
     context.orgs.update(org.id!, { ...org, revenda: { ...org.revenda, whiteLabelPending: edition } });
     const body = `${org.orgCodinome || org.name} quer apresentar o sistema como ${edition.systemName}.`;
@@ -120,15 +127,14 @@ rule(
     if (decision.needsNote && !note.trim()) throw invalid("Informe o motivo ao rejeitar ou suspender.", "note");
 
     const subject = decision.ofEdition ? whiteLabelPending : whiteLabel;
-    const waits = subject?.status === "WHITE_LABEL_STATUS_PENDING_APPROVAL";
-    if (!subject || (decision.ofEdition ? !waits : !isInForce(subject))) {
+    if (!subject || (decision.ofEdition ? !isWaiting(subject) : !isInForce(subject))) {
       throw invalid(
         decision.ofEdition
           ? "Nenhuma marca desta revenda aguarda aprovação."
           : "Esta revenda não tem uma marca em vigor.",
       );
     }
-    const reviewed = step(context, subject, status, note.trim());
+    const reviewed = step(context, org, subject, status, note.trim());
     const revenda = { ...org.revenda };
     if (status === "WHITE_LABEL_STATUS_REJECTED") revenda.whiteLabelPending = reviewed;
     else revenda.whiteLabel = reviewed;
