@@ -1,4 +1,8 @@
-/** What people learn about the system: plain data, one file for each module in `lessons/`. */
+/**
+ * What people learn about the system: plain data, one file for each module in `lessons/`. A lesson that has a scene in
+ * e2e/lessons/scenes.ts gets a video with `npm run lessons`.
+ */
+import { existsSync } from "node:fs";
 import type { StepJson } from "#schema/training/training_pb.js";
 import { collect } from "./collect.ts";
 
@@ -20,4 +24,10 @@ export interface LessonModule {
 
 const files = (await collect("lessons")) as { default: LessonModule }[];
 
-export const lessonModules: LessonModule[] = files.map((file) => file.default).sort((a, b) => a.order - b.order);
+const videos = new URL("../public/aulas/", import.meta.url);
+const withVideo = (lesson: Lesson): Lesson =>
+  existsSync(new URL(`${lesson.id}.webm`, videos)) ? { ...lesson, videoUrl: `/aulas/${lesson.id}.webm` } : lesson;
+
+export const lessonModules: LessonModule[] = files
+  .map(({ default: module }) => ({ ...module, lessons: module.lessons.map(withVideo) }))
+  .sort((a, b) => a.order - b.order);
