@@ -33,6 +33,14 @@ describe("remembered place and size", () => {
     });
   });
 
+  it("is in sight on a smaller screen, too", () => {
+    const { innerWidth, innerHeight } = window;
+    saveGeometry("key", { left: innerWidth + 500, top: innerHeight + 200, width: 300, height: 200 });
+    expect(loadGeometry("key")?.position?.offset).toBe(`${innerWidth - 300} ${innerHeight - 200}`);
+    saveGeometry("key", { left: 50, top: 50, width: innerWidth * 2, height: innerHeight * 2 });
+    expect(loadGeometry("key")?.position?.offset).toBe("0 0");
+  });
+
   it("is nothing for a dialog without a size, and for text that cannot be read", () => {
     saveGeometry("key", { left: 1, top: 1, width: 0, height: 10 });
     expect(loadGeometry("key")).toBeUndefined();

@@ -50,12 +50,21 @@ export function positionStyle(position: DialogPosition | undefined): CSSProperti
 
 const text = (value: unknown) => (typeof value === "string" && value ? value : undefined);
 
+/** A place from a larger screen, moved to where the whole dialog is in sight. */
+function inSight(position: DialogPosition | undefined, width = "", height = ""): DialogPosition | undefined {
+  if (position?.at !== "left top" || typeof position.offset !== "string") return position;
+  const [x = 0, y = 0] = position.offset.split(" ").map(Number);
+  const keep = (corner: number, size: string, room: number) => Math.max(0, Math.min(corner, room - (Number.parseInt(size) || 0)));
+  return cornerAt({ left: keep(x, width, window.innerWidth), top: keep(y, height, window.innerHeight) });
+}
+
 /** Where and how large the user left the dialog; nothing when there is no readable record. */
 export function loadGeometry(key: string): SavedGeometry | undefined {
   try {
     const saved = JSON.parse(localStorage.getItem(key) ?? "null") as SavedGeometry | null;
     if (!saved || typeof saved !== "object") return undefined;
-    return { position: saved.position, width: text(saved.width), height: text(saved.height) };
+    const [width, height] = [text(saved.width), text(saved.height)];
+    return { position: inSight(saved.position, width, height), width, height };
   } catch {
     return undefined;
   }

@@ -55,6 +55,8 @@ describe("f-form", () => {
     };
     expect([press("input"), press("textarea"), press("button")]).toEqual([true, false, false]);
     expect(form.emitted("submit")).toHaveLength(1);
+    form.vm.submit();
+    expect(form.emitted("submit")).toHaveLength(2);
     form.unmount();
   });
 

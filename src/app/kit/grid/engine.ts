@@ -116,7 +116,7 @@ export interface ColumnRules {
   /** The owner brings the rows in order; the grid only shows the arrow. */
   remoteSort: boolean;
   rowDragging: boolean;
-  isPhone: boolean;
+  isNarrow: boolean;
 }
 
 /** Room for the longest usual value, so that texts get the rest. */
@@ -160,9 +160,9 @@ function buildColumn(column: GridColumn, rules: ColumnRules, takesRest: boolean,
     resizable: !isActions && rules.allowResizing,
     suppressMovable: isActions || !rules.allowReordering || column.allowReordering === false,
     hide: column.visible === false,
-    // A column that is described narrower than the usual minimum may be that narrow. On a phone the list scrolls
+    // A column that is described narrower than the usual minimum may be that narrow. On a narrow page the list scrolls
     // sideways anyway, so texts keep room to be read.
-    minWidth: column.minWidth ?? (width ? Math.min(width, 80) : rules.isPhone ? 140 : 80),
+    minWidth: column.minWidth ?? (width ? Math.min(width, 80) : rules.isNarrow ? 140 : 80),
     initialWidth: width,
     initialFlex: width && !takesRest ? undefined : 1,
     rowDrag: rules.rowDragging && index === 0,
