@@ -16,7 +16,7 @@ describe("message templates", () => {
     const page = await system.signIn({ ...desktop, path: "/modelos-mensagem" });
     await page.getByPlaceholder("Buscar", { exact: true }).fill("pedido confirmado");
     await page.keyboard.press("Enter");
-    await rows(page, "SMS").filter({ hasText: "Padrão do sistema (em uso)" }).dblclick();
+    await rows(page, "Pedido confirmado").filter({ hasText: /SMS.*em uso/ }).dblclick();
     const text = page.getByLabel("Texto", { exact: true });
     await text.click();
     await text.fill("Recebemos o pedido ");
@@ -26,8 +26,8 @@ describe("message templates", () => {
     await page.keyboard.press("Control+s");
     await page.getByText("Registro salvo com sucesso!").waitFor();
     await page.getByRole("button", { name: "Voltar" }).click();
-    await rows(page, "SMS").filter({ hasText: "Personalizado (em uso)" }).waitFor();
-    await rows(page, "SMS").filter({ hasText: /Padrão do sistema$/ }).waitFor();
+    await rows(page, "Pedido confirmado").filter({ hasText: /SMS.*Personalizado \(em uso\)/ }).waitFor();
+    await rows(page, "Pedido confirmado").filter({ hasText: /SMS.*Padrão do sistema$/ }).waitFor();
   });
 
   it("formats an e-mail, runs nothing that stands in it, and sends a test", async () => {
