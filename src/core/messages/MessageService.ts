@@ -18,7 +18,7 @@ export interface MessageRow extends MessageJson {
 const readable = (address: string) => (isPhoneNumber(address) ? formatPhone(phoneDigits(address)) : address);
 
 function summaryOf({ participantIds = [], participantNames = [] }: MessageJson): string {
-  const first = participantNames[0] || (participantIds[0] && readable(participantIds[0])) || "";
+  const first = readable(participantNames[0] || participantIds[0] || "");
   const others = participantIds.length - 1;
   return others > 0 ? `${first} e mais ${others}` : first;
 }
