@@ -18,6 +18,21 @@ export default defineConfig({
     startChunk({
       entry: "/src/main.ts",
       parts: ["/src/app/login/Login.vue", "/src/app/login/AppInstallPrompt.vue", "/src/connector/CorvaneService.ts"],
+      next: [
+        "/src/app/modules.ts",
+        "/src/app/moduleEntries.ts",
+        "/src/app/session/open.ts",
+        "/src/app/layout/MainLayout.vue",
+        "/src/app/layout/TopBar.vue",
+        "/src/app/home/Home.vue",
+        "/src/core/crud/CrudScreen.vue",
+        // What nearly every register's form is made of.
+        "/src/app/kit/form/FormView.vue",
+        "/src/app/kit/fields/SelectBox.vue",
+        "/src/app/kit/fields/NumberBox.vue",
+        "/src/app/kit/fields/Switch.vue",
+        "/src/core/tags/TagChip.vue",
+      ],
     }),
     components({
       dirs: [],
@@ -36,6 +51,8 @@ export default defineConfig({
     target: "es2022",
     chunkSizeWarningLimit: 1500,
     rolldownOptions: {
+      // The modules' entry files come together, and one by one where that fails.
+      checks: { ineffectiveDynamicImport: false },
       output: {
         // A shared file would be named after all the screens that load it.
         chunkFileNames: ({ name }) => `assets/${name.split("~")[0]}-[hash].js`,

@@ -1,17 +1,21 @@
-// Two files for the first page. Left alone, the bundler makes a file of each part that several screens share, and a
-// visitor with an empty cache waits for fifty of them, or for parts of other screens, before he can sign in.
+// Few files for the pages that everybody waits for. Left alone, the bundler makes a file of each part that several
+// screens share, and a visitor with an empty cache waits for fifty of them, or for parts of other screens.
+
+const isPackage = (id) => id.includes("/node_modules/");
 
 /**
  * Vite plugin: gathers what the entry imports, and the parts of one page with all that they import. The entry keeps
- * its own file, since it waits for the page, which must not wait for it.
+ * its own file, since it waits for the page, which must not wait for it. `next` are the parts of the page that
+ * follows; they come in a file of their own.
  */
-export function startChunk({ entry, parts }) {
-  const members = new Set();
-  const isPackage = (id) => id.includes("/node_modules/");
+export function startChunk({ entry, parts, next }) {
+  const first = new Set();
+  const second = new Set();
   const groups = [
     // Changes rarely, so that browsers keep it from one version to the next.
-    { name: "base", test: (id) => members.has(id) && isPackage(id), priority: 10 },
-    { name: "start", test: (id) => members.has(id) && !isPackage(id), priority: 10 },
+    { name: "base", test: (id) => first.has(id) && isPackage(id), priority: 10 },
+    { name: "start", test: (id) => first.has(id) && !isPackage(id), priority: 10 },
+    { name: "app", test: (id) => second.has(id), priority: 5 },
   ];
   return {
     name: "start-chunk",
@@ -19,11 +23,16 @@ export function startChunk({ entry, parts }) {
     config: () => ({ build: { rolldownOptions: { output: { codeSplitting: { groups } } } } }),
     buildEnd(error) {
       if (error) return;
-      const find = (path) => [...this.getModuleIds()].find((id) => id.endsWith(path));
+      const ids = [...this.getModuleIds()];
+      const find = (path) => ids.filter((id) => id.endsWith(path));
       const imports = (id) => this.getModuleInfo(id)?.importedIds ?? [];
-      members.clear();
-      for (const id of [...parts.map(find), ...imports(find(entry))]) members.add(id);
-      for (const id of members) for (const imported of imports(id)) members.add(imported);
+      const gather = (members, roots) => {
+        members.clear();
+        for (const id of roots) members.add(id);
+        for (const id of members) for (const imported of imports(id)) members.add(imported);
+      };
+      gather(first, [...parts.flatMap(find), ...find(entry).flatMap(imports)]);
+      gather(second, next.flatMap(find));
     },
   };
 }

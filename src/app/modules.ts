@@ -8,8 +8,6 @@ import { onOrgActivated } from "./session/orgs";
 import { type OrgRecord, useAppStore } from "./stores/app";
 import { useMenuStore } from "./stores/menu";
 
-type Entry = () => Promise<{ default: ModuleDefinition }>;
-
 const modules: ModuleDefinition[] = [];
 
 /** Takes in what one module brings. */
@@ -20,27 +18,26 @@ function install(module: ModuleDefinition, router: Router) {
   modules.push(module);
 }
 
-/** Loads every module's entry file. One that fails is reported, and the others start. */
-export async function installModules(
-  router: Router,
-  entries = import.meta.glob<{ default: ModuleDefinition }>("../modules/**/module.ts") as Record<string, Entry>,
-): Promise<void> {
+const entries = import.meta.glob<{ default: ModuleDefinition }>("../modules/**/module.ts");
+
+/** Brings in every module. One that fails is reported, and the others start. */
+export async function installModules(router: Router): Promise<void> {
   registerShellMenus();
-  const files = Object.keys(entries).sort();
-  const loaded = await Promise.allSettled(files.map((file) => entries[file]!()));
-  for (const [index, file] of files.entries()) {
-    const result = loaded[index]!;
+  // One that fails spoils the common file; then each comes by itself.
+  const together = await import("./moduleEntries").then((file) => file.default, () => undefined);
+  for (const file of Object.keys(entries).sort()) {
     try {
-      if (result.status === "rejected") throw result.reason;
-      install(result.value.default, router);
+      install((together?.[file] ?? (await entries[file]!())).default, router);
     } catch (error) {
       console.error(`O módulo "${file.split("/").at(-2)}" não carregou:`, error);
     }
   }
   onOrgActivated(startOrg);
   watch(() => useAppStore().isAuthenticated, (isSignedIn) => isSignedIn || endOrg());
-  // Icons that only records name; the page does not wait for them.
-  import("virtual:icons/others.css").catch((error) => console.warn("Ícones adicionais não carregados:", error));
+  // Icons that only records name.
+  void afterFirstScreen()
+    .then(() => import("virtual:icons/others.css"))
+    .catch((error) => console.warn("Ícones adicionais não carregados:", error));
 }
 
 const running: (() => void)[] = [];
@@ -70,14 +67,22 @@ export function guestsOf(place: string, org = useAppStore().currentOrg): Guest[]
     .sort((a, b) => (a.order ?? 100) - (b.order ?? 100));
 }
 
+/** So long the first screen has the browser for itself. */
+const HEAD_START = 500;
+let firstScreen: Promise<unknown> | undefined;
+const afterFirstScreen = () => (firstScreen ??= new Promise((resolve) => setTimeout(resolve, HEAD_START)));
+
 const components = new Map<Guest, Component>();
 
-/** A guest's component, always the same one: another would begin anew and lose what was done in it. */
-export function guestComponent(guest: Guest): Component {
+/**
+ * A guest's component, always the same one: another would begin anew and lose what was done in it. What stands around
+ * the screens (`isAside`) lets the first of them go ahead.
+ */
+export function guestComponent(guest: Guest, isAside = false): Component {
   const known = components.get(guest);
   if (known) return known;
   const component = defineAsyncComponent({
-    loader: guest.component,
+    loader: isAside ? () => afterFirstScreen().then(guest.component) : guest.component,
     // What was asked for without a connection comes with the connection.
     onError: (_error, retry, fail) => (navigator.onLine ? fail() : addEventListener("online", retry, { once: true })),
   });

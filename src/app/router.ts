@@ -1,4 +1,4 @@
-import { createRouter, createWebHistory, type RouteRecordRaw, type Router } from "vue-router";
+import { createRouter, createWebHistory, loadRouteLocation, type RouteRecordRaw, type Router } from "vue-router";
 import { useWhiteLabel } from "./brand/whiteLabel";
 import { NOT_FOUND } from "./pages/tabs";
 import { useAppStore } from "./stores/app";
@@ -78,6 +78,8 @@ export function createAppRouter(): Router {
     }
     if (isPublic || (isUnknown && !store.isAuthenticated)) return true;
     if (!store.isAuthenticated) return { name: "Login", query: to.fullPath === "/" ? {} : { redirect: to.fullPath } };
+    // The screen's own files come meanwhile; the navigation tells when they don't.
+    loadRouteLocation(to).catch(() => undefined);
     const { openSession } = await import("./session/open");
     await openSession(router);
     return true;
