@@ -64,3 +64,8 @@ it("short notices take both argument forms, and an empty message", () => {
     { title: "Erro", message: "Falhou", type: "error" },
   ]);
 });
+
+it("a notice that comes again takes the place of the first, and the end of a session is told in plain words", () => {
+  for (const message of ["Salvo", "Invalid Token", "Salvo"]) $showMessage({ message });
+  expect(useNoticeStore().notices.map(({ message }) => message)).toEqual([expect.stringMatching(/^Sua sessão expirou/), "Salvo"]);
+});

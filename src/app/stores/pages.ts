@@ -179,6 +179,8 @@ export const usePagesStore = defineStore("pages", () => {
     if (activeId.value === page.id) {
       await leaveFor((next && next.route !== route && (find(next.route)?.address ?? next.route)) || HOME);
     }
+    // Nor does it come back with its company, when another one is in front.
+    if (lastRoutes.get(page.org) === page.address) lastRoutes.delete(page.org);
     pages.value = pages.value.filter((entry) => entry.id !== page.id);
     keepTabs();
     return true;
