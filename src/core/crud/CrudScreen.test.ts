@@ -159,3 +159,13 @@ it("starts with the filter that another screen left, once", async () => {
   expect(schema.asked).toEqual([expect.objectContaining({ main: "ana", tipo: "X", limit: 150 })]);
   expect(store.crudFormFindInitialFilter).toEqual({});
 });
+
+it("hands a click on a cell's own link over with its action and id", async () => {
+  const { screen } = await open();
+  const target = document.createElement("i");
+  const link = document.createElement("a");
+  Object.assign(link.dataset, { action: "open-conta", id: "7" });
+  link.append(target);
+  screen.findComponent({ name: "CrudList" }).vm.$emit("cellClick", { data: { id: "1" }, event: { target } });
+  expect(screen.emitted("cellAction")).toMatchObject([[{ action: "open-conta", id: "7", data: { id: "1" } }]]);
+});
