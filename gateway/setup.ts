@@ -8,11 +8,12 @@ import { Context, MAKER } from "./context.ts";
 import { addExamples } from "./examples.ts";
 import { startMigrated } from "./migration.ts";
 import { completeOnboarding } from "./modules/onboarding.ts";
-import { findUser, makeCredential, saveCredential } from "./passwords.ts";
+import { findUser, hasPassword, makeCredential, saveCredential } from "./passwords.ts";
 import { loadSamples, type SampleFile } from "./samples.ts";
 import { makeClients } from "./sampleClients.ts";
 import { makeColleagues } from "./sampleUsers.ts";
 import type { Store } from "./store.ts";
+import { acceptRequiredTerms } from "./terms.ts";
 
 interface Company extends OrgJson {
   id: string;
@@ -110,7 +111,13 @@ export async function setUp(store: Store, wanted: FirstUser): Promise<SignIn | u
     makeColleagues(store, companies[0].id, user, credential);
     makeClients(store, companies[1].id, { orgId: companies[0].id, user }, credential);
     startMigrated(store);
-    for (const user of new Context(store).users.list()) completeOnboarding(new Context(store), user);
+    const system = new Context(store);
+    for (const user of system.users.list()) {
+      // Who is only invited comes as a newcomer.
+      if (!hasPassword(store, user.id!)) continue;
+      completeOnboarding(system, user);
+      acceptRequiredTerms(system, user, "signup");
+    }
   });
   return known ? undefined : { email, password: wanted.password ? undefined : password };
 }

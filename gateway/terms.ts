@@ -33,16 +33,16 @@ export const acceptancesOf = (context: Context, userId: string): AcceptanceJson[
     .filter(({ subjectId }) => subjectId === userId)
     .sort((a, b) => b.acceptedAt!.localeCompare(a.acceptedAt!));
 
-export function acceptTerm(context: Context, userId: string, term: TermJson, surface = "", acceptedAt = new Date()): AcceptanceJson {
+export function acceptTerm(context: Context, userId: string, term: TermJson, surface = ""): AcceptanceJson {
   const { slug: termSlug, version: termVersion, contentHash } = term;
   const known = acceptancesOf(context, userId).find(
     (acceptance) => acceptance.termSlug === termSlug && acceptance.contentHash === contentHash && !acceptance.revokedAt,
   );
-  const acceptance = { subjectId: userId, termSlug, termVersion, contentHash, surface, acceptedAt: acceptedAt.toISOString(), ip: context.caller.ip };
+  const acceptance = { subjectId: userId, termSlug, termVersion, contentHash, surface, acceptedAt: new Date().toISOString(), ip: context.caller.ip };
   return known ?? context.records(AcceptanceSchema, "").create(acceptance);
 }
 
-/** Whoever signs up accepts all that a user has to accept; the company's record keeps the proof as well. */
+/** Whoever signs up or follows an invitation accepts all that a user has to accept. Answers the proof by text. */
 export function acceptRequiredTerms(context: Context, { id, name }: UserJson, surface?: string): Record<string, TermAcceptedJson> {
   const accepted = termsInForce(context)
     .filter(({ optional }) => !optional)

@@ -6,6 +6,7 @@ import { listedUser } from "../members.ts";
 import { hasPassword, NEW_PASSWORD } from "../passwords.ts";
 import { dropTokens, makeToken } from "../proofs.ts";
 import { rule } from "../rules.ts";
+import { acceptRequiredTerms } from "../terms.ts";
 
 rule(InvitationService.method.invite, ({ user = {} }, context) => {
   const { orgs } = invite(context, user);
@@ -29,12 +30,13 @@ function answer(context: Context, token: string, status: InviteStatusJson) {
   const isAccepted = status === "INVITE_STATUS_ACCEPTED";
   const entered = { ...membership, status: "USER_STATUS_ACTIVE" as const, joinTime: new Date().toISOString() };
   // Written in the name of the one who answers.
-  const own = new Context(context.store, { user, orgId });
+  const own = new Context(context.store, { ...context.caller, user, orgId });
   own.transaction(() => {
     dropTokens(own.store, INVITATION, `${orgId} ${user.id}`);
     own.records(InviteSchema).update(id!, { ...invitation, status });
     own.users.update(user.id!, { ...user, orgs: isAccepted ? { ...others, [orgId]: entered } : others });
-    if (!isAccepted && Object.keys(others).length === 0) own.users.hide(user.id!);
+    if (isAccepted) acceptRequiredTerms(own, user, "invitation");
+    else if (Object.keys(others).length === 0) own.users.hide(user.id!);
   });
   return { invitation, user };
 }

@@ -16,6 +16,7 @@ import { permissionCatalog } from "../permissions.ts";
 import { registers, routeOf, services } from "../schema.ts";
 import { openSession, readSession } from "../session.ts";
 import { Store } from "../store.ts";
+import { acceptancesOf, publishTerm } from "../terms.ts";
 import "./device.ts";
 import "./emailChange.ts";
 import "./invitation.ts";
@@ -346,6 +347,7 @@ describe("invitations", () => {
     ["accept", { msg: "Convite aceito. Crie sua senha para acessar loja.", passwordToken: expect.any(String) }, "USER_STATUS_ACTIVE"],
     ["reject", { msg: expect.stringContaining("Convite recusado") }, undefined],
   ])("are answered once, by whoever has the e-mail: %s", async (verb, outcome, status) => {
+    publishTerm(everywhere, { slug: "termos", version: verb, title: "Termos", content: "<p>Texto</p>" });
     const email = `${verb}@casa.example`;
     const { user } = await invite(email);
     const token = new URLSearchParams(mailsTo(store, email)[0].action!.path.split("?")[1]).get("id")!;
@@ -360,6 +362,7 @@ describe("invitations", () => {
     expect(await visit(`${token}/${verb}`)).toMatchObject(outcome);
     await expect(visit(`${token}/${verb}`)).rejects.toThrow("já foi respondido");
     expect(everywhere.users.find(user.id!)?.orgs?.loja.status).toBe(status);
+    expect(acceptancesOf(everywhere, user.id!).map(({ termSlug, surface }) => [termSlug, surface])).toEqual(status ? [["termos", "invitation"]] : []);
   });
 
   it("open nothing of the account of somebody who has not accepted", async () => {

@@ -1,9 +1,8 @@
 import type { TermJson } from "#schema/privacy/privacy_pb.js";
-import { members } from "../notifications.ts";
 import { sendMail } from "../outbox.ts";
 import type { Sample } from "../samples.ts";
 import { unsubscribePath } from "../subscriptions.ts";
-import { acceptTerm, publishTerm, termsInForce } from "../terms.ts";
+import { publishTerm, termsInForce } from "../terms.ts";
 
 const DAY = 24 * 60 * 60 * 1000;
 
@@ -59,9 +58,6 @@ const texts: TermJson[] = [
 const sample: Sample = (context, size) => {
   // The texts are the same for all companies; the first one brings them.
   if (!termsInForce(context).length) for (const text of texts) publishTerm(context, text, new Date(Date.now() - 400 * DAY));
-  for (const { id } of members(context)) {
-    for (const term of termsInForce(context)) if (!term.optional) acceptTerm(context, id!, term, "signup", new Date(Date.now() - 200 * DAY));
-  }
   if (size !== "full") return;
   const reader = "marina.prado@correio.example";
   sendMail(context, {

@@ -7,36 +7,33 @@ import { TrainingService } from "./TrainingService";
 /** The training panel beside the page, which other modules may open. */
 export const useTrainingPanel = defineStore("trainingPanel", () => {
   const isOpen = ref(false);
-  let cameByItself = false;
+  /** Nobody asked for it, so the focus stays where the user works. */
+  const cameByItself = ref(false);
 
   function open() {
     isOpen.value = true;
-    cameByItself = false;
+    cameByItself.value = false;
   }
 
-  /** Whoever closes a panel that he did not open does not want it to come again. */
-  function close() {
-    isOpen.value = false;
-    if (!cameByItself) return;
-    cameByItself = false;
-    const dismissed = { trainingAutoOpenDismissed: true };
-    useAppStore().setUserPreferences(dismissed);
-    saveUserPreference(dismissed).catch((error) => console.warn("Preferência do treinamento não salva:", error.message));
-  }
+  const close = () => (isOpen.value = false);
 
-  /** Opens the panel by itself while there are lessons left, unless the user has turned that off. */
+  /** Shows the lessons by itself while there are some left, once for each user, and only where they fit beside the page. */
   async function openIfIncomplete({ ignoreDismissed = false } = {}): Promise<void> {
     const store = useAppStore();
+    if (!matchMedia("(min-width: 1100px)").matches) return;
     if (store.userPreferences.trainingAutoOpenDismissed && !ignoreDismissed) return;
     try {
       const { total, percentage } = await new TrainingService().getPercentage(store);
       if (isOpen.value || !total || percentage >= 100) return;
-      open();
-      cameByItself = true;
-    } catch {
-      // Nobody asked for it, so nobody misses it.
+      isOpen.value = true;
+      cameByItself.value = true;
+      const dismissed = { trainingAutoOpenDismissed: true };
+      store.setUserPreferences(dismissed);
+      await saveUserPreference(dismissed);
+    } catch (error) {
+      console.warn("Treinamento não oferecido, ou oferecido de novo na próxima vez:", error);
     }
   }
 
-  return { isOpen, open, close, openIfIncomplete };
+  return { isOpen, cameByItself, open, close, openIfIncomplete };
 });

@@ -52,6 +52,7 @@ export function useConsents() {
   }
 
   function view(acceptance: AcceptanceJson) {
+    error.value = "";
     const { content } = textOf(acceptance) ?? {};
     if (content) document.value = { title: titleOf(acceptance), content, acceptance };
     else {
@@ -63,7 +64,10 @@ export function useConsents() {
     }
   }
 
-  const read = (term: PendingTermJson) => (document.value = { title: term.title ?? "", content: term.content ?? "", pending: term });
+  function read(term: PendingTermJson) {
+    error.value = "";
+    document.value = { title: term.title ?? "", content: term.content ?? "", pending: term };
+  }
 
   async function change(run: () => Promise<unknown>, fallback: string) {
     error.value = "";
