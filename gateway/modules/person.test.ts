@@ -125,12 +125,27 @@ describe("a file of people", () => {
     expect(await names({ type: "customer" })).toEqual(["Caio", "Ipê Ltda"]);
   });
 
+  it("knows a line again that brings a credit limit and own fields, in the same file and in the next", async () => {
+    await call("POST", "/custom-fields", { customField: { entityType: "person", label: "Rota", type: "STRING", active: true } });
+    const line = "Ipê;31998765432;1.500,00;Azul";
+    const twice = ["Nome;Celular;Limite;Rota", line, line].join("\n");
+    expect(await importFile(twice)).toMatchObject({ result: "1 pessoa incluída, 1 já estava no cadastro.", failedCount: 0 });
+    expect(await importFile(twice)).toMatchObject({ result: "0 pessoas incluídas, 2 já estavam no cadastro.", failedCount: 0 });
+  });
+
   it("completes who is known, and changes nothing that somebody wrote", async () => {
-    await create({ name: "Ipê", cpfCnpj: "11222333000181", obs: "Ligar cedo", tags: joinTags(["customer"], []) });
-    expect(await importFile("Nome;CNPJ;Obs;Código\nIpê Ltda;11222333000181;;77", { fornecedor: true })).toMatchObject({
+    const contacts = [{ id: "1", phone: "3133224400" }];
+    await create({ name: "Ipê", cpfCnpj: "11222333000181", obs: "Ligar cedo", tags: joinTags(["customer"], []), contacts });
+    const line = "Ipê Ltda;11222333000181;;77;31998765432;ipe@correio.example";
+    expect(await importFile(`Nome;CNPJ;Obs;Código;Celular;E-mail\n${line}`, { fornecedor: true })).toMatchObject({
       result: "0 pessoas incluídas, 1 cadastro completado com o que faltava.",
     });
     expect((await list())[0]).toMatchObject({ name: "Ipê", codigo: "77", obs: "Ligar cedo", tags: joinTags(["customer", "vendor"], []) });
+    expect((await list())[0]!.contacts).toMatchObject([{ id: "1", phone: "3133224400", email: "ipe@correio.example" }]);
+
+    await create({ name: "Caio", codigo: "5" });
+    await importFile("Nome;Código;Celular\nCaio;5;31998761111");
+    expect((await list({ filter: { main: "Caio" } }))[0]!.contacts).toMatchObject([{ id: "1", phone: "31998761111" }]);
   });
 
   it.each([["", "não tem linhas"], ["CNPJ;Telefone\n1;2", 'deve ser "Nome"']])("refuses %o as a whole", (text, reason) =>

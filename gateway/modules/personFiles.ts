@@ -1,6 +1,6 @@
 /** People from files, and files of people. */
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
-import { PersonSchema, PersonService, type PersonJson } from "#schema/person/person_pb.js";
+import { PersonSchema, PersonService, type ContactJson, type PersonJson } from "#schema/person/person_pb.js";
 import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
 import { TagSchema } from "#schema/tag/tag_pb.js";
 import { parseCsvText } from "../../src/core/format/csv.ts";
@@ -95,18 +95,30 @@ class Known {
 const isEmpty = (value: unknown) =>
   value == null || value === "" || value === 0 || value === false || (typeof value === "object" && Object.keys(value).length === 0);
 
-/** The record with what the file knows more. What it holds already stays. */
+/** What is held stays; what is missing comes from the file. */
+function fillUp<Part extends object>(held: Part = {} as Part, brought: Part = {} as Part): Part {
+  const missing = Object.entries(brought).filter(([member, value]) => !isEmpty(value) && isEmpty(held[member as keyof Part]));
+  return { ...held, ...Object.fromEntries(missing) };
+}
+
+/** The first contact with what the file knows more, unless the file names somebody else. */
+function fillUpContacts([held, ...others]: ContactJson[] = [], [brought]: ContactJson[] = []): ContactJson[] {
+  const isOther = held?.name && brought?.name && plain(held.name) !== plain(brought.name);
+  return isOther ? [held, ...others] : [fillUp(held, brought), ...others];
+}
+
+/** The record with what the file knows more. */
 function completed(stored: PersonJson, brought: PersonJson): PersonJson {
-  const result: Record<string, unknown> = { ...stored };
-  for (const [member, value] of Object.entries(brought)) {
-    const held = result[member];
-    if (isEmpty(held)) result[member] = value;
-    else if (member === "cliente" || member === "customFields") result[member] = completed(held as PersonJson, value as PersonJson);
-  }
   const roles = personRoles.map(({ value }) => value).filter((role) => hasRole(stored, role) || hasRole(brought, role));
   const free = freeTags(stored);
   const further = freeTags(brought).filter(({ value }) => !free.some((tag) => tag.value === value));
-  return { ...result, tags: joinTags(roles, [...free, ...further]) };
+  return {
+    ...fillUp(stored, brought),
+    ...(brought.cliente && { cliente: fillUp(stored.cliente, brought.cliente) }),
+    ...(brought.customFields && { customFields: fillUp(stored.customFields, brought.customFields) }),
+    ...(brought.contacts?.length && { contacts: fillUpContacts(stored.contacts, brought.contacts) }),
+    tags: joinTags(roles, [...free, ...further]),
+  };
 }
 
 /** Names in the file become records of the company: its groups, sellers, tags and cities. */
@@ -159,10 +171,10 @@ rule(PersonService.method.import, ({ persons = [], fileString = "", cliente, for
       if (!problems.length) resolve(brought, problems);
       if (!problems.length) {
         brought.tags = joinTags([...roles, ...(brought.tags ?? []).map(({ value }) => value!)], freeTags(brought));
+        for (const rows of [brought.address, brought.contacts]) rows?.forEach((row, index) => (row.id ||= String(index + 1)));
         const stored = known.find(brought);
         try {
           if (!stored) {
-            for (const rows of [brought.address, brought.contacts]) rows?.forEach((row, index) => (row.id ||= String(index + 1)));
             known.add(records.create(settlePerson(brought)));
             created++;
             continue;
