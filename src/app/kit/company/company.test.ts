@@ -95,6 +95,17 @@ describe("CPF/CNPJ field", () => {
     expect(field.emitted("dados")).toEqual([[expect.objectContaining({ nome: "SERRA LTDA" })]]);
   });
 
+  it("starts afresh with another record: the same company is asked for again", async () => {
+    get.mockResolvedValue(answer("SERRA LTDA"));
+    const { field, type } = open();
+    await type(CNPJ);
+    await field.setProps({ modelValue: CNPJ });
+    await field.setProps({ modelValue: "" });
+    expect(field.find("input").element.value).toBe("");
+    await type(CNPJ);
+    expect(field.emitted("dados")).toHaveLength(2);
+  });
+
   it.each(["\t12.345.678/0001-95 ", "CNPJ: 12.345.678/0001-95", "12.345.678/0001-957"])("takes the CNPJ out of the pasted %o", async (text) => {
     get.mockResolvedValue(answer("SERRA LTDA"));
     const { field, type } = open();

@@ -20,6 +20,7 @@ export function createBarChart(element: HTMLElement, title: string) {
     const line = { lineStyle: { color: color("--line") } };
     chart.setOption(
       {
+        textStyle: { fontFamily: getComputedStyle(element).fontFamily },
         color: ["--accent", "--info", "--warning", "--success", "--danger"].map(color),
         title: { text: title, left: "center", textStyle: { ...text, fontSize: 14 } },
         legend: { top: title ? 28 : 0, textStyle: text },
