@@ -15,7 +15,7 @@ export class PessoaEnderecoService extends BaseService<AddressJson> {
     this.findGridColumns = [
       { name: "types", caption: "Tipo de Endereço", minWidth: 140, calculateCellValue: ({ types }) => (types ?? []).join(", ") },
       { name: "zipCode", caption: "CEP", width: 100, calculateCellValue: ({ zipCode }) => formatCep(zipCode) },
-      { name: "address", caption: "Endereço", minWidth: 200, openRecordLink: true },
+      { name: "address", caption: "Endereco", minWidth: 200, openRecordLink: true },
       { name: "number", caption: "Nº", width: 80 },
       { name: "city", caption: "Cidade", minWidth: 150 },
       { name: "state", caption: "Estado", width: 80 },
