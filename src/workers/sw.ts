@@ -9,8 +9,13 @@ declare const self: ServiceWorkerGlobalScope;
 declare const PRECACHE: { version: string; files: string[] };
 const { version, files } = PRECACHE;
 
-self.addEventListener("install", (event) => {
+/** Newer browsers take rules for requests that pass the worker by. */
+type InstallEvent = ExtendableEvent & { addRoutes?: (rule: object) => Promise<void> };
+
+self.addEventListener("install", (event: InstallEvent) => {
   event.waitUntil(precache(version, files));
+  // A call to the server does not wait until the worker has woken up.
+  event.addRoutes?.({ condition: { urlPattern: { pathname: "/api/*" } }, source: "network" }).catch(console.warn);
   void self.skipWaiting();
 });
 

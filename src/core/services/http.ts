@@ -1,8 +1,11 @@
 import axios, { AxiosError, type AxiosResponse } from "axios";
 import { settings } from "@/app/settings";
 
-/** The one HTTP client of the application. */
-export const httpClient = axios.create();
+/**
+ * The one HTTP client of the application. The session travels in a header; to look for a cookie as well would hold up
+ * every call for a trip to the browser's own process.
+ */
+export const httpClient = axios.create({ xsrfCookieName: "" });
 
 /** Scheme, host and port of the server, without a trailing slash. */
 export const apiRoot = (): string => settings.serverUrl || globalThis.location?.origin || "http://localhost";
