@@ -14,11 +14,11 @@ async function enterCompany(page: Page, name: RegExp) {
 
 test("a company is added by its CNPJ, entered, and deleted by way of the mailbox", async () => {
   const page = await system.signIn({ ...desktop, path: "/org/new" });
-  const document = page.getByLabel("CPF/CNPJ");
-  await document.pressSequentially("12345678000195");
+  const cnpj = page.getByLabel("CPF/CNPJ");
+  await cnpj.pressSequentially("12345678000195");
   await page.getByText("Esta empresa já está na sua lista").waitFor();
-  await document.fill("");
-  await document.pressSequentially("45723174000110");
+  await cnpj.fill("");
+  await cnpj.pressSequentially("45723174000110");
   await page.waitForFunction(() => [...document.querySelectorAll("input")].some(({ value }) => value === "DORINHA BOLOS"));
   assert.equal(await page.getByText("Esta empresa já está na sua lista").count(), 0);
   await page.getByLabel("Nome fantasia").fill("Dorinha Bolos");

@@ -39,10 +39,10 @@ describe("company settings", () => {
     await page.getByRole("textbox", { name: "Telefone" }).fill("3199990000");
     await page.getByRole("button", { name: /Fechar.*Configurações/ }).click();
     await page.getByRole("button", { name: "Voltar", exact: true }).click();
-    assert.equal(await page.getByRole("textbox", { name: "Telefone" }).inputValue(), "3199990000");
+    assert.equal(await page.getByRole("textbox", { name: "Telefone" }).inputValue(), "(31) 9999-0000");
     await page.getByRole("button", { name: "Recarregar" }).click();
     await page.getByRole("button", { name: "Descartar e recarregar" }).click();
-    await page.waitForFunction(() => ![...document.querySelectorAll("input")].some(({ value }) => value === "3199990000"));
+    await page.waitForFunction(() => ![...document.querySelectorAll("input")].some(({ value }) => value === "(31) 9999-0000"));
   });
 
   it("installs the certificate, and hands it back against the code in the mail", async () => {

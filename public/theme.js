@@ -3,7 +3,7 @@
   var name = "";
   try {
     name = localStorage.getItem("dx-theme") || "";
-  } catch (error) {
+  } catch {
     // Without storage the device decides.
   }
   if (!/-?(claro|escuro)$/.test(name)) name = "automatico";
