@@ -8,11 +8,11 @@ import { customFieldsOf } from "./modules/customFields.ts";
 export const customFilterFields = (context: Context, entityType: string): FilterFieldJson[] =>
   customFieldsOf(context, entityType).map((field) => {
     const { key, label, type, options = [] } = field;
-    const operator: OperatorJson = type === "STRING" || type === "MULTI_SELECT" ? "CONTAINS" : "EQUALS";
+    const operator: OperatorJson = type === "STRING" ? "CONTAINS" : type === "MULTI_SELECT" ? "IN" : "EQUALS";
     return {
       fieldName: `customFields.${key}`,
       label,
-      fieldType: type === "MULTI_SELECT" ? "SELECT" : type,
+      fieldType: type,
       operator,
       ...(hasOptions(field) && { values: options.map((option) => ({ value: option, label: option })) }),
     };

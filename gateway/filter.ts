@@ -3,6 +3,7 @@ import { getOption, ScalarType, type DescField, type DescMessage } from "@bufbui
 import { search } from "#schema/api/options_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { OrderByJson } from "#schema/metadata/metadata_pb.js";
+import { splitOptions } from "../src/core/customFields/values.ts";
 import { resolveDatePreset, resolveRelativeDate } from "../src/core/filters/datePresets.ts";
 import { invalid } from "./errors.ts";
 import { isObject, isSecret, type Json, type JsonObject } from "./messages.ts";
@@ -33,7 +34,7 @@ interface Path {
 }
 
 /** "situacao", "pessoa.id", "tags[*].value"; names as in JSON or as in the schema. */
-export function findPath(desc: DescMessage, condition: { fieldName?: string; label?: string }): Path {
+export function findPath(desc: DescMessage, condition: Pick<FilterConditionJson, "fieldName" | "fieldType" | "label">): Path {
   const name = condition.fieldName ?? "";
   const unknown = () =>
     invalid(`Não é possível filtrar nem ordenar por "${condition.label || name}": este cadastro não tem o campo "${name}".`, name);
@@ -65,6 +66,10 @@ export function findPath(desc: DescMessage, condition: { fieldName?: string; lab
     if (!steps[index].many) return read(next, index + 1);
     return Array.isArray(next) ? next.flatMap((item) => read(item, index + 1)) : [];
   };
+  // The company's own fields keep several choices in one text.
+  if (field.fieldKind === "map" && condition.fieldType === "MULTI_SELECT") {
+    return { field, read: (record) => read(record, 0).flatMap((value) => splitOptions(String(value ?? ""))) };
+  }
   return { field, read: (record) => read(record, 0) };
 }
 

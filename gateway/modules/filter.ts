@@ -1,6 +1,6 @@
 /** Filter catalogs, presets and saved filters of a module, and record counts for them. */
 import type { DescMessage, DescService } from "@bufbuild/protobuf";
-import { FilterDataSchema, FilterService, type FacetValueJson, type FilterDataJson } from "#schema/filter/filter_pb.js";
+import { FilterDataSchema, FilterService, type FacetValueJson, type FilterDataJson, type FilterFieldJson } from "#schema/filter/filter_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { catalogs, systemFilters } from "../catalogs.ts";
 import type { Context } from "../context.ts";
@@ -67,8 +67,8 @@ function recordsOf(module: string, context: Context): { record: DescMessage; rec
 const MOST_VALUES = 200;
 
 /** How many records carry each value, the most frequent first. */
-function countValues(record: DescMessage, records: readonly JsonObject[], fieldName: string): FacetValueJson[] {
-  const { read } = findPath(record, { fieldName });
+function countValues(record: DescMessage, records: readonly JsonObject[], field: FilterFieldJson): FacetValueJson[] {
+  const { read } = findPath(record, field);
   const counts = new Map<string, number>();
   for (const entry of records) {
     const values = new Set(read(entry).map((value) => (typeof value === "object" ? "" : String(value ?? ""))));
@@ -85,16 +85,17 @@ rule(FilterService.method.facets, (request, context) => {
   const { record, records } = recordsOf(module, context);
   const matching = (conditions: FilterJson) => applyConditions(record, records, conditions);
   const filtered = matching(filter);
-  const options = catalogs.get(module)?.fields;
+  const catalog = catalogs.get(module);
+  const known = [...(catalog?.fields ?? []), ...(catalog?.ownFields?.(context) ?? [])];
   return {
     total: String(records.length),
     filteredTotal: String(filtered.length),
     fields: facetFields.map((fieldName) => {
-      const captions = options?.find((field) => field.fieldName === fieldName)?.values;
-      const values = countValues(record, filtered, fieldName);
+      const field = known.find((candidate) => candidate.fieldName === fieldName) ?? { fieldName };
+      const values = countValues(record, filtered, field);
       return {
         fieldName,
-        values: values.map((entry) => ({ ...entry, label: captions?.find(({ value }) => value === entry.value)?.label })),
+        values: values.map((entry) => ({ ...entry, label: field.values?.find(({ value }) => value === entry.value)?.label })),
       };
     }),
     presets: presets.map((preset) => ({ id: preset.id, count: String(matching(preset.filter ?? {}).length) })),

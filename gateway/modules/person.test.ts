@@ -1,12 +1,14 @@
 import "../zone.ts";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import type { CustomFieldJson } from "#schema/customfields/customfields_pb.js";
+import type { FacetsResponseJson } from "#schema/filter/filter_pb.js";
 import type { GrupoPessoaJson } from "#schema/grupopessoa/grupopessoa_pb.js";
 import type { ContactJson, ExportPersonsResponseJson, ImportResponseJson, PersonJson } from "#schema/person/person_pb.js";
 import { joinTags } from "../../src/core/people/roles.ts";
 import { mailsTo } from "../outbox.ts";
 import { makeTestCompanies, type TestCompanies } from "../testCompanies.ts";
 import "./customFields.ts";
+import "./filter.ts";
 import "./grupoPessoa.ts";
 import "./person.ts";
 import "./personFiles.ts";
@@ -170,6 +172,19 @@ describe("a file of people", () => {
     await importFile(text);
     expect((await list())[0]).toMatchObject({ name: "=SOMA(1)", cpfCnpj: "00000000191", customFields });
   });
+});
+
+it("counts and finds each choice of a field that takes several", async () => {
+  const { customField } = await call<{ customField: CustomFieldJson }>("POST", "/custom-fields", {
+    customField: { entityType: "person", label: "Zonas", type: "MULTI_SELECT", options: ["Sul", "Zona Sul", "Norte"], active: true },
+  });
+  const fieldName = `customFields.${customField.key}`;
+  await create({ name: "Ana", customFields: { [customField.key!]: "Norte;Zona Sul" } });
+  await create({ name: "Bia", customFields: { [customField.key!]: "Norte;Sul" } });
+  const { fields } = await call<FacetsResponseJson>("POST", "/filters/facets", { module: "person", facetFields: [fieldName] });
+  expect(fields![0]!.values!.map(({ value, count }) => [value, count])).toEqual([["Norte", "2"], ["Sul", "1"], ["Zona Sul", "1"]]);
+  const conditions = [{ fieldName, fieldType: "MULTI_SELECT", operator: "IN", value: "'Sul'" }];
+  expect(await names({ filter: { conditions } })).toEqual(["Bia"]);
 });
 
 it("never gives a field the key of one that was deleted, since its values are still there", async () => {
