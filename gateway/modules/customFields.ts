@@ -1,6 +1,6 @@
 /** The company's own fields: which records take them, and the key under which records keep their values. */
 import { CustomFieldSchema, CustomFieldService, type CustomFieldJson } from "#schema/customfields/customfields_pb.js";
-import { hasOptions, keyFromLabel, OPTION_SEPARATOR } from "../../src/core/customFields/values.ts";
+import { hasOptions, keyFromLabel, OPTION_SEPARATOR, readValue } from "../../src/core/customFields/values.ts";
 import type { Context } from "../context.ts";
 import { invalid } from "../errors.ts";
 import { rule } from "../rules.ts";
@@ -34,12 +34,15 @@ rule(CustomFieldService.method.listCustomField, ({ entityType = "", entityTypes 
 });
 
 function check(field: CustomFieldJson, context: Context): CustomFieldJson {
-  const { id, entityType, label = "", options = [] } = field;
+  const { id, entityType, label = "", options = [], defaultValue } = field;
   if (!entities.some(({ type }) => type === entityType)) throw invalid("Escolha em que cadastro o campo aparece.", "customField.entityType");
   const texts = [...new Set(options.map((option) => option.trim()).filter(Boolean))];
   if (hasOptions(field) && texts.length === 0) throw invalid("Escreva as opções que a lista oferece.", "customField.options");
   if (texts.some((text) => text.includes(OPTION_SEPARATOR))) {
     throw invalid(`Uma opção não pode conter "${OPTION_SEPARATOR}".`, "customField.options");
+  }
+  if (defaultValue && readValue({ ...field, options: texts }, defaultValue) === undefined) {
+    throw invalid("O valor inicial não serve para um campo deste tipo.", "customField.defaultValue");
   }
   const others = context.records(CustomFieldSchema).list({ conditions: [{ fieldName: "entityType", value: entityType }] });
   const isSame = (other: CustomFieldJson) => other.id !== id && keyFromLabel(other.label!) === keyFromLabel(label);

@@ -187,6 +187,16 @@ it("counts and finds each choice of a field that takes several", async () => {
   expect(await names({ filter: { conditions } })).toEqual(["Bia"]);
 });
 
+it.each([
+  ["INT", "muitos"],
+  ["DATE", "Azul"],
+  ["SELECT", "Verde"],
+])("refuses a first value that a field of type %s cannot hold", (type, defaultValue) =>
+  expect(
+    call("POST", "/custom-fields", { customField: { entityType: "person", label: "Rota", type, options: ["Azul"], defaultValue } }),
+  ).rejects.toThrow("valor inicial"),
+);
+
 it("never gives a field the key of one that was deleted, since its values are still there", async () => {
   const make = async () =>
     (await call<{ customField: CustomFieldJson }>("POST", "/custom-fields", { customField: { entityType: "person", label: "Rota", active: true } })).customField;

@@ -15,8 +15,9 @@ export interface ContactActionDetail {
 /** Event that the cell raises; it reaches the screen around the list. */
 export const CONTACT_ACTION = "contact-action";
 
-const actions: { action: ContactAction; text: string; icon: string; needs: "email" | "phone" }[] = [
-  { action: "whatsapp", text: "Mensagem por WhatsApp", icon: "ri-whatsapp-line", needs: "phone" },
+const actions: { action: ContactAction; text: string; icon: string; needs?: "email" | "phone" }[] = [
+  // Its dialog takes a number that the contact lacks.
+  { action: "whatsapp", text: "Mensagem por WhatsApp", icon: "ri-whatsapp-line" },
   { action: "email", text: "E-mail", icon: "ri-mail-line", needs: "email" },
   { action: "phone", text: "Ligar", icon: "ri-phone-line", needs: "phone" },
   { action: "sms", text: "SMS", icon: "ri-message-2-line", needs: "phone" },
@@ -24,7 +25,7 @@ const actions: { action: ContactAction; text: string; icon: string; needs: "emai
 
 export const contactActionsHtml = (contact: ContactJson): string => {
   const buttons = actions.map(({ action, text, icon, needs }) => {
-    const missing = contact[needs] ? "" : " disabled";
+    const missing = !needs || contact[needs] ? "" : " disabled";
     return `<button type="button" data-action="${action}" title="${escapeHtml(text)}" aria-label="${escapeHtml(text)}"${missing}><i class="${icon}" aria-hidden="true"></i></button>`;
   });
   return `<span class="contact-actions">${buttons.join("")}</span>`;
