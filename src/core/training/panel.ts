@@ -30,8 +30,8 @@ export const useTrainingPanel = defineStore("trainingPanel", () => {
       const dismissed = { trainingAutoOpenDismissed: true };
       store.setUserPreferences(dismissed);
       await saveUserPreference(dismissed);
-    } catch (error) {
-      console.warn("Treinamento não oferecido, ou oferecido de novo na próxima vez:", error);
+    } catch {
+      // Nobody asked for it, so nobody misses it.
     }
   }
 

@@ -1,5 +1,5 @@
+import { menuGroups } from "@/app/menu/groups";
 import { defineModule } from "@/app/module";
-import { useAppStore } from "@/app/stores/app";
 
 export default defineModule({
   key: "training",
@@ -16,21 +16,17 @@ export default defineModule({
     topbar: [{ key: "training", component: () => import("./TrainingAccess.vue"), order: 60 }],
   },
   menu: {
-    training: () => {
-      if (!useAppStore().hasPermission("sistema.usuario.consulta")) return null;
-      return {
-        name: "sistema",
-        text: "Sistema",
-        iconClass: "ri-settings-3-line",
-        items: [
-          {
-            text: "Treinamento da equipe",
-            description: "O que cada usuário já aprendeu, e onde ficou dúvida",
-            route: "/treinamento/equipe",
-            iconClass: "ri-graduation-cap-line",
-          },
-        ],
-      };
-    },
+    training: () => ({
+      ...menuGroups.team,
+      items: [
+        {
+          permission: "sistema.usuario.consulta",
+          text: "Treinamento da equipe",
+          description: "O que cada usuário já aprendeu, e onde ficou dúvida",
+          route: "/treinamento/equipe",
+          iconClass: "ri-graduation-cap-line",
+        },
+      ],
+    }),
   },
 });

@@ -1,4 +1,4 @@
-import { computed, ref, shallowRef } from "vue";
+import { computed, ref, shallowRef, watch } from "vue";
 import type { GetByOrgResponseJson, StepStatusJson } from "#schema/training/training_pb.js";
 import { $showMessage } from "@/app/dialogs";
 import { useAppStore } from "@/app/stores/app";
@@ -58,6 +58,7 @@ export function useTraining(onProgress: () => void) {
     }
   }
 
-  void load();
+  // Another company may use other modules.
+  watch(() => store.currentOrg.id, () => load(), { immediate: true });
   return { catalog, shown, lesson, percentage, isAsking, feedback, isSaving, failure, load, show, answer };
 }
