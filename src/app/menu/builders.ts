@@ -1,3 +1,4 @@
+import { menuGroups } from "@/app/menu/groups";
 import { hasModuleAccess, isModuleEnabled, type OrgRecord } from "@/app/stores/app";
 import { type MenuBuilder, type MenuItem, useMenuStore } from "@/app/stores/menu";
 
@@ -43,14 +44,7 @@ const entries: { item: MenuItem; shown: (org: OrgRecord) => boolean }[] = [
 export const generalRegisters: MenuBuilder = (org) => {
   const items = entries.filter(({ shown }) => shown(org)).map(({ item }) => item);
   if (!items.length) return null;
-  return {
-    name: "modules",
-    text: "Cadastros Gerais",
-    description: "Cadastros gerais do sistema",
-    iconClass: "ri-apps-2-line",
-    order: 80,
-    items,
-  };
+  return { ...menuGroups.registers, items };
 };
 
 /** The frame of the sales group; the sales modules bring its entries under the same name. */

@@ -13,6 +13,10 @@ export interface MenuItem {
   id?: string;
   /** Further words by which the search finds the entry. */
   searchText?: string;
+  /** Whoever lacks it does not see the entry. */
+  permission?: string;
+  /** Smaller first; 100 when missing. */
+  order?: number;
   /** Routes whose badges the entry shows besides its own. */
   badgeRoutes?: string[];
   items?: MenuItem[];
@@ -22,8 +26,6 @@ export interface MenuGroup extends MenuItem {
   /** Groups of one name become one. */
   name: string;
   items: MenuItem[];
-  /** Smaller first; 100 when missing. */
-  order?: number;
 }
 
 /** Gives the group that an organisation sees, or nothing. */
@@ -33,7 +35,9 @@ export type MenuBuilder = (org: OrgRecord) => MenuGroup | null | undefined;
 export const menuKey = (item: MenuItem): string =>
   item.id || item.route || ("name" in item && item.name ? `group:${item.name}` : `text:${item.text}`);
 
-/** Joins the groups of one name and puts them in order. */
+const inOrder = <T extends MenuItem>(items: T[]) => [...items].sort((a, b) => (a.order ?? 100) - (b.order ?? 100));
+
+/** Joins the groups of one name and puts them and their entries in order. */
 function mergeGroups(groups: MenuGroup[]): MenuGroup[] {
   const byName = new Map<string, MenuGroup>();
   for (const group of groups) {
@@ -46,14 +50,15 @@ function mergeGroups(groups: MenuGroup[]): MenuGroup[] {
     known.items = [...known.items, ...group.items.filter((item) => !keys.has(menuKey(item)))];
     known.order ??= group.order;
   }
-  return [...byName.values()].sort((a, b) => (a.order ?? 100) - (b.order ?? 100));
+  return inOrder([...byName.values()].map((group) => ({ ...group, items: inOrder(group.items) })));
 }
 
-/** Leaves out entries whose screen no module brings yet, and groups that are empty then. */
-export function reachable<T extends MenuItem>(items: T[], exists: (route: string) => boolean): T[] {
+/** Leaves out the entries that are not open, and groups that are empty then. */
+export function reachable<T extends MenuItem>(items: T[], isOpen: (item: MenuItem) => boolean): T[] {
   return items.flatMap((item) => {
-    if (!item.items) return !item.route || exists(item.route) ? [item] : [];
-    const children = reachable(item.items, exists);
+    if (!isOpen(item)) return [];
+    if (!item.items) return [item];
+    const children = reachable(item.items, isOpen);
     return children.length ? [{ ...item, items: children }] : [];
   });
 }
@@ -82,7 +87,10 @@ export const useMenuStore = defineStore("menu", () => {
     const org = useAppStore().currentOrg;
     if (!org.id) return [];
     const groups = [...builders].flatMap(([key, builder]) => build(key, builder, org));
-    return reachable(mergeGroups(groups), routeExists.value);
+    // A module may name screens that another one brings later.
+    const isOpen = ({ route, permission }: MenuItem) =>
+      (!route || routeExists.value(route)) && (!permission || useAppStore().hasPermission(permission));
+    return reachable(mergeGroups(groups), isOpen);
   });
 
   return { menu, routeExists, registerMenuBuilder };

@@ -1,3 +1,4 @@
+import { menuGroups } from "@/app/menu/groups";
 import { defineModule } from "@/app/module";
 import { askForApprovals } from "@/core/approvals/store";
 
@@ -17,9 +18,7 @@ export default defineModule({
   ],
   menu: {
     approvals: () => ({
-      name: "sistema",
-      text: "Sistema",
-      iconClass: "ri-settings-3-line",
+      ...menuGroups.team,
       items: [
         {
           text: "Liberações",

@@ -1,5 +1,4 @@
 import { defineModule } from "@/app/module";
-import { useAppStore } from "@/app/stores/app";
 
 const Message = () => import("./Message.vue");
 const MessageDashboard = () => import("./MessageDashboard.vue");
@@ -51,7 +50,7 @@ export default defineModule({
       name: "comunicacao",
       text: "Comunicação",
       iconClass: "ri-chat-3-line",
-      items: entries.filter(({ permission }) => useAppStore().hasPermission(permission)).map(({ permission: _, ...item }) => item),
+      items: entries,
     }),
   },
   screens: {

@@ -1,3 +1,4 @@
+import { menuGroups } from "@/app/menu/groups";
 import { defineModule } from "@/app/module";
 
 const NameList = () => import("./NameList.vue");
@@ -9,9 +10,7 @@ export default defineModule({
   ],
   menu: {
     nameLists: () => ({
-      name: "modules",
-      text: "Cadastros Gerais",
-      iconClass: "ri-apps-2-line",
+      ...menuGroups.registers,
       items: [
         { text: "Listas de nomes", description: "Listas curtas usadas nos cadastros", route: "/listas", iconClass: "ri-list-unordered" },
       ],

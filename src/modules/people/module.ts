@@ -1,5 +1,6 @@
+import { menuGroups } from "@/app/menu/groups";
 import { defineModule } from "@/app/module";
-import { isModuleEnabled, useAppStore } from "@/app/stores/app";
+import { isModuleEnabled } from "@/app/stores/app";
 
 const Person = () => import("./Person.vue");
 const GrupoPessoa = () => import("./groups/GrupoPessoa.vue");
@@ -45,11 +46,8 @@ export default defineModule({
   ],
   menu: {
     people: (org) => ({
-      name: "modules",
-      text: "Cadastros Gerais",
-      items: isModuleEnabled(org, "pessoa")
-        ? entries.filter(({ permission }) => useAppStore().hasPermission(permission)).map(({ permission: _, ...item }) => item)
-        : [],
+      ...menuGroups.registers,
+      items: isModuleEnabled(org, "pessoa") ? entries : [],
     }),
   },
   screens: { Person, GrupoPessoa, Teams, CustomFields, PessoaDependente: () => import("./PersonDependent.vue") },

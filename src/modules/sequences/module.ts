@@ -1,3 +1,4 @@
+import { menuGroups } from "@/app/menu/groups";
 import { defineModule } from "@/app/module";
 
 const Sequencial = () => import("./Sequencial.vue");
@@ -9,9 +10,7 @@ export default defineModule({
   ],
   menu: {
     sequences: () => ({
-      name: "sistema",
-      text: "Sistema",
-      iconClass: "ri-settings-3-line",
+      ...menuGroups.company,
       items: [
         {
           text: "Sequenciais",

@@ -1,5 +1,5 @@
+import { menuGroups } from "@/app/menu/groups";
 import { defineModule } from "@/app/module";
-import { useAppStore } from "@/app/stores/app";
 
 export default defineModule({
   key: "settings",
@@ -22,21 +22,18 @@ export default defineModule({
     ],
   },
   menu: {
-    settings: () => {
-      if (!useAppStore().hasPermission("sistema.config.consulta")) return null;
-      return {
-        name: "sistema",
-        text: "Sistema",
-        iconClass: "ri-settings-3-line",
-        items: [
-          {
-            text: "Configurações",
-            description: "Dados, regras e documentos da empresa",
-            route: "/configuracoes",
-            iconClass: "ri-settings-3-line",
-          },
-        ],
-      };
-    },
+    settings: () => ({
+      ...menuGroups.company,
+      items: [
+        {
+          permission: "sistema.config.consulta",
+          order: 1,
+          text: "Configurações",
+          description: "Dados, regras e documentos da empresa",
+          route: "/configuracoes",
+          iconClass: "ri-settings-3-line",
+        },
+      ],
+    }),
   },
 });

@@ -1,5 +1,5 @@
+import { menuGroups } from "@/app/menu/groups";
 import { defineModule } from "@/app/module";
-import { useAppStore } from "@/app/stores/app";
 
 const Domain = () => import("./Domain.vue");
 
@@ -9,22 +9,18 @@ export default defineModule({
     { path: "/dominios", name: "Domain", component: Domain, meta: { title: "Domínios", iconClass: "ri-global-line" } },
   ],
   menu: {
-    domains: () =>
-      useAppStore().hasPermission("sistema.dominio.consulta")
-        ? {
-            name: "sistema",
-            text: "Sistema",
-            iconClass: "ri-settings-3-line",
-            items: [
-              {
-                text: "Domínios",
-                description: "Endereços próprios para a loja, os portais e o sistema",
-                route: "/dominios",
-                iconClass: "ri-global-line",
-              },
-            ],
-          }
-        : null,
+    domains: () => ({
+      ...menuGroups.company,
+      items: [
+        {
+          permission: "sistema.dominio.consulta",
+          text: "Domínios",
+          description: "Endereços próprios para a loja, os portais e o sistema",
+          route: "/dominios",
+          iconClass: "ri-global-line",
+        },
+      ],
+    }),
   },
   screens: { Domain },
 });

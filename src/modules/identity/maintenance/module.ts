@@ -1,3 +1,4 @@
+import { menuGroups } from "@/app/menu/groups";
 import { defineModule } from "@/app/module";
 import { useAppStore } from "@/app/stores/app";
 
@@ -24,22 +25,18 @@ export default defineModule({
     },
   ],
   menu: {
-    modulesInUse: () =>
-      useAppStore().hasPermission("sistema.config.consulta")
-        ? {
-            name: "sistema",
-            text: "Sistema",
-            iconClass: "ri-settings-3-line",
-            items: [
-              {
-                text: "Módulos em uso",
-                description: "O que do sistema a empresa usa",
-                route: "/modulos",
-                iconClass: "ri-apps-2-line",
-              },
-            ],
-          }
-        : null,
+    modulesInUse: () => ({
+      ...menuGroups.company,
+      items: [
+        {
+          permission: "sistema.config.consulta",
+          text: "Módulos em uso",
+          description: "O que do sistema a empresa usa",
+          route: "/modulos",
+          iconClass: "ri-apps-2-line",
+        },
+      ],
+    }),
     maintenance: (org) =>
       org.isTavensa && useAppStore().hasPermission("sistema.config.consulta")
         ? {

@@ -1,9 +1,9 @@
+import { menuGroups } from "@/app/menu/groups";
 import { defineModule } from "@/app/module";
 import { useAppStore } from "@/app/stores/app";
 
 const Org = () => import("./Org.vue");
 
-/** What a user with this permission finds under "Sistema". */
 const entries = [
   {
     permission: "sistema.config.consulta",
@@ -62,14 +62,12 @@ export default defineModule({
   ],
   menu: {
     orgs: () => ({
-      name: "sistema",
-      text: "Sistema",
-      iconClass: "ri-settings-3-line",
-      items: entries.filter(({ permission }) => useAppStore().hasPermission(permission)).map(({ permission: _, ...item }) => item),
+      ...menuGroups.company,
+      items: entries,
     }),
     allOrgs: ({ isTavensa }) =>
       isTavensa && useAppStore().hasPermission("sistema.config.consulta")
-        ? { name: "revenda", text: "Revenda", iconClass: "ri-team-line", order: 70, items: makerEntries }
+        ? { ...menuGroups.resellers, items: makerEntries }
         : null,
   },
   screens: { Org },

@@ -1,3 +1,4 @@
+import { menuGroups } from "@/app/menu/groups";
 import { defineModule } from "@/app/module";
 import { type OrgRecord, useAppStore } from "@/app/stores/app";
 import { followEndedSupport } from "./endedSupport";
@@ -34,10 +35,7 @@ export default defineModule({
     clients: (org) =>
       hasClients(org) && useAppStore().hasPermission("sistema.config.consulta")
         ? {
-            name: "revenda",
-            text: "Revenda",
-            iconClass: "ri-team-line",
-            order: 70,
+            ...menuGroups.resellers,
             items: [
               {
                 text: "Empresas clientes",
@@ -49,9 +47,7 @@ export default defineModule({
           }
         : null,
     supportAccesses: () => ({
-      name: "sistema",
-      text: "Sistema",
-      iconClass: "ri-settings-3-line",
+      ...menuGroups.team,
       items: [
         {
           text: "Acessos do suporte",

@@ -1,5 +1,5 @@
+import { menuGroups } from "@/app/menu/groups";
 import { defineModule } from "@/app/module";
-import { useAppStore } from "@/app/stores/app";
 
 const User = () => import("./User.vue");
 const Group = () => import("./Group.vue");
@@ -44,10 +44,8 @@ export default defineModule({
   ],
   menu: {
     users: () => ({
-      name: "sistema",
-      text: "Sistema",
-      iconClass: "ri-settings-3-line",
-      items: entries.filter(({ permission }) => useAppStore().hasPermission(permission)).map(({ permission: _, ...item }) => item),
+      ...menuGroups.team,
+      items: entries,
     }),
   },
   screens: { User, Group, Acessos },
