@@ -39,17 +39,19 @@ async function call<T = JsonObject>(verb: string, path: string, body: object = {
 let day = 0;
 const publish = (version: string, more = {}) =>
   publishTerm(ana, { slug: "termos", title: "Termos", version, content: `<p>Versão ${version}</p>`, ...more }, new Date(2026, 0, ++day));
-const pending = async (changedOnly = false) =>
-  (await call<CheckPendingResponseJson>("POST", "/terms/pending", { subjectId: "ana", changedOnly })).pendingTerms!;
+const pending = async (requiredOnly = false) =>
+  (await call<CheckPendingResponseJson>("POST", "/terms/pending", { subjectId: "ana", requiredOnly })).pendingTerms!;
 const accept = ({ slug, version, contentHash }: { slug?: string; version?: string; contentHash?: string }, subjectId = "ana") =>
   call("POST", "/terms/accept", { subjectId, termSlug: slug, termVersion: version, contentHash, surface: "teste" });
 const acceptances = async () => (await call<GetAcceptancesResponseJson>("POST", "/terms/acceptances", { subjectId: "ana" })).acceptances!;
 
 it("asks again when an accepted text has changed, and keeps proof of each version", async () => {
   publish("1");
-  expect([await pending(), await pending(true)]).toMatchObject([[{ version: "1", acceptedVersion: "" }], []]);
-  await accept((await pending())[0]);
-  expect(await pending()).toEqual([]);
+  publish("1", { slug: "novidades", optional: true });
+  expect((await pending()).map(({ slug }) => slug)).toEqual(["novidades", "termos"]);
+  expect(await pending(true)).toMatchObject([{ slug: "termos", version: "1", acceptedVersion: "" }]);
+  await accept((await pending(true))[0]);
+  expect(await pending(true)).toEqual([]);
 
   const second = publish("2", { changes: "Novo prazo" });
   expect(await pending(true)).toMatchObject([{ version: "2", acceptedVersion: "1", changes: "Novo prazo" }]);

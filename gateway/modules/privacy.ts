@@ -70,13 +70,13 @@ rule(TermsService.method.getAcceptances, ({ subjectId, termSlug }, context) => (
   acceptances: acceptancesOf(context, subjectOf(context, subjectId)).filter((acceptance) => !termSlug || acceptance.termSlug === termSlug),
 }));
 
-rule(TermsService.method.checkPending, ({ subjectId, changedOnly }, context) => {
+rule(TermsService.method.checkPending, ({ subjectId, requiredOnly }, context) => {
   const accepted = acceptancesOf(context, subjectOf(context, subjectId)).filter(({ revokedAt }) => !revokedAt);
   const pending = termsInForce(context).flatMap(({ id: _, ...term }): PendingTermJson[] => {
     const last = accepted.find(({ termSlug }) => termSlug === term.slug);
     return last?.contentHash === term.contentHash ? [] : [{ ...term, acceptedVersion: last?.termVersion }];
   });
-  return { pendingTerms: changedOnly ? pending.filter(({ acceptedVersion, optional }) => acceptedVersion && !optional) : pending };
+  return { pendingTerms: requiredOnly ? pending.filter(({ optional }) => !optional) : pending };
 });
 
 rule(TermsService.method.notifyPrivacy, ({ requestType = "", description = "" }, context) => {

@@ -7,7 +7,7 @@ import { getErrorMessage } from "@/core/services/errors";
 import { atualizaOrgDoStore } from "@/core/config/identity";
 import { SeedDataService } from "./SeedDataService";
 
-export type StepId = "welcome" | "company" | "seed-data" | "tour" | "done";
+type StepId = "welcome" | "company" | "seed-data" | "tour" | "done";
 
 /** The company's own data, and what fills its registers, belong to those who look after it. */
 const COMPANY_STEPS: StepId[] = ["company", "seed-data"];

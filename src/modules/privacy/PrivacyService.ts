@@ -37,9 +37,9 @@ export class PrivacyService extends BaseService<TermJson> {
     return this.call(calls.notifyPrivacy, { requestType, description });
   }
 
-  /** Texts that wait for the person's answer; `changedOnly` leaves out those of which he never accepted a version. */
-  checkPending(subjectId: string, changedOnly = false) {
-    return this.call(calls.checkPending, { subjectId, changedOnly });
+  /** Texts that wait for the person's answer; `requiredOnly` leaves out those that he is free to refuse. */
+  checkPending(subjectId: string, requiredOnly = false) {
+    return this.call(calls.checkPending, { subjectId, requiredOnly });
   }
 }
 

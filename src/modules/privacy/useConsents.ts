@@ -6,7 +6,7 @@ import { getErrorMessage } from "@/core/services/errors";
 import { privacyService as service } from "./PrivacyService";
 
 /** A text that is open for reading: one that was accepted, or one that waits for an answer. */
-export interface OpenDocument {
+interface OpenDocument {
   title: string;
   content: string;
   acceptance?: AcceptanceJson;
