@@ -37,6 +37,15 @@ describe("people", () => {
       assert.equal(await page.getByRole("textbox", { name, exact: true }).inputValue(), value);
     }
 
+    // A registration that is typed in full is saved, with or without a press on "Incluir".
+    await openTab(page, /^IE por estado/);
+    const registrations = page.getByRole("tabpanel", { name: /^IE por estado/ });
+    await registrations.getByRole("combobox", { name: "UF" }).click();
+    await page.getByRole("option", { name: "SP" }).click();
+    await registrations.getByRole("textbox", { name: "Inscrição estadual" }).fill("110042490114");
+    await page.keyboard.press("Control+s");
+    await registrations.getByRole("button", { name: "SP 110042490114" }).waitFor();
+
     // The same company a second time: the form says who has it.
     await page.keyboard.press("F2");
     await page.getByRole("textbox", { name: "CPF/CNPJ" }).fill("11222333000181");

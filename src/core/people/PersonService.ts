@@ -56,6 +56,16 @@ export class PersonService extends BaseCrudService<PersonJson> {
     return { name: "", name2: "", cpfCnpj: "", status: "PERSON_STATUS_ACTIVE" };
   }
 
+  /** Somebody like this one, at the same place and on the same terms: documents, debts and the user stay with their owner. */
+  override cloneRecord(): void {
+    super.cloneRecord();
+    const own = { codigo: "", cpfCnpj: "", ident: "", identFree: false, ies: {}, inscricaoMunicipal: "", usuarioId: "", usuarioNome: "", photoUrl: "" };
+    Object.assign(this.record, own);
+    Object.assign(this.record.cliente!, { saldoDevedor: 0 });
+    for (const row of this.record.address!) row.stateIdent = "";
+    this.selectChildrenData();
+  }
+
   override setModel(person: PersonJson): void {
     for (const list of ["tags", "address", "contacts", "dependents"] as const) person[list] ??= [];
     for (const part of ["ies", "customFields", "cliente", "vendedor", "driver"] as const) person[part] ??= {};

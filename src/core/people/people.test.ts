@@ -3,6 +3,7 @@ import type { ContactJson, PersonJson } from "#schema/person/person_pb.js";
 import { customColumns, personColumns, readDocument, readPhone } from "./columns";
 import { fillFromCompany } from "./companyData";
 import { addressOfAction, proofText, type ContactActionDetail } from "./contactActions";
+import { PersonService } from "./PersonService";
 import { freeTags, hasRole, joinTags, roleNames } from "./roles";
 import { changeIdent, resolveIe } from "./stateRegistration";
 
@@ -82,6 +83,16 @@ describe("contacts", () => {
     expect(addressOfAction({ action, personName: "", personEmail: "a@b.example", personPhone: "11" })).toBe(full);
     expect(addressOfAction({ action, personName: "", personEmail: "", personPhone: "" })).toBe(empty);
   });
+});
+
+it("copies a person without what identifies him", () => {
+  const service = new PersonService();
+  const address = [{ id: "1", city: "Belo Horizonte", stateIdent: "5" }];
+  service.setRecord({ ...company, id: "9", name: "Ipê", ident: "1", ies: { SP: "1" }, address, cliente: { limiteCredito: 500, saldoDevedor: 80 } });
+  service.cloneRecord();
+  expect(service.record).toMatchObject({ name: "Ipê", cpfCnpj: "", ies: {}, cliente: { limiteCredito: 500, saldoDevedor: 0 } });
+  expect(resolveIe({ ...service.record, ...company }, "SP")).toBe("");
+  expect(service.addressSchema.list).toMatchObject([{ city: "Belo Horizonte", stateIdent: "" }]);
 });
 
 it("keeps roles and free tags apart", () => {
