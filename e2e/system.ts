@@ -21,11 +21,11 @@ export interface System {
 export const desktop = { viewport: { width: 1366, height: 768 } };
 export const phone = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
 
-export const launch = () =>
-  chromium.launch({
-    executablePath: process.env.ORBIVA_CHROMIUM || "/usr/bin/chromium",
-    args: ["--disable-background-networking", "--disable-component-update", "--disable-sync", "--no-first-run"],
-  });
+export const browserOptions = {
+  executablePath: process.env.ORBIVA_CHROMIUM || "/usr/bin/chromium",
+  args: ["--disable-background-networking", "--disable-component-update", "--disable-sync", "--no-first-run"],
+};
+export const launch = () => chromium.launch(browserOptions);
 
 /** Call once at the top of a file of journeys. */
 export function useSystem(): System {

@@ -1,9 +1,10 @@
 // What a person waits for in the tag register with 10,000 tags, and the same steps on the bare page.
-import { readFile } from "node:fs/promises";
+import { mkdtemp, readFile } from "node:fs/promises";
+import { join } from "node:path";
 import { gzipSync } from "node:zlib";
-import type { BrowserContext, CDPSession, Page } from "playwright-core";
+import { type BrowserContext, type CDPSession, chromium, type Page } from "playwright-core";
 import { startGateway } from "../../gateway/gateway.ts";
-import { launch, password, user } from "../system.ts";
+import { browserOptions, launch, password, user } from "../system.ts";
 
 const RECORDS = 10_000;
 const ROUNDS = 5;
@@ -48,7 +49,10 @@ for (let at = 0; at < RECORDS; at += 100) {
   await Promise.all(batch.map((name) => api("/tags", { tag: { name, type: "PERSON", color: "#2563eb" } }, headers)));
 }
 
-/** A browser with an empty cache, in which the user is signed in already. */
+/**
+ * A browser with an empty cache, in which the user is signed in already. It has a profile, as people's browsers do: a
+ * private window would compile all scripts anew at every visit.
+ */
 async function signedIn(): Promise<BrowserContext> {
   const context = await browser.newContext({ viewport: { width: 1366, height: 768 }, locale: "pt-BR" });
   const page = await context.newPage();
@@ -59,7 +63,8 @@ async function signedIn(): Promise<BrowserContext> {
   await page.waitForURL((address) => address.pathname !== "/login");
   const session = await page.evaluate(() => ({ ...sessionStorage }));
   await context.close();
-  const fresh = await browser.newContext({ viewport: { width: 1366, height: 768 }, locale: "pt-BR" });
+  const profile = await mkdtemp(join(process.env.ORBIVA_DATA!, "browser-"));
+  const fresh = await chromium.launchPersistentContext(profile, { ...browserOptions, viewport: { width: 1366, height: 768 }, locale: "pt-BR" });
   await fresh.addInitScript((stored) => {
     for (const [key, value] of Object.entries(stored)) sessionStorage.setItem(key, value as string);
   }, session);
@@ -105,10 +110,14 @@ async function measure({ path, cell, search, field }: Subject) {
   const rowsShown = `document.querySelector(${JSON.stringify(cell)})?.textContent.trim()`;
   await page.goto(gateway.address + path, { waitUntil: "commit" });
   const cold = await until(page, rowsShown);
-  await page.waitForTimeout(500);
-  await page.goto(gateway.address + path, { waitUntil: "commit" });
-  const warm = await until(page, rowsShown);
-  await page.waitForTimeout(500);
+  let warm = 0;
+  // The browser keeps what it compiled from the second visit on.
+  for (let visit = 2; visit <= 3; visit++) {
+    await page.waitForTimeout(1500);
+    await page.goto(gateway.address + path, { waitUntil: "commit" });
+    warm = await until(page, rowsShown);
+  }
+  await page.waitForTimeout(1500);
 
   const box = page.locator(search).first();
   await box.fill("ETIQUETA 04242");
