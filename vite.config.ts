@@ -33,6 +33,12 @@ export default defineConfig({
         "/src/app/kit/fields/Switch.vue",
         "/src/core/tags/TagChip.vue",
       ],
+      around: [
+        "/src/modules/notifications/NotificationBell.vue",
+        "/src/modules/onboarding/FirstSteps.vue",
+        "/src/modules/privacy/ChangedTerms.vue",
+        "/src/modules/training/TrainingAccess.vue",
+      ],
     }),
     components({
       dirs: [],

@@ -6,16 +6,18 @@ const isPackage = (id) => id.includes("/node_modules/");
 /**
  * Vite plugin: gathers what the entry imports, and the parts of one page with all that they import. The entry keeps
  * its own file, since it waits for the page, which must not wait for it. `next` are the parts of the page that
- * follows; they come in a file of their own.
+ * follows, and `around` what comes after that one; each have a file of their own.
  */
-export function startChunk({ entry, parts, next }) {
+export function startChunk({ entry, parts, next, around }) {
   const first = new Set();
   const second = new Set();
+  const third = new Set();
   const groups = [
     // Changes rarely, so that browsers keep it from one version to the next.
     { name: "base", test: (id) => first.has(id) && isPackage(id), priority: 10 },
     { name: "start", test: (id) => first.has(id) && !isPackage(id), priority: 10 },
     { name: "app", test: (id) => second.has(id), priority: 5 },
+    { name: "around", test: (id) => third.has(id), priority: 4 },
   ];
   return {
     name: "start-chunk",
@@ -33,6 +35,7 @@ export function startChunk({ entry, parts, next }) {
       };
       gather(first, [...parts.flatMap(find), ...find(entry).flatMap(imports)]);
       gather(second, next.flatMap(find));
+      gather(third, around.flatMap(find));
     },
   };
 }
