@@ -44,6 +44,7 @@ describe("people", () => {
     await page.getByRole("option", { name: "SP" }).click();
     await registrations.getByRole("textbox", { name: "Inscrição estadual" }).fill("110042490114");
     await page.keyboard.press("Control+s");
+    await page.getByText("Registro salvo com sucesso!").waitFor();
     await registrations.getByRole("button", { name: "SP 110042490114" }).waitFor();
 
     // The same company a second time: the form says who has it.
