@@ -139,7 +139,7 @@ test("the menu takes the form that its user gives it", async () => {
   const menu = page.getByRole("navigation", { name: "Menu" });
   await menu.getByRole("button", { name: "Personalizar menu" }).click();
   const dialog = page.getByRole("dialog", { name: "Personalizar menu" });
-  await dialog.getByRole("checkbox", { name: "Empresa" }).uncheck();
+  await dialog.getByRole("checkbox", { name: "Empresa", exact: true }).uncheck();
   await dialog.getByRole("button", { name: "Tags no início do menu" }).click();
   await dialog.getByRole("button", { name: "Mover Tags" }).press("ArrowLeft");
   await dialog.getByRole("button", { name: "Salvar" }).click();
