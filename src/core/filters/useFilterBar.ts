@@ -218,13 +218,13 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
     await loadRecords();
   }
 
-  /** The rows come first; the counts follow them. */
   /** A saved filter was edited; where it is the active one, the list follows. */
   async function follow(record: FilterDataJson): Promise<void> {
     await loadRecords();
     if (activeId.value === record.id) apply(record);
   }
 
+  /** The rows come first; the counts follow them. */
   function search() {
     emit("search", filter.value);
     refreshCountsIn(COUNT_DELAY.choice);
