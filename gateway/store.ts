@@ -3,7 +3,7 @@
  * and answers from memory afterwards; every change goes to the file before it is seen.
  */
 import { existsSync, mkdirSync, statSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { DatabaseSync, type StatementSync } from "node:sqlite";
 import { isDeepStrictEqual } from "node:util";
 import { StartFailure } from "./errors.ts";
@@ -52,6 +52,13 @@ const tables = `
   PRAGMA user_version = ${FORMAT};
 `;
 
+/** One folder after the other: where a system folder takes none, the library's own way of making them all never ends. */
+function makeFolder(folder: string): void {
+  if (existsSync(folder)) return;
+  makeFolder(dirname(folder));
+  mkdirSync(folder, { mode: 0o700 });
+}
+
 export class Store {
   readonly folder: string;
   private readonly db: DatabaseSync;
@@ -68,7 +75,7 @@ export class Store {
     const file = join(folder, "orbiva.db");
     const isNew = !existsSync(file);
     try {
-      mkdirSync(folder, { recursive: true, mode: 0o700 });
+      makeFolder(folder);
       if (!isNew && statSync(file).size === 0) throw new Error("file is not a database");
       this.db = new DatabaseSync(file);
       // One process at a time: a second one would not see what this one keeps in memory.
