@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { gzipSync } from "node:zlib";
 import { type BrowserContext, type CDPSession, chromium, type Page } from "playwright-core";
 import { startGateway } from "../../gateway/gateway.ts";
+import { emptyFrames, slowestLetter } from "./feel.ts";
 import { browserOptions, launch, password, user } from "../system.ts";
 
 const RECORDS = 10_000;
@@ -140,6 +141,19 @@ async function measure({ path, cell, search, field }: Subject) {
   return { cold, warm, filter, form, memory };
 }
 
+async function feel() {
+  const context = await signedIn();
+  const page = await context.newPage();
+  await page.goto(gateway.address + client.path);
+  await page.locator(client.cell).first().waitFor();
+  await page.waitForTimeout(1500);
+  const empty = await emptyFrames(page);
+  await page.goto(`${gateway.address}/pessoas`);
+  const letters = await slowestLetter(page);
+  await context.close();
+  return { empty, ...letters };
+}
+
 /** Compressed size of all scripts that a page loads until it rests. */
 async function scripts(context: BrowserContext, path: string, shown: string): Promise<number> {
   const page = await context.newPage();
@@ -165,6 +179,7 @@ for (let round = 0; round < ROUNDS; round++) {
   runs.bare.push(await measure(bare));
   runs.client.push(await measure(client));
 }
+const hand = await feel();
 const [ours, plain] = [median(runs.client), median(runs.bare)];
 
 const against = (key: keyof Figures, unit = "ms") => [
@@ -181,6 +196,8 @@ const table = [
   ["Enter to filtered rows, without the request", ...against("filter"), "1 ×"],
   ["double click to the open form", ...against("form"), "1.5 ×"],
   ["memory", ...against("memory", "MB"), ""],
+  ["frames with an empty row in fast scrolling", `${hand.empty.toFixed(1)} %`, "", "", "0 %"],
+  [`slowest letter in a form of ${hand.fields} fields`, `${hand.slowest.toFixed(0)} ms`, "", "", "50 ms"],
 ];
 const widths = table[0]!.map((_, column) => Math.max(...table.map((row) => row[column]!.length)));
 console.log(`\n${RECORDS.toLocaleString("en")} records, median of ${ROUNDS} rounds\n`);

@@ -39,3 +39,10 @@ describe("coloured entries", () => {
 it("offers plain texts in the register's order, then what it lacks", () => {
   expect(offeredTexts([{ name: "B" }, { name: "a" }, { name: "A" }, {}], ["b", { value: "C" }, "c"])).toEqual(["B", "a", "A", "C"]);
 });
+
+it("offers ten thousand tags at once", () => {
+  const tags = Array.from({ length: 10_000 }, (_, at) => ({ name: `Tag ${at}`, color: "#222222" }));
+  const start = performance.now();
+  expect(offeredEntries(sources({ tags }))).toHaveLength(10_000);
+  expect(performance.now() - start).toBeLessThan(1000);
+});

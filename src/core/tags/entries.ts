@@ -46,18 +46,30 @@ export interface TagSources {
   offered: TagSource[];
 }
 
-export function toEntry(source: TagSource, { offered, alwaysInclude, tags }: TagSources): TagEntry {
-  const key = keyOf(source);
-  const known = [source, ...[...offered, ...alwaysInclude, ...asSources(tags)].filter((other) => keyOf(other) === key)];
-  return { value: textOf(source), color: known.map(colorOf).find(isColor) ?? DEFAULT_TAG_COLOR };
+/** The colour that the sources know for each text, in lower case; the first valid one counts. */
+export function knownColors({ offered, alwaysInclude, tags }: TagSources): Map<string, string> {
+  const colors = new Map<string, string>();
+  for (const source of [...offered, ...alwaysInclude, ...asSources(tags)]) {
+    const [key, color] = [keyOf(source), colorOf(source)];
+    if (isColor(color) && !colors.has(key)) colors.set(key, color);
+  }
+  return colors;
 }
+
+export function toEntry(source: TagSource, colors: Map<string, string>): TagEntry {
+  const own = colorOf(source);
+  return { value: textOf(source), color: isColor(own) ? own : (colors.get(keyOf(source)) ?? DEFAULT_TAG_COLOR) };
+}
+
+const toEntries = (texts: TagSource[], sources: TagSources): TagEntry[] => {
+  const colors = knownColors(sources);
+  return unique(texts).map((source) => toEntry(source, colors));
+};
 
 export function offeredEntries(sources: TagSources): TagEntry[] {
   const { alwaysInclude, modelValue, selection, tags, offered } = sources;
   const kept = offered.filter((entry) => typeof entry === "object");
-  return unique([...alwaysInclude, ...modelValue, ...selection, ...asSources(tags), ...kept]).map((source) =>
-    toEntry(source, sources),
-  );
+  return toEntries([...alwaysInclude, ...modelValue, ...selection, ...asSources(tags), ...kept], sources);
 }
 
 /** Plain pickers keep the register's order and its repetitions, and add only what it lacks. */
@@ -67,5 +79,4 @@ export function offeredTexts(tags: OfferedTag[], alwaysInclude: TagSource[]): st
   return [...names, ...unique(alwaysInclude).filter((source) => !known.has(keyOf(source))).map(textOf)];
 }
 
-export const selectedEntries = (selected: TagSource[], sources: TagSources): TagEntry[] =>
-  unique(selected).map((source) => toEntry(source, sources));
+export const selectedEntries = toEntries;
