@@ -108,6 +108,30 @@ describe("order, selection and pages", () => {
     await vi.waitFor(() => expect(emitted("change")).toMatchObject([[{ id: "1" }]]));
   });
 
+  it.each([true, false, undefined])("folds groups, whose lines are no rows (single selection: %s)", async (selecionSingle) => {
+    const styleRow = vi.fn();
+    const list = await show({ data: [...rows(), { id: "3", nome: "Ana", total: 5 }], selecionSingle, styleRow });
+    const grid = list.vm as unknown as GridHandle<Row>;
+    const order = () =>
+      [...document.querySelectorAll<HTMLElement>(".ag-row[row-id]")]
+        .toSorted((a, b) => Number(a.getAttribute("row-index")) - Number(b.getAttribute("row-index")))
+        .map((row) => (row.matches(".ag-full-width-row") ? row.textContent : row.getAttribute("row-id")));
+    await list.setProps({ columns: [{ ...columns[0], groupIndex: 0 }, columns[1]] });
+    await vi.waitFor(() => expect(order()).toEqual(["Nome: Ana (2)", "2", "3", "Nome: Bia (1)", "1"]));
+    expect(header("nome")).toBeNull();
+    header("total").click();
+    await vi.waitFor(() => expect(order()).toEqual(["Nome: Ana (2)", "3", "2", "Nome: Bia (1)", "1"]));
+
+    grid.selectRowsByKeys(["2"]);
+    document.querySelector<HTMLElement>(".ag-full-width-row")!.click();
+    await vi.waitFor(() => expect(order()).toEqual(["Nome: Ana (2)", "Nome: Bia (1)", "1"]));
+    expect(grid.getSelectedRowsData()).toMatchObject([{ id: "2" }]);
+    expect([emitted("change"), emitted("rowClick")]).toEqual([[], []]);
+    expect(styleRow.mock.calls.every(([row]) => "nome" in row)).toBe(true);
+    await list.setProps({ columns });
+    await vi.waitFor(() => expect(order()).toEqual(["3", "1", "2"]));
+  });
+
   it("asks for more rows near the end of the list", async () => {
     await show({ data: Array.from({ length: 50 }, (_, index) => ({ id: String(index), nome: "x" })), height: 300 });
     const view = document.querySelector<HTMLElement>(".ag-grid-viewport")!;

@@ -39,7 +39,11 @@ function goToNeighbour(event: KeyboardEvent) {
   const row = cell?.closest("[row-index]");
   if (!step || !row) return;
   event.preventDefault();
-  const next = row.parentElement?.querySelector(`[row-index="${Number(row.getAttribute("row-index")) + step}"]`);
+  let index = Number(row.getAttribute("row-index"));
+  let next: Element | null | undefined;
+  // Lines of groups have no fields.
+  do next = row.parentElement?.querySelector(`[row-index="${(index += step)}"]`);
+  while (next?.matches(".ag-full-width-row"));
   next?.querySelector<HTMLElement>(`[col-id="${CSS.escape(cell!.getAttribute("col-id")!)}"] input`)?.focus();
 }
 

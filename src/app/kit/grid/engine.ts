@@ -21,10 +21,11 @@ import {
 } from "ag-grid-community";
 import { belongsToField, GridCell, ROW_ACTIONS, type CellHost } from "./cells";
 import { columnFormat, columnName, columnTitle, formatValue, valueAt } from "./columns";
+import { GroupLine } from "./GroupLine";
 import { compareValues } from "./rows";
 import type { GridColumn } from "./types";
 
-export { createGrid };
+export { createGrid, GroupLine };
 
 // Each module is weight on every list: editors, filters and pages are the kit's own.
 ModuleRegistry.registerModules([

@@ -15,17 +15,26 @@ export function rowKey(row: object, keyField: string): string {
   return keysOfNewRows.get(own)!;
 }
 
+/** Gives a key to a row that has none in its members. */
+export const setRowKey = (row: object, key: string) => void keysOfNewRows.set(row, key);
+
 /** Each record once: a record that moved while the list was read page by page comes twice. */
 export function uniqueRows<Row extends object>(rows: readonly Row[] | null | undefined, keyField: string): Row[] {
   const seen = new Set<string>();
   return [...(rows ?? [])].filter((row) => row && seen.size < seen.add(rowKey(row, keyField)).size);
 }
 
-function cellText(row: object, column: GridColumn): string {
-  const value = column.calculateCellValue ? column.calculateCellValue(row) : valueAt(row, columnName(column));
+export const cellValue = (row: object, column: GridColumn): unknown =>
+  column.calculateCellValue ? column.calculateCellValue(row) : valueAt(row, columnName(column));
+
+/** The value as its cell shows it. */
+export function shownText(row: object, column: GridColumn): string {
+  const value = cellValue(row, column);
   const valueText = formatValue(value, columnFormat(column).display);
-  return plainText(column.customizeText?.({ value, valueText }) ?? valueText);
+  return column.customizeText?.({ value, valueText }) ?? valueText;
 }
+
+const cellText = (row: object, column: GridColumn) => plainText(shownText(row, column));
 
 /** Rows whose shown texts hold the searched words anywhere, and each filter text in its own column. */
 export function filterRows<Row extends object>(

@@ -31,6 +31,7 @@ export interface GridColumn<Row extends object = object> {
   minWidth?: number;
   alignment?: "left" | "center" | "right";
   cssClass?: string;
+  /** Groups the rows by this column, 0 outermost; it is then no column of its own. */
   groupIndex?: number;
   /** Name of a slot ("custom-column-status"), or a function that writes the cell or returns its markup. */
   cellTemplate?: string | CellTemplate<Row>;
