@@ -46,7 +46,7 @@ export function chromium() {
   if (process.getuid?.() === 0 && isProgram("/usr/bin/apt-get")) {
     const env = { DEBIAN_FRONTEND: "noninteractive" };
     run("apt-get", ["update", "-qq"], { env, what: "Reading the package lists" });
-    run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", "chromium"], { env, what: "Installing Chromium" });
+    run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", "chromium", "fonts-liberation"], { env, what: "Installing Chromium" });
   } else {
     run(node, ["node_modules/playwright-core/cli.js", "install", "chromium"], { what: "Installing Chromium" });
   }
