@@ -114,10 +114,12 @@ describe("dashboard", () => {
     const figure = async (period: string) => {
       await page.getByRole("button", { name: period }).click();
       await page.locator(".kpi-card[aria-busy=true]").first().waitFor({ state: "detached" });
-      return total.innerText();
+      return Number(await total.innerText());
     };
     const [week, quarter] = [await figure("Últimos 7 dias"), await figure("Últimos 90 dias")];
-    assert.notEqual(week, quarter);
+    // Some messages leave the queue meanwhile, so the week's own figure may grow a little.
+    const isOfTheWeek = (sent: number) => sent >= week && sent < (week + quarter) / 2;
+    assert.ok(week < quarter / 2, `${week} in a week, ${quarter} in a quarter`);
 
     let calls = 0;
     await page.route("**/api/messages/list", async (route) => {
@@ -126,10 +128,10 @@ describe("dashboard", () => {
     });
     await page.getByRole("button", { name: "Últimos 90 dias" }).click();
     const late = page.waitForResponse("**/api/messages/list");
-    assert.equal(await figure("Últimos 7 dias"), week);
+    assert.ok(isOfTheWeek(await figure("Últimos 7 dias")));
     await late;
     await page.waitForTimeout(1500);
-    assert.equal(await total.innerText(), week);
+    assert.ok(isOfTheWeek(Number(await total.innerText())));
   });
 
   it("fits a phone", async () => {
