@@ -44,7 +44,7 @@ test("a company is added by its CNPJ, entered, and deleted by way of the mailbox
 
   // Another page of the company that is gone goes to the sign-in, and from there to a company that is left.
   await page.goto(`${system.url}/tags`);
-  await page.getByText("Você não tem acesso a esta empresa").waitFor();
+  await page.waitForURL((address) => address.pathname === "/login");
   const again = await system.signIn({ ...desktop, path: "/minhas-empresas" });
   await again.getByText("Tavensa Sistemas Ltda").waitFor();
   assert.equal(await again.getByText("Dorinha Bolos").count(), 0);
