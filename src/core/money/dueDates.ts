@@ -1,0 +1,89 @@
+import { type Cents, type Decimal, proportion, toCents } from "./money.ts";
+
+/** A calendar day as "2024-05-31": without a clock, it is the same day in every time zone. */
+export type Day = string;
+
+/** Whether business is done on a day; `isBusinessDay` of `core/brazil/holidays.ts` knows the national holidays. */
+export type IsBusinessDay = (day: Day) => boolean;
+
+const DAY_MS = 86_400_000;
+const read = (day: Day) => Date.parse(`${day.slice(0, 10)}T00:00:00Z`);
+const write = (time: number): Day => new Date(time).toISOString().slice(0, 10);
+
+export const addDays = (day: Day, days: number): Day => write(read(day) + Math.trunc(days) * DAY_MS);
+
+export const daysBetween = (from: Day, to: Day): number => Math.round((read(to) - read(from)) / DAY_MS);
+
+/** The same day of a later month, or that month's last: one month after 31 January comes 28 or 29 February. */
+export function addMonths(day: Day, months: number): Day {
+  const date = new Date(read(day));
+  const [year, month] = [date.getUTCFullYear(), date.getUTCMonth() + Math.trunc(months)];
+  const lastDay = new Date(Date.UTC(year, month + 1, 0)).getUTCDate();
+  return write(Date.UTC(year, month, Math.min(date.getUTCDate(), lastDay)));
+}
+
+/** The day itself if business is done on it, else the next such day. */
+export function toBusinessDay(day: Day, isBusinessDay: IsBusinessDay): Day {
+  let next = day.slice(0, 10);
+  while (!isBusinessDay(next)) next = addDays(next, 1);
+  return next;
+}
+
+/**
+ * The due dates of instalments: so many days apart, or "month" for the same day of each month. Each is counted from
+ * the first, so that neither a short month nor a holiday moves those that follow.
+ */
+export function dueDates(first: Day, count: number, interval: number | "month", isBusinessDay?: IsBusinessDay): Day[] {
+  return Array.from({ length: Math.max(1, Math.trunc(count) || 1) }, (_, index) => {
+    const day = interval === "month" ? addMonths(first, index) : addDays(first, index * interval);
+    return isBusinessDay ? toBusinessDay(day, isBusinessDay) : day;
+  });
+}
+
+export interface LateTerms {
+  /** Simple interest a month; a day is a thirtieth of it. */
+  interestPercentMonth?: Decimal;
+  interestPercentDay?: Decimal;
+  /** In reais. */
+  interestAmountDay?: Decimal;
+  /** The day after the due date from which interest runs; the next day if nothing is said. */
+  interestAfterDays?: number;
+  /** Charged once. */
+  finePercent?: Decimal;
+  /** In reais, once. */
+  fineAmount?: Decimal;
+  fineAfterDays?: number;
+}
+
+export interface LateCharges {
+  daysLate: number;
+  interest: Cents;
+  fine: Cents;
+}
+
+/**
+ * Interest and fine on what is still owed, as of a day. What falls due on a day without business can be paid on the
+ * next one free of charge; after that the days count from the due date.
+ */
+export function lateCharges(
+  owed: Cents,
+  dueDate: Day,
+  today: Day,
+  terms: LateTerms,
+  isBusinessDay?: IsBusinessDay,
+): LateCharges {
+  const daysLate = Math.max(0, daysBetween(dueDate, today));
+  const lastFreeDay = isBusinessDay ? toBusinessDay(dueDate, isBusinessDay) : dueDate.slice(0, 10);
+  if (!daysLate || owed <= 0 || today.slice(0, 10) <= lastFreeDay) return { daysLate, interest: 0, fine: 0 };
+
+  const days = Math.max(0, daysLate + 1 - Math.max(1, terms.interestAfterDays ?? 1));
+  const isFined = daysLate >= (terms.fineAfterDays ?? 1);
+  return {
+    daysLate,
+    interest:
+      proportion(owed * days, terms.interestPercentMonth, 3000) +
+      proportion(owed * days, terms.interestPercentDay, 100) +
+      toCents(terms.interestAmountDay) * days,
+    fine: isFined ? proportion(owed, terms.finePercent, 100) + toCents(terms.fineAmount) : 0,
+  };
+}
