@@ -5,6 +5,7 @@ const module: PermissionModule = {
   resources: {
     "cadastros.cidade": { name: "Cidades", description: "Lista de municípios, comum a todas as empresas" },
     "cadastros.tag": { name: "Tags", description: "Marcas coloridas que agrupam registros" },
+    "cadastros.etiqueta": { name: "Etiquetas", description: "Modelos com que as etiquetas são impressas" },
     "cadastros.lista": { name: "Listas de nomes", description: "Listas curtas usadas nos cadastros" },
   },
 };
