@@ -12,6 +12,7 @@ import { renew } from "./schema.ts";
 import { makeServer } from "./server.ts";
 import { readSession } from "./session.ts";
 import { setUp, type FirstUser, type SignIn } from "./setup.ts";
+import { prepareData } from "./starting.ts";
 import { Store } from "./store.ts";
 
 export interface GatewayOptions extends FirstUser {
@@ -67,6 +68,7 @@ export async function startGateway({ port, dataFolder, develop, ...firstUser }: 
     // Routes are made from the rules that the modules have brought by now.
     const { findRoute } = await import("./routes.ts");
     const signIn = await setUp(data, firstUser);
+    await prepareData(data);
     const closeRealtime = attachRealtime(server, { authenticate: (token) => realtimeUser(data, token) });
     serve({ store: data, findRoute, serveFile: develop ? await sourceServer(server) : serveDist });
     return { address, signIn, close: () => (closeRealtime(), stop()) };

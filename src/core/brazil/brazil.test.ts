@@ -1,0 +1,51 @@
+import { getBoletoInfo } from "@brazilian-utils/brazilian-utils/get-boleto-info";
+import { getPixPayloadInfo } from "@brazilian-utils/brazilian-utils/get-pix-payload-info";
+import { isValidNfeKey } from "@brazilian-utils/brazilian-utils/is-valid-nfe-key";
+import { expect, it } from "vitest";
+import { isValidAccessKey, makeAccessKey } from "./accessKey.ts";
+import { makeBoleto } from "./boleto.ts";
+import { cfops } from "./data/cfop.ts";
+import { municipalities } from "./data/cities.ts";
+import { isBusinessDay, nationalHoliday } from "./holidays.ts";
+import { pixCode } from "./pix.ts";
+import { isValidStateRegistration } from "./stateRegistration.ts";
+
+it("makes access keys that others accept, and takes letters of a CNPJ", () => {
+  const parts = { ufCode: "31", issuedAt: "2026-07-31", model: "55", series: 1, number: 1234, code: "48210937" };
+  const key = makeAccessKey({ ...parts, issuer: "12.345.678/0001-95" });
+  expect(key).toMatch(/^3126071234567800019555001000001234148210937\d$/);
+  expect([isValidNfeKey(key), isValidAccessKey(key), isValidAccessKey(key.replace("12345678", "12345679"))]).toEqual([true, true, false]);
+  expect(isValidAccessKey(makeAccessKey({ ...parts, issuer: "12.ABC.345/01DE-35" }))).toBe(true);
+});
+
+it.each(["2025-02-21", "2025-02-22", "2027-01-05"])("makes a boleto that others read, due on %s", (dueDate) => {
+  const { line, barcode } = makeBoleto("001", dueDate, 102_656, "0000001149718606852452211");
+  expect(barcode).toHaveLength(44);
+  const read = getBoletoInfo(line, { referenceDate: new Date(`${dueDate}T12:00:00`) })!;
+  expect([read.amount, read.bankCode, read.expirationDate!.toLocaleDateString("sv")]).toEqual([102_656, "001", dueDate]);
+});
+
+it("makes a Pix code that others read", () => {
+  const code = pixCode({ key: "12345678000195", merchant: "Empório São João", city: "Belo Horizonte", amount: 1990, txid: "PED123" });
+  expect(getPixPayloadInfo(code)).toMatchObject({ key: "12345678000195", amount: 19.9, txid: "PED123", merchantName: "Emporio Sao Joao" });
+});
+
+it("knows the days on which nobody pays", () => {
+  const days = ["2026-02-13", "2026-02-16", "2026-02-17", "2026-02-18", "2026-06-04", "2026-11-20", "2026-11-21"];
+  expect(days.filter(isBusinessDay)).toEqual(["2026-02-13", "2026-02-18"]);
+  expect([nationalHoliday("2026-04-03"), nationalHoliday("2026-02-17")]).toEqual(["Sexta-feira Santa", undefined]);
+});
+
+it.each([
+  ["MG", "062.307.904/0081", true],
+  ["mg", "0623079040082", false],
+  ["SP", "110.042.490.114", true],
+  ["SP", "isento", true],
+  ["XX", "0623079040081", false],
+])("%s: state registration %s", (uf, registration, valid) => expect(isValidStateRegistration(uf, registration)).toBe(valid));
+
+it("has the tables whole", () => {
+  expect(municipalities()).toHaveLength(5571);
+  expect(municipalities("MG").find(({ name }) => name === "Betim")?.code).toBe("3106705");
+  expect(cfops().length).toBeGreaterThan(500);
+});

@@ -1,0 +1,34 @@
+import { getHolidays } from "@brazilian-utils/brazilian-utils/get-holidays";
+import { addDays, type Day } from "../money/dueDates.ts";
+
+interface Holidays {
+  /** Name by day. */
+  national: Map<Day, string>;
+  /** Banks are closed as well, though the law leaves it to each town. */
+  banks: Set<Day>;
+}
+const years = new Map<number, Holidays>();
+
+function holidaysOf(year: number): Holidays {
+  const known = years.get(year);
+  if (known) return known;
+  const holidays: Holidays = { national: new Map(), banks: new Set() };
+  for (const { name, date, type } of getHolidays(year)) {
+    const day = `${year}-${String(date.getMonth() + 1).padStart(2, "0")}-${String(date.getDate()).padStart(2, "0")}`;
+    if (type === "national") holidays.national.set(day, name);
+    if (type === "optional") holidays.banks.add(day);
+    if (type === "optional" && name.startsWith("Carnaval")) holidays.banks.add(addDays(day, -1));
+  }
+  years.set(year, holidays);
+  return holidays;
+}
+
+/** The name of a national holiday, or nothing. */
+export const nationalHoliday = (day: Day): string | undefined => holidaysOf(Number(day.slice(0, 4))).national.get(day.slice(0, 10));
+
+/** Whether banks work: no weekend, national holiday, carnival or Corpus Christi. Towns may have further holidays. */
+export function isBusinessDay(day: Day): boolean {
+  const weekday = new Date(`${day.slice(0, 10)}T00:00:00Z`).getUTCDay();
+  if (weekday === 0 || weekday === 6 || nationalHoliday(day)) return false;
+  return !holidaysOf(Number(day.slice(0, 4))).banks.has(day.slice(0, 10));
+}
