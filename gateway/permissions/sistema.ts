@@ -10,6 +10,11 @@ const module: PermissionModule = {
       description: "Dados da empresa, vendas, fiscal, financeiro e integrações",
       actions: { consulta: "Consultar", altera: "Alterar" },
     },
+    "sistema.arquivo": {
+      name: "Arquivos de todos",
+      description: "Sem esta permissão, cada usuário vê os arquivos que enviou e os dos cadastros que pode consultar",
+      actions: { consulta: "Consultar", exclui: "Excluir" },
+    },
     "sistema.sequencial": { name: "Sequenciais", description: "Numeração de documentos e controles" },
   },
 };
