@@ -25,6 +25,8 @@ export interface Caller {
   orgId?: string;
   session?: OpenSession;
   token?: string;
+  /** Under this id the caller wants his work done once, even if he has to ask again. */
+  requestId?: string;
   ip?: string;
   /** The browser's own description of itself. */
   browser?: string;

@@ -1,4 +1,6 @@
 /** What the gateway answers when it refuses a call; server.ts turns it into the error body that the client reads. */
+import type { JsonObject } from "./messages.ts";
+
 export interface ErrorDetail {
   /** Text for the user. */
   reason: string;
@@ -11,9 +13,9 @@ export class Refusal extends Error {
   readonly code: string;
   readonly details: ErrorDetail[];
   /** Further members of the body, for answers in the form of an outside service. */
-  readonly more: Record<string, string | number>;
+  readonly more: JsonObject;
 
-  constructor(status: number, code: string, message: string, details: ErrorDetail[] = [], more = {}) {
+  constructor(status: number, code: string, message: string, details: ErrorDetail[] = [], more: JsonObject = {}) {
     super(message);
     this.status = status;
     this.code = code;

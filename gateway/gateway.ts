@@ -7,6 +7,7 @@ import { collect } from "./collect.ts";
 import { enterOrg } from "./context.ts";
 import { Refusal, StartFailure } from "./errors.ts";
 import { serveDist, sourceServer } from "./files.ts";
+import { noteCommit } from "./once.ts";
 import { attachRealtime, type RealtimeUser } from "./realtime.ts";
 import { renew } from "./schema.ts";
 import { makeServer } from "./server.ts";
@@ -63,7 +64,7 @@ export async function startGateway({ port, dataFolder, develop, ...firstUser }: 
     store?.close();
   };
   try {
-    const data = (store = new Store(dataFolder, renew));
+    const data = (store = new Store(dataFolder, renew, noteCommit));
     await collect("modules");
     // Routes are made from the rules that the modules have brought by now.
     const { findRoute } = await import("./routes.ts");

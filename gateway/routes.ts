@@ -5,6 +5,7 @@ import type { Context } from "./context.ts";
 import { decodePart, unavailable } from "./errors.ts";
 import { checkLimits } from "./limits.ts";
 import { readMessage, withoutSecrets, type Json, type JsonObject } from "./messages.ts";
+import { once } from "./once.ts";
 import { genericOperation, permissionActions } from "./registers.ts";
 import { pathRules, rules } from "./rules.ts";
 import { actionOf, registers, routeOf, services, type Access, type Verb } from "./schema.ts";
@@ -85,8 +86,13 @@ function methodRoute(method: DescMethod): Route {
         if (!generic) throw unavailable(`A operação ${method.parent.typeName}.${method.name}`);
         return generic(changed, context);
       };
-      const answer = run ? readMessage(method.output, await run(request, context, proceed)) : proceed(request);
-      return withoutSecrets(method.output, answer);
+      const work = {
+        content: [`${method.parent.typeName}.${method.name}`, request] satisfies [string, JsonObject],
+        run: () => (run ? run(request, context, proceed) : proceed(request)),
+        mayWait: run?.constructor.name === "AsyncFunction",
+        finish: (answer: JsonObject) => withoutSecrets(method.output, run ? readMessage(method.output, answer) : answer),
+      };
+      return context.caller.requestId ? once(context, work) : work.finish(await work.run());
     },
   };
 }

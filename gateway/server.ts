@@ -59,7 +59,7 @@ function refuseStrangers({ headers }: IncomingMessage): void {
 /** Who asks, from the token, and for which company, from the header. */
 function open(request: IncomingMessage, store: Store, isPublic: boolean): Context {
   const header = (name: string) => String(request.headers[name] ?? "");
-  const origin = { ip: request.socket.remoteAddress, browser: header("user-agent") };
+  const origin = { ip: request.socket.remoteAddress, browser: header("user-agent"), requestId: header("requestid") };
   if (isPublic) return new Context(store, origin);
   const token = header("token");
   const { user, session } = readSession(store, token);

@@ -66,11 +66,14 @@ export class Store {
   private readonly statements = new Map<string, StatementSync>();
   /** Collections changed by the open transaction; forgotten when it fails, and read again from the file. */
   private changed: Set<string> | undefined;
+  /** Runs within each transaction, after its work. */
+  private readonly beforeCommit: () => void;
   private readonly renew: (kind: string, data: JsonObject) => JsonObject;
 
   /** `renew` brings a record that an older version wrote into today's form. */
-  constructor(folder: string, renew = (_kind: string, data: JsonObject) => data) {
+  constructor(folder: string, renew = (_kind: string, data: JsonObject) => data, beforeCommit = () => {}) {
     this.renew = renew;
+    this.beforeCommit = beforeCommit;
     this.folder = folder;
     const file = join(folder, "orbiva.db");
     const isNew = !existsSync(file);
@@ -225,6 +228,7 @@ export class Store {
     try {
       const result = work();
       if (result instanceof Promise) throw new Error("A transaction's work must not be asynchronous.");
+      this.beforeCommit();
       this.db.exec("COMMIT");
       return result;
     } catch (error) {

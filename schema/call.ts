@@ -2,6 +2,8 @@
 export interface Call<Request, Answer> {
   readonly verb: "GET" | "POST" | "PUT" | "DELETE";
   readonly path: string;
+  /** Names of the fields that an update can name in its mask, with blanks between them. */
+  readonly fields?: string;
   /** Only for the compiler; no value stands here at run time. */
   readonly types?: { request: Request; answer: Answer };
 }

@@ -22,6 +22,13 @@ function callsOf(schema) {
     }));
 }
 
+/** The record's fields, where an update may name those that it changes: a mask with any other is refused. */
+function maskedFields({ input }) {
+  const isMask = ({ message }) => message?.typeName === "metadata.FieldMask";
+  const record = input.fields.some(isMask) && input.fields.find((field) => field.fieldKind === "message" && !isMask(field));
+  return record ? record.message.fields.map(({ name }) => name).join(" ") : undefined;
+}
+
 function write(schema, ending, print) {
   for (const { file, services } of callsOf(schema)) {
     const out = schema.generateFile(`${file.name}_calls${ending}`);
@@ -30,11 +37,16 @@ function write(schema, ending, print) {
   }
 }
 
+function fieldsOf(method) {
+  const fields = maskedFields(method);
+  return fields ? [", fields: ", JSON.stringify(fields)] : [];
+}
+
 function generateJs(schema) {
   write(schema, ".js", (out, { service, calls }) => {
     out.print("export const ", service.name, " = {");
     for (const { method, verb, path } of calls) {
-      out.print("  ", method.localName, ": { verb: ", out.string(verb), ", path: ", out.string(path), " },");
+      out.print("  ", method.localName, ": { verb: ", out.string(verb), ", path: ", out.string(path), ...fieldsOf(method), " },");
     }
     out.print("};");
   });

@@ -3,6 +3,7 @@ import { CustomFieldSchema, CustomFieldService, type CustomFieldJson } from "#sc
 import { hasOptions, keyFromLabel, OPTION_SEPARATOR, readValue } from "../../src/core/customFields/values.ts";
 import type { Context } from "../context.ts";
 import { invalid } from "../errors.ts";
+import { changed } from "../registers.ts";
 import { rule } from "../rules.ts";
 
 const entities = [
@@ -68,10 +69,9 @@ rule(CustomFieldService.method.createCustomField, ({ customField = {} }, context
   return generic({ customField: { ...field, key: newKey(label, entityType, context), position: field.position || last + 1 } });
 });
 
-rule(CustomFieldService.method.updateCustomField, (request, context, generic) => {
-  const stored = context.records(CustomFieldSchema).get(request.id || request.customField?.id || "");
-  if (request.updateMask?.paths?.length) return generic(request);
+rule(CustomFieldService.method.updateCustomField, ({ id, customField = {}, updateMask }, context, generic) => {
+  const stored = context.records(CustomFieldSchema).get(id || customField.id || "");
   const { key, entityType } = stored;
   // Both say where the values stand; a change would lose them.
-  return generic({ id: stored.id, customField: check({ ...request.customField, id: stored.id, key, entityType }, context) });
+  return generic({ id: stored.id, customField: check({ ...changed(CustomFieldSchema, stored, customField, updateMask), id: stored.id, key, entityType }, context) });
 });

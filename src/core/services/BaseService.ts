@@ -1,8 +1,11 @@
 import type { DateValue } from "@/core/format/dates";
 import { formatDatetime, toDate, toTimestamp } from "@/core/format/dates";
-import { errorRecord } from "./errors";
+import type { Call } from "#schema/call.js";
+import { type ErrorRecord, errorRecord } from "./errors";
+import { OnceKey } from "./once";
 import {
   type AnyRecord,
+  changedMembers,
   type CloneStrategy,
   cloneDeep,
   cloneRecord,
@@ -22,7 +25,7 @@ import {
   registerCall,
   registerOperations,
 } from "./register";
-import { ServiceTransport, type TransportOptions } from "./ServiceTransport";
+import { type CallOptions, ServiceTransport, type TransportOptions } from "./ServiceTransport";
 
 export { apiRoot, serverUrl } from "./http";
 export { installServiceBase, type CallOptions, type Headers } from "./ServiceTransport";
@@ -121,6 +124,8 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   declare collectionPath?: string;
   /** Name of the record in requests and answers ("tag"); its list is "tagList". */
   declare entityKey?: string;
+  /** Updates send the whole record, for registers whose server knows no other; usually only what changed is sent. */
+  declare updatesWholeRecord?: boolean;
 
   declare findGridColumns?: GridColumn[];
   declare findFilters?: FindFilter[];
@@ -144,6 +149,11 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   crudUpdate?(params?: UpdateParams): Promise<{ record: RecordType }>;
   crudDelete?(id?: string): Promise<DeleteResult>;
 
+  /** The server stores the new record once under this key. */
+  private readonly creation = new OnceKey();
+  private isCreating = false;
+  /** The new record as the server was last asked to store it. */
+  private tried?: RecordType;
   private readonly children: AnyService[] = [];
   private readonly listeners: Record<string, EventHandler[]> = {};
   private lastFilter: ListParams = {};
@@ -175,6 +185,8 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     const isGiven = record && Object.keys(record).length > 0;
     this.record = isGiven ? cloneRecord(record, this.listCloneStrategy) : (this.getModel?.() ?? ({} as RecordType));
     this.setModel?.(this.record);
+    this.creation.renew();
+    this.tried = undefined;
     this.syncBaseline();
     this.selectChildrenData();
   }
@@ -280,7 +292,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
       if (!this.parentField) throw errorRecord("Este cadastro não permite gravar.");
       return this.saveLocally();
     }
-    const result = updates ? await this.crudUpdate!() : await this.crudCreate!();
+    const result = updates ? await this.crudUpdate!() : await this.createRecord();
     const answered = result?.record ?? this.record;
     // A nested list may answer with its parent's whole record.
     const siblings = (this.parent && this.parentField ? readPath(answered, this.parentField) : undefined) as RecordType[] | undefined;
@@ -293,6 +305,33 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     this.isNewRecord = false;
     this.parent?.takeSavedList(this);
     return result;
+  }
+
+  /** The call that stores the new record carries the record's key, also in services with a `crudCreate` of their own. */
+  override call<Request extends object, Answer>(method: Call<Request, Answer>, request: NoInfer<Request>, options?: CallOptions) {
+    const create = this.isCreating ? registerCall(this, "create") : undefined;
+    const isCreation = create?.verb === method.verb && create.path === method.path;
+    return super.call(method, request, isCreation ? { once: this.creation, ...options } : options);
+  }
+
+  /** Stores the new record. If an earlier try was stored although its answer was lost, only what changed since is. */
+  private async createRecord(): Promise<{ record: RecordType }> {
+    const { record, tried } = this;
+    this.tried = cloneDeep(record);
+    this.isCreating = true;
+    try {
+      return await this.crudCreate!();
+    } catch (failure) {
+      const { code, body } = (failure ?? {}) as Partial<ErrorRecord>;
+      const answer = code === "ALREADY_DONE" ? (body as { answer?: AnyRecord }).answer : undefined;
+      const stored = answer && this.getRecordFromResponse(answer);
+      if (!stored || !tried || !this.crudUpdate) throw failure;
+      this.setRecord(this.mapRecord(stored));
+      for (const name of changedMembers(record, tried)) (this.record as AnyRecord)[name] = (record as AnyRecord)[name];
+      return await this.crudUpdate();
+    } finally {
+      this.isCreating = false;
+    }
   }
 
   /** A row of a list that travels inside its parent's record. */

@@ -8,6 +8,7 @@ import { $utils } from "@/core/format";
 import { ehMensagemGenericaDeStatus, type ErrorRecord, errorRecord, mensagemDoCorpoDoErro, toErrorRecord } from "./errors";
 import { probeServerHealth } from "./health";
 import { apiRoot, httpClient, isOwnServer, onCallFailure } from "./http";
+import type { OnceKey } from "./once";
 import { endSession } from "./session";
 
 export type AppStore = ReturnType<typeof useAppStore>;
@@ -22,6 +23,8 @@ export interface CallOptions {
   responseType?: ResponseType;
   /** Never share this call with an identical one that is on its way. */
   skipDedup?: boolean;
+  /** For a call that makes or moves money, goods or documents: the server does it once under this key. */
+  once?: OnceKey;
 }
 
 export interface TransportOptions {
@@ -232,7 +235,7 @@ export class ServiceTransport {
   // eslint-disable-next-line @typescript-eslint/no-explicit-any
   async request(url: string, method: HttpVerb, body?: unknown, options: CallOptions = {}): Promise<AxiosResponse<any>> {
     await this.onBeforeRequest?.();
-    if (options.skipDedup) return this._executeRequest(url, method, body, options);
+    if (options.skipDedup || options.once) return this._executeRequest(url, method, body, options);
     const inflight = (this._inflightRequests ??= markRaw(new Map<string, Promise<AxiosResponse>>()));
     // The same call for another company is another call.
     const key = `${this.org}:${method}:${url}:${bodyKey(body)}`;
@@ -246,6 +249,8 @@ export class ServiceTransport {
   async _executeRequest(url: string, method: HttpVerb, body?: unknown, options: CallOptions = {}): Promise<AxiosResponse> {
     const timeout = options.timeout || this.timeout;
     const baseURL = this.baseUrl;
+    const { once } = options;
+    const requestId = once?.id;
     this.runningCalls++;
     this.usedTimeOut = timeout;
     try {
@@ -254,11 +259,12 @@ export class ServiceTransport {
         baseURL,
         method,
         data: body,
-        headers: this.headersFor(url, options),
+        headers: { ...this.headersFor(url, options), ...(requestId && { requestId }) },
         timeout,
         ...(options.responseType && { responseType: options.responseType }),
       });
       if (isBroken(response)) throw new AxiosError("Network Error", AxiosError.ERR_NETWORK);
+      if (once?.id === requestId) once?.renew();
       return response;
     } catch (failure) {
       this.usedTimeOut = timeout;

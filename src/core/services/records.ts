@@ -40,6 +40,10 @@ export function isSameData(one: unknown, other: unknown): boolean {
   return Object.keys({ ...a, ...b }).every((name) => isSameData(a[name], b[name]));
 }
 
+/** The members in which two records differ. */
+export const changedMembers = (one: object, other: object): string[] =>
+  Object.keys({ ...other, ...one }).filter((name) => !isSameData((one as AnyRecord)[name], (other as AnyRecord)[name]));
+
 /** The member at a dotted path, or nothing. */
 export const readPath = (record: unknown, path: string): unknown =>
   path.split(".").reduce<unknown>((value, name) => (value as AnyRecord | null | undefined)?.[name], record);

@@ -1,6 +1,6 @@
 import type { Call } from "#schema/call.js";
 import type { AnyService } from "./BaseService";
-import { type AnyRecord, idOf } from "./records";
+import { type AnyRecord, changedMembers, cloneDeep, idOf } from "./records";
 
 type AnyCall = Call<AnyRecord, AnyRecord>;
 
@@ -26,7 +26,7 @@ export interface ListParams {
 }
 
 export interface UpdateParams {
-  /** Fields that the update changes, in snake case; missing: the whole record. */
+  /** Fields that the update changes, as the schema names them; missing: those that differ from the loaded record. */
   updateMaskPaths?: string[];
 }
 
@@ -53,9 +53,26 @@ export function registerCall(service: AnyService, operation: keyof RegisterCalls
   return calls[operation];
 }
 
-async function write(service: AnyService, operation: "create" | "update", record: AnyRecord, members = {}) {
+const memberOf = (field: string) => field.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase());
+
+/**
+ * What the user changed, so that the save of one does not undo what another saved meanwhile. Nothing where the server
+ * takes the whole record, and after no change: an empty mask would mean the same.
+ */
+function changedFields(service: AnyService, prepared: AnyRecord): string[] {
+  const { fields } = registerCall(service, "update")!;
+  if (!fields || service.updatesWholeRecord) return [];
+  const before = cloneDeep(service.oldRecord);
+  service.sanitizeIntFields(before);
+  const changed = new Set(changedMembers(prepared, service.prepareRecord(before)));
+  return fields.split(" ").filter((field) => changed.has(memberOf(field)));
+}
+
+async function write(service: AnyService, operation: "create" | "update", record: AnyRecord, { updateMaskPaths }: UpdateParams = {}) {
   service.sanitizeIntFields(record);
   const prepared = service.prepareRecord(record);
+  const paths = operation === "update" ? (updateMaskPaths ?? changedFields(service, prepared)) : [];
+  const members = { ...(operation === "update" && { id: idOf(record) }), ...(paths.length > 0 && { updateMask: { paths } }) };
   const body = { ...members, ...(service.entityKey ? { [service.entityKey]: prepared } : prepared) };
   const received = service.getRecordFromResponse(await service.call(registerCall(service, operation)!, body));
   if (received) service.setRecord(service.mapRecord(received));
@@ -79,9 +96,8 @@ export const registerOperations = {
     return write(this, "create", record);
   },
 
-  crudUpdate(this: AnyService, { updateMaskPaths }: UpdateParams = {}) {
-    const updateMask = updateMaskPaths?.length ? { updateMask: { paths: updateMaskPaths } } : {};
-    return write(this, "update", this.record, { id: idOf(this.record), ...updateMask });
+  crudUpdate(this: AnyService, params?: UpdateParams) {
+    return write(this, "update", this.record, params);
   },
 
   async crudDelete(this: AnyService, id = idOf(this.record)): Promise<DeleteResult> {

@@ -6,6 +6,7 @@ import { BaseService, type FindFilter, type ListParams } from "@/core/services/B
 export class CrudService extends BaseService<CrudJson> {
   override calls = calls;
   override entityKey = "crud";
+  override updatesWholeRecord = true;
   override findGridColumns = [{ caption: "Nome", name: "name" }];
   override findFilters: FindFilter[] = [{ label: "Consulta por nome", name: "main", width: "400px", type: "textbox" }];
   defaultType: string;

@@ -1,0 +1,63 @@
+import { beforeEach, expect, it, vi } from "vitest";
+import { TagService as calls } from "#schema/tag/tag_calls.js";
+import { BaseService } from "./BaseService";
+import { errorRecord } from "./errors";
+import { cloneDeep } from "./records";
+
+class Tags extends BaseService {
+  override calls = calls;
+  override entityKey = "tag";
+  override getModel = () => ({ name: "", color: "" });
+}
+
+interface Sent {
+  verb: string;
+  body: Record<string, unknown>;
+  key?: string;
+}
+const sent: Sent[] = [];
+let answer: (call: Sent) => unknown;
+let tags: Tags;
+beforeEach(() => {
+  sent.length = 0;
+  tags = new Tags();
+  vi.spyOn(BaseService.prototype, "request").mockImplementation(async (_url, verb, body, options) => {
+    const call = { verb, body: cloneDeep(body) as Sent["body"], key: options?.once?.id };
+    sent.push(call);
+    return { data: answer(call) } as never;
+  });
+});
+
+it("an update names what the user changed, as the schema writes it", async () => {
+  answer = ({ body }) => body;
+  tags.setRecord({ id: "1", name: "a", color: "#111111", onlyHere: 1 });
+  Object.assign(tags.record, { name: "b", onlyHere: 2 });
+  await tags.save();
+  expect(sent[0].body.updateMask).toEqual({ paths: ["name"] });
+  // An empty mask would mean the whole record; so does none, without a change that the comparison sees.
+  await tags.save();
+  expect(sent[1].body).not.toHaveProperty("updateMask");
+});
+
+it("a new record whose answer was lost is not stored twice, and what changed since is saved", async () => {
+  tags.newRecord();
+  Object.assign(tags.record, { name: "a", color: "#111111" });
+  answer = () => {
+    throw errorRecord("…", { code: "NO_RESPONSE" });
+  };
+  await expect(tags.save()).rejects.toThrow();
+  tags.record.name = "b";
+  const stored = { id: "7", name: "a", color: "#111111" };
+  answer = ({ verb, body }) => {
+    if (verb === "PUT") return body;
+    throw errorRecord("…", { code: "ALREADY_DONE", body: { answer: { tag: stored } } });
+  };
+  await tags.save();
+  expect(sent[1].key).toBe(sent[0].key);
+  expect(sent[2]).toMatchObject({ verb: "PUT", body: { id: "7", tag: { ...stored, name: "b" }, updateMask: { paths: ["name"] } } });
+  expect(tags.list).toEqual([{ ...stored, name: "b" }]);
+  tags.newRecord();
+  answer = () => ({ tag: { id: "8" } });
+  await tags.save();
+  expect(sent[3].key).not.toBe(sent[0].key);
+});
