@@ -78,6 +78,15 @@ describe("the current record", () => {
     expect(loaded).toHaveBeenCalledTimes(2);
   });
 
+  it("is no part of the list before it is saved, however the list copies its rows", () => {
+    const service = new BaseService({ listCloneStrategy: "shallow" });
+    service.setList([{ id: "1", cliente: { nome: "a" } }]);
+    service.select(0);
+    service.record.cliente.nome = "b";
+    service.select(0);
+    expect(service.record.cliente.nome).toBe("a");
+  });
+
   it.each([
     ["shallow", "shallow"],
     ["Shallow", "deep"],
@@ -108,6 +117,16 @@ describe("lists inside the parent's record", () => {
     await items.save();
     expect(order.record.data.items.map(({ name }: AnyRecord) => name)).toEqual(["b", "c", "D"]);
     expect(order.record.data.items).toBe(items.list);
+  });
+
+  it("find rows that another program stored without ids", async () => {
+    const order = new OrderService();
+    order.setRecord({ id: "1", data: { items: [{ name: "a" }, { name: "b" }] } });
+    expect(order.recordChanged()).toBe(false);
+    order.items.select(order.items.getIndexByRecord(order.items.list[1]));
+    order.items.record.name = "B";
+    await order.items.save();
+    expect(order.record.data.items.map(({ name }: AnyRecord) => name)).toEqual(["a", "B"]);
   });
 
   it("tell every record above them, the nearest first", async () => {
@@ -164,6 +183,30 @@ describe("saving", () => {
     expect(order.items.record).toEqual({ id: "b", total: 5 });
     expect(order.record.data.items).toEqual([{ id: "a" }, { id: "b", total: 5 }]);
     expect(order.recordChanged()).toBe(false);
+  });
+
+  it.each([
+    ["at its end", ["a", "b"], "b"],
+    ["at another place", ["b", "a"], "b"],
+    ["merged into another row", ["a"], "a"],
+  ])("takes the parent with its new total when the row stands %s", async (_, ids, current) => {
+    const note = new BaseService();
+    const rows = new BaseService({ parent: note, parentField: "produtos" });
+    note.setRecord({ id: "n1", total: 10, obs: "", produtos: [{ id: "a" }] });
+    note.record.obs = "digitado";
+    const answer = { id: "n1", total: 25, obs: "do servidor", produtos: ids.map((id) => ({ id })) };
+    for (const setsParent of [false, true]) {
+      rows.crudCreate = async () => {
+        if (setsParent) note.setRecord(answer);
+        return { record: answer };
+      };
+      rows.newRecord();
+      await rows.save();
+      expect(rows.list).toEqual(answer.produtos);
+      expect(note.record).toMatchObject({ total: 25, produtos: answer.produtos, ...(!setsParent && { obs: "digitado" }) });
+      expect(rows.record.id).toBe(current);
+      note.setRecord({ id: "n1", total: 10, produtos: [{ id: "a" }] });
+    }
   });
 
   it("fails where nothing can be saved or deleted", async () => {

@@ -1,3 +1,4 @@
+import { toRaw } from "vue";
 import type { DateValue } from "@/core/format/dates";
 import { formatDatetime, toDate, toTimestamp } from "@/core/format/dates";
 import type { Call } from "#schema/call.js";
@@ -183,11 +184,34 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   /** Makes a bare record the current one; an empty argument means a new model. */
   setRecord(record?: RecordType | null): void {
     const isGiven = record && Object.keys(record).length > 0;
-    this.record = isGiven ? cloneRecord(record, this.listCloneStrategy) : (this.getModel?.() ?? ({} as RecordType));
+    // Always deep: what is typed into the record must not reach the list before it is saved.
+    this.record = isGiven ? cloneDeep(record) : (this.getModel?.() ?? ({} as RecordType));
     this.setModel?.(this.record);
+    this.numberRows();
     this.creation.renew();
     this.tried = undefined;
     this.syncBaseline();
+    this.selectChildrenData();
+  }
+
+  /** Rows that live in the record alone are found by their `id`; other programs store them without one. */
+  private numberRows(): void {
+    for (const { crudCreate, crudUpdate, parentField } of this.children) {
+      const rows = crudCreate || crudUpdate ? undefined : readPath(this.record, parentField!);
+      if (Array.isArray(rows)) for (const row of rows as AnyRecord[]) row.id ||= nextLocalId(rows);
+    }
+  }
+
+  /** Takes a newer state of the record from the server. What was typed and not saved stays, but for the list at `savedList`. */
+  mergeRecord(received: RecordType, savedList?: string): void {
+    const before: AnyRecord = this.record;
+    const typed = changedMembers(before, this.oldRecord);
+    this.setRecord(received);
+    const rows = savedList && readPath(this.record, savedList);
+    const place = this.getIndexByRecord(this.record);
+    if (place >= 0) this.list[place] = cloneDeep(this.record);
+    for (const name of typed) (this.record as AnyRecord)[name] = before[name];
+    if (savedList) writePath(this.record, savedList, rows);
     this.selectChildrenData();
   }
 
@@ -286,6 +310,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
 
   async save(): Promise<{ record: RecordType } | RecordType> {
     const target = this.isNewRecord ? this.list.length : this.currentIndex;
+    const known = new Set(toRaw(this.list).map(idOf));
     const id = idOf(this.record);
     const updates = Boolean(id && this.crudUpdate);
     if (!updates && !this.crudCreate) {
@@ -295,12 +320,18 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     const result = updates ? await this.crudUpdate!() : await this.createRecord();
     const answered = result?.record ?? this.record;
     // A nested list may answer with its parent's whole record.
-    const siblings = (this.parent && this.parentField ? readPath(answered, this.parentField) : undefined) as RecordType[] | undefined;
-    const known = positionOf(siblings ?? [], id);
-    this.setRecord(siblings?.[known >= 0 ? known : target] ?? answered);
+    const siblings = this.parent && this.parentField ? readPath(answered, this.parentField) : undefined;
+    if (Array.isArray(siblings)) {
+      this.parent!.mergeRecord(this.parent!.mapRecord(answered), this.parentField);
+      const isNew = (row?: RecordType) => row !== undefined && !known.has(idOf(row));
+      const places = [positionOf(this.list, id), isNew(this.list[target]) ? target : this.list.findIndex(isNew)];
+      this.select(places.find((place) => place >= 0) ?? Math.max(Math.min(target, this.list.length - 1), 0));
+      return result;
+    }
+    this.setRecord(answered);
     // A record that was read on its own has no place in the list, and takes nobody's.
     const place = this.isNewRecord ? target : this.getIndexByRecord(this.record);
-    if (place >= 0) this.list[place] = cloneRecord(this.record, this.listCloneStrategy);
+    if (place >= 0) this.list[place] = cloneDeep(this.record);
     this.currentIndex = place >= 0 ? place : target;
     this.isNewRecord = false;
     this.parent?.takeSavedList(this);
@@ -338,7 +369,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   private saveLocally(): RecordType {
     const record: AnyRecord = this.record;
     record.id ||= nextLocalId(this.list);
-    const row = cloneRecord(this.record, this.listCloneStrategy);
+    const row = cloneDeep(this.record);
     const index = this.getIndexByRecord(row);
     if (index < 0) this.addRecordToList(row);
     else this.list[index] = row;
