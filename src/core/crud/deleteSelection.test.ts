@@ -51,8 +51,7 @@ it("asks with the service's warning, and does nothing on a no", async () => {
 it("deletes one record of a register without a second question, and never several at once", async () => {
   const schema = Object.assign(new BaseService(), { crudDelete: async () => true });
   const one = await run({ schema, selected: [{ id: "7" }] });
-  expect(one.detail.deleteRecord).toHaveBeenCalledWith(undefined, true);
-  expect(schema.record.id).toBe("7");
+  expect(one.detail.deleteRecord).toHaveBeenCalledWith(undefined, true, { id: "7" });
   const two = await run({ schema, selected: [{ id: "7" }, { id: "8" }] });
   expect(two.detail.deleteRecord).not.toHaveBeenCalled();
   expect($showMessage).toHaveBeenCalledWith(
@@ -63,6 +62,8 @@ it("deletes one record of a register without a second question, and never severa
 it("keeps the record that is being edited when the user wants to stay with it", async () => {
   const schema = Object.assign(new BaseService(), { crudDelete: async () => true, record: { id: "1" } });
   const staying = { deleteRecord: vi.fn(), confirmLeaveIfPending: vi.fn(async () => false) };
-  await run({ schema, selected: [{ id: "7" }], detail: staying });
+  await run({ schema, selected: [{ id: "1" }], detail: staying });
   expect([schema.record.id, staying.deleteRecord.mock.calls.length]).toEqual(["1", 0]);
+  await run({ schema, selected: [{ id: "7" }], detail: staying });
+  expect([schema.record.id, staying.deleteRecord.mock.calls.length]).toEqual(["1", 1]);
 });

@@ -41,11 +41,9 @@ export async function deleteSelection(request: SelectionToDelete): Promise<void>
     onDeleted(selected);
     clearSelection();
   } else if (count === 1) {
-    // The record in the form gives way to the one that goes.
-    if (!(await detail.confirmLeaveIfPending())) return;
-    schema.isNewRecord = false;
-    schema.setRecord(selected[0]);
-    await detail.deleteRecord(undefined, true);
+    const isOpen = idOf(selected[0]) === idOf(schema.record);
+    if (isOpen && !(await detail.confirmLeaveIfPending())) return;
+    await detail.deleteRecord(undefined, true, selected[0]);
   } else {
     $showMessage({
       title: "Exclusão",

@@ -1,4 +1,4 @@
-import { computed, nextTick, ref, shallowRef } from "vue";
+import { computed, nextTick, ref, shallowRef, watch } from "vue";
 import { $alert, $confirm, $showMessage } from "@/app/dialogs";
 import type { ValidationError } from "@/app/kit/form/validation";
 import { type ErrorRecord, errorRecord, getErrorMessage } from "@/core/services/errors";
@@ -133,7 +133,11 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
   /** True once a record is in the form. */
   const hasRecord = ref(false);
   const isLoading = ref(false);
+  /** Another record than the one in the form is on its way: nothing may be done with the one that still stands there. */
+  const isChanging = ref(false);
   const isSaving = ref(false);
+  /** The save under way; it never rejects. */
+  let running: Promise<unknown> | undefined;
   let loadedIds: string[] = [];
   let loadCounter = 0;
   /** Somebody said that the record changed; a comparison does not see it in lists that old and new record share. */
@@ -142,7 +146,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
   const isStoring = ref(false);
 
   const isNested = () => form.crudForm.isChild;
-  const mayWrite = () => !form.readonly && form.crudForm.hasPermission(status.value === "new" ? "cria" : "altera");
+  const mayWrite = () => !isChanging.value && !form.readonly && form.crudForm.hasPermission(status.value === "new" ? "cria" : "altera");
   /** Rows without calls of their own travel in the record of the parent. */
   const isLocal = (operation: "crudUpdate" | "crudDelete") => isNested() && !form.schema[operation];
 
@@ -170,7 +174,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
 
   /** The user begins to write: the record as it is now is what "not changed" means. */
   function startEditing() {
-    if (status.value !== "view") return;
+    if (status.value !== "view" || isChanging.value) return;
     settleBaseline();
     status.value = "edit";
   }
@@ -264,8 +268,19 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     return schema.record;
   }
 
+  /** Whoever wants to leave the record waits for the end of this step. */
+  function holdUp<Result>(step: Promise<Result>): Promise<Result> {
+    const ended = Promise.allSettled([running, step]).then(() => {
+      if (running === ended) running = undefined;
+    });
+    running = ended;
+    return step;
+  }
+
   /** Validates, asks and saves. Rejects when the record was not stored; the user knows why by then. */
-  async function save({ onlyIfComplete = false }: SaveOptions = {}): Promise<AnyRecord | undefined> {
+  const save = (options?: SaveOptions) => holdUp(validatedSave(options));
+
+  async function validatedSave({ onlyIfComplete = false }: SaveOptions = {}): Promise<AnyRecord | undefined> {
     const { schema, crudForm } = form;
     validationSummary.value = [];
     // Fields that only show their value are not checked.
@@ -285,10 +300,22 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     return plainSave();
   }
 
+  /** The service may still be reading, such as the row that was saved just now. */
+  async function untilIdle(): Promise<void> {
+    const { schema } = form;
+    if (!schema.loading) return;
+    await new Promise<void>((resolve) => {
+      const stop = watch(
+        () => schema.loading,
+        () => (stop(), resolve()),
+      );
+    });
+  }
+
   /** The save of the button and of Ctrl+S: one at a time, and never an unhandled failure. True when it was stored. */
   async function guardedSave(): Promise<boolean> {
-    const { schema } = form;
-    if (schema.loading || isSaving.value) {
+    if (isChanging.value) return false;
+    if (isSaving.value) {
       $showMessage({
         title: "Aguarde",
         message: "Já existe um salvamento em andamento. Tente novamente em instantes.",
@@ -297,9 +324,11 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
       });
       return false;
     }
+    const { schema } = form;
     isSaving.value = true;
-    emit("beforeSave", schema.record);
     try {
+      await holdUp(untilIdle());
+      emit("beforeSave", schema.record);
       await save();
       return true;
     } catch (failure) {
@@ -319,6 +348,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
 
   /** True when the form may be left: nothing to lose, or the user has decided. */
   async function confirmLeaveIfPending(): Promise<boolean> {
+    while (running) await running;
     if (!hasUnsavedChanges()) {
       if (status.value !== "view") discard();
       return true;
@@ -347,7 +377,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     const { schema, crudForm } = form;
     const text = crudForm.lookupMode === "new" && crudForm.lookupText?.()?.trim();
     loadCounter++;
-    isLoading.value = false;
+    isLoading.value = isChanging.value = false;
     schema.newRecord();
     if (text) nameNewRecord(text);
     settle("new");
@@ -358,6 +388,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
 
   function clone(): void {
     const { schema, crudForm } = form;
+    if (isChanging.value) return;
     if (crudForm.cloneFunction) {
       crudForm.cloneFunction("detail");
       return;
@@ -369,47 +400,46 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     $showMessage({ message: "Registro clonado, altere o que deseja!", type: "success", time: 4500 });
   }
 
-  const tellDeleted = (record: AnyRecord) => {
-    settle("view");
-    hasRecord.value = false;
-    $showMessage({ message: "Excluído com sucesso!", type: "success", time: 3000 });
-    emit("deleted", record);
-  };
-
-  /** Answers the warnings that came with the deletion. */
-  async function deleteOnServer(): Promise<string[]> {
-    const { schema } = form;
-    const index = schema.currentIndex;
-    const answer = await withParent(async () => {
-      const result = await schema.delete();
-      if (schema.getIndexByRecord(schema.record) >= 0) schema.remove();
-      return result;
-    });
-    if (isNested() && schema.list.length > 0) schema.select(Math.max(index - 1, 0));
-    return typeof answer === "object" ? (answer.avisos ?? []) : [];
-  }
-
-  /** Deletes the current record; `isConfirmed` when the user has agreed already. */
-  async function deleteRecord(followUp?: () => unknown, isConfirmed = false): Promise<void> {
+  /**
+   * Deletes the record in the form, or a row of the list, which never comes into the form for it. `isConfirmed` when
+   * the user has agreed already.
+   */
+  async function deleteRecord(followUp?: () => unknown, isConfirmed = false, row?: AnyRecord): Promise<void> {
     const { schema, crudForm } = form;
-    if (!crudForm.hasPermission("exclui")) return;
-    const { record } = schema;
+    if (!crudForm.hasPermission("exclui") || (!row && isChanging.value)) return;
+    const record = row ?? schema.record;
     if (!isConfirmed && !(await askToDelete("Excluir Registro?", schema.deleteWarning?.([record])))) return;
 
+    /** By the time of the answer, the user may be at work in another record. */
+    const isOpen = () => hasRecord.value && !isChanging.value && idOf(schema.record) === idOf(record);
+    let isGone = isOpen();
     let warnings: string[] = [];
     if (isLocal("crudDelete")) {
-      schema.remove();
+      schema.remove(record);
       schema.setParentField();
     } else {
+      const index = schema.currentIndex;
       try {
-        warnings = await deleteOnServer();
+        const answer = await withParent(async () => {
+          const result = await schema.delete(idOf(record));
+          isGone = isOpen();
+          if (schema.getIndexByRecord(record) >= 0) schema.remove(record);
+          return result;
+        });
+        if (typeof answer === "object") warnings = answer.avisos ?? [];
       } catch (failure) {
         const { messageList } = (failure ?? {}) as Partial<ErrorRecord>;
         $showMessage({ title: "Documento não excluído", type: "error", message: getErrorMessage(failure), messageList });
         return;
       }
+      if (isNested() && isGone && schema.list.length > 0) schema.select(Math.max(index - 1, 0));
     }
-    tellDeleted(record);
+    if (isGone) {
+      settle("view");
+      hasRecord.value = false;
+    }
+    $showMessage({ message: "Excluído com sucesso!", type: "success", time: 3000 });
+    emit("deleted", record);
     if (warnings.length > 0) {
       $showMessage({ title: "Grupo de empresas", message: warnings.join("\n"), type: "warning", time: 10_000 });
     }
@@ -438,29 +468,42 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     if (records && !Array.isArray(records)) return showNested(records);
 
     const currentId = idOf(schema.record);
+    if (!records && status.value === "new") return;
     if (records) loadedIds = records.map(idOf).filter((id) => id !== undefined);
     else if (currentId && !loadedIds.includes(currentId)) loadedIds = [currentId];
     if (loadedIds.length === 0) return;
 
-    status.value = "view";
+    if (records) status.value = "view";
+    isChanging.value = Boolean(records) && !(hasRecord.value && loadedIds[0] === currentId);
     isLoading.value = true;
     try {
       const list = await fetchRecords();
       if (counter !== loadCounter) return;
-      if (list.length === 0) {
-        emit("gone", loadedIds);
+      const position = records ? 0 : list.findIndex((record) => idOf(record) === currentId);
+      const isTyped = !isChanging.value && hasUnsavedChanges();
+      if (list.length === 0 || (isTyped && position < 0)) {
+        emit("gone", isTyped ? [currentId!] : loadedIds);
         throw errorRecord("Este registro não existe mais. Ele pode ter sido excluído por outra pessoa.");
       }
-      const position = records ? 0 : list.findIndex((record) => idOf(record) === currentId);
       schema.setList(list);
-      show(position < 0 ? Math.min(schema.currentIndex, list.length - 1) : position);
+      if (isTyped) renew(position);
+      else show(position < 0 ? Math.min(schema.currentIndex, list.length - 1) : position);
     } catch (failure) {
       if (counter !== loadCounter) return;
       $showMessage({ title: "Registro não carregado", message: getErrorMessage(failure), type: "error" });
       if (records) emit("selectTab", "0");
     } finally {
-      if (counter === loadCounter) isLoading.value = false;
+      if (counter === loadCounter) isLoading.value = isChanging.value = false;
     }
+  }
+
+  /** The record in the form was read again while somebody writes in it. */
+  function renew(index: number): void {
+    const { schema } = form;
+    schema.currentIndex = index;
+    schema.mergeRecord(schema.list[index]!);
+    schema.onAfterLoad?.(schema.record);
+    emit("loadRecord", schema.record);
   }
 
   /** Shows one of the loaded records. */
@@ -483,7 +526,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
   function resetForm(): void {
     loadCounter++;
     loadedIds = [];
-    isLoading.value = false;
+    isLoading.value = isChanging.value = false;
     form.schema.isNewRecord = false;
     form.schema.setRecord();
     for (const validated of formsOf(form.formsValidation)) validated.reset?.();
@@ -496,6 +539,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     validationSummary,
     hasRecord,
     isLoading,
+    isChanging,
     isSaving,
     /** The fields take input. */
     isEditing: computed(() => status.value !== "view" && !isStoring.value),

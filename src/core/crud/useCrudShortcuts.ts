@@ -100,6 +100,8 @@ export function useCrudShortcuts({ isActive, containerRef, currentTab, isDetailM
     } else if (keys === "Escape") {
       if (!isDetailShown() || !actions.cancel || isCovered() || target?.closest(OPEN_LIST)) return;
       event.preventDefault();
+      // The window around the screen must not close before the user was asked.
+      event.stopPropagation();
       actions.cancel();
     } else if (Object.hasOwn(CRUD_SHORTCUTS, keys) && !isNested(target, containers()) && run(CRUD_SHORTCUTS[keys])) {
       event.preventDefault();

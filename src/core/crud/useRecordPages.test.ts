@@ -82,6 +82,19 @@ it("follows saved and deleted records", async () => {
   expect(list.rows.value).toEqual([{ id: "9" }, { id: "2", name: "B" }, { id: "3" }]);
 });
 
+it("misses no row that moved up after a deletion, nor ends there", async () => {
+  let server = rowsFrom(1, 7);
+  const list = useRecordPages(async (page) => ({ rows: server.slice(page * 2 - 2, page * 2), limit: 2 }));
+  await list.query();
+  server = server.slice(1);
+  list.remove([{ id: "1" }]);
+  await list.more();
+  expect(ids(list)).toBe("2 3 4 5");
+  list.put({ id: "2", name: "B" });
+  await list.more();
+  expect([ids(list), list.isComplete.value]).toEqual(["2 3 4 5 6 7", false]);
+});
+
 it("renews what is shown and keeps the further pages", async () => {
   let server = rowsFrom(1, 5);
   const list = useRecordPages(async (page) => ({ rows: server.slice(page * 2 - 2, page * 2), limit: 2 }));

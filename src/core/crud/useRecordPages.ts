@@ -23,14 +23,17 @@ export function useRecordPages(load: (page: number) => Promise<PageAnswer>) {
   const size = ref(0);
   const runningQueries = ref(0);
   let current = 0;
+  /** Changes of single rows; each may have moved the others on the server. */
+  let moves = 0;
+  let seenMoves = 0;
   let next: Promise<void> | undefined;
 
   /** Servers that know no pages answer everything at once, and the same again for every further page. */
-  function take({ rows: answer, limit }: PageAnswer, known: AnyRecord[]) {
+  function take({ rows: answer, limit }: PageAnswer, known: AnyRecord[], isAgain = false) {
     const ids = new Set(known.map(idOf));
     const fresh = known.length ? answer.filter((row) => !idOf(row) || !ids.has(idOf(row))) : answer;
     rows.value = known.length ? [...known, ...fresh] : [...fresh];
-    isComplete.value = answer.length !== limit || fresh.length === 0;
+    isComplete.value = answer.length !== limit || (fresh.length === 0 && !isAgain);
     size.value = limit;
   }
 
@@ -38,11 +41,13 @@ export function useRecordPages(load: (page: number) => Promise<PageAnswer>) {
   async function query(from = 1): Promise<AnyRecord[] | undefined> {
     const run = ++current;
     next = undefined;
+    const seen = moves;
     runningQueries.value++;
     try {
       const answer = await load(from);
       if (run !== current) return undefined;
       page.value = from;
+      seenMoves = seen;
       take(answer, []);
       return rows.value;
     } catch (error) {
@@ -53,9 +58,20 @@ export function useRecordPages(load: (page: number) => Promise<PageAnswer>) {
     }
   }
 
+  /** What has moved up into the pages that are here would be missing: the last of them is read again first. */
+  async function catchUp(run: number): Promise<void> {
+    const seen = moves;
+    const answer = await load(page.value);
+    if (run !== current) return;
+    take(answer, rows.value, true);
+    seenMoves = seen;
+  }
+
   async function append(): Promise<void> {
     const run = current;
     try {
+      if (seenMoves !== moves) await catchUp(run);
+      if (run !== current || isComplete.value) return;
       const answer = await load(page.value + 1);
       if (run !== current) return;
       page.value++;
@@ -85,11 +101,13 @@ export function useRecordPages(load: (page: number) => Promise<PageAnswer>) {
 
   /** Shows the new state of a row; a record that the list does not hold yet comes first. */
   function put(record: AnyRecord): void {
+    moves++;
     const index = positionOf(idOf(record));
     rows.value = index < 0 ? [record, ...rows.value] : rows.value.with(index, record);
   }
 
   function remove(records: readonly AnyRecord[]): void {
+    moves++;
     const ids = new Set(records.map(idOf));
     rows.value = rows.value.filter((row) => !idOf(row) || !ids.has(idOf(row)));
   }

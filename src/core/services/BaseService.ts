@@ -257,16 +257,18 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     this.list.push(record);
   }
 
-  /** Takes the current record out of the list. */
-  remove(): void {
-    const index = idOf(this.record) ? this.getIndexByRecord(this.record) : this.currentIndex;
-    if (this.isNewRecord || index < 0) return;
+  /** Takes a record out of the list: the current one, or one that the list names by its id. */
+  remove(record: RecordType = this.record): void {
+    const id = idOf(record);
+    const index = id ? this.getIndexByRecord(record) : this.isNewRecord ? -1 : this.currentIndex;
+    if (index < 0) return;
     this.list.splice(index, 1);
+    if (id && id !== idOf(this.record) && index < this.currentIndex) this.currentIndex--;
     this.currentIndex = Math.max(Math.min(this.currentIndex, this.list.length - 1), 0);
   }
 
-  async delete(): Promise<DeleteResult> {
-    const result = this.crudDelete ? await this.crudDelete(idOf(this.record)) : false;
+  async delete(id = idOf(this.record)): Promise<DeleteResult> {
+    const result = this.crudDelete ? await this.crudDelete(id) : false;
     if (result === false || (result as DeleteAnswer | undefined)?.success === false) throw errorRecord("O registro não foi excluído.");
     return result;
   }

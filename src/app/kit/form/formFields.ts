@@ -1,4 +1,4 @@
-import { inject, provide } from "vue";
+import { inject, type InjectionKey, provide, type Ref } from "vue";
 import type { ValidationError, ValidationResult } from "./validation";
 
 /** A field as its form sees it. */
@@ -14,6 +14,8 @@ export interface FormField {
 export type RegisterInput = (field: FormField) => void;
 export const REGISTER_INPUT = "registerInput";
 export const UNREGISTER_INPUT = "unregisterInput";
+/** Whether the dialog around a field is open. */
+export const DIALOG_OPEN: InjectionKey<Readonly<Ref<boolean>>> = Symbol("dialogOpen");
 
 /**
  * Collects the fields inside a container. With `forward`, an enclosing form keeps them too; with `onceByCaption`, only

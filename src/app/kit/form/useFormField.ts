@@ -1,6 +1,6 @@
 import { computed, inject, onBeforeUnmount, reactive, ref, useAttrs, unref, useId, watch, type Ref } from "vue";
 import { cssLength } from "../lengths";
-import { REGISTER_INPUT, UNREGISTER_INPUT, type FormField, type RegisterInput } from "./formFields";
+import { DIALOG_OPEN, REGISTER_INPUT, UNREGISTER_INPUT, type FormField, type RegisterInput } from "./formFields";
 import { buildValidationRules, checkRules, entriesOf, firstMessages, type Validations } from "./validation";
 
 /** What every editing control takes. */
@@ -74,7 +74,8 @@ export function useFormField<Value>(
   const isViewEditing = inject<Ref<boolean> | boolean>("formViewEditing", true);
   const isReadOnly = computed(() => Boolean(props.readonly || props.readOnly || unref(isViewEditing) === false));
   const isLocked = computed(() => Boolean(props.disabled || isReadOnly.value));
-  const isExempt = () => isLocked.value || props.visible === false;
+  const isDialogOpen = inject(DIALOG_OPEN, undefined);
+  const isExempt = () => isLocked.value || props.visible === false || isDialogOpen?.value === false;
   const validationRules = computed(() => buildValidationRules(props.validations, props.caption));
   const isWrong = ref(false);
 
@@ -111,6 +112,11 @@ export function useFormField<Value>(
     data.validationMsg = [];
     setEditorValid(true);
   }
+
+  watch(
+    () => isDialogOpen?.value,
+    (isOpen) => isOpen === false && reset(),
+  );
 
   function updateValue(value: Value) {
     current.value = value;

@@ -82,6 +82,14 @@ export interface CellEvent<Row extends object = object> extends RowEvent<Row> {
   value: unknown;
 }
 
+/** A value typed into a cell. The row has it already. */
+export interface CellChange<Row extends object = object> {
+  data: Row;
+  field: string;
+  value: unknown;
+  oldValue: unknown;
+}
+
 /** Click on an element of a cell that carries `data-action`, and its `data-id`. */
 export interface CellAction<Row extends object = object> extends RowEvent<Row> {
   action: string;
