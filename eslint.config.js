@@ -4,8 +4,8 @@ import tseslint from "typescript-eslint";
 const kitOnly = {
   paths: [],
   patterns: [
-    { group: ["element-plus", "element-plus/*"], message: "Screens use the system's own controls by name (src/app/kit)." },
-    { group: ["ag-grid-*"], message: "Use <f-grid> (src/app/kit)." },
+    { group: ["element-plus", "element-plus/*"], message: "Screens use the system's own controls by name (src/core/kit)." },
+    { group: ["ag-grid-*"], message: "Use <f-grid> (src/core/kit)." },
   ],
 };
 
@@ -19,7 +19,7 @@ export default tseslint.config(
   },
   {
     files: ["src/**/*.{ts,vue}"],
-    ignores: ["src/app/kit/**"],
+    ignores: ["src/core/kit/**"],
     rules: { "no-restricted-imports": ["error", kitOnly] },
   },
   {

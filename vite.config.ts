@@ -17,20 +17,20 @@ export default defineConfig({
     serviceWorker(),
     startChunk({
       entry: "/src/main.ts",
-      parts: ["/src/app/login/Login.vue", "/src/app/login/AppInstallPrompt.vue", "/src/connector/CorvaneService.ts"],
+      parts: ["/src/modules/identity/login/Login.vue", "/src/modules/identity/login/AppInstallPrompt.vue", "/src/core/connector/CorvaneService.ts"],
       next: [
         "/src/app/modules.ts",
         "/src/app/moduleEntries.ts",
-        "/src/app/session/open.ts",
+        "/src/core/session/open.ts",
         "/src/app/layout/MainLayout.vue",
         "/src/app/layout/TopBar.vue",
         "/src/app/home/Home.vue",
         "/src/core/crud/CrudScreen.vue",
         // What nearly every register's form is made of.
-        "/src/app/kit/form/FormView.vue",
-        "/src/app/kit/fields/SelectBox.vue",
-        "/src/app/kit/fields/NumberBox.vue",
-        "/src/app/kit/fields/Switch.vue",
+        "/src/core/kit/form/FormView.vue",
+        "/src/core/kit/fields/SelectBox.vue",
+        "/src/core/kit/fields/NumberBox.vue",
+        "/src/core/kit/fields/Switch.vue",
         "/src/core/tags/TagChip.vue",
       ],
       around: [

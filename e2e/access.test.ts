@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { BrowserContext, Page } from "playwright-core";
 import type { SetupTotpResponseJson } from "#schema/user/security_pb.js";
-import { currentStep, totpCode } from "../gateway/totp.ts";
+import { currentStep, totpCode } from "../gateway/modules/identity/shared/totp.ts";
 import { desktop, password, phone, user, useSystem } from "./system.ts";
 
 const system = useSystem();

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { describe, it } from "node:test";
 import { TagSchema, TagService } from "#schema/tag/tag_pb.js";
-import { defineApproval, demandApproval } from "../gateway/approvals.ts";
-import { rule } from "../gateway/rules.ts";
+import { defineApproval, demandApproval } from "../gateway/modules/approvals/shared/approvals.ts";
+import { rule } from "../gateway/core/rules.ts";
 import { desktop, password, phone, user, useSystem } from "./system.ts";
 
 // An operation that needs consent: here nobody deletes a tag on his own.

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { readFile } from "node:fs/promises";
 import { describe, it } from "node:test";
 import type { Page } from "playwright-core";
-import { issue, pack } from "../gateway/certificateSamples.ts";
+import { issue, pack } from "../gateway/modules/settings/shared/certificateSamples.ts";
 import { desktop, phone, useSystem } from "./system.ts";
 
 const system = useSystem();

@@ -1,20 +1,20 @@
 /** The embedded gateway as a whole: data, rules, HTTP and the realtime hub on one port. */
-import "./zone.ts";
+import "./core/zone.ts";
 import { once } from "node:events";
 import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
-import { collect } from "./collect.ts";
-import { enterOrg } from "./context.ts";
-import { Refusal, StartFailure } from "./errors.ts";
-import { serveDist, sourceServer } from "./files.ts";
-import { noteCommit } from "./once.ts";
-import { attachRealtime, type RealtimeUser } from "./realtime.ts";
-import { renew } from "./schema.ts";
-import { makeServer } from "./server.ts";
-import { readSession } from "./session.ts";
+import { collect } from "./core/collect.ts";
+import { enterOrg } from "./core/context.ts";
+import { Refusal, StartFailure } from "./core/errors.ts";
+import { serveDist, sourceServer } from "./core/files.ts";
+import { noteCommit } from "./core/once.ts";
+import { attachRealtime, type RealtimeUser } from "./core/realtime.ts";
+import { renew } from "./core/schema.ts";
+import { makeServer } from "./core/server.ts";
+import { readSession } from "./core/access/session.ts";
 import { setUp, type FirstUser, type SignIn } from "./setup.ts";
-import { prepareData } from "./starting.ts";
-import { Store } from "./store.ts";
+import { prepareData } from "./core/starting.ts";
+import { Store } from "./core/store.ts";
 
 export interface GatewayOptions extends FirstUser {
   /** 0: any that is free. */
@@ -67,7 +67,7 @@ export async function startGateway({ port, dataFolder, develop, ...firstUser }: 
     const data = (store = new Store(dataFolder, renew, noteCommit));
     await collect("modules");
     // Routes are made from the rules that the modules have brought by now.
-    const { findRoute } = await import("./routes.ts");
+    const { findRoute } = await import("./core/routes.ts");
     const signIn = await setUp(data, firstUser);
     await prepareData(data);
     const closeRealtime = attachRealtime(server, { authenticate: (token) => realtimeUser(data, token) });

@@ -1,9 +1,9 @@
 /** Starts the embedded gateway with the settings of the environment: `node gateway/main.ts`. */
 import { resolve } from "node:path";
 import { fileURLToPath } from "node:url";
-import { StartFailure } from "./errors.ts";
+import { StartFailure } from "./core/errors.ts";
 import { startGateway } from "./gateway.ts";
-import { OUTBOX_PATH } from "./outbox.ts";
+import { OUTBOX_PATH } from "./core/outbox.ts";
 
 const { PORT = "", ORBIVA_DATA = "", ORBIVA_USER, ORBIVA_PASSWORD, ORBIVA_DEV } = process.env;
 

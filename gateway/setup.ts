@@ -2,18 +2,18 @@
 import { randomInt } from "node:crypto";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
-import { passwordFault } from "../src/core/identity/passwordRules.ts";
-import { createCompany, memberOf } from "./companies.ts";
-import { Context, MAKER } from "./context.ts";
-import { addExamples } from "./examples.ts";
-import { startMigrated } from "./migration.ts";
-import { completeOnboarding } from "./modules/onboarding.ts";
-import { findUser, hasPassword, makeCredential, saveCredential } from "./passwords.ts";
-import { loadSamples, type SampleFile } from "./samples.ts";
-import { makeClients } from "./sampleClients.ts";
-import { makeColleagues } from "./sampleUsers.ts";
-import type { Store } from "./store.ts";
-import { acceptRequiredTerms } from "./terms.ts";
+import { passwordFault } from "../src/core/session/passwordRules.ts";
+import { createCompany, memberOf } from "./core/access/companies.ts";
+import { Context, MAKER } from "./core/context.ts";
+import { addExamples } from "./core/samples/examples.ts";
+import { startMigrated } from "./core/migration.ts";
+import { completeOnboarding } from "./modules/onboarding/onboarding.rules.ts";
+import { findUser, hasPassword, makeCredential, saveCredential } from "./core/access/passwords.ts";
+import { loadSamples, type SampleFile } from "./core/samples/samples.ts";
+import { makeClients } from "./modules/identity/shared/sampleClients.ts";
+import { makeColleagues } from "./modules/identity/shared/sampleUsers.ts";
+import type { Store } from "./core/store.ts";
+import { acceptRequiredTerms } from "./modules/privacy/shared/terms.ts";
 
 interface Company extends OrgJson {
   id: string;

@@ -1,4 +1,4 @@
-// Before the first drawing, so that a dark system never flashes white. The rule is that of src/app/theme.ts.
+// Before the first drawing, so that a dark system never flashes white. The rule is that of src/core/theme.ts.
 (function () {
   var name = "";
   try {

@@ -1,11 +1,11 @@
 // The names under which screens use the system's own controls, without imports.
-// Every .vue file below these folders is one, under its file name; src/app/kit/names.json adds further names.
+// Every .vue file below these folders is one, under its file name; src/core/kit/names.json adds further names.
 import { readFileSync, readdirSync } from "node:fs";
 import { basename, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
-const folders = ["src/app/kit", "src/core"];
+const folders = ["src/core/kit", "src/core"];
 
 const pascal = (name) => name.replace(/(?:^|-)(\w)/g, (_, letter) => letter.toUpperCase());
 
@@ -21,7 +21,7 @@ export function kitControls() {
       controls.set(name, file);
     }
   }
-  const names = JSON.parse(readFileSync(join(root, "src/app/kit/names.json"), "utf8"));
+  const names = JSON.parse(readFileSync(join(root, "src/core/kit/names.json"), "utf8"));
   for (const [control, others] of Object.entries(names)) {
     const file = controls.get(control);
     if (!file) continue;

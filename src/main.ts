@@ -2,21 +2,21 @@ import "./app/olderBrowsers";
 import { createPinia } from "pinia";
 import { createApp } from "vue";
 import AppRoot from "./app/AppRoot.vue";
-import { dialogPlugin } from "./app/dialogs";
-import { enterAsTab } from "./app/kit/form/enterNavigation";
-import { statusColors } from "./app/kit/statusColors";
+import { dialogPlugin } from "@/core/dialogs";
+import { enterAsTab } from "@/core/kit/form/enterNavigation";
+import { statusColors } from "@/core/kit/statusColors";
 import { followNewVersions } from "./app/newVersion";
-import { followNotificationClicks } from "./app/notifications/clicks";
+import { followNotificationClicks } from "@/modules/notifications/shared/clicks";
 import { createAppRouter } from "./app/router";
-import { followEdgeChecks } from "./app/session/edgeCheck";
-import { setSessionData } from "./app/session/restore";
-import { warmUp } from "./app/session/warmUp";
-import { loadSettings } from "./app/settings";
-import { useAppStore } from "./app/stores/app";
-import { applySavedTheme } from "./app/theme";
+import { followEdgeChecks } from "@/core/session/edgeCheck";
+import { setSessionData } from "@/core/session/restore";
+import { warmUp } from "@/app/warmUp";
+import { loadSettings } from "@/core/settings";
+import { useAppStore } from "@/core/stores/app";
+import { applySavedTheme } from "@/core/theme";
 import { installServiceBase } from "./core/services/ServiceTransport";
-import "./app/theme.css";
-import "./app/base.css";
+import "@/core/theme.css";
+import "@/core/base.css";
 
 applySavedTheme();
 
@@ -32,7 +32,7 @@ setSessionData();
 const store = useAppStore();
 if (store.isAuthenticated) warmUp();
 // Comes with the settings instead of after them.
-else void import("./app/login/Login.vue");
+else void import("@/modules/identity/login/Login.vue");
 
 const router = createAppRouter();
 installServiceBase(app, store, router);

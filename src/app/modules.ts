@@ -2,11 +2,11 @@ import "virtual:icons/used.css";
 import { type Component, defineAsyncComponent, markRaw, watch } from "vue";
 import type { Router } from "vue-router";
 import { registerShellMenus } from "./menu/builders";
-import type { Guest, ModuleDefinition, NotificationClick } from "./module";
-import { registerScreen } from "./screens";
-import { onOrgActivated } from "./session/orgs";
-import { type OrgRecord, useAppStore } from "./stores/app";
-import { useMenuStore } from "./stores/menu";
+import type { Guest, ModuleDefinition, NotificationClick } from "@/core/module";
+import { registerScreen } from "@/core/screens";
+import { onOrgActivated } from "@/core/session/orgs";
+import { type OrgRecord, useAppStore } from "@/core/stores/app";
+import { useMenuStore } from "@/core/stores/menu";
 
 const modules: ModuleDefinition[] = [];
 

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
-import { $confirm, $notify } from "@/app/dialogs";
+import { $confirm, $notify } from "@/core/dialogs";
 import { followNewVersions } from "./newVersion";
 
-vi.mock("@/app/dialogs", () => ({ $confirm: vi.fn(), $notify: vi.fn() }));
+vi.mock("@/core/dialogs", () => ({ $confirm: vi.fn(), $notify: vi.fn() }));
 const reload = vi.spyOn(location, "reload").mockImplementation(() => {});
 followNewVersions();
 

@@ -1,4 +1,4 @@
-import { $confirm, $notify } from "@/app/dialogs";
+import { $confirm, $notify } from "@/core/dialogs";
 
 let isAsking = false;
 

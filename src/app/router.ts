@@ -1,8 +1,8 @@
 import { createRouter, createWebHistory, loadRouteLocation, type RouteRecordRaw, type Router } from "vue-router";
-import { useWhiteLabel } from "./brand/whiteLabel";
-import { NOT_FOUND } from "./pages/tabs";
-import { useAppStore } from "./stores/app";
-import { useMenuStore } from "./stores/menu";
+import { useWhiteLabel } from "@/core/brand/whiteLabel";
+import { NOT_FOUND } from "@/core/pages/tabs";
+import { useAppStore } from "@/core/stores/app";
+import { useMenuStore } from "@/core/stores/menu";
 
 declare module "vue-router" {
   interface RouteMeta {
@@ -26,7 +26,7 @@ for (const page of visitorPages) page.meta = { ...page.meta, requiresAuth: false
 
 const routes: RouteRecordRaw[] = [
   { path: "/", name: "Home", component: () => import("./home/Home.vue"), meta: { title: "Início", iconClass: "ri-home-5-line" } },
-  { path: "/login", name: "Login", component: () => import("./login/Login.vue"), meta: { requiresAuth: false, title: "Entrar" } },
+  { path: "/login", name: "Login", component: () => import("@/modules/identity/login/Login.vue"), meta: { requiresAuth: false, title: "Entrar" } },
   ...visitorPages,
   // All controls at a glance, for developers.
   ...(import.meta.env.DEV
@@ -35,7 +35,7 @@ const routes: RouteRecordRaw[] = [
   {
     path: "/preferencias",
     name: "VisualPreferences",
-    component: () => import("./preferences/VisualPreferences.vue"),
+    component: () => import("@/core/preferences/VisualPreferences.vue"),
     meta: { title: "Preferências visuais", iconClass: "ri-palette-line" },
   },
   {
@@ -80,7 +80,7 @@ export function createAppRouter(): Router {
     if (!store.isAuthenticated) return { name: "Login", query: to.fullPath === "/" ? {} : { redirect: to.fullPath } };
     // The screen's own files come meanwhile; the navigation tells when they don't.
     loadRouteLocation(to).catch(() => undefined);
-    const { openSession } = await import("./session/open");
+    const { openSession } = await import("@/core/session/open");
     await openSession(router);
     return true;
   });

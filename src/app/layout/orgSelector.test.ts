@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import type { OrgRecord } from "@/app/stores/app";
+import type { OrgRecord } from "@/core/stores/app";
 import { groupedOrgItems, orgItems, type SelectorSource } from "./orgSelector";
 
 const org = (id: string, more: Partial<OrgRecord> = {}): OrgRecord => ({ id, name: `Empresa ${id}`, ...more });

@@ -1,5 +1,5 @@
-import { formatDocument } from "@/app/kit/company/document";
-import type { InfoLogin, OrgGroupInfo, OrgRecord } from "@/app/stores/app";
+import { formatDocument } from "@/core/kit/company/document";
+import type { InfoLogin, OrgGroupInfo, OrgRecord } from "@/core/stores/app";
 
 /** One row of the organisation selector. */
 export interface SelectorItem {

@@ -1,6 +1,6 @@
-import { menuGroups } from "@/app/menu/groups";
-import { hasModuleAccess, isModuleEnabled, type OrgRecord } from "@/app/stores/app";
-import { type MenuBuilder, type MenuItem, useMenuStore } from "@/app/stores/menu";
+import { menuGroups } from "@/core/menu/groups";
+import { hasModuleAccess, isModuleEnabled, type OrgRecord } from "@/core/stores/app";
+import { type MenuBuilder, type MenuItem, useMenuStore } from "@/core/stores/menu";
 
 /** The maker's own organisation. */
 const MAKER = "tavensa";

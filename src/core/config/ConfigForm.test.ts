@@ -3,8 +3,8 @@ import { enableAutoUnmount, flushPromises, mount } from "@vue/test-utils";
 import { createPinia, setActivePinia } from "pinia";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { h } from "vue";
-import { useConfirmStore } from "@/app/stores/confirm";
-import { useNoticeStore } from "@/app/stores/notice";
+import { useConfirmStore } from "@/core/stores/confirm";
+import { useNoticeStore } from "@/core/stores/notice";
 import ConfigForm from "./ConfigForm.vue";
 
 enableAutoUnmount(afterEach);

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { ConfigJson } from "#schema/config/config_pb.js";
-import { settings } from "@/app/settings";
+import { settings } from "@/core/settings";
 import { startTestServer, type TestAnswer } from "@/core/services/testServer";
 import { OrgConfigService } from "./OrgConfigService";
 

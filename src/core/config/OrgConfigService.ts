@@ -4,8 +4,8 @@ import type {
   RequestCertificateDownloadResponseJson,
 } from "#schema/config/config_pb.js";
 import { ConfigService } from "#schema/config/config_calls.js";
-import type { CompanyLookupRecord } from "@/app/kit/company/lookup";
-import type { ValidationResult } from "@/app/kit/form/validation";
+import type { CompanyLookupRecord } from "@/core/kit/company/lookup";
+import type { ValidationResult } from "@/core/kit/form/validation";
 import { type DateValue, formatDatetime } from "@/core/format/dates";
 import { BaseService, type ServiceOptions } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";

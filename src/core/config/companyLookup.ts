@@ -1,5 +1,5 @@
 import type { ConfigJson } from "#schema/config/config_pb.js";
-import type { CompanyLookupRecord } from "@/app/kit/company/lookup";
+import type { CompanyLookupRecord } from "@/core/kit/company/lookup";
 
 /** Members of the configuration, and where a company lookup has them. */
 const sources = {

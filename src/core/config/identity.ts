@@ -1,5 +1,5 @@
 import type { ConfigJson } from "#schema/config/config_pb.js";
-import { useAppStore } from "@/app/stores/app";
+import { useAppStore } from "@/core/stores/app";
 
 /** Brings the saved identity into the session, so that the organisation selector shows the new name at once. */
 export function atualizaOrgDoStore(config?: ConfigJson | null): void {

@@ -3,15 +3,15 @@ import { enableAutoUnmount, flushPromises, mount } from "@vue/test-utils";
 import { createPinia, setActivePinia } from "pinia";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { defineComponent, h, ref } from "vue";
-import { $confirm } from "@/app/dialogs";
-import { useAppStore } from "@/app/stores/app";
+import { $confirm } from "@/core/dialogs";
+import { useAppStore } from "@/core/stores/app";
 import { type AnyRecord, BaseService, type ListParams } from "@/core/services/BaseService";
 import CrudScreen from "./CrudScreen.vue";
 
-vi.mock("@/app/dialogs", () => ({ $alert: vi.fn(), $confirm: vi.fn(), $showMessage: vi.fn() }));
+vi.mock("@/core/dialogs", () => ({ $alert: vi.fn(), $confirm: vi.fn(), $showMessage: vi.fn() }));
 vi.mock("@/app/modules", () => ({ guestsOf: () => [] }));
-vi.mock("@/app/preferences/service", () => ({ getUserPreference: async () => ({}), saveUserPreference: async () => {} }));
-vi.mock("@/app/kit/grid/Grid.vue", () => ({
+vi.mock("@/core/preferences/service", () => ({ getUserPreference: async () => ({}), saveUserPreference: async () => {} }));
+vi.mock("@/core/kit/grid/Grid.vue", () => ({
   default: defineComponent({
     props: ["data", "columns"],
     emits: ["dblClick", "rowClick", "cellClick", "change"],
@@ -27,7 +27,7 @@ vi.mock("@/app/kit/grid/Grid.vue", () => ({
     },
   }),
 }));
-vi.mock("@/app/kit/dialog/Dialog.vue", () => ({
+vi.mock("@/core/kit/dialog/Dialog.vue", () => ({
   default: defineComponent({
     props: ["modelValue", "title"],
     setup: (props, { slots }) => () => (props.modelValue ? h("dialog", { open: true }, [h("h1", props.title), slots.default?.()]) : null),

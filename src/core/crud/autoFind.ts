@@ -1,5 +1,5 @@
-import { useAppStore } from "@/app/stores/app";
-import { useConfigStore } from "@/app/stores/config";
+import { useAppStore } from "@/core/stores/app";
+import { useConfigStore } from "@/core/stores/config";
 
 /** Who has decided that lists don't search while somebody types; nothing when they do. */
 export function autoFindOff(): "company" | "user" | undefined {

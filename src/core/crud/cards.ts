@@ -1,4 +1,4 @@
-import { columnFormat, columnName, columnTitle, formatValue, valueAt } from "@/app/kit/grid/columns";
+import { columnFormat, columnName, columnTitle, formatValue, valueAt } from "@/core/kit/grid/columns";
 import { columnPriority, linkColumn } from "./columnPriority";
 import type { AnyRecord, GridColumn } from "./service";
 

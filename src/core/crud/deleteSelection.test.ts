@@ -1,9 +1,9 @@
 import { beforeEach, expect, it, vi } from "vitest";
-import { $confirm, $showMessage } from "@/app/dialogs";
+import { $confirm, $showMessage } from "@/core/dialogs";
 import { BaseService } from "@/core/services/BaseService";
 import { deleteSelection, type SelectionToDelete } from "./deleteSelection";
 
-vi.mock("@/app/dialogs", () => ({ $confirm: vi.fn(), $showMessage: vi.fn() }));
+vi.mock("@/core/dialogs", () => ({ $confirm: vi.fn(), $showMessage: vi.fn() }));
 
 beforeEach(() => {
   vi.resetAllMocks();

@@ -1,5 +1,5 @@
 import { toRaw } from "vue";
-import { $showMessage } from "@/app/dialogs";
+import { $showMessage } from "@/core/dialogs";
 import { idOf } from "@/core/services/records";
 import type { AnyRecord, CrudService } from "./service";
 import { askToDelete, type CrudDetail } from "./useCrudDetail";

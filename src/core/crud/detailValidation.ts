@@ -1,4 +1,4 @@
-import type { ValidationError, ValidationResult } from "@/app/kit/form/validation";
+import type { ValidationError, ValidationResult } from "@/core/kit/form/validation";
 
 /** A form as screens hand it over: one that tells its errors, or one that only says yes or no. */
 export interface ValidatingForm {

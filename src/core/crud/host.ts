@@ -1,5 +1,5 @@
-import type { PopupEntry } from "@/app/kit/PopupMenu.vue";
-import type { GridRowAction } from "@/app/kit/grid/types";
+import type { PopupEntry } from "@/core/kit/PopupMenu.vue";
+import type { GridRowAction } from "@/core/kit/grid/types";
 import type { AnyRecord, CellStyler } from "./service";
 
 /** "simples": a register of its own; "child" and "child-tab": a list inside a record; "search": to pick a record. */

@@ -1,6 +1,6 @@
 import type { LocationQuery } from "vue-router";
 import type { FilterEntry, FilterOption } from "@/core/filters/entries";
-import type { GridSort } from "@/app/kit/grid/types";
+import type { GridSort } from "@/core/kit/grid/types";
 
 /** What the address tells of a list: its search text, its filters and its order. */
 export interface ListAddress {

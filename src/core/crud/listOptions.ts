@@ -1,4 +1,4 @@
-import type { PopupEntry } from "@/app/kit/PopupMenu.vue";
+import type { PopupEntry } from "@/core/kit/PopupMenu.vue";
 import type { MenuOption } from "./host";
 
 /** Commands of the options menu that the list runs itself. Any other is the screen's. */

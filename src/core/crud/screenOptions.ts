@@ -1,4 +1,4 @@
-import type { CrudViewMode } from "@/app/stores/app";
+import type { CrudViewMode } from "@/core/stores/app";
 import type { MenuOption } from "./host";
 
 const viewModes: [CrudViewMode, string][] = [

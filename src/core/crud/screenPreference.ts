@@ -1,5 +1,5 @@
-import { getUserPreference, type PreferenceRecord, saveUserPreference } from "@/app/preferences/service";
-import { type ScreenPreference, useAppStore } from "@/app/stores/app";
+import { getUserPreference, type PreferenceRecord, saveUserPreference } from "@/core/preferences/service";
+import { type ScreenPreference, useAppStore } from "@/core/stores/app";
 
 function readExtra(text: string | undefined): ScreenPreference {
   try {

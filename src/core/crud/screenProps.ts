@@ -1,5 +1,5 @@
-import type { GridRowAction } from "@/app/kit/grid/types";
-import type { CrudViewMode } from "@/app/stores/app";
+import type { GridRowAction } from "@/core/kit/grid/types";
+import type { CrudViewMode } from "@/core/stores/app";
 import type { ValidatingForms } from "./detailValidation";
 import type { CrudMode, MenuOption } from "./host";
 import type { AnyRecord, CellStyler, CrudService } from "./service";

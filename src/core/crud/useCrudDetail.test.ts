@@ -1,11 +1,11 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { nextTick } from "vue";
-import { $alert, $confirm, $showMessage } from "@/app/dialogs";
+import { $alert, $confirm, $showMessage } from "@/core/dialogs";
 import { BaseService, type AnyRecord, type ServiceOptions } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
 import { type CrudDetail, type DetailOptions, useCrudDetail } from "./useCrudDetail";
 
-vi.mock("@/app/dialogs", () => ({ $alert: vi.fn(), $confirm: vi.fn(), $showMessage: vi.fn() }));
+vi.mock("@/core/dialogs", () => ({ $alert: vi.fn(), $confirm: vi.fn(), $showMessage: vi.fn() }));
 
 const copy = <T>(value: T): T => JSON.parse(JSON.stringify(value)) as T;
 

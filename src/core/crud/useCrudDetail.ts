@@ -1,6 +1,6 @@
 import { computed, nextTick, ref, shallowRef, watch } from "vue";
-import { $alert, $confirm, $showMessage } from "@/app/dialogs";
-import type { ValidationError } from "@/app/kit/form/validation";
+import { $alert, $confirm, $showMessage } from "@/core/dialogs";
+import type { ValidationError } from "@/core/kit/form/validation";
 import { type ErrorRecord, errorRecord, getErrorMessage } from "@/core/services/errors";
 import { idOf } from "@/core/services/records";
 import { errorLines, formsOf, validateForms, type ValidatingForms } from "./detailValidation";

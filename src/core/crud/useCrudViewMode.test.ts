@@ -1,10 +1,10 @@
 import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { getUserPreference, saveUserPreference } from "@/app/preferences/service";
-import { type CrudViewMode, useAppStore } from "@/app/stores/app";
+import { getUserPreference, saveUserPreference } from "@/core/preferences/service";
+import { type CrudViewMode, useAppStore } from "@/core/stores/app";
 import { useCrudViewMode } from "./useCrudViewMode";
 
-vi.mock("@/app/preferences/service", () => ({ getUserPreference: vi.fn(), saveUserPreference: vi.fn() }));
+vi.mock("@/core/preferences/service", () => ({ getUserPreference: vi.fn(), saveUserPreference: vi.fn() }));
 
 beforeEach(() => {
   setActivePinia(createPinia());

@@ -1,5 +1,5 @@
 import { computed, type MaybeRefOrGetter, toValue } from "vue";
-import { type CrudViewMode, useAppStore } from "@/app/stores/app";
+import { type CrudViewMode, useAppStore } from "@/core/stores/app";
 import { saveDefaultPreference, saveScreenPreference } from "./screenPreference";
 
 export interface ViewModeOptions {

@@ -2,7 +2,7 @@
 import { enableAutoUnmount, flushPromises, mount } from "@vue/test-utils";
 import { createPinia, setActivePinia } from "pinia";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { useAppStore } from "@/app/stores/app";
+import { useAppStore } from "@/core/stores/app";
 import { type AnyRecord, BaseService, type ListParams } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
 import { useFind } from "./useFind";

@@ -1,7 +1,7 @@
 import { computed, onBeforeUnmount, ref, shallowRef, watch } from "vue";
 import type { OrderByJson } from "#schema/metadata/metadata_pb.js";
-import type { GridSort } from "@/app/kit/grid/types";
-import { useAppStore } from "@/app/stores/app";
+import type { GridSort } from "@/core/kit/grid/types";
+import { useAppStore } from "@/core/stores/app";
 import { loadFilterFields } from "@/core/filters/catalog";
 import type { FilterCatalogField, ListConditions } from "@/core/filters/conditions";
 import { legacyFiltersToCatalog } from "@/core/filters/legacyFilters";

@@ -1,6 +1,6 @@
 import { inject } from "vue";
 import { routeLocationKey, routerKey } from "vue-router";
-import type { GridSort } from "@/app/kit/grid/types";
+import type { GridSort } from "@/core/kit/grid/types";
 import { type FilterBarState, readSession, writeSession } from "@/core/filters/session";
 import { readListAddress, withListAddress } from "./listAddress";
 

@@ -1,6 +1,6 @@
 import { computed, type Ref, ref } from "vue";
-import { usePhone } from "@/app/kit/phone";
-import type { CrudViewMode } from "@/app/stores/app";
+import { usePhone } from "@/core/kit/phone";
+import type { CrudViewMode } from "@/core/stores/app";
 
 export const FIND = 0;
 export const DETAIL = 1;

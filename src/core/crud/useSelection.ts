@@ -1,5 +1,5 @@
 import { nextTick, type Ref, shallowRef } from "vue";
-import type { GridHandle } from "@/app/kit/grid/types";
+import type { GridHandle } from "@/core/kit/grid/types";
 import { idOf } from "@/core/services/records";
 import type { AnyRecord } from "./service";
 

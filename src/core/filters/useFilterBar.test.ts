@@ -4,7 +4,7 @@ import { createPinia, setActivePinia } from "pinia";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { FilterDataJson } from "#schema/filter/filter_pb.js";
 import { nextTick, reactive } from "vue";
-import { useNoticeStore } from "@/app/stores/notice";
+import { useNoticeStore } from "@/core/stores/notice";
 import type { ListConditions } from "./conditions";
 import { filterService } from "./FilterService";
 import { useFilterBar, type FilterBarProps } from "./useFilterBar";

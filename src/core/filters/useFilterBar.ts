@@ -2,7 +2,7 @@
 import { computed, onBeforeUnmount, ref, shallowRef, watch } from "vue";
 import type { FilterDataJson } from "#schema/filter/filter_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
-import { $showMessage } from "@/app/dialogs";
+import { $showMessage } from "@/core/dialogs";
 import { getErrorMessage } from "@/core/services/errors";
 import { loadModuleFilters } from "./catalog";
 import { buildFilterConditions, isEmptyValue, type FilterCatalogField, type ListConditions } from "./conditions";

@@ -1,5 +1,5 @@
 import DOMPurify from "dompurify";
-import { iconClass } from "@/app/kit/icons";
+import { iconClass } from "@/core/kit/icons";
 
 const ESCAPES: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&#39;" };
 

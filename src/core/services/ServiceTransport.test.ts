@@ -3,8 +3,8 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { createApp, effect } from "vue";
 import type { Router } from "vue-router";
 import { TagService } from "#schema/tag/tag_calls.js";
-import { settings } from "@/app/settings";
-import { useAppStore } from "@/app/stores/app";
+import { settings } from "@/core/settings";
+import { useAppStore } from "@/core/stores/app";
 import { BaseService, installServiceBase } from "./BaseService";
 import { startTestServer, type TestAnswer, type TestRequest } from "./testServer";
 

@@ -1,5 +1,5 @@
 import axios, { AxiosError, type AxiosResponse } from "axios";
-import { settings } from "@/app/settings";
+import { settings } from "@/core/settings";
 
 /**
  * The one HTTP client of the application. The session travels in a header; to look for a cookie as well would hold up

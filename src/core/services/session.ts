@@ -1,6 +1,6 @@
 import type { AxiosError } from "axios";
 import type { LocationQueryRaw, Router } from "vue-router";
-import { handOver } from "@/app/login/flow";
+import { handOver } from "@/core/session/handOver";
 import type { AppStore } from "./ServiceTransport";
 
 /** What the sign-in page has to say when the server has ended the session; nothing while it goes on. */

@@ -3,8 +3,8 @@ import { flushPromises, mount } from "@vue/test-utils";
 import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { TagJson } from "#schema/tag/tag_pb.js";
-import { useConfirmStore } from "@/app/stores/confirm";
-import TagBox from "@/app/kit/fields/TagBox.vue";
+import { useConfirmStore } from "@/core/stores/confirm";
+import TagBox from "@/core/kit/fields/TagBox.vue";
 import TagInput from "./TagInput.vue";
 import { TagService } from "./TagService";
 

@@ -1,10 +1,10 @@
-import { menuGroups } from "@/app/menu/groups";
-import { defineModule } from "@/app/module";
-import { askForApprovals } from "@/core/approvals/store";
+import { menuGroups } from "@/core/menu/groups";
+import { defineModule } from "@/core/module";
+import { askForApprovals } from "@/modules/approvals/shared/store";
 
 askForApprovals();
 
-const Liberacoes = () => import("@/core/approvals/Liberacoes.vue");
+const Liberacoes = () => import("@/modules/approvals/shared/Liberacoes.vue");
 
 export default defineModule({
   key: "approvals",

@@ -1,4 +1,4 @@
-import { defineModule } from "@/app/module";
+import { defineModule } from "@/core/module";
 
 const Cidade = () => import("./Cidade.vue");
 

@@ -1,7 +1,7 @@
 /** Cells of the message list. */
 import { type DateValue, formatDatetime } from "@/core/format/dates";
 import { escapeHtml } from "@/core/format/html";
-import { type MessageRow, MessageService } from "@/core/messages/MessageService";
+import { type MessageRow, MessageService } from "@/modules/messages/shared/MessageService";
 
 const dimmed = (html: string, tip = "") =>
   `<span style="color:var(--app-color-text-dimmed)"${tip ? ` title="${escapeHtml(tip)}"` : ""}>${html}</span>`;

@@ -1,7 +1,7 @@
 /** Periods, bars and texts of the messages dashboard. */
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { type DateValue, formatDatetime, toDate } from "@/core/format/dates";
-import type { TimelineDay } from "@/core/messages/metrics";
+import type { TimelineDay } from "@/modules/messages/shared/metrics";
 
 export type PeriodId = "7d" | "30d" | "90d" | "mtd" | "custom";
 

@@ -1,5 +1,5 @@
 import { reactive, ref, shallowRef } from "vue";
-import type { MessageRow, MessageService } from "@/core/messages/MessageService";
+import type { MessageRow, MessageService } from "@/modules/messages/shared/MessageService";
 import { type CustomRange, type PeriodId, rangeOf } from "./dashboard";
 
 /** More messages than these take no part in the figures. */

@@ -1,5 +1,5 @@
-import { menuGroups } from "@/app/menu/groups";
-import { defineModule } from "@/app/module";
+import { menuGroups } from "@/core/menu/groups";
+import { defineModule } from "@/core/module";
 
 const NameList = () => import("./NameList.vue");
 

@@ -1,11 +1,11 @@
 import { defineStore } from "pinia";
 import { ref, shallowRef, watch } from "vue";
 import type { NotificationJson } from "#schema/notification/notification_pb.js";
-import { $showMessage } from "@/app/dialogs";
-import { NotificationInboxService } from "@/app/notifications/NotificationInboxService";
-import { usePushNotifications } from "@/app/notifications/usePushNotifications";
-import { subscribeRealtime } from "@/app/realtime";
-import { useAppStore } from "@/app/stores/app";
+import { $showMessage } from "@/core/dialogs";
+import { NotificationInboxService } from "@/modules/notifications/shared/NotificationInboxService";
+import { usePushNotifications } from "@/modules/notifications/shared/usePushNotifications";
+import { subscribeRealtime } from "@/core/realtime";
+import { useAppStore } from "@/core/stores/app";
 
 const LATEST = 8;
 

@@ -1,6 +1,6 @@
 import { watch } from "vue";
-import { defineModule } from "@/app/module";
-import { useAppStore } from "@/app/stores/app";
+import { defineModule } from "@/core/module";
+import { useAppStore } from "@/core/stores/app";
 
 /** The screen that the user waits for comes first. */
 const FIRST_SCREEN_MS = 500;
@@ -11,7 +11,7 @@ let followsSession = false;
 async function followSession() {
   if (followsSession) return;
   followsSession = true;
-  const { usePushNotifications } = await import("@/app/notifications/usePushNotifications");
+  const { usePushNotifications } = await import("@/modules/notifications/shared/usePushNotifications");
   const { ensureRegistered, unregisterCurrentDevice } = usePushNotifications();
   const store = useAppStore();
   watch(

@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef } from "vue";
-import { useWhiteLabel } from "@/app/brand/whiteLabel";
-import { useAppStore } from "@/app/stores/app";
-import { useConfigStore } from "@/app/stores/config";
+import { useWhiteLabel } from "@/core/brand/whiteLabel";
+import { useAppStore } from "@/core/stores/app";
+import { useConfigStore } from "@/core/stores/config";
 import { OrgConfigService } from "@/core/config/OrgConfigService";
 import { getErrorMessage } from "@/core/services/errors";
 import { atualizaOrgDoStore } from "@/core/config/identity";

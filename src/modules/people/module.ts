@@ -1,11 +1,11 @@
-import { menuGroups } from "@/app/menu/groups";
-import { defineModule } from "@/app/module";
-import { isModuleEnabled } from "@/app/stores/app";
+import { menuGroups } from "@/core/menu/groups";
+import { defineModule } from "@/core/module";
+import { isModuleEnabled } from "@/core/stores/app";
 
 const Person = () => import("./Person.vue");
 const GrupoPessoa = () => import("./groups/GrupoPessoa.vue");
 const Teams = () => import("./teams/Teams.vue");
-const CustomFields = () => import("./customFields/CustomFields.vue");
+const CustomFields = () => import("@/modules/customFields/CustomFields.vue");
 
 const entries = [
   {

@@ -1,14 +1,14 @@
 import { createPinia, setActivePinia } from "pinia";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { $alert } from "@/app/dialogs";
-import { settings } from "@/app/settings";
-import { useAppStore } from "@/app/stores/app";
+import { $alert } from "@/core/dialogs";
+import { settings } from "@/core/settings";
+import { useAppStore } from "@/core/stores/app";
 import { startTestServer, type TestAnswer } from "@/core/services/testServer";
 import { PrivacyService } from "./PrivacyService";
 import { deadlineOf, isOverdue, mayRemind } from "./reacceptance";
 import { useConsents } from "./useConsents";
 
-vi.mock("@/app/dialogs", () => ({ $alert: vi.fn() }));
+vi.mock("@/core/dialogs", () => ({ $alert: vi.fn() }));
 
 let server: Awaited<ReturnType<typeof startTestServer>>;
 let answers: Record<string, TestAnswer>;

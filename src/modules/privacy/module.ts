@@ -1,4 +1,4 @@
-import { defineModule } from "@/app/module";
+import { defineModule } from "@/core/module";
 
 export default defineModule({
   key: "privacy",

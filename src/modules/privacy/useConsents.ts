@@ -1,7 +1,7 @@
 import { ref, shallowRef } from "vue";
 import type { AcceptanceJson, PendingTermJson, TermJson } from "#schema/privacy/privacy_pb.js";
-import { $alert } from "@/app/dialogs";
-import { useAppStore } from "@/app/stores/app";
+import { $alert } from "@/core/dialogs";
+import { useAppStore } from "@/core/stores/app";
 import { getErrorMessage } from "@/core/services/errors";
 import { privacyService as service } from "./PrivacyService";
 

@@ -1,6 +1,6 @@
 /** An accountant follows the company through the partner portal under one e-mail; a new one ends that. */
 import type { ConfigJson } from "#schema/config/config_pb.js";
-import type { $confirm } from "@/app/dialogs";
+import type { $confirm } from "@/core/dialogs";
 
 const PREFIX = "CONTADOR_ACOMPANHAMENTO_SITUACAO_";
 

@@ -1,7 +1,7 @@
 import { createPinia, setActivePinia } from "pinia";
 import { describe, expect, it, vi } from "vitest";
 import type { ContadorAcompanhamentoSituacaoJson } from "#schema/config/fiscal_pb.js";
-import { useAppStore } from "@/app/stores/app";
+import { useAppStore } from "@/core/stores/app";
 import { avisoTrocaContador, confirmaTrocaContador } from "./accountant";
 import { certificateState, fileRefusal } from "./certificate";
 import { atualizaOrgDoStore } from "@/core/config/identity";

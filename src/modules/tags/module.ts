@@ -1,4 +1,4 @@
-import { defineModule } from "@/app/module";
+import { defineModule } from "@/core/module";
 
 const Tag = () => import("./Tag.vue");
 

@@ -1,9 +1,9 @@
 import { computed, ref, shallowRef, watch } from "vue";
 import type { GetByOrgResponseJson, StepStatusJson } from "#schema/training/training_pb.js";
-import { $showMessage } from "@/app/dialogs";
-import { useAppStore } from "@/app/stores/app";
+import { $showMessage } from "@/core/dialogs";
+import { useAppStore } from "@/core/stores/app";
 import { getErrorMessage } from "@/core/services/errors";
-import { TrainingService } from "@/core/training/TrainingService";
+import { TrainingService } from "@/modules/training/shared/TrainingService";
 import { chooseLesson, type ShownLesson } from "./lessons";
 
 /** The lessons and the user's way through them. */

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { toCompanyRecord } from "@/app/kit/company/lookup";
+import { toCompanyRecord } from "@/core/kit/company/lookup";
 import { readOutcome } from "./oauth";
 import { addressLine, fillCompanyFromCnpj, signupFault } from "./signup";
 

@@ -1,5 +1,5 @@
 import type { SignupOrganizationJson } from "#schema/user/auth_pb.js";
-import type { CompanyLookupRecord } from "@/app/kit/company/lookup";
+import type { CompanyLookupRecord } from "@/core/kit/company/lookup";
 
 export const CLOSED_COMPANY =
   "Esta empresa consta como baixada na Receita Federal. Confira o CNPJ ou informe outra empresa.";

@@ -2,8 +2,8 @@
 import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { DomainJson } from "#schema/domain/domain_pb.js";
-import { useNoticeStore } from "@/app/stores/notice";
-import { hostnameIn } from "@/core/identity/hostname";
+import { useNoticeStore } from "@/core/stores/notice";
+import { hostnameIn } from "@/modules/identity/shared/hostname";
 import { type DomainAnswer, DomainService } from "./DomainService";
 import { type DomainAction, nextStep } from "./domainStates";
 import { useDomainActions } from "./useDomainActions";

@@ -1,6 +1,6 @@
 import { reactive, ref, watch } from "vue";
 import type { DomainJson } from "#schema/domain/domain_pb.js";
-import { $showMessage } from "@/app/dialogs";
+import { $showMessage } from "@/core/dialogs";
 import { isSameData } from "@/core/services/records";
 import type { DomainAnswer, DomainService } from "./DomainService";
 import type { DomainAction } from "./domainStates";

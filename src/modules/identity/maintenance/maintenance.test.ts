@@ -2,7 +2,7 @@
 import { createPinia, setActivePinia } from "pinia";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { ConfigJson } from "#schema/config/config_pb.js";
-import { useAlertStore } from "@/app/stores/alert";
+import { useAlertStore } from "@/core/stores/alert";
 import type { OrgConfigService } from "@/core/config/OrgConfigService";
 import { JobRunnerService } from "./JobRunnerService";
 import { useModulesInUse } from "./modulesInUse";

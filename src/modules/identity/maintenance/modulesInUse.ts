@@ -1,6 +1,6 @@
 import { ref, shallowRef } from "vue";
 import type { ConfigJson } from "#schema/config/config_pb.js";
-import { $alert } from "@/app/dialogs";
+import { $alert } from "@/core/dialogs";
 import type { OrgConfigService } from "@/core/config/OrgConfigService";
 
 export interface Module {

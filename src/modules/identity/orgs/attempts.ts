@@ -1,6 +1,6 @@
 /** How sign-up attempts show. */
 import type { SignupAttemptJson, SignupAttemptResultJson } from "#schema/org/signup_pb.js";
-import { formatDocument } from "@/app/kit/company/document";
+import { formatDocument } from "@/core/kit/company/document";
 import { formatDatetime } from "@/core/format/dates";
 import { type BadgeKind, escapeHtml, statusBadgeHtml } from "@/core/format/html";
 

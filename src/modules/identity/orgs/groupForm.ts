@@ -6,7 +6,7 @@ import type {
   OrgGroupJson,
   VerifyOrgGroupResponseJson,
 } from "#schema/org/org_group_pb.js";
-import type { OrgRecord } from "@/app/stores/app";
+import type { OrgRecord } from "@/core/stores/app";
 
 export const collections: { value: OrgGroupCollectionJson; text: string; hint: string }[] = [
   { value: "ORG_GROUP_COLLECTION_PESSOA", text: "Pessoas", hint: "Clientes, fornecedores, vendedores e transportadoras" },

@@ -1,6 +1,6 @@
-import { menuGroups } from "@/app/menu/groups";
-import { defineModule } from "@/app/module";
-import { useAppStore } from "@/app/stores/app";
+import { menuGroups } from "@/core/menu/groups";
+import { defineModule } from "@/core/module";
+import { useAppStore } from "@/core/stores/app";
 
 const Org = () => import("./Org.vue");
 

@@ -1,7 +1,7 @@
 /** How a company lookup fills in a new company. */
 import type { OrgJson } from "#schema/org/org_pb.js";
-import type { CompanyLookupRecord } from "@/app/kit/company/lookup";
-import type { OrgRecord } from "@/app/stores/app";
+import type { CompanyLookupRecord } from "@/core/kit/company/lookup";
+import type { OrgRecord } from "@/core/stores/app";
 import { onlyCpfCnpj, onlyNumber } from "@/core/format/text";
 
 /** What a lookup may bring; one that does not know the CNPJ brings nothing else. */

@@ -1,7 +1,7 @@
 import { ClientService } from "#schema/org/client_calls.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
-import { formatDocument } from "@/app/kit/company/document";
-import { OrgService } from "@/core/identity/OrgService";
+import { formatDocument } from "@/core/kit/company/document";
+import { OrgService } from "@/modules/identity/shared/OrgService";
 
 /** The companies that a reseller, or the maker, looks after. What is decided about them are calls of the base. */
 export class ClientOrgService extends OrgService {

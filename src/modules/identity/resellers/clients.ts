@@ -2,7 +2,7 @@
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { DiffInDays, toDayText } from "@/core/format/dates";
 import { type BadgeKind, escapeHtml, statusBadgeHtml } from "@/core/format/html";
-import { orgStatusText } from "@/core/identity/orgStatus";
+import { orgStatusText } from "@/modules/identity/shared/orgStatus";
 
 export const nameOf = ({ orgCodinome, name2, name = "" }: OrgJson): string => orgCodinome || name2 || name;
 

@@ -1,7 +1,7 @@
 import type { AxiosError } from "axios";
-import { $alert } from "@/app/dialogs";
-import { switchOrg } from "@/app/session/switchOrg";
-import { useAppStore } from "@/app/stores/app";
+import { $alert } from "@/core/dialogs";
+import { switchOrg } from "@/core/session/switchOrg";
+import { useAppStore } from "@/core/stores/app";
 import { onCallFailure } from "@/core/services/http";
 
 let isLeaving = false;

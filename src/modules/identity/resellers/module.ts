@@ -1,6 +1,6 @@
-import { menuGroups } from "@/app/menu/groups";
-import { defineModule } from "@/app/module";
-import { type OrgRecord, useAppStore } from "@/app/stores/app";
+import { menuGroups } from "@/core/menu/groups";
+import { defineModule } from "@/core/module";
+import { type OrgRecord, useAppStore } from "@/core/stores/app";
 import { followEndedSupport } from "./endedSupport";
 
 followEndedSupport();

@@ -1,10 +1,10 @@
 import { reactive } from "vue";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import type { WhiteLabelStatusJson } from "#schema/org/white_label_pb.js";
-import { $alert, $confirm, $showMessage } from "@/app/dialogs";
-import { useAppStore } from "@/app/stores/app";
-import type { OrgService } from "@/core/identity/OrgService";
-import { openClientOrgAccess } from "@/core/support/access";
+import { $alert, $confirm, $showMessage } from "@/core/dialogs";
+import { useAppStore } from "@/core/stores/app";
+import type { OrgService } from "@/modules/identity/shared/OrgService";
+import { openClientOrgAccess } from "@/modules/identity/shared/supportEntry";
 import { nameOf } from "./clients";
 
 /** What the commands need of the register screen. */

@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, reactive, ref } from "vue";
-import { $alert } from "@/app/dialogs";
-import type { AccessOutcome } from "@/core/support/access";
-import type { SupportAccessService } from "@/core/support/SupportAccessService";
+import { $alert } from "@/core/dialogs";
+import type { AccessOutcome } from "@/modules/identity/shared/supportEntry";
+import type { SupportAccessService } from "@/modules/identity/shared/SupportAccessService";
 
 const POLL_MS = 3000;
 

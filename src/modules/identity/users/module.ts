@@ -1,5 +1,5 @@
-import { menuGroups } from "@/app/menu/groups";
-import { defineModule } from "@/app/module";
+import { menuGroups } from "@/core/menu/groups";
+import { defineModule } from "@/core/module";
 
 const User = () => import("./User.vue");
 const Group = () => import("./Group.vue");
@@ -54,7 +54,7 @@ export default defineModule({
     let stop: (() => void) | undefined;
     // The screen that the user waits for comes first.
     const start = setTimeout(async () => {
-      const { followPermissions } = await import("@/core/identity/followPermissions");
+      const { followPermissions } = await import("@/modules/identity/shared/followPermissions");
       if (!hasEnded) stop = followPermissions(id);
     }, 1000);
     return () => {

@@ -1,6 +1,6 @@
 /** The permissions of a group as a tree: module, resource, action. */
 import type { PermissionConditionJson, PermissionJson, UserGroupJson } from "#schema/user_group/user_group_pb.js";
-import { plainText } from "@/app/kit/fields/options";
+import { plainText } from "@/core/kit/fields/options";
 import { formatDatetime } from "@/core/format/dates";
 
 /** By permission key. */

@@ -2,14 +2,14 @@
 import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { UserJson } from "#schema/user/user_pb.js";
-import { GroupService } from "@/core/identity/GroupService";
-import { UserService } from "@/core/identity/UserService";
-import { userStatusBadgeHtml } from "@/core/identity/userStatus";
+import { GroupService } from "@/modules/identity/shared/GroupService";
+import { UserService } from "@/modules/identity/shared/UserService";
+import { userStatusBadgeHtml } from "@/modules/identity/shared/userStatus";
 import { userCellHtml } from "./userCells";
 import { useUserCommands } from "./useUserCommands";
 
 const dialogs = vi.hoisted(() => ({ $confirm: vi.fn(), $showMessage: vi.fn(), $alert: vi.fn() }));
-vi.mock("@/app/dialogs", () => dialogs);
+vi.mock("@/core/dialogs", () => dialogs);
 
 beforeEach(() => {
   setActivePinia(createPinia());

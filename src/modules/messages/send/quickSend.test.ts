@@ -1,7 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { faultOf, htmlOf, type QuickSend, type QuickSendServices, runQuickSend } from "./quickSend";
 
-vi.mock("@/core/marketing/CreativeService", () => ({ creativeChannels: [{ value: "email", text: "E-mail" }] }));
+vi.mock("@/modules/marketing/shared/CreativeService", () => ({ creativeChannels: [{ value: "email", text: "E-mail" }] }));
 
 const contact = (id: string, more = {}) => ({ id, name: id, email: `${id}@x.example`, phone: "", status: "active", _kept: true, ...more });
 const base: QuickSend = { channel: "email", subject: "Oferta", content: "Oi", integrationId: "conta", contacts: [], recipients: "a@x.example" };

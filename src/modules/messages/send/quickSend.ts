@@ -2,10 +2,10 @@
 import type { CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
 import type { CreativeJson } from "#schema/marketing/creative/creative_pb.js";
 import type { ContactJson, SegmentJson } from "#schema/marketing/segment/segment_pb.js";
-import type { CampaignService } from "@/core/marketing/CampaignService";
-import { creativeChannels, type CreativeService } from "@/core/marketing/CreativeService";
-import type { SegmentService } from "@/core/marketing/SegmentService";
-import { isEmailAddress, isPhoneNumber } from "@/core/messages/addresses";
+import type { CampaignService } from "@/modules/marketing/shared/CampaignService";
+import { creativeChannels, type CreativeService } from "@/modules/marketing/shared/CreativeService";
+import type { SegmentService } from "@/modules/marketing/shared/SegmentService";
+import { isEmailAddress, isPhoneNumber } from "@/modules/messages/shared/addresses";
 import type { BaseCrudService } from "@/core/services/BaseCrudService";
 import { errorRecord } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";

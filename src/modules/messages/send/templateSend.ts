@@ -1,8 +1,8 @@
 /** What a template becomes for one customer. */
 import type { EventTypeJson, MessageTemplateJson } from "#schema/message_template/message_template_pb.js";
 import { escapeHtml } from "@/core/format/html";
-import { WHATSAPP_OFFICIAL } from "@/core/messages/templateTexts";
-import { fillVariables, variablesIn, type VariableValues } from "@/core/messages/variables";
+import { WHATSAPP_OFFICIAL } from "@/modules/messages/shared/templateTexts";
+import { fillVariables, variablesIn, type VariableValues } from "@/modules/messages/shared/variables";
 
 /** The event of messages that a user writes to one person; its text is offered first. */
 export const CONTACT_EVENT = "pessoas.contato";

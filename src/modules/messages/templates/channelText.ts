@@ -1,5 +1,5 @@
 import { escapeHtml } from "@/core/format/html";
-import { plainTextOf } from "@/core/messages/plainText";
+import { plainTextOf } from "@/modules/messages/shared/plainText";
 
 const MAIL = "CHANNEL_EMAIL";
 

@@ -1,6 +1,6 @@
 /** Taking over a template that the company's account already has at Meta. */
 import type { ImportWhatsAppOfficialRequestJson, MetaTemplateJson } from "#schema/message_template/message_template_pb.js";
-import { metaStatusLabel } from "@/core/messages/templateTexts";
+import { metaStatusLabel } from "@/modules/messages/shared/templateTexts";
 
 export const metaTemplateText = ({ name, language, status }: MetaTemplateJson): string => `${name} (${language}) · ${metaStatusLabel(status)}`;
 

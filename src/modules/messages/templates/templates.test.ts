@@ -1,5 +1,5 @@
 import { expect, it, vi } from "vitest";
-import { metaStateLabel, templateChannelIcon, templateChannelLabel, templateKindLabel } from "@/core/messages/templateTexts";
+import { metaStateLabel, templateChannelIcon, templateChannelLabel, templateKindLabel } from "@/modules/messages/shared/templateTexts";
 import { textForChannel } from "./channelText";
 import { bodyParameters, importRequest, isComplete, metaTemplateText } from "./metaImport";
 

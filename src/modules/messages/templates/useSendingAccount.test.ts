@@ -3,7 +3,7 @@ import type { MessageTemplateJson } from "#schema/message_template/message_templ
 import { useSendingAccount } from "./useSendingAccount";
 
 const notices = vi.hoisted(() => ({ $showMessage: vi.fn() }));
-vi.mock("@/app/dialogs", () => notices);
+vi.mock("@/core/dialogs", () => notices);
 beforeEach(() => notices.$showMessage.mockClear());
 
 it("drops the account of a channel that is no longer chosen", async () => {

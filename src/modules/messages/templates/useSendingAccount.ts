@@ -1,7 +1,7 @@
 import { ref } from "vue";
 import type { MessageTemplateJson } from "#schema/message_template/message_template_pb.js";
-import { $showMessage } from "@/app/dialogs";
-import type { MessageTemplateService } from "@/core/messages/MessageTemplateService";
+import { $showMessage } from "@/core/dialogs";
+import type { MessageTemplateService } from "@/modules/messages/shared/MessageTemplateService";
 
 const TITLE = "Conta de envio";
 

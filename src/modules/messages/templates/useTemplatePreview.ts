@@ -1,8 +1,8 @@
 import { ref, shallowRef } from "vue";
 import type { MessageTemplateJson } from "#schema/message_template/message_template_pb.js";
-import type { MessageTemplateService } from "@/core/messages/MessageTemplateService";
-import type { MessagePreviewData } from "@/core/messages/preview";
-import { templatePreviewKind } from "@/core/messages/templateTexts";
+import type { MessageTemplateService } from "@/modules/messages/shared/MessageTemplateService";
+import type { MessagePreviewData } from "@/modules/messages/shared/preview";
+import { templatePreviewKind } from "@/modules/messages/shared/templateTexts";
 
 /** The template as a customer would get it. Only the answer to the latest text is shown. */
 export function useTemplatePreview(service: Pick<MessageTemplateService, "preview">, template: () => MessageTemplateJson) {

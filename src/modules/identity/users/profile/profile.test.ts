@@ -2,16 +2,16 @@
 import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { createApp } from "vue";
-import { readRememberedEmail, rememberEmail } from "@/app/login/remembered";
-import { useAppStore } from "@/app/stores/app";
-import { getStoredPasskey } from "@/core/identity/passkeys";
-import { UserService } from "@/core/identity/UserService";
+import { readRememberedEmail, rememberEmail } from "@/modules/identity/login/remembered";
+import { useAppStore } from "@/core/stores/app";
+import { getStoredPasskey } from "@/modules/identity/shared/passkeys";
+import { UserService } from "@/modules/identity/shared/UserService";
 import { useOwnDevices } from "./useOwnDevices";
 import { useProfile, type ProfileOptions } from "./useProfile";
 import { useSecondFactor } from "./useSecondFactor";
 
 const dialogs = vi.hoisted(() => ({ $confirm: vi.fn(), $showMessage: vi.fn(), $alert: vi.fn() }));
-vi.mock("@/app/dialogs", () => dialogs);
+vi.mock("@/core/dialogs", () => dialogs);
 
 let service: UserService;
 beforeEach(() => {

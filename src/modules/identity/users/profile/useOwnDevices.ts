@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef } from "vue";
-import { $confirm, $showMessage } from "@/app/dialogs";
-import { type DeviceRow, toDeviceRow } from "@/core/identity/DeviceService";
-import type { UserService } from "@/core/identity/UserService";
+import { $confirm, $showMessage } from "@/core/dialogs";
+import { type DeviceRow, toDeviceRow } from "@/modules/identity/shared/DeviceService";
+import type { UserService } from "@/modules/identity/shared/UserService";
 import { getErrorMessage } from "@/core/services/errors";
 
 const ask = async (question: string, title: string) =>

@@ -1,10 +1,10 @@
 import { ref } from "vue";
 import type { UserJson } from "#schema/user/user_pb.js";
-import { $showMessage } from "@/app/dialogs";
-import { useAppStore } from "@/app/stores/app";
-import { AuthService } from "@/core/identity/AuthService";
-import { getStoredPasskey, isPasskeySupported, registerPasskey, removeDevicePasskey } from "@/core/identity/passkeys";
-import type { UserService } from "@/core/identity/UserService";
+import { $showMessage } from "@/core/dialogs";
+import { useAppStore } from "@/core/stores/app";
+import { AuthService } from "@/modules/identity/shared/AuthService";
+import { getStoredPasskey, isPasskeySupported, registerPasskey, removeDevicePasskey } from "@/modules/identity/shared/passkeys";
+import type { UserService } from "@/modules/identity/shared/UserService";
 
 /** Sign-in with this device's fingerprint, face or screen lock. */
 export function usePasskeySwitch(service: UserService, user: () => UserJson) {

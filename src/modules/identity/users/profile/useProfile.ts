@@ -1,13 +1,13 @@
 import { reactive, ref } from "vue";
 import type { UserJson } from "#schema/user/user_pb.js";
-import { $showMessage } from "@/app/dialogs";
-import { useLocalPreview } from "@/app/kit/images/useLocalPreview";
-import { readRememberedEmail, rememberEmail } from "@/app/login/remembered";
-import { useAppStore, type UserSettings } from "@/app/stores/app";
+import { $showMessage } from "@/core/dialogs";
+import { useLocalPreview } from "@/core/kit/images/useLocalPreview";
+import { readRememberedEmail, rememberEmail } from "@/modules/identity/login/remembered";
+import { useAppStore, type UserSettings } from "@/core/stores/app";
 import { fileAddress, FileManagerService } from "@/core/files/FileManagerService";
-import { AuthService } from "@/core/identity/AuthService";
-import { renameStoredPasskey } from "@/core/identity/passkeys";
-import type { UserService } from "@/core/identity/UserService";
+import { AuthService } from "@/modules/identity/shared/AuthService";
+import { renameStoredPasskey } from "@/modules/identity/shared/passkeys";
+import type { UserService } from "@/modules/identity/shared/UserService";
 import { getErrorMessage } from "@/core/services/errors";
 
 const MIN_NAME = 3;

@@ -1,7 +1,7 @@
 import { reactive, toRefs } from "vue";
 import type { UserJson } from "#schema/user/user_pb.js";
-import { $alert, $showMessage } from "@/app/dialogs";
-import type { UserService } from "@/core/identity/UserService";
+import { $alert, $showMessage } from "@/core/dialogs";
+import type { UserService } from "@/modules/identity/shared/UserService";
 import { getErrorMessage } from "@/core/services/errors";
 
 const closedDialog = () => ({ isOpen: false, password: "", busy: false });

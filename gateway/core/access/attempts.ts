@@ -1,0 +1,26 @@
+/** Slows down guessing: after some failures in a row each further attempt waits twice as long. */
+import { Refusal } from "../errors.ts";
+
+const QUICK_ATTEMPTS = 5;
+const LONGEST_SECONDS = 300;
+const failures = new Map<string, { count: number; until: number }>();
+
+export const failuresOf = (name: string): number => failures.get(name)?.count ?? 0;
+
+export const isHeldUp = (name: string): boolean => (failures.get(name)?.until ?? 0) > Date.now();
+
+export function demandPatience(name: string): void {
+  const wait = Math.ceil(((failures.get(name)?.until ?? 0) - Date.now()) / 1000);
+  if (wait > 0) {
+    throw new Refusal(429, "TOO_MANY_ATTEMPTS", `Muitas tentativas seguidas. Aguarde ${wait} s e tente de novo.`);
+  }
+}
+
+export function noteFailure(name: string): void {
+  const count = failuresOf(name) + 1;
+  const seconds = count < QUICK_ATTEMPTS ? 0 : Math.min(2 ** (count - QUICK_ATTEMPTS), LONGEST_SECONDS);
+  failures.set(name, { count, until: Date.now() + seconds * 1000 });
+  if (failures.size > 10_000) failures.delete(failures.keys().next().value!);
+}
+
+export const forgetAttempts = (name: string): void => void failures.delete(name);

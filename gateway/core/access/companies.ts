@@ -1,0 +1,49 @@
+/** How a company comes into being: its record, its first groups, and who belongs to it. */
+import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
+import type { UserOrgJson } from "#schema/user/user_pb.js";
+import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
+import type { Context } from "../context.ts";
+import { fold } from "../filter.ts";
+
+const grant = (...keys: string[]): UserGroupJson["permissions"] => Object.fromEntries(keys.map((key) => [key, {}]));
+
+/** The groups with which every company starts. They go by the same ids everywhere. */
+const groups = {
+  admin: { name: "Administradores", description: "Todas as permissões", administrator: true },
+  sales: {
+    name: "Vendas",
+    description: "Atende clientes e registra vendas",
+    permissions: grant(
+      "cadastros.pessoa.consulta", "cadastros.pessoa.cria", "cadastros.pessoa.altera", "cadastros.tag.consulta",
+      "comunicacao.mensagem.consulta", "comunicacao.mensagem.cria", "comunicacao.modelo.consulta",
+    ),
+  },
+  cashier: { name: "Caixa", description: "Recebe no caixa", permissions: grant("cadastros.pessoa.consulta", "cadastros.tag.consulta") },
+} satisfies Record<string, UserGroupJson>;
+
+export type FirstGroup = keyof typeof groups;
+
+/** A short code for links, such as "emporio-serra-azul"; a number follows when another company has it. */
+function freeCode(context: Context, name: string): string {
+  const base = fold(name).replace(/[^a-z0-9]+/g, "-").slice(0, 40).replace(/^-|-$/g, "") || "empresa";
+  const taken = new Set(context.orgs.list().map(({ identification }) => identification));
+  let code = base;
+  for (let number = 2; taken.has(code); number++) code = `${base}-${number}`;
+  return code;
+}
+
+/** Runs in a transaction together with what makes its first user. */
+export function createCompany(context: Context, { id, ...company }: OrgJson): OrgJson {
+  const identification = company.identification || freeCode(context, company.name2 || company.name || "");
+  const org = context.records(OrgSchema, "").create({ ...company, identification, status: "STATUS_ACTIVE" }, id);
+  for (const [key, group] of Object.entries(groups)) context.records(UserGroupSchema, org.id!).create(group, key);
+  return org;
+}
+
+export const memberOf = (orgId: string, group: FirstGroup): UserOrgJson => ({
+  orgId,
+  groupId: group,
+  groupName: groups[group].name,
+  status: "USER_STATUS_ACTIVE",
+  joinTime: new Date().toISOString(),
+});

@@ -1,0 +1,102 @@
+/** The browsers and terminals from which users sign in, and what each company decided about them. */
+import type { AccessJson } from "#schema/user/security_pb.js";
+import type { DeviceJson, DeviceOrgDecisionJson, UserJson } from "#schema/user/user_pb.js";
+import type { JsonObject } from "../protoJson.ts";
+import { newId } from "../records.ts";
+import type { Store } from "../store.ts";
+
+// One collection for each user.
+const DEVICE = "gateway.Device";
+const ACCESS = "gateway.Access";
+const KEPT_ACCESSES = 100;
+
+export const devicesOf = (store: Store, userId: string): DeviceJson[] =>
+  store.list(DEVICE, userId).map((entry) => entry.data as DeviceJson);
+
+export const findDevice = (store: Store, userId: string, deviceId: string): DeviceJson | undefined =>
+  store.get(DEVICE, userId, deviceId)?.data as DeviceJson | undefined;
+
+/** A trusted device is spared the second code. */
+export const isTrusted = (store: Store, userId: string, deviceId: string): boolean =>
+  findDevice(store, userId, deviceId)?.trusted === true;
+
+const systems: [RegExp, string][] = [
+  [/Android/, "Android"],
+  [/iPhone|iPad/, "iOS"],
+  [/Windows/, "Windows"],
+  [/Mac OS/, "macOS"],
+  [/CrOS/, "ChromeOS"],
+  [/Linux/, "Linux"],
+];
+// Most browsers also name those that they descend from, so the order decides.
+const browsers: [RegExp, string][] = [
+  [/Edg/, "Edge"],
+  [/OPR/, "Opera"],
+  [/SamsungBrowser/, "Samsung Internet"],
+  [/Firefox|FxiOS/, "Firefox"],
+  [/Chrome|CriOS/, "Chrome"],
+  [/Safari/, "Safari"],
+];
+
+/** "Chrome no Windows", from how the browser describes itself. */
+export function describeBrowser(userAgent = ""): string {
+  const [browser, system] = [browsers, systems].map((list) => list.find(([mark]) => mark.test(userAgent))?.[1]);
+  return [browser, system].filter(Boolean).join(" no ") || "Dispositivo sem nome";
+}
+
+export interface Visit {
+  deviceId?: string;
+  ip?: string;
+  browser?: string;
+}
+
+/** Keeps a device that asked for entry, so that the company's administrator can decide on it. */
+export function noteDevice(store: Store, user: UserJson, { deviceId: id, ip, browser }: Visit): void {
+  if (id) saveDevice(store, user.id!, { ...findDevice(store, user.id!, id), id, ip, name: describeBrowser(browser) });
+}
+
+/** Spares the device the second code from now on. */
+export function trustDevice(store: Store, user: UserJson, visit: Visit, lastAccess?: string): void {
+  noteDevice(store, user, visit);
+  const device = findDevice(store, user.id!, visit.deviceId ?? "");
+  if (device) saveDevice(store, user.id!, { ...device, trusted: true, lastAccess: lastAccess ?? device.lastAccess });
+}
+
+/** A complete sign-in: its device is trusted from now on, and it stands among the user's accesses. */
+export function noteSignIn(store: Store, user: UserJson, visit: Visit, orgId: string, now = new Date()): void {
+  const datetime = now.toISOString();
+  trustDevice(store, user, visit, datetime);
+  const { deviceId, ip, browser } = visit;
+  const access: CompanyAccess = { id: newId(), datetime, deviceName: describeBrowser(browser), deviceId, ip, browser, orgId };
+  store.put(ACCESS, user.id!, { id: access.id!, data: { ...access } });
+  for (const { id } of store.list(ACCESS, user.id!).slice(0, -KEPT_ACCESSES)) store.remove(ACCESS, user.id!, id);
+}
+
+interface CompanyAccess extends AccessJson {
+  orgId: string;
+}
+
+/** The user's sign-ins, newest first. */
+export const accessesOf = (store: Store, userId: string): CompanyAccess[] =>
+  (store.live(ACCESS, userId) as unknown as CompanyAccess[]).toReversed();
+
+export const saveDevice = (store: Store, userId: string, device: DeviceJson): void =>
+  store.put(DEVICE, userId, { id: device.id!, data: { ...device } as JsonObject });
+
+export const forgetDevice = (store: Store, userId: string, deviceId: string): void =>
+  findDevice(store, userId, deviceId) && store.remove(DEVICE, userId, deviceId);
+
+/** Writes what one company decided; the decisions of others stay. */
+export function decide(store: Store, userId: string, deviceId: string, orgId: string, change: DeviceOrgDecisionJson): void {
+  const device = findDevice(store, userId, deviceId)!;
+  const decisions = { ...device.decisions, [orgId]: { ...device.decisions?.[orgId], ...change } };
+  saveDevice(store, userId, { ...device, decisions });
+}
+
+/** Whether the user may enter the company from this device, still waits for its administrator, or was refused by him. */
+export function deviceState(store: Store, user: UserJson, orgId: string, deviceId: string): "open" | "waiting" | "refused" {
+  const decision = findDevice(store, user.id!, deviceId)?.decisions?.[orgId];
+  if (decision?.authorizedByAdmin) return "open";
+  if (decision?.revokedAt) return "refused";
+  return user.orgs?.[orgId]?.requireAuthorizedDevice ? "waiting" : "open";
+}

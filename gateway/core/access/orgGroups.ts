@@ -1,0 +1,193 @@
+/**
+ * Companies of one owner that share registers. What one of them writes, the others get in the same transaction; what was
+ * there before they joined is compared and copied on request.
+ */
+import { type DescMessage, type MessageJsonType } from "@bufbuild/protobuf";
+import { isDeepStrictEqual } from "node:util";
+import { identity, own } from "#schema/api/options_pb.js";
+import { OrgGroupSchema, type OrgGroupDivergenceJson, type OrgGroupJson, type OrgGroupSyncJson } from "#schema/org/org_group_pb.js";
+import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
+import { readMessage, type Json, type JsonObject } from "../protoJson.ts";
+import { optionOf } from "../options.ts";
+import { followRecords, keepMarked } from "../records.ts";
+import { registerByRecord } from "../schema.ts";
+import type { Author, Entry, Store } from "../store.ts";
+
+const PREFIX = "ORG_GROUP_COLLECTION_";
+
+export function groupOfOrg(store: Store, orgId: string): OrgGroupJson | undefined {
+  const { groupId } = (store.get(OrgSchema.typeName, "", orgId)?.data ?? {}) as OrgJson;
+  const group = groupId ? store.get(OrgGroupSchema.typeName, "", groupId) : undefined;
+  return group && !group.deletedAt ? (group.data as OrgGroupJson) : undefined;
+}
+
+const nameOf = (store: Store, orgId: string): string => {
+  const { orgCodinome, name = "" } = (store.get(OrgSchema.typeName, "", orgId)?.data ?? {}) as OrgJson;
+  return orgCodinome || name;
+};
+
+/** The other companies that share records of this kind with the company, and what a deletion does there. */
+function sharersOf(store: Store, desc: DescMessage, orgId: string): { others: string[]; keeps: boolean } | undefined {
+  const collection = registerByRecord.get(desc.typeName)?.collection;
+  const group = collection && orgId ? groupOfOrg(store, orgId) : undefined;
+  const sync = group?.sync?.find((entry) => entry.collection === PREFIX + collection);
+  return sync && { others: group!.orgIds!.filter((id) => id !== orgId), keeps: sync.onDelete === "ORG_GROUP_DELETE_KEEP" };
+}
+
+const isStamp = ({ jsonName, message }: DescMessage["fields"][number]) =>
+  message?.typeName === "metadata.RecordFields" || (message?.typeName === "google.protobuf.Timestamp" && /^(cre|upd)atedAt$/.test(jsonName));
+
+/** What has to be alike in all companies: all but what each keeps for itself, and when it was written. */
+function sharedPart(desc: DescMessage, data: JsonObject): JsonObject {
+  const part = keepMarked(desc, data, undefined, own);
+  for (const field of desc.fields) if (isStamp(field)) delete part[field.jsonName];
+  return part;
+}
+
+function changedAt(data: JsonObject): string {
+  const { fields, updatedAt } = data as { fields?: { updatedAt?: string }; updatedAt?: string };
+  return fields?.updatedAt ?? updatedAt ?? "";
+}
+
+type Settle<T> = (record: T, place: { store: Store; orgId: string }) => T;
+
+/** What follows from a company's own values has to be worked out again there: by the name of the record's message. */
+const settlers = new Map<string, Settle<JsonObject>>();
+
+export function settleCopies<Desc extends DescMessage>(desc: Desc, settle: Settle<MessageJsonType<Desc>>): void {
+  settlers.set(desc.typeName, settle as unknown as Settle<JsonObject>);
+}
+
+const marksOf = (desc: DescMessage, data: JsonObject): string[] =>
+  desc.fields.filter((field) => optionOf(field, identity) && data[field.jsonName]).map(({ jsonName }) => `${jsonName} ${data[jsonName]}`);
+
+type Identities = Map<string, Json | undefined>;
+
+/** Kept as long as the store answers the same list: an import brings thousands of records, one by one. */
+const indexes = new WeakMap<readonly JsonObject[], Identities>();
+
+/** What the records of a company stand for, each with the id of its record. */
+function identitiesOf(store: Store, desc: DescMessage, orgId: string): Identities {
+  const records = store.live(desc.typeName, orgId);
+  const known: Identities = indexes.get(records) ?? new Map(records.flatMap((data) => marksOf(desc, data).map((mark) => [mark, data.id])));
+  indexes.set(records, known);
+  return known;
+}
+
+type Outcome = "same" | "copied" | "twin";
+
+interface Copying {
+  author: Author;
+  dryRun?: boolean;
+  /** Of the company that gets the record. */
+  identities?: Identities;
+}
+
+/** Brings a record into another company. Where another record stands for the same thing already, it stays away. */
+function copy(store: Store, desc: DescMessage, { id, data }: Entry, orgId: string, { author, dryRun, identities }: Copying): Outcome {
+  const kind = desc.typeName;
+  const theirs = store.get(kind, orgId, id);
+  const isInUse = theirs && !theirs.deletedAt;
+  if (isInUse && isDeepStrictEqual(sharedPart(desc, theirs.data), sharedPart(desc, data))) return "same";
+  const marks = marksOf(desc, data);
+  const known = marks.length ? (identities ?? identitiesOf(store, desc, orgId)) : undefined;
+  if (marks.some((mark) => (known!.get(mark) ?? id) !== id)) return "twin";
+  if (dryRun) return "copied";
+  const arrived = readMessage(desc, keepMarked(desc, data, theirs?.data, own));
+  const settled = settlers.get(kind)?.(arrived, { store, orgId }) ?? arrived;
+  store.put(kind, orgId, { id, data: settled }, { action: isInUse ? "UPDATE" : theirs ? "RESTORE" : "CREATE", author });
+  for (const mark of marks) known!.set(mark, id);
+  // A record that was there may have stood for something else before.
+  if (known && !theirs) indexes.set(store.live(kind, orgId), known);
+  return "copied";
+}
+
+followRecords((store, desc, { org, id, action, author }) => {
+  const sharing = sharersOf(store, desc, org);
+  if (!sharing) return;
+  const kind = desc.typeName;
+  const entry = store.get(kind, org, id);
+  const theirs = sharing.others.map((orgId) => ({ orgId, known: store.get(kind, orgId, id) }));
+  const living = theirs.filter(({ known }) => known && !known.deletedAt);
+  if (!entry || entry.deletedAt) {
+    if (sharing.keeps) return;
+    for (const { orgId, known } of living) {
+      if (entry) store.put(kind, orgId, { ...entry, data: known!.data }, { action, author });
+      else store.remove(kind, orgId, id);
+    }
+  } else if (action === "RESTORE" && living.length) {
+    // The others went on working with it, so theirs is the newer one.
+    copy(store, desc, living[0].known!, org, { author });
+  } else {
+    for (const { orgId, known } of theirs) {
+      // A company that deleted it on its own does not get it back.
+      if (!known?.deletedAt || (action === "RESTORE" && !sharing.keeps)) copy(store, desc, entry, orgId, { author });
+    }
+  }
+});
+
+/** Companies of the group that still have a record after it was deleted in one: what the user should know. */
+export function warningsAfterDelete(store: Store, desc: DescMessage, orgId: string, id: string): string[] {
+  const { others = [] } = sharersOf(store, desc, orgId) ?? {};
+  const keepers = others.filter((other) => store.live(desc.typeName, other).some((record) => record.id === id));
+  return keepers.map((other) => `O registro continua em ${nameOf(store, other)}.`);
+}
+
+export interface Comparison {
+  checked: number;
+  divergences: OrgGroupDivergenceJson[];
+}
+
+/** Compares the shared records of a group and, unless it is a dry run, copies the newest of each to the others. */
+export function compareGroup(store: Store, group: OrgGroupJson, author: Author, dryRun: boolean): Comparison {
+  const result: Comparison = { checked: 0, divergences: [] };
+  for (const { collection } of group.sync ?? []) {
+    for (const { record } of registerByRecord.values()) {
+      if (PREFIX + registerByRecord.get(record.typeName)!.collection === collection) {
+        compareRecords(store, record, group.orgIds!, collection, { author, dryRun, result });
+      }
+    }
+  }
+  return result;
+}
+
+function compareRecords(
+  store: Store,
+  desc: DescMessage,
+  orgIds: string[],
+  collection: OrgGroupSyncJson["collection"],
+  { author, dryRun, result }: { author: Author; dryRun: boolean; result: Comparison },
+): void {
+  const newest = new Map<string, JsonObject>();
+  for (const data of orgIds.flatMap((orgId) => store.live(desc.typeName, orgId))) {
+    const known = newest.get(String(data.id));
+    if (!known || changedAt(data) > changedAt(known)) newest.set(String(data.id), data);
+  }
+  result.checked += newest.size;
+  const identities = new Map(orgIds.map((orgId) => [orgId, identitiesOf(store, desc, orgId)]));
+  for (const [id, data] of newest) {
+    const found: Record<"lacking" | "different" | "twin", string[]> = { lacking: [], different: [], twin: [] };
+    for (const orgId of orgIds) {
+      const theirs = store.get(desc.typeName, orgId, id);
+      // A company that deleted it on its own does not get it back.
+      if (theirs?.deletedAt) continue;
+      const outcome = copy(store, desc, { id, data }, orgId, { author, dryRun, identities: identities.get(orgId) });
+      if (outcome !== "same") found[outcome === "twin" ? "twin" : theirs ? "different" : "lacking"].push(orgId);
+    }
+    const concerned = Object.values(found).flat();
+    if (!concerned.length) continue;
+    const names = (ids: string[]) => ids.map((orgId) => nameOf(store, orgId)).join(", ");
+    result.divergences.push({
+      collection,
+      id,
+      nome: String(data.nome ?? data.name ?? ""),
+      descricao: [
+        found.lacking.length && `Falta em ${names(found.lacking)}`,
+        found.different.length && `Diferente em ${names(found.different)}`,
+        found.twin.length && `Já existe com outro registro em ${names(found.twin)}`,
+      ].filter(Boolean).join(". "),
+      orgIds: concerned,
+      corrigida: !dryRun && !found.twin.length,
+    });
+  }
+}

@@ -1,0 +1,133 @@
+/** Passwords. None is kept: only what can check one. */
+import { randomBytes, scrypt, timingSafeEqual } from "node:crypto";
+import { promisify } from "node:util";
+import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
+import { passwordFault } from "../../../src/core/session/passwordRules.ts";
+import { demandPatience, failuresOf, forgetAttempts, isHeldUp, noteFailure } from "./attempts.ts";
+import type { Context } from "../context.ts";
+import { invalid, Refusal } from "../errors.ts";
+import { fold } from "../filter.ts";
+import { dropTokens } from "./proofs.ts";
+import { endSessions, sessionsOf } from "./session.ts";
+import type { Store } from "../store.ts";
+
+const derive = promisify<string, Buffer, number, { N: number; r: number; p: number; maxmem: number }, Buffer>(scrypt);
+const cost = { N: 2 ** 15, r: 8, p: 1, maxmem: 64 * 1024 * 1024 };
+
+const hashPassword = (password: string, salt: Buffer) => derive(password.normalize("NFC"), salt, 32, cost);
+
+const CREDENTIAL = "gateway.Credential";
+/** Purpose of the tokens that let a user choose a new password without the old one. */
+export const NEW_PASSWORD = "new-password";
+
+/** What is kept of a password. Made before a transaction, because it takes its time. */
+export async function makeCredential(password: string): Promise<{ salt: string; hash: string }> {
+  const salt = randomBytes(16);
+  const hash = await hashPassword(password, salt);
+  return { salt: salt.toString("base64"), hash: hash.toString("base64") };
+}
+
+/** The same for a password that somebody chose: it must hold what the rules ask. */
+export function newCredential(password: string, repeated = password): Promise<Credential> {
+  const fault = passwordFault(password);
+  if (fault) throw invalid(fault, "newPassword");
+  if (password !== repeated) throw invalid("As senhas não conferem.", "repeatedNewPassword");
+  return makeCredential(password);
+}
+
+export type Credential = Awaited<ReturnType<typeof makeCredential>>;
+
+export const saveCredential = (store: Store, userId: string, credential: Credential) =>
+  store.put(CREDENTIAL, "", { id: userId, data: credential });
+
+/** False for somebody who was invited and has not chosen one yet. */
+export const hasPassword = (store: Store, userId: string): boolean => store.get(CREDENTIAL, "", userId) !== undefined;
+
+/**
+ * Gives a user a new password. Whoever is signed in with the old one is out, and links to replace it are dead.
+ * One that somebody else knows serves for a single sign-in: `passwordChangeRequired`.
+ */
+export function replacePassword(context: Context, userId: string, credential: Credential, passwordChangeRequired = false): void {
+  const { store, users } = context;
+  context.transaction(() => {
+    saveCredential(store, userId, credential);
+    // Read anew: making the credential took its time.
+    users.update(userId, { ...users.get(userId), passwordChangeRequired });
+    endSessions(store, sessionsOf(store, userId));
+    dropTokens(store, NEW_PASSWORD, userId);
+  });
+}
+
+const isPassword = (store: Store, userId: string | undefined, password: string): Promise<boolean> =>
+  isCredential(store.get(CREDENTIAL, "", userId ?? "")?.data as Credential | undefined, password);
+
+/** Whether the credential was made of this text. */
+export async function isCredential(
+  { salt = "", hash = "" }: Partial<Credential> = {},
+  password: string,
+): Promise<boolean> {
+  // Without a user the work is done all the same, so that the time tells nothing.
+  const given = await hashPassword(password, Buffer.from(salt, "base64"));
+  const wanted = Buffer.from(hash, "base64");
+  return wanted.length === given.length && timingSafeEqual(given, wanted);
+}
+
+export function findUser(store: Store, username: string): UserJson | undefined {
+  const name = fold(username.trim());
+  const users = store.live(UserSchema.typeName, "") as readonly UserJson[];
+  return name ? users.find((user) => fold(user.email ?? "") === name || fold(user.username ?? "") === name) : undefined;
+}
+
+/** Mistakes that everybody makes; from then on a person has to show that he is one. */
+const FREE_ATTEMPTS = 3;
+
+const turns = new Map<string, Promise<unknown>>();
+
+/** One after the other for the same name, so that attempts side by side do not get around the wait. */
+export function inTurn<T>(name: string, work: () => Promise<T>): Promise<T> {
+  const turn = (turns.get(name) ?? Promise.resolve()).then(work, work);
+  turns.set(name, turn);
+  const leave = () => void (turns.get(name) === turn && turns.delete(name));
+  turn.then(leave, leave);
+  return turn;
+}
+
+/** The user behind name and password. What was wrong is not told. `isHuman` is asked once guessing is likely. */
+export function authenticate(
+  store: Store,
+  username: string,
+  password: string,
+  isHuman: () => boolean,
+): Promise<UserJson> {
+  const name = fold(username.trim());
+  return inTurn(name, async () => {
+    demandPatience(name);
+    if (failuresOf(name) >= FREE_ATTEMPTS && !isHuman()) {
+      throw new Refusal(403, "CAPTCHA_REQUIRED", "Por segurança, complete a verificação abaixo e tente novamente.");
+    }
+    const user = findUser(store, username);
+    if (!(await isPassword(store, user?.id, password)) || !user) {
+      noteFailure(name);
+      throw new Refusal(401, "INVALID_CREDENTIALS", "E-mail ou senha incorretos.");
+    }
+    forgetAttempts(name);
+    return user;
+  });
+}
+
+/** Asks a signed-in user for his password again, before something that a passer-by must not change. */
+export async function confirmPassword(store: Store, user: UserJson, password: string): Promise<void> {
+  try {
+    await authenticate(store, user.username || user.email!, password, () => true);
+  } catch (error) {
+    throw error instanceof Refusal && error.status === 401 ? invalid("Senha incorreta.", "currentPassword") : error;
+  }
+}
+
+/** Lets a user try again at once; true when he was being held up. */
+export function forgetFailures(user: UserJson): boolean {
+  const names = [user.email, user.username].map((name) => fold(name ?? ""));
+  const wasLocked = names.some(isHeldUp);
+  names.forEach(forgetAttempts);
+  return wasLocked;
+}

@@ -1,0 +1,140 @@
+/** Proofs that serve once: tokens in links, and codes that people type. Only what can check them is kept. */
+import { createHash, randomBytes, randomInt, timingSafeEqual } from "node:crypto";
+import { demandPatience, forgetAttempts, noteFailure } from "./attempts.ts";
+import { Refusal } from "../errors.ts";
+import type { JsonObject } from "../protoJson.ts";
+import type { Store } from "../store.ts";
+
+const TOKEN = "gateway.Token";
+const CODE = "gateway.Code";
+const MINUTE = 60_000;
+/** Wrong attempts after which a code is worth nothing. */
+const ATTEMPTS = 5;
+
+/** Purpose of the tokens that open a session by themselves. */
+export const SIGN_IN = "sign-in";
+
+const digest = (text: string) => createHash("sha256").update(text).digest("hex");
+
+interface Kept extends JsonObject {
+  purpose: string;
+  subject: string;
+  until: number;
+}
+
+/** What a token was made for. */
+export interface TokenFacts {
+  subject: string;
+  data: JsonObject;
+}
+
+/** Removes what has expired, and what a new proof for the same subject replaces. */
+function tidy(store: Store, kind: string, purpose: string, subject?: string): void {
+  for (const { id, data } of store.list(kind, "")) {
+    const kept = data as Kept;
+    if (kept.until < Date.now() || (kept.purpose === purpose && kept.subject === subject)) store.remove(kind, "", id);
+  }
+}
+
+/** A token for a link, such as makeToken(store, "password", userId, 60). It replaces the subject's earlier one. */
+export function makeToken(
+  store: Store,
+  purpose: string,
+  subject: string,
+  minutes: number,
+  data: JsonObject = {},
+): string {
+  const token = randomBytes(32).toString("base64url");
+  store.transaction(() => {
+    tidy(store, TOKEN, purpose, subject);
+    const kept: Kept = { purpose, subject, until: Date.now() + minutes * MINUTE, data };
+    store.put(TOKEN, "", { id: digest(token), data: kept });
+  });
+  return token;
+}
+
+/** What the token stands for, while it is good; looking does not use it up. */
+export function readToken(store: Store, purpose: string, token: string): TokenFacts | undefined {
+  const kept = store.get(TOKEN, "", digest(token))?.data as Kept | undefined;
+  if (!kept || kept.purpose !== purpose || kept.until < Date.now()) return undefined;
+  return { subject: kept.subject, data: kept.data as JsonObject };
+}
+
+export const hasToken = (store: Store, purpose: string, subject: string): boolean =>
+  (store.live(TOKEN, "") as Kept[]).some(
+    (kept) => kept.purpose === purpose && kept.subject === subject && kept.until >= Date.now(),
+  );
+
+const deadLink = "Este link já foi usado ou venceu. Peça um novo.";
+
+export function spendToken(store: Store, purpose: string, token: string, complaint = deadLink): TokenFacts {
+  const facts = readToken(store, purpose, token);
+  if (!facts) throw new Refusal(400, "INVALID_TOKEN", complaint);
+  store.remove(TOKEN, "", digest(token));
+  return facts;
+}
+
+export const dropTokens = (store: Store, purpose: string, subject: string): void =>
+  tidy(store, TOKEN, purpose, subject);
+
+const codeKey = (purpose: string, subject: string) => `${purpose} ${subject}`;
+
+/** Six digits to type. A new code replaces the subject's earlier one. */
+export function makeCode(store: Store, purpose: string, subject: string, minutes: number): string {
+  const code = String(randomInt(1_000_000)).padStart(6, "0");
+  const salt = randomBytes(16).toString("hex");
+  store.transaction(() => {
+    tidy(store, CODE, purpose, subject);
+    const kept: Kept = {
+      purpose,
+      subject,
+      until: Date.now() + minutes * MINUTE,
+      salt,
+      hash: digest(salt + code),
+      attempts: 0,
+    };
+    store.put(CODE, "", { id: codeKey(purpose, subject), data: kept });
+  });
+  return code;
+}
+
+type KeptCode = Kept & { salt: string; hash: string; attempts: number };
+
+const findCode = (store: Store, purpose: string, subject: string) => {
+  const kept = store.get(CODE, "", codeKey(purpose, subject))?.data as KeptCode | undefined;
+  return kept && kept.until >= Date.now() && kept.attempts < ATTEMPTS ? kept : undefined;
+};
+
+export const hasCode = (store: Store, purpose: string, subject: string): boolean =>
+  Boolean(findCode(store, purpose, subject));
+
+export interface CodeCheck {
+  /** Checks the code in another way, within the same time and number of attempts. */
+  isRight?: () => boolean;
+  /** Whose mistakes count together, where one person can have several codes. */
+  person?: string;
+}
+
+export function spendCode(
+  store: Store,
+  purpose: string,
+  subject: string,
+  typed: string,
+  { isRight, person = subject }: CodeCheck = {},
+): void {
+  const id = codeKey(purpose, subject);
+  const kept = findCode(store, purpose, subject);
+  if (!kept) throw new Refusal(400, "CODE_EXPIRED", "Este código já não vale. Peça um novo.");
+  // Counted beyond this code: whoever guesses asks for one after the other.
+  const mistakes = codeKey(purpose, person);
+  demandPatience(mistakes);
+  const isSame = () =>
+    timingSafeEqual(Buffer.from(digest(kept.salt + typed.replace(/\D/g, ""))), Buffer.from(kept.hash));
+  if (!(isRight ?? isSame)()) {
+    store.put(CODE, "", { id, data: { ...kept, attempts: kept.attempts + 1 } });
+    noteFailure(mistakes);
+    throw new Refusal(400, "INVALID_CODE", "Código incorreto. Confira os números e tente de novo.");
+  }
+  forgetAttempts(mistakes);
+  store.remove(CODE, "", id);
+}

@@ -1,0 +1,67 @@
+/** Sessions. No token is kept: only what can check one. */
+import { createHash, randomBytes } from "node:crypto";
+import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
+import { sessionEnded } from "../errors.ts";
+import type { Store } from "../store.ts";
+
+const SESSION = "gateway.Session";
+const DAY = 24 * 60 * 60 * 1000;
+const IDLE = 7 * DAY;
+
+const sessionId = (token: string) => createHash("sha256").update(token).digest("hex");
+
+interface Session {
+  userId: string;
+  /** The browser that signed in; empty when it did not say. */
+  deviceId: string;
+  createdAt: number;
+  lastSeen: number;
+}
+
+export interface OpenSession extends Session {
+  id: string;
+}
+
+export function openSession(store: Store, userId: string, deviceId = ""): string {
+  const token = randomBytes(32).toString("base64url");
+  const now = Date.now();
+  const session: Session = { userId, deviceId, createdAt: now, lastSeen: now };
+  store.put(SESSION, "", { id: sessionId(token), data: { ...session } });
+  return token;
+}
+
+/** The sessions of a user that still count, newest first. */
+export const sessionsOf = (store: Store, userId: string): OpenSession[] =>
+  store
+    .list(SESSION, "")
+    .map(({ id, data }) => ({ ...(data as unknown as Session), id }))
+    .filter((session) => session.userId === userId && Date.now() - session.lastSeen <= IDLE)
+    .sort((a, b) => b.createdAt - a.createdAt);
+
+/** Whether the user's session of this token, or of this id, still counts on the device. */
+export const isOpenAt = (store: Store, userId: string, proof: string, deviceId: string): boolean =>
+  sessionsOf(store, userId).some(({ id, deviceId: own }) => own === deviceId && [proof, sessionId(proof)].includes(id));
+
+/** Ended sessions are out at their next call. */
+export function endSessions(store: Store, sessions: OpenSession[]): void {
+  for (const { id } of sessions) store.remove(SESSION, "", id);
+}
+
+/** The session of a token and its user, or the refusal that sends the page back to the sign-in. */
+export function readSession(store: Store, token: string): { user: UserJson; session: OpenSession } {
+  const id = sessionId(token);
+  const session = store.get(SESSION, "", id)?.data as Session | undefined;
+  const now = Date.now();
+  if (!session) throw sessionEnded();
+  const user = store.get(UserSchema.typeName, "", session.userId);
+  if (!user || user.deletedAt || now - session.lastSeen > IDLE) {
+    store.remove(SESSION, "", id);
+    throw sessionEnded();
+  }
+  if (now - session.lastSeen > DAY) store.put(SESSION, "", { id, data: { ...session, lastSeen: now } });
+  return { user: user.data as UserJson, session: { ...session, id } };
+}
+
+export function closeSession(store: Store, token: string): void {
+  if (store.get(SESSION, "", sessionId(token))) store.remove(SESSION, "", sessionId(token));
+}

@@ -1,0 +1,56 @@
+/** Support: people of a reseller, or of the maker, who work in a client's company for a few hours. */
+import type { OrgJson } from "#schema/org/org_pb.js";
+import { SupportAccessSchema, type SupportAccessJson } from "#schema/org/support_access_pb.js";
+import type { UserJson } from "#schema/user/user_pb.js";
+import { MAKER, type Context } from "../context.ts";
+import type { Store } from "../store.ts";
+
+const MINUTE = 60_000;
+/** Until then the client's user can answer. */
+export const ANSWER_MINUTES = 15;
+export const ACCESS_HOURS = 4;
+
+/** What would outlast the access: no support makes itself a user, or gives anybody rights. */
+export const beyondSupport: Record<string, false> = Object.fromEntries(
+  ["sistema.usuario", "sistema.grupo"].flatMap((prefix) =>
+    ["cria", "altera", "exclui"].map((action) => [`${prefix}.${action}`, false as const]),
+  ),
+);
+
+/** The maker looks after all companies, a reseller after those that name it. */
+export const looksAfter = (orgId: string, org: OrgJson): boolean =>
+  orgId === MAKER || (org.revendaId === orgId && org.id !== orgId);
+
+export const inMinutes = (minutes: number): string => new Date(Date.now() + minutes * MINUTE).toISOString();
+
+/** The access as it stands now: what runs out needs nobody to say so. */
+export function current(access: SupportAccessJson): SupportAccessJson {
+  const isOpen = access.status === "SUPPORT_ACCESS_STATUS_PENDING" || access.status === "SUPPORT_ACCESS_STATUS_ACTIVE";
+  return isOpen && Date.parse(access.expiresAt!) <= Date.now()
+    ? { ...access, status: "SUPPORT_ACCESS_STATUS_EXPIRED" }
+    : access;
+}
+
+export const accessesOf = (store: Store): SupportAccessJson[] =>
+  (store.live(SupportAccessSchema.typeName, "") as SupportAccessJson[]).map(current);
+
+export const accessRecords = (context: Context) => context.records(SupportAccessSchema, "");
+
+const isMember = (user: UserJson, orgId = "") => user.orgs?.[orgId]?.status === "USER_STATUS_ACTIVE";
+
+/** The access by which somebody may work in a company that is not his; "ended" when he had one. */
+export function supportIn(store: Store, user: UserJson, org: OrgJson): SupportAccessJson | "ended" | undefined {
+  const own = accessesOf(store).filter((access) => access.userId === user.id && access.orgId === org.id);
+  const open = own.find(
+    ({ status, supportOrgId = "" }) =>
+      status === "SUPPORT_ACCESS_STATUS_ACTIVE" && isMember(user, supportOrgId) && looksAfter(supportOrgId, org),
+  );
+  const hadOne = own.some(({ status, answeredAt }) => answeredAt && status !== "SUPPORT_ACCESS_STATUS_DENIED");
+  return open ?? (hadOne ? "ended" : undefined);
+}
+
+/** Keeps when somebody first went in. */
+export function noteSupportEntry(context: Context, { support } = context): void {
+  if (support && !support.enteredAt)
+    accessRecords(context).update(support.id!, { ...support, enteredAt: new Date().toISOString() });
+}

@@ -1,0 +1,183 @@
+/** Who asks, for which company, and the records that this opens. One is made for each call. */
+import type { DescMessage } from "@bufbuild/protobuf";
+import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
+import type { SupportAccessJson } from "#schema/org/support_access_pb.js";
+import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
+import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
+import { isWithinSchedule } from "../../src/core/session/accessSchedule.ts";
+import { holds } from "../../src/core/session/permissionConditions.ts";
+import { deviceState } from "./access/devices.ts";
+import { forbidden, Refusal, sessionEnded } from "./errors.ts";
+import { Records } from "./records.ts";
+import { registerByRecord, type Access } from "./schema.ts";
+import type { OpenSession } from "./access/session.ts";
+import type { Author, Store } from "./store.ts";
+import { beyondSupport, supportIn } from "./access/support.ts";
+
+const system: Author = { id: "", name: "Sistema" };
+
+/** The maker's own organisation. */
+export const MAKER = "tavensa";
+
+export interface Caller {
+  user?: UserJson;
+  /** The company that the call is for; empty on public paths. */
+  orgId?: string;
+  session?: OpenSession;
+  token?: string;
+  /** Under this id the caller wants his work done once, even if he has to ask again. */
+  requestId?: string;
+  ip?: string;
+  /** The browser's own description of itself. */
+  browser?: string;
+}
+
+export class Context {
+  readonly store: Store;
+  readonly caller: Caller;
+
+  constructor(store: Store, caller: Caller = {}) {
+    this.store = store;
+    this.caller = caller;
+  }
+
+  get user(): UserJson {
+    if (!this.caller.user) throw sessionEnded();
+    return this.caller.user;
+  }
+
+  get orgId(): string {
+    if (!this.caller.orgId) throw forbidden("Escolha uma empresa para continuar.");
+    return this.caller.orgId;
+  }
+
+  /** The records of a message: those of the current company, or of the one named, or the installation's own (""). */
+  records<Desc extends DescMessage>(desc: Desc, orgId?: string): Records<Desc> {
+    const shared = registerByRecord.get(desc.typeName)?.shared;
+    const { user } = this.caller;
+    const author = user ? { id: user.id!, name: user.name! } : system;
+    return new Records(this.store, desc, shared ? "" : (orgId ?? this.orgId), author);
+  }
+
+  /** All users and all companies of the installation; rules say who sees which. */
+  get users(): Records<typeof UserSchema> {
+    return this.records(UserSchema, "");
+  }
+
+  get orgs(): Records<typeof OrgSchema> {
+    return this.records(OrgSchema, "");
+  }
+
+  /** The access by which the user works in a company that is not his; nothing in his own. */
+  get support(): SupportAccessJson | undefined {
+    if (this.user.orgs?.[this.orgId]) return undefined;
+    const org = this.orgs.find(this.orgId);
+    const access = org && supportIn(this.store, this.user, org);
+    return access === "ended" ? undefined : access;
+  }
+
+  /** "*" answers for the keys that are not named. */
+  permissions(): Record<string, boolean> {
+    const { support } = this;
+    if (!support) return granted(groupOf(this.store, this.user, this.orgId));
+    // Support may do what the user may who let it in.
+    const host = this.users.find(support.targetUserId!);
+    return { ...granted(host ? groupOf(this.store, host, this.orgId) : { administrator: support.waiver }), ...beyondSupport };
+  }
+
+  can(permission: string): boolean {
+    const permissions = this.permissions();
+    return permissions[permission] ?? permissions["*"];
+  }
+
+  demand(permission: string): void {
+    if (!this.can(permission)) throw forbidden(undefined, permission);
+  }
+
+  /** The one place where a call is let through or refused. */
+  admit({ permission, makerOnly }: Access): void {
+    if (this.caller.orgId) this.stay();
+    if (makerOnly && this.orgId !== MAKER) throw forbidden("Somente a fabricante do sistema faz esta operação.");
+    if (permission) this.demand(permission);
+  }
+
+  /** A company that closes to the user while he works in it ends his session; at the sign-in he learns what to do. */
+  private stay(): void {
+    try {
+      enterOrg(this.store, this.user, this.orgId, this.caller.session?.deviceId);
+    } catch (error) {
+      const isOut = error instanceof Refusal && /^(TERMINAL_|PERMISSION_DENIED$)/.test(error.code);
+      throw isOut ? blocked(error.message) : error;
+    }
+  }
+
+  transaction<T>(work: () => T): T {
+    return this.store.transaction(work);
+  }
+}
+
+function granted({ administrator = false, permissions = {} }: UserGroupJson = {}): Record<string, boolean> {
+  // An administrator's group may still name keys of an earlier time.
+  if (administrator) return { "*": true };
+  return { "*": false, ...Object.fromEntries(Object.entries(permissions).map(([key, { condition }]) => [key, holds(condition)])) };
+}
+
+const blocked = (message: string) => new Refusal(403, "ACCESS_BLOCKED", message);
+
+function groupOf(store: Store, user: UserJson, orgId: string): UserGroupJson | undefined {
+  const group = store.get(UserGroupSchema.typeName, orgId, user.orgs?.[orgId]?.groupId ?? "");
+  return group && !group.deletedAt ? group.data : undefined;
+}
+
+const noAccess = () => forbidden("Você não tem acesso a esta empresa.");
+
+/** Why nobody works in the company now, or nothing. */
+function closedBecause({ status, blockedReason, signupReview }: OrgJson): string | undefined {
+  if (status !== "STATUS_ACTIVE") return `O acesso a esta empresa está bloqueado. ${blockedReason ?? ""}`.trim();
+  const isHeld = signupReview?.reasons?.length && !signupReview.releasedAt;
+  return isHeld ? "O cadastro da sua empresa está em análise. Assim que for liberado, você poderá entrar." : undefined;
+}
+
+/** For support neither hours nor devices count: the client said yes to this person, for now. */
+function enterAsSupport(store: Store, user: UserJson, org: OrgJson): OrgJson {
+  const access = supportIn(store, user, org);
+  if (!access) throw noAccess();
+  if (access !== "ended" && !closedBecause(org)) return org;
+  // The page goes back to a company of the user's own; his session goes on.
+  throw new Refusal(403, "SUPPORT_ACCESS_ENDED", `O acesso de suporte a ${org.orgCodinome || org.name} terminou.`);
+}
+
+/** The company, when the user may work in it now, from this device. */
+export function enterOrg(store: Store, user: UserJson, orgId: string, deviceId = ""): OrgJson {
+  const membership = user.orgs?.[orgId];
+  const org = store.get(OrgSchema.typeName, "", orgId);
+  if (!org || org.deletedAt) throw noAccess();
+  if (!membership) return enterAsSupport(store, user, org.data as OrgJson);
+  if (membership.status === "USER_STATUS_PENDING") {
+    throw new Refusal(403, "PENDING_INVITATION", "Seu acesso a esta empresa aguarda a confirmação do convite.");
+  }
+  if (membership.status !== "USER_STATUS_ACTIVE") throw blocked("Seu acesso a esta empresa está bloqueado.");
+  const closed = closedBecause(org.data as OrgJson);
+  if (closed) throw blocked(closed);
+  const { administrator, accessSchedule } = groupOf(store, user, orgId) ?? {};
+  // Administrators may enter at any hour: nobody else could correct a schedule that shuts everybody out.
+  if (!administrator && !isWithinSchedule(accessSchedule)) throw blocked("Este não é o seu horário de acesso a esta empresa.");
+  const device = deviceState(store, user, orgId, deviceId);
+  if (device === "refused") throw new Refusal(403, "TERMINAL_REFUSED", "O administrador não permite o acesso por este dispositivo.");
+  if (device === "waiting") {
+    throw new Refusal(403, "TERMINAL_AWAITING_AUTHORIZATION", "Este dispositivo aguarda a autorização do administrador.");
+  }
+  return org.data as OrgJson;
+}
+
+/** The companies that the user may enter now. */
+export function openOrgs(store: Store, user: UserJson, deviceId = ""): OrgJson[] {
+  return Object.keys(user.orgs ?? {}).flatMap((orgId) => {
+    try {
+      return [enterOrg(store, user, orgId, deviceId)];
+    } catch (error) {
+      if (error instanceof Refusal) return [];
+      throw error;
+    }
+  });
+}

@@ -1,0 +1,57 @@
+/** What the gateway answers when it refuses a call; server.ts turns it into the error body that the client reads. */
+import type { JsonObject } from "./protoJson.ts";
+
+export interface ErrorDetail {
+  /** Text for the user. */
+  reason: string;
+  message?: string;
+  metadata?: Record<string, string>;
+}
+
+export class Refusal extends Error {
+  readonly status: number;
+  readonly code: string;
+  readonly details: ErrorDetail[];
+  /** Further members of the body, for answers in the form of an outside service. */
+  readonly more: JsonObject;
+
+  constructor(status: number, code: string, message: string, details: ErrorDetail[] = [], more: JsonObject = {}) {
+    super(message);
+    this.status = status;
+    this.code = code;
+    this.details = details;
+    this.more = more;
+  }
+}
+
+/** Wrong input. `field` is the path of the member that is wrong, as the caller wrote it. */
+export const invalid = (reason: string, field?: string) =>
+  new Refusal(400, "INVALID_ARGUMENT", reason, field ? [{ reason, metadata: { field } }] : []);
+
+export const notFound = (message = "Registro não encontrado. Ele pode ter sido excluído por outra pessoa.") =>
+  new Refusal(404, "NOT_FOUND", message);
+
+export const forbidden = (message = "Você não tem permissão para esta operação.", permission?: string) =>
+  new Refusal(403, "PERMISSION_DENIED", message, permission ? [{ reason: message, metadata: { permission } }] : []);
+
+/** The client signs out when it reads this code. */
+export const sessionEnded = () => new Refusal(401, "SESSION_EXPIRED", "Invalid Token");
+
+export const unavailable = (what: string) =>
+  new Refusal(501, "NOT_AVAILABLE_HERE", `${what} não está disponível neste servidor de demonstração.`);
+
+/** A part of an address as it was meant, "%C3%A9" as "é". */
+export function decodePart(part: string): string {
+  try {
+    return decodeURIComponent(part);
+  } catch {
+    throw invalid("O endereço da chamada não pode ser lido.");
+  }
+}
+
+/** Several wrong fields at once, in the form that forms show field by field. */
+export const validation = (entries: { Message: string; Field?: string }[]) =>
+  new Refusal(400, "VALIDATION", JSON.stringify({ Validations: entries }));
+
+/** Why the gateway cannot start, in one sentence for the terminal. */
+export class StartFailure extends Error {}

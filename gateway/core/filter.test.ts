@@ -1,0 +1,98 @@
+import "./zone.ts";
+import { describe, expect, it } from "vitest";
+import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import { UserSchema } from "#schema/user/user_pb.js";
+import { applyFilter, readList } from "./filter.ts";
+import { readMessage, type JsonObject } from "./protoJson.ts";
+
+// Users have every kind of field: texts, lists of messages, maps, dates, yes or no, enums.
+const users = [
+  {
+    id: "1",
+    name: "José da Conceição",
+    phone: "(11) 98765-4321",
+    designation: "Gerente",
+    access: [{ datetime: "2024-05-31T02:30:00Z", ip: "10" }, { datetime: "2024-06-15T12:00:00Z", ip: "20" }],
+    devices: [{ id: "d1", name: "Caixa 1", current: true, lastAccess: "2024-06-01T02:59:59.500Z" }],
+    orgs: { loja: { status: "USER_STATUS_ACTIVE", joinTime: "2024-05-31T03:00:00Z" } },
+    securitySettings: { totpEnabled: true },
+  },
+  { id: "2", name: "ana lima", designation: "9", orgs: { loja: { status: "USER_STATUS_BLOCKED", joinTime: "2024-06-01T03:00:00Z" } } },
+  { id: "3", name: "Bruno", designation: "10", address: "2024-05-31", userType: "USER_TYPE_CUSTOMER" },
+].map((user) => readMessage(UserSchema, user));
+
+const found = (filter: FilterJson, records: JsonObject[] = users) => applyFilter(UserSchema, records, filter).map(({ id }) => id).join("");
+const where = (...conditions: FilterConditionJson[]) => found({ conditions });
+
+describe("conditions", () => {
+  const joined = { fieldName: "orgs.loja.joinTime", fieldType: "DATE" } as const;
+  const at = { ...joined, fieldType: "DATE_TIME" } as const;
+  it.each<[string, string, FilterConditionJson]>([
+    ["text without case and accents", "1", { fieldName: "name", value: "jose DA conceicao" }],
+    ["part of a text", "1", { fieldName: "name", operator: "CONTAINS", value: "CEIÇÃO" }],
+    ["texts as the client quotes them", "12", { fieldName: "name", operator: "IN", value: "'Ana Lima','José da Conceição'" }],
+    ["ids without quotes", "23", { fieldName: "id", operator: "IN", value: "2,3" }],
+    ["chosen options when no value stands beside them", "23", { fieldName: "id", operator: "IN", values: [{ value: "2" }, { value: "3" }] }],
+    ["numbers kept as text, compared as numbers", "3", { fieldName: "designation", fieldType: "INT", operator: "GT", value: "9" }],
+    ["a path through a list", "1", { fieldName: "devices[*].name", value: "caixa 1" }],
+    ["a yes or no inside a list", "1", { fieldName: "devices.current", fieldType: "BOOLEAN", value: "true" }],
+    ["names as in the schema", "3", { fieldName: "user_type", value: "USER_TYPE_CUSTOMER" }],
+    ["a path through a missing message", "23", { fieldName: "securitySettings.totpEnabled", fieldType: "BOOLEAN", value: "false", not: false }],
+    ["an empty field", "12", { fieldName: "address", operator: "NULL" }],
+    ["an empty list", "1", { fieldName: "access", operator: "NOT_NULL" }],
+    ["a negated condition", "23", { fieldName: "name", operator: "CONTAINS", value: "jose", not: true }],
+    // 31 May 00:00 and 1 June 00:00 in São Paulo.
+    ["a whole day", "1", { ...joined, value: "2024-05-31" }],
+    ["up to a day, that day included", "1", { ...joined, operator: "LTE", value: "2024-05-31" }],
+    ["up to a day, written with its midnight", "1", { ...joined, operator: "LTE", value: "2024-05-31T00:00:00-03:00" }],
+    ["up to a day, written in UTC", "12", { ...joined, operator: "LTE", value: "2024-06-01T03:00:00.000Z" }],
+    ["after a day", "2", { ...joined, operator: "GT", value: "2024-05-31" }],
+    ["from a moment", "2", { ...at, operator: "GTE", value: "2024-05-31T00:00:01-03:00" }],
+    ["up to a second, all of it", "1", { fieldName: "devices.lastAccess", fieldType: "DATE_TIME", operator: "LTE", value: "2024-05-31T23:59:59-03:00" }],
+    ["a day kept as text", "3", { fieldName: "address", fieldType: "DATE", operator: "GTE", value: "2024-05-31" }],
+    ["a period", "", { ...joined, operator: "BETWEEN", value: "last30days" }],
+    ["a period of the past", "12", { ...joined, operator: "BETWEEN", value: "overdue" }],
+  ])("find %s", (_what, ids, condition) => {
+    expect([...where(condition)].sort().join("")).toBe(ids);
+  });
+
+  it("join groups of alternatives", () => {
+    const orConditions: FilterConditionJson[] = [
+      { fieldName: "id", value: "1" },
+      { fieldName: "id", value: "2" },
+      { fieldName: "name", operator: "CONTAINS", value: "ana", filterOperator: "AND_GROUP" },
+      { fieldName: "name", value: "bruno" },
+    ];
+    expect(found({ orConditions })).toBe("2");
+  });
+
+  it.each<[string, FilterConditionJson]>([
+    ['não tem o campo "cor"', { fieldName: "cor", label: "Cor", value: "1" }],
+    // A search that answers yes or no would give a secret away bit by bit.
+    ['não tem o campo "password"', { fieldName: "password", operator: "CONTAINS", value: "a" }],
+    ["espera uma data", { fieldName: "orgs.loja.joinTime", value: "ontem" }],
+    ["espera um número", { fieldName: "designation", fieldType: "INT", value: "dez" }],
+    ["período desconhecido", { fieldName: "orgs.loja.joinTime", operator: "BETWEEN", value: "1,2" }],
+  ])("refuse what they cannot answer: %s", (message, condition) => {
+    expect(() => where(condition)).toThrow(message);
+  });
+
+  it("read the quoted list of texts that hold commas", () => {
+    expect(readList("'A, B','C'")).toEqual(["A, B", "C"]);
+  });
+});
+
+describe("main text", () => {
+  // Users are searched by name, e-mail and user name; a message without marked fields in all its texts.
+  it.each([["conceicao jose", "1"], ["LIMA", "2"], ["", "231"], ["gerente", ""]])("%s", (main, ids) => expect(found({ main })).toBe(ids));
+});
+
+describe("order and page", () => {
+  it.each<[string, FilterJson, string]>([
+    ["by name without case", {}, "231"],
+    ["descending", { orderBy: [{ fieldName: "name", direction: "DESC" }] }, "132"],
+    ["the second page", { limit: 2, page: 2 }, "1"],
+    ["after skipped records", { limit: 1, skip: 1 }, "3"],
+    ["only some ids", { ids: ["3", "1", "9"] }, "31"],
+  ])("%s", (_what, filter, ids) => expect(found(filter)).toBe(ids));
+});

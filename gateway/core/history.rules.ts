@@ -1,0 +1,65 @@
+/** History of every register's records, and the deleted ones with their way back. */
+import type { JsonValue } from "@bufbuild/protobuf";
+import { AuditService, type ChangeJson } from "#schema/audit/audit_pb.js";
+import type { Context } from "./context.ts";
+import { invalid } from "./errors.ts";
+import { applyConditions, pageOf } from "./filter.ts";
+import { withoutSecrets, type JsonObject } from "./protoJson.ts";
+import { permissionActions } from "./registers.ts";
+import { rule } from "./rules.ts";
+import { findRegister, type Action, type Register } from "./schema.ts";
+
+function open(module: string | undefined, action: Action, context: Context): Register {
+  const register = findRegister(module ?? "");
+  if (!register) throw invalid(`Não existe o cadastro "${module}".`, "module");
+  if (register.permission) context.demand(`${register.permission}.${permissionActions[action]}`);
+  return register;
+}
+
+/** Members that change with every save say nothing about it. */
+const stamps = new Set(["fields", "updatedAt"]);
+
+function changesBetween(before: JsonObject, after: JsonObject): ChangeJson[] {
+  return [...new Set([...Object.keys(before), ...Object.keys(after)])]
+    .filter((field) => !stamps.has(field) && JSON.stringify(before[field]) !== JSON.stringify(after[field]))
+    .map((field) => ({ field, old: before[field] as JsonValue, new: after[field] as JsonValue }));
+}
+
+rule(AuditService.method.list, ({ module, recordId = "" }, context) => {
+  const { record } = open(module, "get", context);
+  const versions = context.records(record).versions(recordId);
+  return {
+    versions: versions.map(({ version, action, userId, userName, at, data }, index) => ({
+      version,
+      action,
+      userId,
+      userName,
+      createdAt: at,
+      changes: changesBetween(withoutSecrets(record, versions[index + 1]?.data ?? {}), withoutSecrets(record, data)),
+      data: withoutSecrets(record, data) as Record<string, JsonValue>,
+    })),
+  };
+});
+
+rule(AuditService.method.listDeleted, ({ module, filter = {} }, context) => {
+  const { record } = open(module, "delete", context);
+  const hidden = context.records(record).hidden();
+  const wanted = new Set(applyConditions(record, hidden.map((entry) => entry.data as JsonObject), filter));
+  const found = hidden
+    .filter((entry) => wanted.has(entry.data as JsonObject))
+    .sort((a, b) => b.deletedAt!.localeCompare(a.deletedAt!));
+  return {
+    deletedList: pageOf(found, filter).map(({ id, data, deletedAt, deletedBy }) => ({
+      id,
+      deletedAt,
+      userName: deletedBy,
+      data: withoutSecrets(record, data as JsonObject) as Record<string, JsonValue>,
+    })),
+  };
+});
+
+rule(AuditService.method.restore, ({ module, recordId = "" }, context) => {
+  const { record } = open(module, "delete", context);
+  context.records(record).restore(recordId);
+  return {};
+});

@@ -1,0 +1,181 @@
+/**
+ * Tells users what happened: in their inbox, on their open pages and on their devices. A module declares what can
+ * happen with `defineEvent` and calls `notify` when it does; company and users decide what of it reaches them.
+ */
+import { type NotificationJson, NotificationSchema } from "#schema/notification/notification_pb.js";
+import { type UserJson, UserSchema } from "#schema/user/user_pb.js";
+import { channelAddress } from "../../src/core/realtime/channels.ts";
+import type { Context } from "./context.ts";
+import type { JsonObject } from "./protoJson.ts";
+import { newId } from "./records.ts";
+import { publish } from "./realtime.ts";
+import type { Store } from "./store.ts";
+import { makePushKeys, type PushKeys, type PushSubscriber, sendPush } from "./webPush.ts";
+
+export type Channel = "CHANNEL_INBOX" | "CHANNEL_WEB_PUSH";
+
+/** What this gateway can send on. */
+export const channels: Channel[] = ["CHANNEL_INBOX", "CHANNEL_WEB_PUSH"];
+
+export interface EventDefinition {
+  /** Such as "vendas.pedido.pronto". */
+  key: string;
+  name: string;
+  description: string;
+  /** Category of its notices. */
+  group: string;
+  /** The company chooses the user groups that are told. Without it, `notify` always names the readers. */
+  hasGroups?: boolean;
+}
+
+export const events = new Map<string, EventDefinition>();
+
+export function defineEvent(event: EventDefinition): string {
+  events.set(event.key, event);
+  return event.key;
+}
+
+export interface Notice extends Pick<NotificationJson, "title" | "body" | "priority" | "actionUrl" | "scope"> {
+  event: string;
+  data?: JsonObject;
+  /** A later notice with the same tag takes the place of the first on the device. */
+  tag?: string;
+  /** Milliseconds since the epoch; a device that is reached later shows nothing. */
+  expiresAt?: number;
+}
+
+const SETTINGS = "notification.Settings";
+const DEVICE = "notification.Device";
+const KEYS = "notification.Keys";
+/** Identifier of the company's own settings, beside those of its users. */
+const COMPANY = "company";
+
+export interface EventChoice {
+  channels: Channel[];
+  groupIds?: string[];
+}
+
+type Choices = Record<string, EventChoice | undefined>;
+
+const choices = ({ store, orgId }: Context, id: string) => (store.get(SETTINGS, orgId, id)?.data ?? {}) as unknown as Choices;
+
+export const companyChoice = (context: Context, event: string): EventChoice => choices(context, COMPANY)[event] ?? { channels };
+
+export const userChoice = (context: Context, event: string, userId: string): EventChoice =>
+  choices(context, userId)[event] ?? { channels };
+
+/** Keeps the choices for some events, of one user or, without one, of the company. */
+export function choose(context: Context, changes: Choices, userId = COMPANY): void {
+  const data = { ...choices(context, userId), ...changes } as unknown as JsonObject;
+  context.store.put(SETTINGS, context.orgId, { id: userId, data });
+}
+
+/** The company's active users. */
+export const members = (context: Context): UserJson[] =>
+  context.records(UserSchema, "").list().filter(({ orgs }) => {
+    const membership = orgs?.[context.orgId];
+    return membership && (membership.status ?? "USER_STATUS_ACTIVE") === "USER_STATUS_ACTIVE";
+  });
+
+/** Whether the company wants this user to hear of the event at all. */
+export function concerns(context: Context, event: EventDefinition, user: UserJson): boolean {
+  const { groupIds = [] } = companyChoice(context, event.key);
+  return !event.hasGroups || groupIds.length === 0 || groupIds.includes(user.orgs?.[context.orgId]?.groupId ?? "");
+}
+
+/** Tells the named users of an event, or all whom the company's settings name. Returns how many were told. */
+export function notify(context: Context, notice: Notice, userIds?: string[]): number {
+  const event = events.get(notice.event);
+  if (!event) throw new Error(`The event "${notice.event}" is not defined.`);
+  const allowed = companyChoice(context, event.key).channels;
+  const readers = members(context).filter((user) => (userIds ? userIds.includes(user.id!) : concerns(context, event, user)));
+  let told = 0;
+  for (const { id } of readers) {
+    const wanted = userChoice(context, event.key, id!).channels.filter((channel) => allowed.includes(channel));
+    if (wanted.length === 0) continue;
+    told++;
+    const inboxId = wanted.includes("CHANNEL_INBOX") ? deliver(context, event, notice, id!) : "";
+    if (wanted.includes("CHANNEL_WEB_PUSH")) void ring(context, event, notice, id!, inboxId);
+  }
+  return told;
+}
+
+export const inboxOf = ({ store, orgId }: Context, userId: string): NotificationJson[] =>
+  store
+    .list(NotificationSchema.typeName, orgId)
+    .map((entry) => entry.data as NotificationJson)
+    .filter((notice) => notice.userId === userId);
+
+export const unreadOf = (context: Context, userId: string): number =>
+  inboxOf(context, userId).filter((notice) => !notice.read && !notice.archived).length;
+
+/** Tells the user's open pages that the inbox changed. */
+export function tellPages(context: Context, userId: string, event: "notification" | "unread", data: JsonObject = {}): void {
+  const channel = channelAddress("notifications", { org: context.orgId, user: userId });
+  publish(channel, event, { ...data, unread_count: unreadOf(context, userId) });
+}
+
+export function saveNotice({ store, orgId }: Context, notice: NotificationJson): void {
+  store.put(NotificationSchema.typeName, orgId, { id: notice.id!, data: notice as JsonObject });
+}
+
+function deliver(context: Context, event: EventDefinition, notice: Notice, userId: string): string {
+  const { title = "", body = "", priority = "PRIORITY_NORMAL", actionUrl = "", scope = "", data = {} } = notice;
+  const id = newId();
+  const content = { title, body, priority, category: event.group };
+  const state = { read: false, archived: false, createdAt: new Date().toISOString() };
+  saveNotice(context, { id, ...content, ...state, actionUrl, scope, data: data as NotificationJson["data"], userId });
+  tellPages(context, userId, "notification", { ...content, inbox_id: id, action_url: actionUrl });
+  return id;
+}
+
+/** The key pair of this installation, made when it is first needed. */
+export function pushKeys(store: Store): PushKeys {
+  const known = store.get(KEYS, "", "vapid")?.data as PushKeys | undefined;
+  if (known) return known;
+  const keys = makePushKeys();
+  store.put(KEYS, "", { id: "vapid", data: { ...keys } });
+  return keys;
+}
+
+interface StoredDevice extends PushSubscriber {
+  userId: string;
+}
+
+/** One registration for each browser: whoever signs in there last takes it over. */
+export function saveDevice(store: Store, device: StoredDevice): void {
+  store.put(DEVICE, "", { id: device.endpoint, data: { ...device } });
+}
+
+export function removeDevice(store: Store, endpoint: string): void {
+  if (store.get(DEVICE, "", endpoint)) store.remove(DEVICE, "", endpoint);
+}
+
+/** A push has room for about 4,000 bytes; the whole text stays in the inbox. */
+const shorten = (text: string, most: number) => (text.length > most ? `${text.slice(0, most - 1).trimEnd()}…` : text);
+
+async function ring(context: Context, event: EventDefinition, notice: Notice, userId: string, inboxId: string): Promise<void> {
+  const { store, orgId } = context;
+  const devices = store.list(DEVICE, "").map((entry) => entry.data as unknown as StoredDevice);
+  const urgent = notice.priority === "PRIORITY_URGENT";
+  const payload = JSON.stringify({
+    title: shorten(notice.title ?? "", 120),
+    body: shorten(notice.body ?? "", 300),
+    tag: notice.tag,
+    requireInteraction: urgent,
+    actionUrl: notice.actionUrl || "/notificacoes",
+    inboxId,
+    expiresAt: notice.expiresAt,
+    data: { ...notice.data, scope: notice.scope, org: orgId, category: event.group },
+  });
+  const sending = devices
+    .filter((device) => device.userId === userId)
+    .map(async (device) => {
+      try {
+        if ((await sendPush(device, payload, pushKeys(store), { urgent })) === "gone") removeDevice(store, device.endpoint);
+      } catch (error) {
+        console.error(`A notice did not reach a device: ${error instanceof Error ? error.message : error}`);
+      }
+    });
+  await Promise.all(sending);
+}

@@ -1,0 +1,72 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, it, vi } from "vitest";
+import { Context } from "./context.ts";
+import { invalid } from "./errors.ts";
+import type { JsonObject } from "./protoJson.ts";
+import { Store } from "./store.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "orbiva-once-"));
+const start = async () => {
+  vi.resetModules();
+  const { once, noteCommit } = await import("./once.ts");
+  return { once, store: new Store(folder, undefined, noteCommit) };
+};
+let { once, store } = await start();
+afterAll(() => {
+  store.close();
+  rmSync(folder, { recursive: true });
+});
+
+let payments = 0;
+const pay = () => store.put("Payment", "shop", { id: String(++payments), data: {} });
+const stored = () => store.list("Payment", "shop").length;
+
+const call = (requestId: string, request: JsonObject, run: () => JsonObject | Promise<JsonObject>, mayWait = false, user = "ana") =>
+  once(new Context(store, { user: { id: user }, orgId: "shop", requestId }), {
+    content: ["Pay", request],
+    run,
+    mayWait,
+    finish: (answer) => answer,
+  });
+const work = (answer: string) => () => (pay(), { answer });
+const slow = (answer: string) => async () => {
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  return work(answer)();
+};
+
+it("is done once, however often and however close together it is asked for", async () => {
+  const answers = await Promise.all([1, 2, 3].map((n) => call("a", { value: 10 }, slow(`try ${n}`), true)));
+  expect(answers).toEqual(Array(3).fill({ answer: "try 1" }));
+  expect(stored()).toBe(1);
+  expect(await call("a", { value: 10 }, work("later"))).toEqual({ answer: "try 1" });
+  await expect(call("a", { value: 20 }, work("changed"))).rejects.toMatchObject({ code: "ALREADY_DONE", more: { answer: { answer: "try 1" } } });
+  await call("a", { value: 10 }, work("another user"), false, "bruno");
+  expect(stored()).toBe(2);
+});
+
+it("is tried again after a refusal, which leaves nothing behind", async () => {
+  const before = stored();
+  const refused = () => {
+    pay();
+    throw invalid("Sem saldo");
+  };
+  await expect(call("b", {}, refused)).rejects.toThrow("Sem saldo");
+  expect(stored()).toBe(before);
+  expect(await call("b", {}, work("paid"))).toEqual({ answer: "paid" });
+});
+
+it("is not done again after a stop between the work and its answer, and the answer outlives a restart", async () => {
+  await call("c", {}, work("kept"));
+  const before = stored();
+  let reached!: () => void;
+  const isStored = new Promise<void>((resolve) => (reached = resolve));
+  void call("d", {}, async () => (pay(), reached(), new Promise<JsonObject>(() => {})), true);
+  await isStored;
+  store.close();
+  ({ once, store } = await start());
+  expect(await call("c", {}, work("again"))).toEqual({ answer: "kept" });
+  await expect(call("d", {}, work("again"))).rejects.toMatchObject({ code: "ALREADY_DONE" });
+  expect(stored()).toBe(before + 1);
+});

@@ -1,0 +1,97 @@
+/**
+ * Work that must happen once, however often its call arrives: a caller who got no answer sends the same `requestId`
+ * again, and gets the first answer instead of a second order, payment or note.
+ */
+import { AsyncLocalStorage } from "node:async_hooks";
+import { createHash } from "node:crypto";
+import type { Context } from "./context.ts";
+import { Refusal } from "./errors.ts";
+import type { JsonObject } from "./protoJson.ts";
+import type { Store } from "./store.ts";
+
+const KIND = "gateway.once";
+const HOUR = 3_600_000;
+const KEPT_FOR = 24 * HOUR;
+
+interface Kept {
+  at: number;
+  /** Digest of what was asked for. */
+  content: string;
+  /** Missing when the gateway stopped after the work had begun to be stored. */
+  answer?: JsonObject;
+}
+
+/** Calls under way; an equal one that arrives meanwhile waits for their end. */
+const running = new Map<string, Promise<unknown>>();
+const tidied = new Map<string, number>();
+
+/** Work that waits for something commits in several steps; each of them leaves word that it has begun. */
+const begun = new AsyncLocalStorage<() => void>();
+export const noteCommit = (): void => begun.getStore()?.();
+
+function tidy(store: Store, org: string): void {
+  if (Date.now() - (tidied.get(org) ?? 0) < HOUR) return;
+  tidied.set(org, Date.now());
+  for (const { id, data } of store.list(KIND, org)) {
+    if ((data as unknown as Kept).at < Date.now() - KEPT_FOR) store.remove(KIND, org, id);
+  }
+}
+
+function repeat({ at, content, answer }: Kept, asked: string): JsonObject {
+  if (answer && content === asked) return answer;
+  const time = new Date(at).toLocaleTimeString("pt-BR", { hour: "2-digit", minute: "2-digit" });
+  const text = answer
+    ? `Esta operação já foi concluída às ${time}, com os dados de antes da alteração. Confira o que está gravado.`
+    : `Esta operação foi iniciada às ${time} e interrompida. Confira o que está gravado antes de fazê-la de novo.`;
+  throw new Refusal(409, "ALREADY_DONE", text, [], answer && { answer });
+}
+
+export interface Work {
+  /** The operation and its request. */
+  content: [name: string, request: JsonObject];
+  run: () => JsonObject | Promise<JsonObject>;
+  /** False: all of it and its answer are stored in one step. */
+  mayWait: boolean;
+  /** The answer as it leaves the gateway. */
+  finish: (answer: JsonObject) => JsonObject;
+}
+
+async function runAndKeep(store: Store, org: string, id: string, content: string, { run, mayWait, finish }: Work): Promise<JsonObject> {
+  const keep = (answer?: JsonObject) =>
+    store.put(KIND, org, { id, data: { at: Date.now(), content, ...(answer && { answer }) } });
+  const complete = (result: JsonObject) => {
+    const answer = finish(result);
+    keep(answer);
+    return answer;
+  };
+  const start = () => {
+    const result = run();
+    return { result: result instanceof Promise ? result : complete(result) };
+  };
+  const note = () => void (store.get(KIND, org, id) ?? keep());
+  try {
+    return await begun.run(note, async () => {
+      const { result } = mayWait ? start() : store.transaction(start);
+      return result instanceof Promise ? complete(await result) : result;
+    });
+  } catch (error) {
+    // A refusal may be followed by a better attempt; after a fault of ours nobody knows how much was done.
+    if (error instanceof Refusal && store.get(KIND, org, id)) store.remove(KIND, org, id);
+    throw error;
+  }
+}
+
+/** Does the work of a call that carries a `requestId`, or repeats what it answered the first time. */
+export async function once({ store, caller }: Context, work: Work): Promise<JsonObject> {
+  const org = caller.orgId ?? "";
+  const id = `${caller.user?.id ?? ""} ${caller.requestId}`;
+  const key = `${org} ${id}`;
+  const content = createHash("sha256").update(JSON.stringify(work.content)).digest("base64url");
+  while (running.has(key)) await running.get(key);
+  tidy(store, org);
+  const kept = store.get(KIND, org, id)?.data as Kept | undefined;
+  if (kept) return repeat(kept, content);
+  const result = runAndKeep(store, org, id, content, work);
+  running.set(key, result.catch(() => undefined));
+  return result.finally(() => running.delete(key));
+}

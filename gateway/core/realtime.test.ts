@@ -1,0 +1,150 @@
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { Centrifuge, type Subscription } from "centrifuge";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import WebSocket from "ws";
+import { channelAddress } from "../../src/core/realtime/channels.ts";
+import { attachRealtime, presence, publish } from "./realtime.ts";
+
+const users: Record<string, { id: string; orgs: string[] }> = {
+  "token-ana": { id: "ana", orgs: ["loja"] },
+  "token-bia": { id: "bia", orgs: ["loja", "filial"] },
+};
+const ended = new Set<string>();
+
+let server: Server;
+let closeHub: () => void;
+let url: string;
+const clients: Centrifuge[] = [];
+
+beforeEach(async () => {
+  server = createServer();
+  closeHub = attachRealtime(server, {
+    pingSeconds: 0.1,
+    authenticate: (token) => {
+      const user = ended.has(token) ? undefined : users[token];
+      return user && { id: user.id, mayEnter: (org) => user.orgs.includes(org) };
+    },
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/realtime`;
+});
+
+afterEach(async () => {
+  for (const client of clients.splice(0)) client.disconnect();
+  closeHub();
+  ended.clear();
+  await new Promise((resolve) => server.close(resolve));
+});
+
+function connect(token = ""): Centrifuge {
+  const client = new Centrifuge(url, { token, minReconnectDelay: 10, maxReconnectDelay: 20 });
+  clients.push(client);
+  client.connect();
+  return client;
+}
+
+async function subscribe(client: Centrifuge, channel: string): Promise<Subscription> {
+  const subscription = client.newSubscription(channel);
+  subscription.subscribe();
+  await subscription.ready(1000);
+  return subscription;
+}
+
+const refusalOf = (client: Centrifuge, channel: string) =>
+  new Promise<number>((resolve) => {
+    const subscription = client.newSubscription(channel);
+    subscription.on("unsubscribed", (context) => resolve(context.code));
+    subscription.subscribe();
+  });
+
+describe("realtime hub", () => {
+  it("delivers events in order and unchanged, to the subscribers of that company only", async () => {
+    const received: unknown[] = [];
+    const elsewhere = vi.fn();
+    const store = await subscribe(connect("token-ana"), channelAddress("job-export", { org: "loja" }));
+    store.on("publication", (context) => received.push(context.data));
+    (await subscribe(connect("token-bia"), channelAddress("job-export", { org: "filial" }))).on("publication", elsewhere);
+
+    publish(channelAddress("job-export", { org: "loja" }), "progress", { job_id: 1, partFeita: "ção\n" });
+    publish(channelAddress("job-export", { org: "loja" }), "done", null);
+
+    await vi.waitFor(() => expect(received).toHaveLength(2));
+    expect(received).toEqual([
+      { event: "progress", data: { job_id: 1, partFeita: "ção\n" } },
+      { event: "done", data: null },
+    ]);
+    expect(elsewhere).not.toHaveBeenCalled();
+
+    store.unsubscribe();
+    await vi.waitFor(() => expect(presence(channelAddress("job-export", { org: "loja" }))).toEqual([]));
+  });
+
+  it.each([
+    ["a company that the user may not enter", "token-ana", channelAddress("job-export", { org: "filial" }), 103],
+    ["a staff channel without a company", "token-ana", channelAddress("job-export"), 103],
+    ["a staff channel without a session", "", channelAddress("job-export", { org: "loja" }), 103],
+    ["the notices of another user", "token-ana", channelAddress("notifications", { org: "loja", user: "bia" }), 103],
+    ["a channel that does not exist", "token-ana", "segredos:org=loja", 102],
+    ["an address that hides a second company", "token-ana", "job-export:org=filial,org=loja", 102],
+  ])("refuses %s", async (_, token, channel, code) => {
+    expect(await refusalOf(connect(token), channel)).toBe(code);
+  });
+
+  it("lets a page without a session follow its order at checkout", async () => {
+    const received = vi.fn();
+    const channel = channelAddress("checkout", { org: "loja", pedidoId: "7" });
+    (await subscribe(connect(), channel)).on("publication", (context) => received(context.data.data));
+    publish(channel, "payment", { pedidoSituacao: "FECHADO" });
+    await vi.waitFor(() => expect(received).toHaveBeenCalledWith({ pedidoSituacao: "FECHADO" }));
+  });
+
+  it("tells who is there, who joins and who leaves", async () => {
+    const channel = channelAddress("supportcenter-operators-presence", { org: "loja" });
+    const events: string[] = [];
+    const watcher = await subscribe(connect("token-ana"), channel);
+    // Its own joining may or may not have come already.
+    watcher.on("join", ({ info }) => info.user === "ana" || events.push(`+${info.user}`));
+    watcher.on("leave", ({ info }) => events.push(`-${info.user}`));
+
+    const other = connect("token-bia");
+    await subscribe(other, channel);
+    const here = Object.values((await watcher.presence()).clients).map((info) => info.user);
+    expect(here.sort()).toEqual(["ana", "bia"]);
+    other.disconnect();
+    await vi.waitFor(() => expect(events).toEqual(["+bia", "-bia"]));
+  });
+
+  it("turns a false session away for good, and one that ends later too", async () => {
+    const state = (client: Centrifuge) =>
+      new Promise<number>((resolve) => client.on("disconnected", (context) => resolve(context.code)));
+    expect(await state(connect("token-nobody"))).toBe(3500);
+
+    const client = connect("token-ana");
+    await client.ready(1000);
+    ended.add("token-ana");
+    expect(await state(client)).toBe(3500);
+  });
+
+  it("lets pages come back after a restart and keeps the connection while they answer", async () => {
+    const client = connect("token-ana");
+    const subscription = await subscribe(client, channelAddress("approvals", { org: "loja" }));
+    const lost = vi.fn();
+    client.on("connecting", lost);
+    await new Promise((resolve) => setTimeout(resolve, 350));
+    expect(lost).not.toHaveBeenCalled();
+
+    closeHub();
+    await vi.waitFor(() => expect(lost).toHaveBeenCalledWith({ code: 3001, reason: "shutdown" }));
+    await vi.waitFor(() => expect(subscription.state).toBe("subscribed"));
+  });
+
+  it.each([["no JSON", "{"], ["a command before the connection", '{"id":1,"subscribe":{"channel":"checkout:"}}']])(
+    "closes a connection that sends %s",
+    async (_, frame) => {
+      const socket = new WebSocket(url);
+      socket.on("open", () => socket.send(frame));
+      expect(await new Promise((resolve) => socket.on("close", resolve))).toBe(3501);
+    },
+  );
+});

@@ -1,0 +1,224 @@
+/**
+ * The embedded realtime hub. It speaks the JSON protocol of the `centrifuge` client over one WebSocket a page:
+ * commands and replies are JSON objects, one a line, several in a frame when the client batches them.
+ */
+import { randomUUID } from "node:crypto";
+import type { Server } from "node:http";
+import { WebSocketServer, type WebSocket } from "ws";
+import { channelRule, readChannelAddress, type ChannelAddress } from "../../src/core/realtime/channels.ts";
+
+/** Who stands behind a session token. */
+export interface RealtimeUser {
+  id: string;
+  mayEnter(orgId: string): boolean;
+}
+
+export interface RealtimeOptions {
+  /** The token's user, or nothing when the session is unknown or has ended. */
+  authenticate(token: string): RealtimeUser | undefined;
+  /** Address of the hub on the server. */
+  path?: string;
+  /** Seconds between two pings; a page that misses one is let go. */
+  pingSeconds?: number;
+}
+
+interface Command {
+  id?: number;
+  connect?: { token?: string };
+  subscribe?: { channel: string };
+  unsubscribe?: { channel: string };
+  presence?: { channel: string };
+}
+
+// Close codes: the client comes back after the first group and stays away after the second.
+const SHUTDOWN = [3001, "shutdown"] as const;
+const INVALID_TOKEN = [3500, "invalid token"] as const;
+const BAD_REQUEST = [3501, "bad request"] as const;
+
+const refusals = {
+  unknownChannel: { code: 102, message: "unknown channel" },
+  permissionDenied: { code: 103, message: "permission denied" },
+  alreadySubscribed: { code: 105, message: "already subscribed" },
+  notAvailable: { code: 108, message: "not available" },
+};
+
+const subscribers = new Map<string, Set<Connection>>();
+
+/** Sends an event to everyone on the channel. The keys of `data` travel as they are. */
+export function publish(channel: ChannelAddress, event: string, data: unknown): void {
+  push(channel, { pub: { data: { event, data } } });
+}
+
+/** The connections on a channel right now. A user with two pages open is there twice. */
+export function presence(channel: ChannelAddress): { user: string; client: string }[] {
+  return [...(subscribers.get(channel) ?? [])].map((connection) => connection.info);
+}
+
+function push(channel: string, content: object): void {
+  const members = subscribers.get(channel);
+  if (!members) return;
+  const frame = JSON.stringify({ push: { channel, ...content } });
+  for (const member of members) member.sendText(frame);
+}
+
+class Connection {
+  readonly info = { user: "", client: randomUUID() as string };
+  private user: RealtimeUser | undefined;
+  private token = "";
+  private connected = false;
+  private answered = true;
+  private readonly channels = new Set<string>();
+  private ping: NodeJS.Timeout | undefined;
+
+  private readonly socket: WebSocket;
+  private readonly options: RealtimeOptions;
+
+  constructor(socket: WebSocket, options: RealtimeOptions) {
+    this.socket = socket;
+    this.options = options;
+    socket.on("message", (frame) => this.receive(String(frame)));
+    socket.on("close", () => this.end());
+    // A broken connection also closes; there is nothing else to do about it.
+    socket.on("error", () => socket.terminate());
+  }
+
+  sendText(frame: string): void {
+    if (this.socket.readyState === this.socket.OPEN) this.socket.send(frame);
+  }
+
+  close([code, reason]: readonly [number, string]): void {
+    this.socket.close(code, reason);
+  }
+
+  private receive(frame: string): void {
+    try {
+      for (const line of frame.split("\n")) {
+        if (line.trim() && this.socket.readyState === this.socket.OPEN) this.run(JSON.parse(line) as Command);
+      }
+    } catch {
+      this.close(BAD_REQUEST);
+    }
+  }
+
+  private run(command: Command): void {
+    if (!command.id) {
+      this.answered = true;
+      return;
+    }
+    if (!this.connected) {
+      if (command.connect) this.connect(command.id, command.connect.token ?? "");
+      else this.close(BAD_REQUEST);
+      return;
+    }
+    if (command.subscribe) this.subscribe(command.id, command.subscribe.channel);
+    else if (command.unsubscribe) {
+      this.leave(command.unsubscribe.channel);
+      this.reply(command.id, { unsubscribe: {} });
+    } else if (command.presence) this.tellPresence(command.id, command.presence.channel);
+    else this.reply(command.id, { error: refusals.notAvailable });
+  }
+
+  private connect(id: number, token: string): void {
+    this.token = token;
+    if (!this.renewUser()) return;
+    this.connected = true;
+    const seconds = this.options.pingSeconds ?? 25;
+    this.ping = setInterval(() => this.check(), seconds * 1000);
+    this.reply(id, { connect: { client: this.info.client, version: "embedded", ping: seconds, pong: true } });
+  }
+
+  /** Reads the session again, so that one that has ended takes its connection with it. */
+  private renewUser(): boolean {
+    this.user = this.token ? this.options.authenticate(this.token) : undefined;
+    if (this.token && !this.user) {
+      this.close(INVALID_TOKEN);
+      return false;
+    }
+    this.info.user = this.user?.id ?? "";
+    return true;
+  }
+
+  private check(): void {
+    if (!this.answered) {
+      this.socket.terminate();
+    } else if (this.renewUser()) {
+      for (const channel of this.channels) {
+        if (this.refusal(channel)) this.leave(channel, { code: 2000, reason: "permission denied" });
+      }
+      this.answered = false;
+      this.sendText("{}");
+    }
+  }
+
+  private refusal(address: string): (typeof refusals)[keyof typeof refusals] | undefined {
+    const channel = readChannelAddress(address);
+    if (!channel) return refusals.unknownChannel;
+    if (channelRule(channel.name).public) return undefined;
+    const { org, user = this.info.user } = channel.params;
+    const allowed = this.user && org && this.user.mayEnter(org) && user === this.user.id;
+    return allowed ? undefined : refusals.permissionDenied;
+  }
+
+  private subscribe(id: number, channel: string): void {
+    const error = this.channels.has(channel) ? refusals.alreadySubscribed : this.refusal(channel);
+    if (error) return this.reply(id, { error });
+    this.channels.add(channel);
+    subscribers.set(channel, (subscribers.get(channel) ?? new Set()).add(this));
+    this.reply(id, { subscribe: {} });
+    this.announce(channel, "join");
+  }
+
+  private leave(channel: string, told?: { code: number; reason: string }): void {
+    if (!this.channels.delete(channel)) return;
+    if (told) this.sendText(JSON.stringify({ push: { channel, unsubscribe: told } }));
+    const members = subscribers.get(channel)!;
+    members.delete(this);
+    if (members.size === 0) subscribers.delete(channel);
+    this.announce(channel, "leave");
+  }
+
+  private announce(channel: string, what: "join" | "leave"): void {
+    const name = readChannelAddress(channel)?.name;
+    if (name && channelRule(name).presence) push(channel, { [what]: { info: this.info } });
+  }
+
+  private tellPresence(id: number, channel: string): void {
+    const name = readChannelAddress(channel)?.name;
+    if (!name || !this.channels.has(channel) || !channelRule(name).presence) {
+      return this.reply(id, { error: refusals.permissionDenied });
+    }
+    const here = presence(channel as ChannelAddress).map((info) => [info.client, info]);
+    this.reply(id, { presence: { presence: Object.fromEntries(here) } });
+  }
+
+  private reply(id: number, content: object): void {
+    this.sendText(JSON.stringify({ id, ...content }));
+  }
+
+  private end(): void {
+    clearInterval(this.ping);
+    for (const channel of this.channels) this.leave(channel);
+  }
+}
+
+/** Opens the hub on the server. The function it returns sends every page away, to come back when the server does. */
+export function attachRealtime(server: Server, options: RealtimeOptions): () => void {
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 });
+  const connections = new Map<WebSocket, Connection>();
+  sockets.on("connection", (socket) => {
+    connections.set(socket, new Connection(socket, options));
+    socket.on("close", () => connections.delete(socket));
+  });
+  server.on("upgrade", (request, socket, head) => {
+    const path = request.url?.split("?")[0];
+    if (path === (options.path ?? "/realtime")) {
+      sockets.handleUpgrade(request, socket, head, (client) => sockets.emit("connection", client, request));
+    } else if (server.listenerCount("upgrade") === 1) {
+      // Nobody else takes it; while developing, the build tool has a socket of its own here.
+      socket.destroy();
+    }
+  });
+  return () => {
+    for (const connection of connections.values()) connection.close(SHUTDOWN);
+  };
+}

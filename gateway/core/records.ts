@@ -1,0 +1,156 @@
+/** One kind of record of one company, typed by its message: what registers and rules read and write. */
+import { type DescMessage, type MessageJsonType } from "@bufbuild/protobuf";
+import { randomBytes } from "node:crypto";
+import { own, read_only } from "#schema/api/options_pb.js";
+import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import { invalid, notFound } from "./errors.ts";
+import { applyFilter } from "./filter.ts";
+import { checkLimits } from "./limits.ts";
+import { keepSecrets, readMessage, type JsonObject } from "./protoJson.ts";
+import { optionOf } from "./options.ts";
+import type { Author, Entry, Store, Version } from "./store.ts";
+
+/** Runs after each change of a record, within its transaction. */
+type Follower = (store: Store, desc: DescMessage, change: { org: string; id: string; action: string; author: Author }) => void;
+const followers: Follower[] = [];
+export const followRecords = (follower: Follower): void => void followers.push(follower);
+
+/** Grows with time, so that records made later sort after the earlier ones. */
+export const newId = () => Math.floor(Date.now() / 1000).toString(16).padStart(8, "0") + randomBytes(8).toString("hex");
+
+export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType<Desc>> {
+  private readonly store: Store;
+  private readonly desc: Desc;
+  private readonly org: string;
+  private readonly author: Author;
+
+  constructor(store: Store, desc: Desc, org: string, author: Author) {
+    this.store = store;
+    this.desc = desc;
+    this.org = org;
+    this.author = author;
+  }
+
+  private get kind(): string {
+    return this.desc.typeName;
+  }
+
+  list(filter: FilterJson = {}): T[] {
+    return applyFilter(this.desc, this.store.live(this.kind, this.org), filter) as T[];
+  }
+
+  find(id: string): T | undefined {
+    const entry = this.store.get(this.kind, this.org, id);
+    return entry && !entry.deletedAt ? (entry.data as T) : undefined;
+  }
+
+  get(id: string): T {
+    return this.entry(id).data as T;
+  }
+
+  private entry(id: string): Entry {
+    const entry = this.store.get(this.kind, this.org, id);
+    if (!entry) throw notFound();
+    if (entry.deletedAt) throw notFound("Este registro foi excluído.");
+    return entry;
+  }
+
+  /** A new record. An id is for sample data and for records that another one names. */
+  create(record: T, id = newId()): T {
+    if (this.store.get(this.kind, this.org, id)) throw invalid(`Já existe um registro com o id "${id}".`, "id");
+    return this.write(id, readMessage(this.desc, record), undefined, "CREATE");
+  }
+
+  /** Replaces the whole record, but for its id, its making and the secrets that the new one leaves out. */
+  update(id: string, record: T): T {
+    return this.write(id, readMessage(this.desc, record), this.entry(id).data, "UPDATE");
+  }
+
+  /** Hides the record; `restore` brings it back. */
+  hide(id: string): void {
+    const { data } = this.entry(id);
+    const deleted = { id, data, deletedAt: new Date().toISOString(), deletedBy: this.author.name };
+    this.put(deleted, "DELETE");
+  }
+
+  hidden(): Entry<T>[] {
+    return this.store.list(this.kind, this.org, { deleted: true }) as Entry<T>[];
+  }
+
+  restore(id: string): T {
+    const entry = this.store.get(this.kind, this.org, id);
+    if (!entry) throw notFound();
+    if (entry.deletedAt) this.put({ id, data: entry.data }, "RESTORE");
+    return this.get(id);
+  }
+
+  /** Removes the record for good, with its history. */
+  remove(id: string): void {
+    if (!this.store.get(this.kind, this.org, id)) throw notFound();
+    this.change(id, "REMOVE", () => this.store.remove(this.kind, this.org, id));
+  }
+
+  versions(id: string): Version[] {
+    return this.store.versions(this.kind, this.org, id);
+  }
+
+  private write(id: string, record: JsonObject, before: JsonObject | undefined, action: string): T {
+    checkLimits(this.desc, record);
+    const data = stamp(this.desc, { ...keepSecrets(this.desc, record, before), id }, before, this.author);
+    this.put({ id, data }, action);
+    return data as T;
+  }
+
+  private put(entry: Entry, action: string): void {
+    this.change(entry.id, action, () => this.store.put(this.kind, this.org, entry, { action, author: this.author }));
+  }
+
+  private change(id: string, action: string, work: () => void): void {
+    const { store, desc, org, author } = this;
+    store.transaction(() => {
+      work();
+      for (const follow of followers) follow(store, desc, { org, id, action, author });
+    });
+  }
+}
+
+/** Who made the record, when, and when it last changed, wherever its message has a place for it. */
+function stamp(desc: DescMessage, record: JsonObject, before: JsonObject | undefined, author: Author): JsonObject {
+  const now = new Date().toISOString();
+  for (const { jsonName, message } of desc.fields) {
+    const old = before?.[jsonName];
+    if (message?.typeName === "metadata.RecordFields") {
+      record[jsonName] = { createdAt: now, userId: author.id, userName: author.name, ...(old as JsonObject), updatedAt: now };
+    } else if (message?.typeName === "google.protobuf.Timestamp") {
+      // Only the gateway itself may tell of an earlier time, as sample data do.
+      if (jsonName === "createdAt") record[jsonName] = old ?? ((!author.id && record[jsonName]) || now);
+      if (jsonName === "updatedAt") record[jsonName] = now;
+    }
+  }
+  return record;
+}
+
+/** The stored values of what only the gateway writes. */
+export const keepReadOnly = (desc: DescMessage, record: JsonObject, before: JsonObject | undefined): JsonObject =>
+  keepMarked(desc, record, before, read_only);
+
+/** The record with those of its fields as they were before that carry the option. */
+export function keepMarked(
+  desc: DescMessage,
+  record: JsonObject,
+  before: JsonObject | undefined,
+  option: typeof read_only | typeof own,
+): JsonObject {
+  const copy = { ...record };
+  for (const field of desc.fields) {
+    const name = field.jsonName;
+    const stored = before?.[name];
+    if (optionOf(field, option)) {
+      if (stored === undefined) delete copy[name];
+      else copy[name] = stored;
+    } else if (field.fieldKind === "message" && copy[name] && !field.message.typeName.startsWith("google.")) {
+      copy[name] = keepMarked(field.message, copy[name] as JsonObject, stored as JsonObject | undefined, option);
+    }
+  }
+  return copy;
+}

@@ -1,0 +1,110 @@
+/** List, get, create, update and delete for every register, read from the shape of their requests and answers. */
+import type { DescField, DescMessage, DescMethod, JsonValue } from "@bufbuild/protobuf";
+import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import type { FieldMaskJson } from "#schema/metadata/metadata_pb.js";
+import type { Context } from "./context.ts";
+import { invalid, unavailable } from "./errors.ts";
+import type { JsonObject } from "./protoJson.ts";
+import { warningsAfterDelete } from "./access/orgGroups.ts";
+import { keepReadOnly } from "./records.ts";
+import { recordField, type Action, type Register } from "./schema.ts";
+
+type Operation = (request: JsonObject, context: Context) => JsonObject;
+
+/** The action in the permission keys. */
+export const permissionActions: Record<Action, string> = {
+  list: "consulta",
+  get: "consulta",
+  create: "cria",
+  update: "altera",
+  delete: "exclui",
+};
+
+export function genericOperation(action: Action, method: DescMethod, { record }: Register): Operation {
+  const { input, output } = method;
+  const sent = recordField(input, record)?.jsonName ?? "";
+  const answered = recordField(output, record)?.jsonName ?? "";
+  /** Some delete answers name what is gone. */
+  const answer = (id: string, data?: unknown) =>
+    ({ ...(answered ? { [answered]: data } : {}), ...(output.fields.some((field) => field.name === "id") ? { id } : {}) }) as JsonObject;
+
+  /** Without it, a whole record would be replaced by an empty one. */
+  const recordIn = (request: JsonObject) => {
+    if (!request[sent]) throw invalid(`A chamada não traz o registro em "${sent}".`, sent);
+    return request[sent] as JsonObject;
+  };
+
+  const operations: Record<Action, Operation> = {
+    list: (request, context) => ({ [answered]: context.records(record).list(listFilter(input, record, request)) as JsonObject[] }),
+    get: (request, context) => answer(idOf(request), context.records(record).get(idOf(request))),
+    create: (request, context) => {
+      const created = context.records(record).create(keepReadOnly(record, recordIn(request), undefined) as JsonValue);
+      return answer((created as JsonObject).id as string, created);
+    },
+    update: (request, context) => {
+      const changes = recordIn(request);
+      const id = idOf(request.id ? request : changes);
+      const records = context.records(record);
+      const mask = request.updateMask as FieldMaskJson | undefined;
+      return answer(id, records.update(id, changed(record, records.get(id) as JsonObject, changes, mask) as JsonValue));
+    },
+    delete: (request, context) => {
+      const id = idOf(request);
+      const records = context.records(record);
+      if (request.hard) records.remove(id);
+      else records.hide(id);
+      const warnings = output.fields.some((field) => field.name === "avisos") && warningsAfterDelete(context.store, record, context.orgId, id);
+      return { ...answer(id), ...(warnings && { avisos: warnings }) };
+    },
+  };
+  return operations[action];
+}
+
+function idOf(request: JsonObject): string {
+  if (!request.id) throw invalid("A chamada não diz qual é o registro.", "id");
+  return request.id as string;
+}
+
+const paging = new Set(["pageSize", "pageToken"]);
+
+/** The request's own members (`type`, `uf`) join the filter as conditions. */
+function listFilter(input: DescMessage, record: DescMessage, request: JsonObject): FilterJson {
+  const filter = (request.filter ?? {}) as FilterJson;
+  const conditions: FilterConditionJson[] = [];
+  for (const field of input.fields) {
+    const value = request[field.jsonName];
+    if (field.fieldKind === "message" || paging.has(field.jsonName) || field.jsonName === "ids") continue;
+    if (!value || value === "0" || (Array.isArray(value) && value.length === 0) || isFirstValue(field, value)) continue;
+    if (!record.fields.some((own) => own.name === field.name) || typeof value === "object") {
+      throw unavailable(`A consulta por "${field.jsonName}"`);
+    }
+    conditions.push({ fieldName: field.jsonName, operator: "EQUALS", value: String(value) });
+  }
+  return {
+    ...filter,
+    conditions: [...(filter.conditions ?? []), ...conditions],
+    ids: [...(filter.ids ?? []), ...((request.ids ?? []) as string[])],
+  };
+}
+
+const isFirstValue = (field: DescField, value: unknown) => field.enum?.values[0].name === value;
+
+/** The stored record with what an update brings: the fields of the mask, or without one the whole record. */
+export function changed<T extends object>(desc: DescMessage, stored: T, changes: T, mask?: FieldMaskJson): T {
+  const [before, after] = [stored as JsonObject, changes as JsonObject];
+  const paths = mask?.paths ?? [];
+  const merged = paths.length === 0 ? after : paths.reduce((result, path) => applyPath(desc, result, after, path), before);
+  return keepReadOnly(desc, merged, before) as T;
+}
+
+/** One path of an update mask: its value moves from the new record into a copy of the stored one. */
+function applyPath(desc: DescMessage, target: JsonObject, source: JsonObject, path: string): JsonObject {
+  const [name, ...rest] = path.split(".");
+  const field = desc.fields.find((candidate) => candidate.name === name || candidate.jsonName === name);
+  if (!field) throw invalid(`A alteração cita o campo "${path}", que este cadastro não tem.`, path);
+  const key = field.jsonName;
+  const value = source[key];
+  if (rest.length === 0 || field.fieldKind !== "message") return { ...target, [key]: value };
+  const inner = applyPath(field.message, (target[key] ?? {}) as JsonObject, (value ?? {}) as JsonObject, rest.join("."));
+  return { ...target, [key]: inner };
+}

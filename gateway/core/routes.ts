@@ -1,0 +1,111 @@
+/** From verb and path to the operation: routes of the schema, and the hand-written paths beside them. */
+import { ScalarType, type DescMessage, type DescMethod } from "@bufbuild/protobuf";
+import type { Content } from "./content.ts";
+import type { Context } from "./context.ts";
+import { decodePart, unavailable } from "./errors.ts";
+import { checkLimits } from "./limits.ts";
+import { readMessage, withoutSecrets, type Json, type JsonObject } from "./protoJson.ts";
+import { once } from "./once.ts";
+import { genericOperation, permissionActions } from "./registers.ts";
+import { pathRules, rules } from "./rules.ts";
+import { actionOf, registers, routeOf, services, type Access, type Verb } from "./schema.ts";
+
+export interface Route extends Access {
+  /** `texts` are the values of path and query. */
+  run: (body: JsonObject, texts: JsonObject, context: Context) => Promise<Json | Content>;
+}
+
+interface Node {
+  words: Map<string, Node>;
+  parameter?: Node;
+  routes: Map<Verb, { route: Route; names: string[] }>;
+}
+
+const node = (): Node => ({ words: new Map(), routes: new Map() });
+const root = node();
+
+const isParameter = (part: string) => part.startsWith("{");
+
+function add(verb: Verb, path: string, route: Route, replace = true): void {
+  const parts = path.split("/").slice(1);
+  let place = root;
+  for (const part of parts) {
+    if (isParameter(part)) place = place.parameter ??= node();
+    else place = place.words.get(part) ?? place.words.set(part, node()).get(part)!;
+  }
+  if (place.routes.has(verb)) {
+    if (!replace) return;
+    throw new Error(`Two operations answer ${verb} ${path}.`);
+  }
+  place.routes.set(verb, { route, names: parts.filter(isParameter).map((part) => part.slice(1, -1)) });
+}
+
+/** The operation at a path, with what the path says. Fixed words win over parameters. */
+export function findRoute(verb: string, path: string): { route: Route; parameters: JsonObject } | undefined {
+  const parts = path.split("/").slice(1).map(decodePart);
+  const search = (place: Node, index: number, values: string[]): ReturnType<typeof findRoute> => {
+    if (index === parts.length) {
+      const found = place.routes.get(verb as Verb);
+      return found && { route: found.route, parameters: Object.fromEntries(found.names.map((name, i) => [name, values[i]])) };
+    }
+    const word = place.words.get(parts[index]);
+    return (
+      (word && search(word, index + 1, values)) ??
+      (place.parameter && parts[index] ? search(place.parameter, index + 1, [...values, parts[index]]) : undefined)
+    );
+  };
+  return search(root, 0, []);
+}
+
+/** Values from path and query are texts; the schema says what they stand for. */
+function typed(desc: DescMessage, texts: JsonObject): JsonObject {
+  return Object.fromEntries(
+    Object.entries(texts).map(([name, value]) => {
+      const field = desc.fields.find((candidate) => candidate.name === name || candidate.jsonName === name);
+      const isFlag = field?.scalar === ScalarType.BOOL && (value === "true" || value === "false");
+      return [field?.jsonName ?? name, field?.fieldKind === "list" ? [value].flat() as Json[] : isFlag ? value === "true" : value];
+    }),
+  );
+}
+
+function methodRoute(method: DescMethod): Route {
+  const register = registers.get(method.parent);
+  const action = register && actionOf(method, register.record);
+  const { public: isPublic, permission, makerOnly } = routeOf(method);
+  const run = rules.get(method);
+  const generic = register && action && genericOperation(action, method, register);
+  return {
+    public: isPublic,
+    // What all companies share is written by the maker.
+    makerOnly: makerOnly || (register?.shared === true && action !== "list" && action !== "get"),
+    permission: permission || (action && register.permission ? `${register.permission}.${permissionActions[action]}` : ""),
+    async run(body, texts, context) {
+      const request = readMessage(method.input, { ...body, ...typed(method.input, texts) });
+      checkLimits(method.input, request, { deep: false });
+      const proceed = (changed: JsonObject) => {
+        if (!generic) throw unavailable(`A operação ${method.parent.typeName}.${method.name}`);
+        return generic(changed, context);
+      };
+      const work = {
+        content: [`${method.parent.typeName}.${method.name}`, request] satisfies [string, JsonObject],
+        run: () => (run ? run(request, context, proceed) : proceed(request)),
+        mayWait: run?.constructor.name === "AsyncFunction",
+        finish: (answer: JsonObject) => withoutSecrets(method.output, run ? readMessage(method.output, answer) : answer),
+      };
+      return context.caller.requestId ? once(context, work) : work.finish(await work.run());
+    },
+  };
+}
+
+for (const method of services.flatMap((service) => service.methods)) {
+  const { verb, path } = routeOf(method);
+  add(verb, path, methodRoute(method));
+}
+for (const { verb, path, run, ...access } of pathRules) {
+  add(verb, path, { ...access, run: async (body, texts, context) => run({ ...body, ...texts }, context) });
+}
+// Some services of the client put the id into the path of an update too.
+for (const method of services.flatMap((service) => service.methods)) {
+  const { verb, path } = routeOf(method);
+  if (verb === "PUT" && !path.includes("{")) add("PUT", `${path}/{id}`, methodRoute(method), false);
+}

@@ -1,0 +1,44 @@
+/** Where modules put their operations: one function for each method of the schema that has rules of its own. */
+import type { DescMessage, DescMethod, DescMethodUnary, MessageJsonType } from "@bufbuild/protobuf";
+import type { Content } from "./content.ts";
+import type { Context } from "./context.ts";
+import type { Json, JsonObject } from "./protoJson.ts";
+import type { Access, Verb } from "./schema.ts";
+
+type Handler<Request, Answer> = (
+  request: Request,
+  context: Context,
+  /** What the register does without the rule. */
+  generic: (request: Request) => Answer,
+) => Answer | Promise<Answer>;
+
+export type AnyHandler = Handler<JsonObject, JsonObject>;
+
+export const rules = new Map<DescMethod, AnyHandler>();
+
+/** The operation behind a method: `rule(TagService.method.delete, async (request, context) => …)`. */
+export function rule<I extends DescMessage, O extends DescMessage>(
+  method: DescMethodUnary<I, O>,
+  run: Handler<MessageJsonType<I>, MessageJsonType<O>>,
+): void {
+  if (rules.has(method)) throw new Error(`${method.parent.typeName}.${method.name} has two rules.`);
+  rules.set(method, run as unknown as AnyHandler);
+}
+
+export interface PathRule extends Access {
+  verb: Verb;
+  path: string;
+  run: (body: JsonObject, context: Context) => Json | Content | Promise<Json | Content>;
+}
+
+export const pathRules: PathRule[] = [];
+
+/** A path whose bodies stand outside the schema. "{id}" and the query arrive as members of the body. */
+export function path(
+  verb: Verb,
+  path: string,
+  run: PathRule["run"],
+  access: Partial<Access> = {},
+): void {
+  pathRules.push({ verb, path, run, public: false, permission: "", makerOnly: false, ...access });
+}

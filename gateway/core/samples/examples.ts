@@ -1,0 +1,80 @@
+/** Example data of a company: known record by record, so that it goes again and leaves alone what people made their own. */
+import { Context } from "../context.ts";
+import type { JsonObject } from "../protoJson.ts";
+import { followRecords } from "../records.ts";
+import type { SampleFile } from "./samples.ts";
+import { messages, registerByRecord } from "../schema.ts";
+import type { Store } from "../store.ts";
+
+const EXAMPLES = "gateway.Examples";
+
+/** Kind of record by its id. */
+type Examples = Record<string, string>;
+
+let making: { orgId: string; made: Examples } | undefined;
+followRecords((_store, { typeName }, { org, id, action }) => {
+  if (action === "CREATE" && making?.orgId === org) making.made[id] = typeName;
+});
+
+const noted = (store: Store, orgId: string): Examples => ({ ...(store.get(EXAMPLES, orgId, orgId)?.data as Examples | undefined) });
+
+/** How many examples the company has now. */
+export const countExamples = ({ store, orgId }: Context): number =>
+  Object.entries(noted(store, orgId)).filter(([id, kind]) => store.get(kind, orgId, id)).length;
+
+/** Fills the company; all of it or nothing. */
+export function addExamples({ store, orgId }: Context, samples: SampleFile[], size: "full" | "small"): void {
+  // Made by the system, so that the history tells what people have changed since.
+  const context = new Context(store, { orgId });
+  const made = noted(store, orgId);
+  store.transaction(() => {
+    try {
+      for (const { default: fill, demoOnly } of samples) {
+        making = demoOnly ? undefined : { orgId, made };
+        fill(context, size);
+      }
+    } finally {
+      making = undefined;
+    }
+    store.put(EXAMPLES, orgId, { id: orgId, data: made });
+  });
+}
+
+/** The examples that people have changed, or that records of theirs name. */
+function inUse(store: Store, orgId: string, examples: Examples): Set<string> {
+  const isTouched = (kind: string, id: string) => store.versions(kind, orgId, id).some(({ userId }) => userId);
+  const used = new Set<string>();
+  const owned: JsonObject[] = [];
+  for (const kind of registerByRecord.keys()) {
+    for (const { id, data } of store.list(kind, orgId)) {
+      if (!(id in examples) || isTouched(kind, id)) owned.push(data);
+    }
+  }
+  // What an example in use names is in use as well.
+  for (const record of owned) {
+    for (const [id] of JSON.stringify(record).matchAll(/\b[0-9a-f]{24}\b/g)) {
+      if (!(id in examples) || used.has(id)) continue;
+      used.add(id);
+      const data = store.get(examples[id], orgId, id)?.data;
+      if (data) owned.push(data);
+    }
+  }
+  return used;
+}
+
+/** Removes the examples for good, but for those that the company uses: they are its own from now on. */
+export function removeExamples(context: Context): { removed: number; kept: number } {
+  const { store, orgId } = context;
+  return store.transaction(() => {
+    const examples = noted(store, orgId);
+    const used = inUse(store, orgId, examples);
+    let removed = 0;
+    for (const [id, kind] of Object.entries(examples)) {
+      if (used.has(id) || !store.get(kind, orgId, id)) continue;
+      context.records(messages.get(kind)!).remove(id);
+      removed++;
+    }
+    store.remove(EXAMPLES, orgId, orgId);
+    return { removed, kept: used.size };
+  });
+}

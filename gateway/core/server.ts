@@ -1,0 +1,109 @@
+/** HTTP: the API below /api, the built client for everything else, and one place for what goes wrong. */
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import { Content, sendContent } from "./content.ts";
+import { Context } from "./context.ts";
+import { decodePart, forbidden, invalid, notFound, Refusal } from "./errors.ts";
+import { isObject, type Json, type JsonObject } from "./protoJson.ts";
+import { findPage, sendPage } from "./pages.ts";
+import { readSession } from "./access/session.ts";
+import type { findRoute as FindRoute } from "./routes.ts";
+import type { Store } from "./store.ts";
+
+const MAX_BODY = 32 * 1024 * 1024;
+const MAX_DEPTH = 64;
+
+export interface Backend {
+  store: Store;
+  findRoute: typeof FindRoute;
+  /** Everything that is no API call: pages, scripts, pictures. */
+  serveFile: (request: IncomingMessage, response: ServerResponse, path: string) => void;
+}
+
+/** Until `serve` is called, the server answers that it is not ready. */
+export function makeServer(): { server: Server; serve: (backend: Backend) => void } {
+  let ready: Backend | undefined;
+  const server = createServer({ requestTimeout: 60_000 }, (request, response) => {
+    answer(request, response, ready).catch((error) => sendError(response, error));
+  });
+  return { server, serve: (backend) => void (ready = backend) };
+}
+
+async function answer(request: IncomingMessage, response: ServerResponse, backend: Backend | undefined): Promise<void> {
+  response.setHeader("X-Content-Type-Options", "nosniff");
+  response.setHeader("Referrer-Policy", "same-origin");
+  refuseStrangers(request);
+  const url = new URL(`http://localhost${request.url}`);
+  if (!backend) throw new Refusal(503, "UNAVAILABLE", "O sistema ainda está iniciando.");
+  if (url.pathname === "/api/health") return sendJson(response, 200, { status: "ok" });
+  const page = request.method === "GET" && findPage(url.pathname);
+  if (page) return sendPage(response, page(backend.store, request));
+  if (!url.pathname.startsWith("/api/")) return backend.serveFile(request, response, decodePart(url.pathname));
+  const found = backend.findRoute(request.method ?? "", url.pathname.slice(4));
+  if (!found) throw notFound(`Este servidor não tem ${request.method} ${url.pathname}.`);
+  const context = open(request, backend.store, found.route.public);
+  if (!found.route.public) context.admit(found.route);
+  const texts = { ...Object.fromEntries(url.searchParams), ...found.parameters };
+  const result = await found.route.run(await readBody(request), texts, context);
+  if (result instanceof Content) sendContent(response, result);
+  else sendJson(response, 200, result);
+}
+
+/** Another site, or a name that somebody points at this machine, must not speak for the user. */
+function refuseStrangers({ headers }: IncomingMessage): void {
+  const { host = "", origin } = headers;
+  // Browsers look for every name below "localhost" on their own machine: companies' own addresses can be tried there.
+  const isLocal = /^(([a-z\d-]+\.)*localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/i.test(host);
+  if (!isLocal || (origin && origin !== `http://${host}`)) throw forbidden("Este servidor só atende a própria máquina.");
+}
+
+/** Who asks, from the token, and for which company, from the header. */
+function open(request: IncomingMessage, store: Store, isPublic: boolean): Context {
+  const header = (name: string) => String(request.headers[name] ?? "");
+  const origin = { ip: request.socket.remoteAddress, browser: header("user-agent"), requestId: header("requestid") };
+  if (isPublic) return new Context(store, origin);
+  const token = header("token");
+  const { user, session } = readSession(store, token);
+  return new Context(store, { ...origin, user, session, token, orgId: header("grpc-metadata-tenant") || header("org") });
+}
+
+async function readBody(request: IncomingMessage): Promise<JsonObject> {
+  const parts: Buffer[] = [];
+  let size = 0;
+  for await (const part of request) {
+    size += part.length;
+    if (size > MAX_BODY) throw new Refusal(413, "TOO_LARGE", "O conteúdo enviado é grande demais.");
+    parts.push(part);
+  }
+  if (size === 0) return {};
+  let body: unknown;
+  try {
+    body = JSON.parse(Buffer.concat(parts).toString("utf8"));
+  } catch {
+    throw invalid("O corpo da chamada não é JSON.");
+  }
+  if (body === null) return {};
+  if (!isObject(body)) throw invalid("O corpo da chamada deve ser um objeto JSON.");
+  if (isDeeper(body, MAX_DEPTH)) throw invalid("O corpo da chamada tem níveis demais.");
+  return body;
+}
+
+const isDeeper = (value: unknown, levels: number): boolean =>
+  typeof value === "object" && value !== null && (levels === 0 || Object.values(value).some((item) => isDeeper(item, levels - 1)));
+
+function sendJson(response: ServerResponse, status: number, body: Json): void {
+  response.writeHead(status, { "Content-Type": "application/json; charset=utf-8", "Cache-Control": "no-store" });
+  response.end(JSON.stringify(body));
+}
+
+export function sendError(response: ServerResponse, error: unknown): void {
+  // The caller is gone, or has half of an answer that cannot be taken back.
+  if (response.destroyed || response.headersSent) return void response.destroy();
+  if (!(error instanceof Refusal)) console.error(error);
+  const { status, code, message, details, more } =
+    error instanceof Refusal
+      ? error
+      : new Refusal(500, "INTERNAL", "O servidor não conseguiu concluir a operação. Veja o motivo no terminal em que ele roda.");
+  // The rest of a body that is too large is not waited for.
+  if (status === 413) response.setHeader("Connection", "close");
+  sendJson(response, status, { code, message, details: details as unknown as Json, ...more });
+}

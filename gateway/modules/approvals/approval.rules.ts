@@ -1,0 +1,122 @@
+/** Requests for consent: who asks, who may decide, and what was decided. */
+import { type ApprovalJson, ApprovalSchema, ApprovalService } from "#schema/approval/approval_pb.js";
+import { channelAddress } from "../../../src/core/realtime/channels.ts";
+import { approvalKinds, isExpired } from "./shared/approvals.ts";
+import { Context } from "../../core/context.ts";
+import { forbidden, invalid, notFound } from "../../core/errors.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { defineEvent, members, notify } from "../../core/notifications.ts";
+import { publish } from "../../core/realtime.ts";
+import { rule } from "../../core/rules.ts";
+
+const HOUR = 60 * 60 * 1000;
+
+const asked = defineEvent({
+  key: "liberacao.pedido",
+  name: "Pedidos de liberação",
+  description: "Alguém da equipe precisa da sua liberação para continuar",
+  group: "sistema",
+});
+const decided = defineEvent({
+  key: "liberacao.decisao",
+  name: "Decisões de liberação",
+  description: "Uma liberação que você pediu foi concedida ou recusada",
+  group: "sistema",
+});
+
+const records = (context: Context) => context.records(ApprovalSchema);
+const isPending = (approval: ApprovalJson) => approval.status === "STATUS_PENDING" && !isExpired(approval);
+const isOwn = (context: Context, { userId }: ApprovalJson) => userId === context.user.id;
+
+/** Whoever may see the record may also see what was asked for it: "vendas.pedido.consulta". */
+const mayConsult = (context: Context, { type = "" }: ApprovalJson) =>
+  context.can(`${type.split(".").slice(0, 2).join(".")}.consulta`);
+
+const approvers = (context: Context, type: string) =>
+  members(context).filter((user) => new Context(context.store, { user, orgId: context.orgId }).can(type));
+
+const withRights = (context: Context, approval: ApprovalJson): ApprovalJson => ({
+  ...approval,
+  mayDecide: isPending(approval) && context.can(approval.type!),
+});
+
+const tellPages = (context: Context, event: string, id: string) =>
+  publish(channelAddress("approvals", { org: context.orgId }), event, { id });
+
+const sameRequest = (a: ApprovalJson, b: ApprovalJson) => a.type === b.type && a.recordId === b.recordId;
+
+rule(ApprovalService.method.create, ({ approval = {} }, context) => {
+  const { type = "", text = "", recordId = "", scope } = approval;
+  const kind = approvalKinds.get(type);
+  if (!kind) throw invalid("Este servidor não conhece este tipo de liberação.", "type");
+  const readers = approvers(context, type).map(({ id }) => id!);
+  if (readers.length === 0) throw invalid("Nenhum usuário desta empresa pode dar esta liberação.");
+
+  const facts = kind.describe(recordId, context);
+  const request = { type, text, recordId, ...facts, scope: { ...scope, ...facts.scope } };
+  const earlier = records(context).list().filter((other) => isOwn(context, other) && isPending(other) && sameRequest(other, request));
+  // Asked again with nothing changed: those who decide have it already.
+  const same = earlier.find((other) => JSON.stringify(other.scope) === JSON.stringify(request.scope));
+  if (same) return { approval: withRights(context, same) };
+
+  const created = context.transaction(() => {
+    // Nobody grants what is no longer asked.
+    for (const { id } of earlier) records(context).remove(id!);
+    const expiresAt = new Date(Date.now() + HOUR).toISOString();
+    const { id: userId, name: userName } = context.user;
+    return records(context).create({ ...request, userId, userName, expiresAt });
+  });
+  const notice = { title: `${created.userName} pede uma liberação`, body: [created.recordLabel, text].filter(Boolean).join(": ") };
+  notify(
+    context,
+    { event: asked, ...notice, priority: "PRIORITY_HIGH", actionUrl: `/liberacoes?id=${created.id}`, expiresAt: Date.now() + HOUR },
+    readers,
+  );
+  tellPages(context, "created", created.id!);
+  return { approval: withRights(context, created) };
+});
+
+rule(ApprovalService.method.list, ({ ids = [], recordId, type, filter = {} }, context) => {
+  const { limit = 0, page = 1, ...conditions } = filter;
+  const found = records(context)
+    .list({ ...conditions, ids: [...(filter.ids ?? []), ...ids] })
+    .filter((approval) => (!type || approval.type === type) && (!recordId || approval.recordId === recordId))
+    .filter((approval) => isOwn(context, approval) || context.can(approval.type!) || (recordId && mayConsult(context, approval)))
+    .sort((a, b) => Number(isPending(b)) - Number(isPending(a)) || b.createdAt!.localeCompare(a.createdAt!));
+  const start = limit * (Math.max(page, 1) - 1);
+  return { approvalList: found.slice(start, limit ? start + limit : undefined).map((approval) => withRights(context, approval)) };
+});
+
+rule(ApprovalService.method.get, ({ id = "" }, context) => {
+  const approval = records(context).get(id);
+  if (!isOwn(context, approval) && !context.can(approval.type!) && !mayConsult(context, approval)) throw notFound();
+  return { approval: withRights(context, approval) };
+});
+
+rule(ApprovalService.method.listApprovers, ({ type = "" }, context) => ({
+  names: approvers(context, type).map(({ name }) => name!),
+}));
+
+rule(ApprovalService.method.decide, ({ id = "", approved = false, note = "" }, context) => {
+  const approval = records(context).get(id);
+  if (!context.can(approval.type!)) throw forbidden("Você não pode dar esta liberação.", approval.type);
+  if (approval.status !== "STATUS_PENDING") throw invalid(`${approval.approverName} já decidiu esta solicitação.`);
+  if (isExpired(approval)) throw invalid("O prazo desta solicitação já passou. Peça que ela seja feita de novo.");
+  const now = Date.now();
+  const updated = records(context).update(id, {
+    ...approval,
+    status: approved ? "STATUS_GRANTED" : "STATUS_REFUSED",
+    approverId: context.user.id,
+    approverName: context.user.name,
+    decidedAt: new Date(now).toISOString(),
+    decisionNote: note.trim(),
+    decisionChannel: "DECISION_CHANNEL_SYSTEM",
+    // From here on it says until when the grant may be used.
+    expiresAt: approved ? new Date(now + HOUR).toISOString() : undefined,
+  } satisfies ApprovalJson);
+  tellPages(context, "decided", id);
+  const title = approved ? "Liberação concedida" : "Liberação recusada";
+  const body = [updated.recordLabel, `por ${updated.approverName}`, updated.decisionNote].filter(Boolean).join(" · ");
+  notify(context, { event: decided, title, body, actionUrl: `/liberacoes?id=${id}`, data: { id } as JsonObject }, [approval.userId!]);
+  return { approval: withRights(context, updated) };
+});

@@ -1,0 +1,57 @@
+/**
+ * Consent of a user with more authority. A module declares with `defineApproval` what may need it, and calls
+ * `demandApproval` before the operation; the client asks for the consent and sends the refused call again.
+ */
+import { type ApprovalJson, ApprovalSchema } from "#schema/approval/approval_pb.js";
+import type { Context } from "../../../core/context.ts";
+import { Refusal } from "../../../core/errors.ts";
+import type { JsonObject } from "../../../core/protoJson.ts";
+
+export interface ApprovalKind {
+  /** Also the permission key of those who may decide: "vendas.pedido.desconto_pedido". */
+  type: string;
+  /**
+   * What those who decide see of the record. It comes from the record itself, never from the user who asks; `scope`
+   * may hold `percentual` and `limite`.
+   */
+  describe: (recordId: string, context: Context) => RecordFacts;
+}
+
+export type RecordFacts = Pick<ApprovalJson, "recordLabel" | "recordRoute" | "recordFields" | "recordTable" | "scope">;
+
+export const approvalKinds = new Map<string, ApprovalKind>();
+
+export const defineApproval = (kind: ApprovalKind): void => void approvalKinds.set(kind.type, kind);
+
+export interface ApprovalDemand {
+  type: string;
+  recordId: string;
+  /** The question that the user reads. */
+  reason: string;
+  scope?: { percentual?: number; limite?: number };
+}
+
+export const isExpired = ({ expiresAt }: ApprovalJson): boolean => Boolean(expiresAt) && Date.parse(expiresAt!) <= Date.now();
+
+/** A grant for 10% does not cover 15%. */
+function covers(granted: ApprovalJson["scope"], asked: ApprovalDemand["scope"]): boolean {
+  return (asked?.percentual ?? 0) <= Number(granted?.percentual ?? 0);
+}
+
+/** Lets those pass who may decide themselves or hold a grant that still counts. Everybody else is told to ask. */
+export function demandApproval(context: Context, { type, recordId, reason, scope }: ApprovalDemand): void {
+  if (context.can(type)) return;
+  const grants = context.records(ApprovalSchema).list().filter((approval) => approval.status === "STATUS_GRANTED");
+  const isGranted = grants.some(
+    (grant) =>
+      grant.userId === context.user.id &&
+      grant.type === type &&
+      grant.recordId === recordId &&
+      !isExpired(grant) &&
+      covers(grant.scope, scope),
+  );
+  if (isGranted) return;
+  const { recordLabel = "", scope: known } = approvalKinds.get(type)!.describe(recordId, context);
+  const metadata = { type, recordId, recordLabel, scope: JSON.stringify({ ...(known as JsonObject), ...scope }) };
+  throw new Refusal(403, "APPROVAL_REQUIRED", reason, [{ reason, metadata }]);
+}

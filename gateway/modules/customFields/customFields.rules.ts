@@ -1,0 +1,77 @@
+/** The company's own fields: which records take them, and the key under which records keep their values. */
+import { CustomFieldSchema, CustomFieldService, type CustomFieldJson } from "#schema/customfields/customfields_pb.js";
+import { hasOptions, keyFromLabel, OPTION_SEPARATOR, readValue } from "../../../src/core/format/ownFields.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+
+const entities = [
+  { type: "person", label: "Pessoas" },
+  { type: "pedido", label: "Pedidos" },
+  { type: "deal", label: "Negócios" },
+  { type: "visitor", label: "Visitantes" },
+  { type: "case", label: "Atendimentos" },
+];
+
+/** The active fields of a kind of record, in their order. */
+export const customFieldsOf = (context: Context, entityType: string): CustomFieldJson[] =>
+  context.records(CustomFieldSchema).list({
+    conditions: [{ fieldName: "entityType", value: entityType }, { fieldName: "active", value: "true" }],
+    orderBy: [{ fieldName: "position" }],
+  });
+
+rule(CustomFieldService.method.listEntityTypes, () => ({ entities }));
+
+rule(CustomFieldService.method.listCustomField, ({ entityType = "", entityTypes = [], onlyActive, ...request }, _context, generic) => {
+  const kinds = [...entityTypes, ...(entityType ? [entityType] : [])];
+  const conditions = [
+    ...(request.filter?.conditions ?? []),
+    ...(kinds.length ? [{ fieldName: "entityType", operator: "IN", value: kinds.join(",") } as const] : []),
+    ...(onlyActive ? [{ fieldName: "active", value: "true" }] : []),
+  ];
+  const orderBy = request.filter?.orderBy?.length ? request.filter.orderBy : [{ fieldName: "entityType" }, { fieldName: "position" }];
+  return generic({ ...request, filter: { ...request.filter, conditions, orderBy } });
+});
+
+function check(field: CustomFieldJson, context: Context): CustomFieldJson {
+  const { id, entityType, label = "", options = [], defaultValue } = field;
+  if (!entities.some(({ type }) => type === entityType)) throw invalid("Escolha em que cadastro o campo aparece.", "customField.entityType");
+  const texts = [...new Set(options.map((option) => option.trim()).filter(Boolean))];
+  if (hasOptions(field) && texts.length === 0) throw invalid("Escreva as opções que a lista oferece.", "customField.options");
+  if (texts.some((text) => text.includes(OPTION_SEPARATOR))) {
+    throw invalid(`Uma opção não pode conter "${OPTION_SEPARATOR}".`, "customField.options");
+  }
+  if (defaultValue && readValue({ ...field, options: texts }, defaultValue) === undefined) {
+    throw invalid("O valor inicial não serve para um campo deste tipo.", "customField.defaultValue");
+  }
+  const others = context.records(CustomFieldSchema).list({ conditions: [{ fieldName: "entityType", value: entityType }] });
+  const isSame = (other: CustomFieldJson) => other.id !== id && keyFromLabel(other.label!) === keyFromLabel(label);
+  if (others.some(isSame)) throw invalid(`Este cadastro já tem um campo "${label}".`, "customField.label");
+  return { ...field, options: texts };
+}
+
+/** A key that no field has, nor had: values of a field that was deleted must not come back under another name. */
+function newKey(label: string, entityType: string | undefined, context: Context): string {
+  const records = context.records(CustomFieldSchema);
+  const all = [...records.list(), ...records.hidden().map(({ data }) => data)];
+  const taken = new Set(all.filter((field) => field.entityType === entityType).map(({ key }) => key));
+  const wanted = keyFromLabel(label) || "campo";
+  let key = wanted;
+  for (let count = 2; taken.has(key); count++) key = `${wanted}_${count}`;
+  return key;
+}
+
+rule(CustomFieldService.method.createCustomField, ({ customField = {} }, context, generic) => {
+  const field = check({ ...customField, id: undefined }, context);
+  const { entityType, label = "" } = field;
+  const last = Math.max(0, ...context.records(CustomFieldSchema).list().filter((other) => other.entityType === entityType).map(({ position = 0 }) => position));
+  return generic({ customField: { ...field, key: newKey(label, entityType, context), position: field.position || last + 1 } });
+});
+
+rule(CustomFieldService.method.updateCustomField, ({ id, customField = {}, updateMask }, context, generic) => {
+  const stored = context.records(CustomFieldSchema).get(id || customField.id || "");
+  const { key, entityType } = stored;
+  // Both say where the values stand; a change would lose them.
+  return generic({ id: stored.id, customField: check({ ...changed(CustomFieldSchema, stored, customField, updateMask), id: stored.id, key, entityType }, context) });
+});

@@ -1,0 +1,231 @@
+/** Host names of the companies' own, from the registration to the day on which they work. */
+import { randomBytes } from "node:crypto";
+import { DomainSchema, DomainService, type DomainJson } from "#schema/domain/domain_pb.js";
+import { hostnameIn } from "../../../src/modules/identity/shared/hostname.ts";
+import { Context } from "../../core/context.ts";
+import { DNS_TARGET, domainsNamed, inspect, resolveHost } from "./shared/domains.ts";
+import { invalid } from "../../core/errors.ts";
+import { defineJob } from "../../core/jobs.ts";
+import { clientSettings } from "../../core/pages.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+
+const now = () => new Date().toISOString();
+
+/** The record as somebody may write it: a real host name, new to the company, and what it leads to. */
+function settle(context: Context, domain: DomainJson, id = ""): DomainJson {
+  const hostname = hostnameIn(domain.hostname);
+  if (!hostname) throw invalid("Informe um domínio como loja.suaempresa.com.br.", "hostname");
+  if (
+    context
+      .records(DomainSchema)
+      .list()
+      .some((other) => other.id !== id && other.hostname === hostname)
+  ) {
+    throw invalid(`O domínio ${hostname} já está cadastrado.`, "hostname");
+  }
+  if (!domain.usageType || domain.usageType === "DOMAIN_USAGE_TYPE_UNSPECIFIED")
+    throw invalid("Escolha para que serve o domínio.", "usageType");
+  const isStore = domain.usageType === "DOMAIN_USAGE_TYPE_STORE";
+  return {
+    ...domain,
+    hostname,
+    targetType: isStore ? "DOMAIN_TARGET_TYPE_STORE" : "DOMAIN_TARGET_TYPE_ORG",
+    targetRef: isStore ? domain.targetRef : context.orgId,
+    verificationMethod: "DOMAIN_VERIFICATION_METHOD_DNS_TXT",
+  };
+}
+
+/** Nothing is proved yet. */
+const unproved = (): DomainJson => ({
+  status: "DOMAIN_STATUS_PENDING",
+  dnsStatus: "DOMAIN_DNS_STATUS_PENDING",
+  sslStatus: "DOMAIN_SSL_STATUS_UNSPECIFIED",
+  verificationToken: randomBytes(16).toString("hex"),
+  dnsTarget: DNS_TARGET,
+  validatedAt: undefined,
+  verifiedAt: undefined,
+  activatedAt: undefined,
+  lastCheckedAt: undefined,
+  lastError: "",
+  enabled: false,
+});
+
+rule(DomainService.method.create, ({ domain = {} }, context) => ({
+  domain: context.records(DomainSchema).create({ ...settle(context, domain), ...unproved() }),
+}));
+
+rule(DomainService.method.update, ({ id, domain: changes = {}, updateMask }, context) => {
+  const records = context.records(DomainSchema);
+  const before = records.get(id || changes.id || "");
+  const domain = settle(context, changed(DomainSchema, before, changes, updateMask), before.id);
+  const isRenamed = domain.hostname !== before.hostname;
+  if (isRenamed && before.status === "DOMAIN_STATUS_ACTIVE")
+    throw invalid("Desative o domínio antes de trocar o endereço.", "hostname");
+  return { domain: records.update(before.id!, { ...domain, enabled: before.enabled, ...(isRenamed && unproved()) }) };
+});
+
+const off: DomainJson = { status: "DOMAIN_STATUS_INACTIVE", enabled: false };
+
+/** A domain that comes back from the deleted ones has to be switched on again: it may be another company's by then. */
+rule(DomainService.method.delete, (request, context, generic) => {
+  const records = context.records(DomainSchema);
+  return context.transaction(() => {
+    const domain = records.get(request.id!);
+    if (domain.status === "DOMAIN_STATUS_ACTIVE") records.update(domain.id!, { ...domain, ...off });
+    return generic(request);
+  });
+});
+
+interface Outcome {
+  success: boolean;
+  message: string;
+  changes?: DomainJson;
+}
+
+/** Runs an action on a domain and keeps what came of it. */
+function act(context: Context, id = "", action: (domain: DomainJson) => Outcome) {
+  const records = context.records(DomainSchema);
+  return context.transaction(() => {
+    const domain = records.get(id);
+    const { success, message, changes } = action(domain);
+    return { domain: changes ? records.update(id, { ...domain, ...changes }) : domain, success, message };
+  });
+}
+
+/** The state of the certificate: asked for once the host name leads here, and there at the next look. */
+function certificate({ sslStatus }: DomainJson, isReady: boolean): DomainJson["sslStatus"] {
+  if (!isReady || sslStatus === "DOMAIN_SSL_STATUS_ISSUED") return sslStatus;
+  return sslStatus === "DOMAIN_SSL_STATUS_PENDING" ? "DOMAIN_SSL_STATUS_ISSUED" : "DOMAIN_SSL_STATUS_PENDING";
+}
+
+/** Another company that has proved the same host name, and still can. One that cannot any more loses it. */
+function isTaken(context: Context, { hostname = "" }: DomainJson): boolean {
+  const rivals = domainsNamed(context, hostname).filter(
+    ({ orgId, domain }) => orgId !== context.orgId && domain.verifiedAt,
+  );
+  for (const { orgId, domain } of rivals) {
+    if (inspect(context.store, domain).isOwn) return true;
+    context
+      .records(DomainSchema, orgId)
+      .update(domain.id!, { ...domain, ...unproved(), lastError: "O domínio foi validado por outra empresa." });
+  }
+  return false;
+}
+
+rule(DomainService.method.validateDomain, ({ id }, context) =>
+  act(context, id, (domain) => {
+    const { isOwn, status: dnsStatus, fault } = inspect(context.store, domain);
+    const seen: DomainJson = { dnsStatus, validatedAt: now(), lastError: fault };
+    if (!isOwn)
+      return {
+        success: false,
+        message: `${fault} Uma alteração no DNS pode levar algumas horas para aparecer.`,
+        changes: seen,
+      };
+    if (isTaken(context, domain)) {
+      const message = "Este domínio já foi validado por outra empresa.";
+      return { success: false, message, changes: { ...seen, lastError: message } };
+    }
+    const isReady = dnsStatus === "DOMAIN_DNS_STATUS_OK";
+    const isNew = domain.status === "DOMAIN_STATUS_PENDING" || domain.status === "DOMAIN_STATUS_ERROR";
+    const changes: DomainJson = {
+      ...seen,
+      verifiedAt: domain.verifiedAt ?? now(),
+      status: isNew ? "DOMAIN_STATUS_VERIFIED" : domain.status,
+      sslStatus: domain.sslStatus === "DOMAIN_SSL_STATUS_UNSPECIFIED" ? certificate(domain, isReady) : domain.sslStatus,
+    };
+    const message = isReady ? "Domínio validado." : `O domínio é da sua empresa. ${fault}`;
+    return { success: true, message, changes };
+  }),
+);
+
+const check = (context: Context, id?: string) =>
+  act(context, id, (domain) => {
+    const { isOwn, status: dnsStatus, fault } = inspect(context.store, domain);
+    const isReady = isOwn && dnsStatus === "DOMAIN_DNS_STATUS_OK";
+    const isLost = domain.status === "DOMAIN_STATUS_ACTIVE" && !isReady;
+    const isBack = domain.status === "DOMAIN_STATUS_ERROR" && isReady;
+    const changes: DomainJson = {
+      dnsStatus,
+      lastCheckedAt: now(),
+      lastError: fault,
+      sslStatus: certificate(domain, isReady && Boolean(domain.verifiedAt)),
+      status: isLost ? "DOMAIN_STATUS_ERROR" : isBack ? "DOMAIN_STATUS_ACTIVE" : domain.status,
+    };
+    return { success: isReady, message: fault || "Os registros de DNS estão corretos.", changes };
+  });
+
+rule(DomainService.method.checkDomainStatus, ({ id }, context) => check(context, id));
+
+defineJob({
+  name: "dominios.conferir",
+  description: "Confere os registros de DNS de todos os domínios validados",
+  run: ({ store, caller, orgs }) => {
+    const results = orgs.list().flatMap(({ id: orgId }) => {
+      const company = new Context(store, { ...caller, orgId });
+      const verified = company
+        .records(DomainSchema)
+        .list()
+        .filter(({ verifiedAt }) => verifiedAt);
+      return verified.map(({ id }) => check(company, id));
+    });
+    const wrong = results.filter(({ success }) => !success).map(({ domain }) => domain.hostname);
+    return `${results.length} domínios conferidos. ${wrong.length ? `Com problema: ${wrong.join(", ")}.` : "Nenhum problema."}`;
+  },
+});
+
+rule(DomainService.method.activateDomain, ({ id }, context) =>
+  act(context, id, (domain) => {
+    const { isOwn, status: dnsStatus, fault } = inspect(context.store, domain);
+    if (!domain.verifiedAt) return { success: false, message: "Valide o domínio antes de ativar." };
+    if (!isOwn || dnsStatus !== "DOMAIN_DNS_STATUS_OK")
+      return { success: false, message: fault, changes: { dnsStatus, lastError: fault } };
+    if (isTaken(context, domain)) return { success: false, message: "Este domínio já foi validado por outra empresa." };
+    if (domain.sslStatus !== "DOMAIN_SSL_STATUS_ISSUED") {
+      return {
+        success: false,
+        message: "O certificado ainda não foi emitido. Verifique a situação em alguns instantes.",
+      };
+    }
+    const changes: DomainJson = {
+      status: "DOMAIN_STATUS_ACTIVE",
+      dnsStatus,
+      enabled: true,
+      activatedAt: now(),
+      lastError: "",
+    };
+    return { success: true, message: `${domain.hostname} está no ar.`, changes };
+  }),
+);
+
+rule(DomainService.method.deactivateDomain, ({ id }, context) =>
+  act(context, id, ({ status, hostname }) =>
+    status === "DOMAIN_STATUS_ACTIVE" || status === "DOMAIN_STATUS_ERROR"
+      ? { success: true, message: `${hostname} saiu do ar.`, changes: off }
+      : { success: false, message: "Este domínio não está ativo." },
+  ),
+);
+
+/** Public, so it tells no more than a visitor of the address can see. */
+rule(DomainService.method.resolveDomain, ({ host = "" }, context) => {
+  const { orgId, domain } = resolveHost(context, host) ?? {};
+  const { id, hostname, usageType, targetType, targetRef } = domain ?? {};
+  return { found: Boolean(orgId), orgId, domain: domain && { id, hostname, usageType, targetType, targetRef } };
+});
+
+rule(DomainService.method.listAvailableDomains, ({ targetType = "DOMAIN_TARGET_TYPE_UNSPECIFIED" }, context) => {
+  const isWanted = (domain: DomainJson) =>
+    targetType === "DOMAIN_TARGET_TYPE_UNSPECIFIED" || domain.targetType === targetType;
+  const domains = context.records(DomainSchema).list();
+  return {
+    domainList: domains.filter(
+      (domain) => domain.status === "DOMAIN_STATUS_ACTIVE" && !domain.targetRef && isWanted(domain),
+    ),
+  };
+});
+
+clientSettings.domain = ({ headers }, store) => {
+  const { orgId, blocked } = resolveHost(new Context(store), headers.host ?? "") ?? {};
+  return orgId || blocked ? { orgId, blocked } : undefined;
+};

@@ -1,0 +1,60 @@
+/** The invitation page, whose visitor has no session yet, and the people whom a company invites or lets go. */
+import { InvitationService, InviteSchema, type InviteStatusJson } from "#schema/org/invitation_pb.js";
+import { Context } from "../../core/context.ts";
+import { INVITATION, invite, leaveCompany, openInvitation } from "./shared/invitations.ts";
+import { listedUser } from "./shared/members.ts";
+import { hasPassword, NEW_PASSWORD } from "../../core/access/passwords.ts";
+import { dropTokens, makeToken } from "../../core/access/proofs.ts";
+import { rule } from "../../core/rules.ts";
+import { acceptRequiredTerms } from "../privacy/shared/terms.ts";
+
+rule(InvitationService.method.invite, ({ user = {} }, context) => {
+  const { orgs } = invite(context, user);
+  return { invite: context.records(InviteSchema).get(orgs![context.orgId].inviteId!) };
+});
+
+rule(InvitationService.method.listInviteUser, ({ userId = "" }, context) => {
+  listedUser(context, userId);
+  return { inviteUserList: context.records(InviteSchema).list().filter((invitation) => invitation.userId === userId) };
+});
+
+rule(InvitationService.method.getInvitation, ({ inviteId = "" }, context) => {
+  const { orgName, invitedBy, groupName, name, email, status } = openInvitation(context, inviteId).invitation;
+  return { orgName, invitedBy, groupName, name, email, status, expired: false };
+});
+
+function answer(context: Context, token: string, status: InviteStatusJson) {
+  const { invitation, user } = openInvitation(context, token);
+  const { id, orgId = "" } = invitation;
+  const { [orgId]: membership, ...others } = user.orgs!;
+  const isAccepted = status === "INVITE_STATUS_ACCEPTED";
+  const entered = { ...membership, status: "USER_STATUS_ACTIVE" as const, joinTime: new Date().toISOString() };
+  // Written in the name of the one who answers.
+  const own = new Context(context.store, { ...context.caller, user, orgId });
+  own.transaction(() => {
+    dropTokens(own.store, INVITATION, `${orgId} ${user.id}`);
+    own.records(InviteSchema).update(id!, { ...invitation, status });
+    own.users.update(user.id!, { ...user, orgs: isAccepted ? { ...others, [orgId]: entered } : others });
+    if (isAccepted) acceptRequiredTerms(own, user, "invitation");
+    else if (Object.keys(others).length === 0) own.users.hide(user.id!);
+  });
+  return { invitation, user };
+}
+
+rule(InvitationService.method.accept, ({ inviteId = "" }, context) => {
+  const { invitation, user } = answer(context, inviteId, "INVITE_STATUS_ACCEPTED");
+  if (hasPassword(context.store, user.id!)) return { msg: `Convite aceito. Entre para acessar ${invitation.orgName}.`, email: user.email };
+  const passwordToken = makeToken(context.store, NEW_PASSWORD, user.id!, 60);
+  return { msg: `Convite aceito. Crie sua senha para acessar ${invitation.orgName}.`, email: user.email, passwordToken };
+});
+
+rule(InvitationService.method.reject, ({ inviteId = "" }, context) => {
+  const { invitation } = answer(context, inviteId, "INVITE_STATUS_REJECTED");
+  return { msg: `Convite recusado. ${invitation.orgName} não tem acesso aos seus dados.` };
+});
+
+rule(InvitationService.method.removeUser, ({ userId = "", orgId = "" }, context) => {
+  const { name } = listedUser(context, userId);
+  leaveCompany(context, userId, orgId);
+  return { msg: `${name} não acessa mais esta empresa.` };
+});

@@ -1,0 +1,137 @@
+/** Companies: each user sees and changes his own, a reseller those that it serves, the maker all. */
+import { OrgSchema, OrgService, type OrgJson } from "#schema/org/org_pb.js";
+import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { createCompany, memberOf } from "../../core/access/companies.ts";
+import { enterOrg, MAKER, openOrgs, type Context } from "../../core/context.ts";
+import { forbidden, invalid, notFound } from "../../core/errors.ts";
+import { applyFilter } from "../../core/filter.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { keepReadOnly } from "../../core/records.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+import { doubtsAbout, noteAttempt } from "./shared/signupTraces.ts";
+import { looksAfter } from "../../core/access/support.ts";
+
+/** What a user sees of a company of his that is closed to him now, so that he can tell why. */
+const cardOf = ({ id, name, name2, orgCodinome, cpfCnpj, status, blockedReason, signupReview, groupId }: OrgJson): OrgJson => ({
+  id, name, name2, orgCodinome, cpfCnpj, status, blockedReason, signupReview, groupId,
+});
+
+function visibleOrgs(context: Context, onlyOwn: boolean): OrgJson[] {
+  const { store, user, caller } = context;
+  const open = new Map(openOrgs(store, user, caller.session?.deviceId).map((org) => [org.id, org]));
+  const isOwn = ({ id }: OrgJson) => user.orgs?.[id!]?.status === "USER_STATUS_ACTIVE";
+  const mayAdminister = !onlyOwn && context.can("sistema.config.consulta");
+  return context.orgs.list().flatMap((org) => {
+    if (open.has(org.id) || (mayAdminister && looksAfter(context.orgId, org))) return [org];
+    return isOwn(org) ? [cardOf(org)] : [];
+  });
+}
+
+function find(id: string, context: Context): OrgJson {
+  const org = context.orgs.find(id);
+  if (org && looksAfter(context.orgId, org)) {
+    context.demand("sistema.config.consulta");
+    return org;
+  }
+  return enterOrg(context.store, context.user, id, context.caller.session?.deviceId);
+}
+
+rule(OrgService.method.listOrg, ({ ids = [], filter = {}, own = false }, context) => ({
+  orgList: applyFilter(OrgSchema, visibleOrgs(context, own) as JsonObject[], { ...filter, ids: [...(filter.ids ?? []), ...ids] }),
+}));
+
+rule(OrgService.method.getOrg, ({ id = "" }, context) => ({ org: find(id, context) }));
+
+/** The company as it is kept: its document bare and real, its names filled in. */
+function settle(org: OrgJson): OrgJson {
+  const cpfCnpj = onlyCpfCnpj(org.cpfCnpj);
+  if (!isValidCnpj(cpfCnpj) && !isValidCpf(cpfCnpj)) throw invalid("Informe um CNPJ ou CPF válido.", "org.cpfCnpj");
+  return { ...org, cpfCnpj, name: org.name?.trim(), name2: org.name2?.trim() };
+}
+
+rule(OrgService.method.createOrg, ({ org = {} }, context) => {
+  const { user } = context;
+  const { revendaId, revendaNome } = context.orgs.get(context.orgId);
+  const { identification: _code, ...given } = settle(keepReadOnly(OrgSchema, org as JsonObject, undefined) as OrgJson);
+  return context.transaction(() => {
+    const reasons = doubtsAbout(given, context, Object.keys(user.orgs ?? {}));
+    const created = createCompany(context, {
+      ...given,
+      id: undefined,
+      orgCodinome: given.orgCodinome || given.name2 || given.name,
+      // The owner's reseller serves all of his companies.
+      revendaId,
+      revendaNome,
+      ...(reasons.length && { signupReview: { reasons } }),
+    });
+    const orgId = created.id!;
+    context.users.update(user.id!, { ...user, orgs: { ...user.orgs, [orgId]: memberOf(orgId, "admin") } });
+    const { name: companyName, cpfCnpj } = created;
+    noteAttempt(context, { operation: "company", companyName, cpfCnpj, email: user.email, reasons, orgId, userId: user.id });
+    return { org: created };
+  });
+});
+
+/** The code as it goes into links, when no other company has it. */
+function freeAddress(context: Context, text: string, orgId: string, member: "identification" | "portalSlug"): string {
+  const code = text.trim().toLowerCase();
+  if (!/^[a-z0-9](?:[a-z0-9-]{1,58})[a-z0-9]$/.test(code)) {
+    throw invalid("Use de 3 a 60 letras sem acento, números e hifens, como em minha-loja.", member);
+  }
+  if (context.orgs.list().some((org) => org.id !== orgId && org[member] === code)) {
+    throw invalid(`"${code}" já é de outra empresa. Escolha outro.`, member);
+  }
+  return code;
+}
+
+rule(OrgService.method.updateOrg, ({ id, org = {}, updateMask }, context) => {
+  const target = id || org.id || context.orgId;
+  // The permission was asked for the current company.
+  if (target !== context.orgId && context.orgId !== MAKER) throw forbidden("Troque para a empresa que você quer alterar.");
+  const before = find(target, context);
+  const next = changed(OrgSchema, before, org, updateMask);
+  if (context.orgId !== MAKER) Object.assign(next, { status: before.status, identification: before.identification });
+  if (next.identification !== before.identification) {
+    next.identification = freeAddress(context, next.identification ?? "", target, "identification");
+  }
+  const status = next.status === "STATUS_UNSPECIFIED" || target === MAKER ? before.status : next.status;
+  const settled = next.cpfCnpj === before.cpfCnpj ? next : settle(next);
+  return { org: context.orgs.update(target, withStatus(context, settled, status)) };
+});
+
+/** A company in another state. Only a blocked one says why, and who did it. */
+function withStatus({ user }: Context, org: OrgJson, status: OrgJson["status"], reason = org.blockedReason): OrgJson {
+  const isBlocked = status === "STATUS_BLOCKED";
+  return { ...org, status, blockedReason: isBlocked ? reason : "", blockedBy: isBlocked ? org.blockedBy || user.name : "" };
+}
+
+function lookedAfter(context: Context, orgId: string): OrgJson {
+  const org = context.orgs.find(orgId);
+  if (!org || !looksAfter(context.orgId, org)) throw notFound("Esta empresa não está entre as que você administra.");
+  if (orgId === MAKER) throw invalid("A empresa da fabricante não pode ser bloqueada.");
+  return org;
+}
+
+rule(OrgService.method.blockOrg, ({ orgId = "", reason = "" }, context) => {
+  const { updatedAt } = context.orgs.update(orgId, withStatus(context, lookedAfter(context, orgId), "STATUS_BLOCKED", reason.trim()));
+  return { blockedAt: updatedAt };
+});
+
+rule(OrgService.method.unblockOrg, ({ orgId = "" }, context) => {
+  context.orgs.update(orgId, withStatus(context, lookedAfter(context, orgId), "STATUS_ACTIVE"));
+  return {};
+});
+
+rule(OrgService.method.changeOrgCode, ({ orgId = "", code = "" }, context) => {
+  const identification = freeAddress(context, code, orgId, "identification");
+  context.orgs.update(orgId, { ...context.orgs.get(orgId), identification });
+  return { code: identification };
+});
+
+rule(OrgService.method.updatePortalSlug, ({ slug = "" }, context) => {
+  const { orgId } = context;
+  const portalSlug = freeAddress(context, slug, orgId, "portalSlug");
+  context.orgs.update(orgId, { ...context.orgs.get(orgId), portalSlug });
+  return { slug: portalSlug };
+});

@@ -1,0 +1,116 @@
+/** The group of companies to which the current one belongs: who is in it, and which registers they share. */
+import { GrupoPessoaSchema, type GrupoPessoaJson } from "#schema/grupopessoa/grupopessoa_pb.js";
+import { OrgGroupSchema, OrgGroupService, type OrgGroupJson } from "#schema/org/org_group_pb.js";
+import type { OrgJson } from "#schema/org/org_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { Context } from "../../core/context.ts";
+import { forbidden, invalid } from "../../core/errors.ts";
+import { compareGroup, groupOfOrg, settleCopies } from "../../core/access/orgGroups.ts";
+import { rule } from "../../core/rules.ts";
+
+const titleOf = ({ orgCodinome, name = "" }: OrgJson) => orgCodinome || name;
+
+/** What the members learn of each other. */
+const cardOf = ({ id, name, name2, orgCodinome, cpfCnpj, status, groupId }: OrgJson): OrgJson => ({
+  id, name, name2, orgCodinome, cpfCnpj, status, groupId,
+});
+
+const companiesOf = (context: Context, ids: string[]): OrgJson[] => ids.flatMap((id) => context.orgs.find(id) ?? []);
+
+/** A group opens the registers of each company to all others, so it takes somebody who has the say in every one. */
+function demandEverywhere(context: Context, orgIds: string[]): void {
+  const { store, user } = context;
+  const closed = orgIds.filter((orgId) => {
+    const isMember = user.orgs?.[orgId]?.status === "USER_STATUS_ACTIVE";
+    return !isMember || !new Context(store, { user, orgId }).can("sistema.config.altera");
+  });
+  if (!closed.length) return;
+  const names = companiesOf(context, closed).filter(({ id }) => user.orgs?.[id!]).map(titleOf).join(", ");
+  throw forbidden(`Só quem configura todas as empresas do grupo pode fazer isto.${names && ` Você não tem a permissão em: ${names}.`}`);
+}
+
+function ownGroup(context: Context): OrgGroupJson {
+  const group = groupOfOrg(context.store, context.orgId);
+  if (!group) throw invalid("Esta empresa não faz parte de um grupo.");
+  return group;
+}
+
+/** Writes into each company to which group it belongs. */
+function assign(context: Context, groupId: string, orgIds: string[], before: string[] = []): void {
+  for (const org of companiesOf(context, [...new Set([...before, ...orgIds])])) {
+    const next = orgIds.includes(org.id!) ? groupId : "";
+    if ((org.groupId ?? "") !== next) context.orgs.update(org.id!, { ...org, groupId: next });
+  }
+}
+
+function checkGroup(context: Context, { id = "", orgIds = [], sync = [] }: OrgGroupJson): void {
+  if (orgIds.length < 2) throw invalid("Escolha pelo menos duas empresas para o grupo.", "group.orgIds");
+  const taken = companiesOf(context, orgIds).find(({ groupId }) => groupId && groupId !== id);
+  if (taken) throw invalid(`${titleOf(taken)} já faz parte de outro grupo.`, "group.orgIds");
+  const collections = sync.map(({ collection }) => collection);
+  if (new Set(collections).size < collections.length || collections.includes("ORG_GROUP_COLLECTION_UNSPECIFIED")) {
+    throw invalid("Cada cadastro compartilhado deve aparecer uma vez.", "group.sync");
+  }
+}
+
+rule(OrgGroupService.method.get, (_request, context) => {
+  const group = groupOfOrg(context.store, context.orgId);
+  return { group, orgs: companiesOf(context, group?.orgIds ?? []).map(cardOf) };
+});
+
+rule(OrgGroupService.method.save, ({ group = {} }, context) => {
+  const stored = groupOfOrg(context.store, context.orgId);
+  // Another user may have made, changed or undone the group since this page opened.
+  if ((group.id ?? "") !== (stored?.id ?? "")) throw invalid("O grupo desta empresa mudou. Recarregue a página.", "group.id");
+  const next = { ...group, name: group.name?.trim(), orgIds: [...new Set(group.orgIds)] };
+  checkGroup(context, next);
+  if (!stored && !next.orgIds.includes(context.orgId)) throw invalid("A empresa atual precisa fazer parte do grupo.", "group.orgIds");
+  demandEverywhere(context, [...new Set([...next.orgIds, ...(stored?.orgIds ?? [])])]);
+  return context.transaction(() => {
+    const groups = context.records(OrgGroupSchema, "");
+    const saved = stored ? groups.update(stored.id!, next) : groups.create(next);
+    assign(context, saved.id!, next.orgIds, stored?.orgIds);
+    return { group: saved };
+  });
+});
+
+rule(OrgGroupService.method.delete, (_request, context) => {
+  const { id = "", orgIds = [] } = ownGroup(context);
+  demandEverywhere(context, orgIds);
+  context.transaction(() => {
+    assign(context, "", [], orgIds);
+    context.records(OrgGroupSchema, "").hide(id);
+  });
+  return {};
+});
+
+rule(OrgGroupService.method.verify, ({ dryRun = false }, context) => {
+  const group = ownGroup(context);
+  demandEverywhere(context, group.orgIds!);
+  const { id = "", name = "" } = context.user;
+  const { checked, divergences } = context.transaction(() => compareGroup(context.store, group, { id, name }, dryRun));
+  return { verificados: checked, divergencias: divergences, corrigidas: divergences.filter(({ corrigida }) => corrigida).length };
+});
+
+/** Takes a company out that ceases to exist. One company alone is no group. */
+export function leaveGroup(context: Context, orgId: string): void {
+  const group = groupOfOrg(context.store, orgId);
+  if (!group) return;
+  const rest = group.orgIds!.filter((id) => id !== orgId);
+  const groups = context.records(OrgGroupSchema, "");
+  if (rest.length > 1) groups.update(group.id!, { ...group, orgIds: rest });
+  else groups.hide(group.id!);
+  assign(context, group.id!, rest.length > 1 ? rest : [], group.orgIds);
+}
+
+settleCopies(PersonSchema, (person, { store, orgId }) => {
+  const groups = store.live(GrupoPessoaSchema.typeName, orgId) as readonly GrupoPessoaJson[];
+  const { cliente, grupoNome } = person;
+  // A customer's debt is that of each company, and so is what is left of his credit.
+  const creditoDisponivel = Number(cliente?.limiteCredito ?? 0) - Number(cliente?.saldoDevedor ?? 0);
+  return {
+    ...person,
+    grupoId: (grupoNome && groups.find(({ nome }) => nome === grupoNome)?.id) || "",
+    ...(cliente && { cliente: { ...cliente, creditoDisponivel } }),
+  };
+});

@@ -1,0 +1,152 @@
+import "../../core/zone.ts";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeEach, describe, expect, it } from "vitest";
+import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
+import type { GetOrgGroupResponseJson, OrgGroupJson, VerifyOrgGroupResponseJson } from "#schema/org/org_group_pb.js";
+import { PersonSchema, type DeleteResponseJson, type PersonJson } from "#schema/person/person_pb.js";
+import { createCompany, memberOf } from "../../core/access/companies.ts";
+import { Context } from "../../core/context.ts";
+import { Refusal } from "../../core/errors.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { Store } from "../../core/store.ts";
+import "./org.rules.ts";
+import "./orgGroup.rules.ts";
+import "../people/person.rules.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "orbiva-groups-"));
+let store: Store;
+let dono: Context;
+const { findRoute } = await import("../../core/routes.ts");
+
+async function call<T = JsonObject>(verb: string, path: string, body: object = {}, context = dono): Promise<T> {
+  const { route, parameters } = findRoute(verb, path)!;
+  context.admit(route);
+  return (await route.run(body as JsonObject, parameters, context)) as T;
+}
+const refusal = (promise: Promise<unknown>): Promise<string> => promise.then(() => "done", (error: Refusal) => error.message);
+
+let round = 0;
+beforeEach(() => {
+  store?.close();
+  store = new Store(join(folder, String(++round)));
+  const system = new Context(store);
+  for (const id of ["loja", "filial", "alheia"]) createCompany(system, { id, name: `Empresa ${id}`, cpfCnpj: id });
+  const orgs = { loja: memberOf("loja", "admin"), filial: memberOf("filial", "admin"), alheia: memberOf("alheia", "cashier") };
+  dono = new Context(store, { user: system.users.create({ name: "Dono", email: "dono@loja.example", orgs }), orgId: "loja" });
+});
+afterAll(() => {
+  store.close();
+  rmSync(folder, { recursive: true });
+});
+
+const group: OrgGroupJson = { name: "Grupo", orgIds: ["loja", "filial"], sync: [{ collection: "ORG_GROUP_COLLECTION_PESSOA" }] };
+const save = (changes: OrgGroupJson = {}, context = dono) => call<{ group: OrgGroupJson }>("POST", "/org-group", { group: { ...group, ...changes } }, context);
+const people = (orgId: string) => dono.records(PersonSchema, orgId);
+const add = async (person: PersonJson) => (await call<{ person: PersonJson }>("POST", "/pessoas", { person })).person;
+
+describe("a group of companies", () => {
+  it.each<[string, OrgGroupJson, RegExp]>([
+    ["one company", { orgIds: ["loja", "loja"] }, /pelo menos duas/],
+    ["a company in which the user configures nothing", { orgIds: ["loja", "alheia"] }, /Empresa alheia/],
+    ["a company that does not exist", { orgIds: ["loja", "nenhuma"] }, /todas as empresas/],
+    ["others without the current company", { orgIds: ["filial", "alheia"] }, /empresa atual/],
+    ["a name of one letter", { name: "G" }, /pelo menos 2/],
+    ["a register twice", { sync: [group.sync![0], group.sync![0]] }, /uma vez/],
+  ])("is not made of %s", async (_what, changes, message) => {
+    expect(await refusal(save(changes))).toMatch(message);
+    expect(dono.orgs.get("loja").groupId).toBe("");
+  });
+
+  it("is known to its companies, and forgotten once undone", async () => {
+    const { id } = (await save()).group;
+    expect([dono.orgs.get("filial").groupId, dono.orgs.get("alheia").groupId]).toEqual([id, ""]);
+    const other = new Context(store, { ...dono.caller, orgId: "filial" });
+    const { group: seen, orgs } = await call<GetOrgGroupResponseJson>("GET", "/org-group", {}, other);
+    expect([seen!.id, orgs!.map((org) => org.id)]).toEqual([id, ["loja", "filial"]]);
+    await call("DELETE", "/org-group", {}, other);
+    expect(dono.orgs.get("loja").groupId).toBe("");
+    expect((await call<GetOrgGroupResponseJson>("GET", "/org-group")).group).toBeUndefined();
+  });
+
+  it("does not take a company from another group", async () => {
+    await save();
+    createCompany(new Context(store), { id: "nova", name: "Empresa nova" });
+    const user = dono.users.update(dono.user.id!, { ...dono.user, orgs: { ...dono.user.orgs, nova: memberOf("nova", "admin") } });
+    expect(await refusal(save({ orgIds: ["nova", "filial"] }, new Context(store, { user, orgId: "nova" })))).toMatch(/filial já faz parte/);
+  });
+});
+
+describe("shared registers", () => {
+  it("keep a record alike in all companies, but for what each has of its own", async () => {
+    await save();
+    const { id = "" } = await add({ name: "Marina", cliente: { limiteCredito: 500 } });
+    const there = people("filial").get(id);
+    expect(there).toMatchObject({ name: "Marina", cliente: { limiteCredito: 500, creditoDisponivel: 500 } });
+    people("filial").update(id, { ...there, name: "Marina Reis", cliente: { ...there.cliente, saldoDevedor: 120 } });
+    expect(people("loja").get(id)).toMatchObject({ name: "Marina Reis", cliente: { saldoDevedor: 0 } });
+    expect(people("alheia").find(id)).toBeUndefined();
+    // Nothing but the debt changes there, so the other company has no new version.
+    const versions = people("loja").versions(id).length;
+    people("filial").update(id, { ...people("filial").get(id), cliente: { limiteCredito: 500, saldoDevedor: 90 } });
+    expect(people("loja").versions(id)).toHaveLength(versions);
+  });
+
+  it("keep each person in the company's own group of that name", async () => {
+    const [here, there] = ["loja", "filial"].map((orgId) => dono.records(GrupoPessoaSchema, orgId).create({ nome: "Atacado" }).id);
+    await save();
+    const { id = "" } = await add({ name: "Marina", grupoId: here, grupoNome: "Atacado" });
+    expect(people("filial").get(id).grupoId).toBe(there);
+    expect(dono.records(GrupoPessoaSchema, "filial").list()).toHaveLength(1);
+  });
+
+  it("delete and restore everywhere", async () => {
+    await save();
+    const { id = "" } = await add({ name: "Marina" });
+    expect((await call<DeleteResponseJson>("DELETE", `/pessoas/${id}`)).avisos).toEqual([]);
+    expect(people("filial").find(id)).toBeUndefined();
+    people("loja").restore(id);
+    expect(people("filial").find(id)?.name).toBe("Marina");
+  });
+
+  it("keep what the others still have when the group says so, and tell it", async () => {
+    await save({ sync: [{ collection: "ORG_GROUP_COLLECTION_PESSOA", onDelete: "ORG_GROUP_DELETE_KEEP" }] });
+    const { id = "" } = await add({ name: "Marina" });
+    expect((await call<DeleteResponseJson>("DELETE", `/pessoas/${id}`)).avisos).toEqual(["O registro continua em Empresa filial."]);
+    people("filial").update(id, { ...people("filial").get(id), name: "Marina Reis" });
+    expect(people("loja").find(id)).toBeUndefined();
+    // Back again it is as the others have it by now.
+    expect(people("loja").restore(id).name).toBe("Marina Reis");
+  });
+});
+
+describe("the comparison", () => {
+  const verify = (dryRun: boolean) => call<VerifyOrgGroupResponseJson>("POST", "/org-group/verify", { dryRun });
+
+  it("copies the newest of what was there before, and leaves alone what stands for the same person", async () => {
+    const cpfCnpj = "11144477735";
+    people("loja").create({ name: "Só na loja" }, "so-loja");
+    people("loja").create({ name: "Nome antigo", fields: {} }, "comum");
+    people("loja").create({ name: "Caio", cpfCnpj }, "caio-loja");
+    people("filial").create({ name: "Caio Neto", cpfCnpj }, "caio-filial");
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    people("filial").create({ name: "Nome novo" }, "comum");
+    await save();
+
+    const seen = await verify(true);
+    expect(seen).toMatchObject({ verificados: 4, corrigidas: 0 });
+    expect(people("filial").find("so-loja")).toBeUndefined();
+
+    const { corrigidas, divergencias } = await verify(false);
+    expect(corrigidas).toBe(2);
+    expect(Object.fromEntries(divergencias!.map(({ id, descricao, corrigida }) => [id, [descricao, corrigida]]))).toEqual({
+      "so-loja": ["Falta em Empresa filial", true],
+      comum: ["Diferente em Empresa loja", true],
+      "caio-loja": ["Já existe com outro registro em Empresa filial", false],
+      "caio-filial": ["Já existe com outro registro em Empresa loja", false],
+    });
+    expect(people("loja").get("comum").name).toBe("Nome novo");
+    expect(await verify(false)).toMatchObject({ corrigidas: 0, divergencias: [{}, {}] });
+  });
+});

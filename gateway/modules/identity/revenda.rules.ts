@@ -1,0 +1,172 @@
+/** Resellers: what their companies see of them, and the maker's word on it. */
+import type { OrgJson, RevendaJson } from "#schema/org/org_pb.js";
+import { OrgService } from "#schema/org/org_pb.js";
+import { RevendaService, type WhiteLabelJson, type WhiteLabelStatusJson } from "#schema/org/white_label_pb.js";
+import { isUrl } from "../../../src/core/format/text.ts";
+import { hostnameIn } from "../../../src/modules/identity/shared/hostname.ts";
+import { brandOf } from "./shared/brand.ts";
+import { Context, MAKER } from "../../core/context.ts";
+import { forbidden, invalid, notFound } from "../../core/errors.ts";
+import { defineEvent, members, notify } from "../../core/notifications.ts";
+import { rule } from "../../core/rules.ts";
+import { looksAfter } from "../../core/access/support.ts";
+
+const sent = defineEvent({
+  key: "revenda.marca.enviada",
+  name: "Marcas para revisar",
+  description: "Uma revenda enviou a sua marca para aprovação",
+  group: "sistema",
+});
+const decided = defineEvent({
+  key: "revenda.marca.decidida",
+  name: "Decisão sobre a marca",
+  description: "A fabricante decidiu sobre a marca da revenda",
+  group: "sistema",
+});
+
+/** Tells those who may change the company's settings. */
+function tell(
+  context: Context,
+  orgId: string,
+  event: string,
+  notice: { title: string; body: string; actionUrl: string },
+): void {
+  const company = new Context(context.store, { user: context.user, orgId });
+  const readers = members(company).filter((user) =>
+    new Context(context.store, { user, orgId }).can("sistema.config.altera"),
+  );
+  notify(
+    company,
+    { event, ...notice },
+    readers.map(({ id }) => id!),
+  );
+}
+
+function resellerOf(context: Context): OrgJson {
+  const org = context.orgs.get(context.orgId);
+  if (!org.revenda) throw forbidden("Esta empresa não é uma revenda.");
+  return org;
+}
+
+rule(RevendaService.method.updateSupport, ({ chatJavascriptCode, supportInfo }, context) => {
+  const org = resellerOf(context);
+  context.orgs.update(org.id!, { ...org, revenda: { ...org.revenda, chatJavascriptCode, supportInfo } });
+  return {};
+});
+
+const isInForce = (brand?: WhiteLabelJson): boolean => brand?.status === "WHITE_LABEL_STATUS_ACTIVE";
+const isWaiting = (brand?: WhiteLabelJson): boolean => brand?.status === "WHITE_LABEL_STATUS_PENDING_APPROVAL";
+
+/** The brand or its edition, whichever had the last word said about it: that one tells the whole story. */
+function lastDecided({ whiteLabel, whiteLabelPending }: RevendaJson = {}): WhiteLabelJson | undefined {
+  const steps = (brand?: WhiteLabelJson) => brand?.history?.length ?? 0;
+  return steps(whiteLabelPending) > steps(whiteLabel) ? whiteLabelPending : whiteLabel;
+}
+
+rule(RevendaService.method.getWhiteLabel, (_request, context) => {
+  const { revenda } = context.orgs.get(context.orgId);
+  const { whiteLabel, whiteLabelPending } = revenda ?? {};
+  return {
+    whiteLabel: isWaiting(whiteLabelPending) ? whiteLabelPending : lastDecided(revenda),
+    activeSystemName: isInForce(whiteLabel) ? whiteLabel!.systemName : "",
+  };
+});
+
+/** The addresses stand in the pages of all companies, so only those of pictures and pages get in. */
+function checkBrand(brand: WhiteLabelJson): WhiteLabelJson {
+  const { systemName = "", domain = "", siteUrl = "" } = brand;
+  if (!systemName.trim()) throw invalid("Informe o nome do sistema.", "systemName");
+  for (const name of ["logoUrl", "logoSmallUrl", "faviconUrl"] as const) {
+    const address = brand[name] ?? "";
+    const isOwnFile = address.startsWith("/api/filemanager/");
+    if (address && !isOwnFile && !isUrl(address)) throw invalid("A imagem da marca não tem um endereço válido.", name);
+  }
+  if (siteUrl && !isUrl(siteUrl)) throw invalid("O site deve começar com https://.", "siteUrl");
+  const hostname = domain.trim() && hostnameIn(domain);
+  if (hostname === undefined) throw invalid("Informe só o domínio, como em sistema.suarevenda.com.br.", "domain");
+  return { ...brand, systemName: systemName.trim(), domain: hostname, siteUrl: siteUrl.replace(/\/+$/, "") };
+}
+
+/** One more step in the brand's story, which goes on from one edition to the next. */
+function step(
+  { user, orgId }: Context,
+  { revenda }: OrgJson,
+  brand: WhiteLabelJson,
+  status: WhiteLabelStatusJson,
+  note = "",
+): WhiteLabelJson {
+  const entry = { at: new Date().toISOString(), status, actorOrgId: orgId, actorName: user.name, note };
+  return { ...brand, status, reviewNote: note, history: [...(lastDecided(revenda)?.history ?? []), entry] };
+}
+
+rule(RevendaService.method.updateWhiteLabel, (request, context) => {
+  const org = resellerOf(context);
+  const edition = step(context, org, checkBrand(request), "WHITE_LABEL_STATUS_PENDING_APPROVAL");
+  context.transaction(() => {
+    context.orgs.update(org.id!, { ...org, revenda: { ...org.revenda, whiteLabelPending: edition } });
+    const body = `${org.orgCodinome || org.name} quer apresentar o sistema como ${edition.systemName}.`;
+    tell(context, MAKER, sent, { title: "Marca aguarda revisão", body, actionUrl: "/suporte/revendaclientes" });
+  });
+  return { whiteLabel: edition };
+});
+
+const decisions: Partial<Record<WhiteLabelStatusJson, { title: string; needsNote?: true; ofEdition?: true }>> = {
+  WHITE_LABEL_STATUS_ACTIVE: { title: "Marca aprovada", ofEdition: true },
+  WHITE_LABEL_STATUS_REJECTED: { title: "Marca rejeitada", ofEdition: true, needsNote: true },
+  WHITE_LABEL_STATUS_SUSPENDED: { title: "Marca suspensa", needsNote: true },
+  WHITE_LABEL_STATUS_INACTIVE: { title: "Marca desativada" },
+};
+
+rule(
+  RevendaService.method.reviewWhiteLabel,
+  ({ revendaId = "", status = "WHITE_LABEL_STATUS_UNSPECIFIED", note = "" }, context) => {
+    const org = context.orgs.get(revendaId);
+    const { whiteLabel, whiteLabelPending } = org.revenda ?? {};
+    const decision = decisions[status];
+    if (!decision) throw invalid("Escolha aprovar, rejeitar, suspender ou desativar a marca.", "status");
+    if (decision.needsNote && !note.trim()) throw invalid("Informe o motivo ao rejeitar ou suspender.", "note");
+
+    const subject = decision.ofEdition ? whiteLabelPending : whiteLabel;
+    if (!subject || (decision.ofEdition ? !isWaiting(subject) : !isInForce(subject))) {
+      throw invalid(
+        decision.ofEdition
+          ? "Nenhuma marca desta revenda aguarda aprovação."
+          : "Esta revenda não tem uma marca em vigor.",
+      );
+    }
+    const reviewed = step(context, org, subject, status, note.trim());
+    const revenda = { ...org.revenda };
+    if (status === "WHITE_LABEL_STATUS_REJECTED") revenda.whiteLabelPending = reviewed;
+    else revenda.whiteLabel = reviewed;
+    if (status === "WHITE_LABEL_STATUS_ACTIVE") delete revenda.whiteLabelPending;
+    context.transaction(() => {
+      context.orgs.update(revendaId, { ...org, revenda });
+      const body = note.trim() || `${reviewed.systemName}: ${decision.title.toLowerCase()}.`;
+      tell(context, revendaId, decided, { title: decision.title, body, actionUrl: "/configuracoes" });
+    });
+    return { whiteLabel: reviewed };
+  },
+);
+
+/** A reseller hands a client on to another one, which it knows by its code: the list of all resellers is the maker's. */
+rule(RevendaService.method.mudaRevenda, ({ orgId = "", revendaId = "" }, context) => {
+  const org = context.orgs.find(orgId);
+  if (!org || !looksAfter(context.orgId, org)) throw notFound("Esta empresa não está entre as que você atende.");
+  const wanted = revendaId.trim().toLowerCase();
+  const reseller = context.orgs
+    .list()
+    .find(({ id, identification, revenda }) => revenda && (id === wanted || identification === wanted));
+  if (!reseller) throw notFound(`Não existe uma revenda com o código "${wanted}".`);
+  if (reseller.id === orgId) throw invalid("Uma revenda não pode atender a si mesma.", "revendaId");
+  const name = reseller.orgCodinome || reseller.name;
+  if (org.revendaId === reseller.id) throw invalid(`Esta empresa já é atendida por ${name}.`, "revendaId");
+  context.orgs.update(orgId, { ...org, revendaId: reseller.id, revendaNome: name });
+  return { msg: `${org.orgCodinome || org.name} agora é atendida por ${name}.` };
+});
+
+/** Public: the sign-in page of a company's own address wears its brand. */
+rule(OrgService.method.getOrgBranding, ({ orgId = "" }, context) => {
+  const org = context.orgs.find(orgId);
+  const { systemName, siteUrl, logoUrl } = (org && brandOf(context, org)) ?? {};
+  return { appName: systemName, siteUrl, logoUrl };
+});

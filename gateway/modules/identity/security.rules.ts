@@ -1,0 +1,60 @@
+/** Second factor, passkey and password of an account, for its owner and for those who administer him. */
+import { SecurityService } from "#schema/user/security_pb.js";
+import type { UserJson } from "#schema/user/user_pb.js";
+import { demandAccount } from "./shared/authority.ts";
+import type { Context } from "../../core/context.ts";
+import { colleague } from "./shared/members.ts";
+import { dropPasskey, savePasskey } from "./shared/passkeys.ts";
+import { confirmPassword, newCredential, replacePassword } from "../../core/access/passwords.ts";
+import { rule } from "../../core/rules.ts";
+import { confirmTotp, dropTotp, startTotp } from "./shared/totp.ts";
+
+function setEmailedCode(context: Context, user: UserJson, twoFactorAuthEnabled: boolean): void {
+  context.users.update(user.id!, { ...user, securitySettings: { ...user.securitySettings, twoFactorAuthEnabled } });
+}
+
+rule(SecurityService.method.setTwoFactor, async ({ userId, enabled = false, password = "" }, context) => {
+  const { store, user } = context;
+  if (userId && userId !== user.id) {
+    const other = colleague(context, userId);
+    demandAccount(context, other);
+    // Whoever lost his phone cannot switch off the app himself.
+    if (!enabled) dropTotp(store, userId);
+    setEmailedCode(context, other, enabled);
+    return { msg: enabled ? `${other.name} confirma cada dispositivo novo com um código.` : `${other.name} entra só com a senha.` };
+  }
+  if (!enabled) await confirmPassword(store, user, password);
+  setEmailedCode(context, context.users.get(user.id!), enabled);
+  return { msg: enabled ? "Verificação em duas etapas ativada." : "Verificação em duas etapas desativada." };
+});
+
+rule(SecurityService.method.setupTotp, (_request, { store, user }) => startTotp(store, user));
+
+rule(SecurityService.method.confirmTotp, ({ code = "" }, { store, user }) => {
+  confirmTotp(store, user.id!, code);
+  return { msg: "Aplicativo autenticador ativado." };
+});
+
+rule(SecurityService.method.disableTotp, async ({ password = "" }, { store, user }) => {
+  await confirmPassword(store, user, password);
+  dropTotp(store, user.id!);
+  return { msg: "Aplicativo autenticador desativado." };
+});
+
+rule(SecurityService.method.setDevicePasskey, ({ deviceId = "", credentialId = "", ...given }, { store, user }) => {
+  const { publicKey = "", clientDataJson = "", token = "", rpId = "" } = given;
+  if (credentialId) savePasskey(store, user, { deviceId, credentialId, publicKey, clientDataJson, token, rpId });
+  else dropPasskey(store, user.id!, deviceId);
+  return {};
+});
+
+rule(SecurityService.method.changePassword, async ({ userId, currentPassword = "", newPassword = "", repeatedNewPassword }, context) => {
+  const { store, user } = context;
+  const isOwn = !userId || userId === user.id;
+  const subject = isOwn ? user : colleague(context, userId);
+  if (!isOwn) demandAccount(context, subject);
+  await confirmPassword(store, user, currentPassword);
+  const credential = await newCredential(newPassword, repeatedNewPassword);
+  replacePassword(context, subject.id!, credential, !isOwn);
+  return {};
+});

@@ -1,0 +1,130 @@
+/** The users of a company, and what a user keeps for himself. */
+import { randomInt } from "node:crypto";
+import { AuthService } from "#schema/user/auth_pb.js";
+import { UserSchema, UserService, type UserJson } from "#schema/user/user_pb.js";
+import { identify, saveAccessCode } from "./shared/accessCodes.ts";
+import { demandAccount, demandOver } from "./shared/authority.ts";
+import { enterOrg, type Context } from "../../core/context.ts";
+import { accessesOf } from "../../core/access/devices.ts";
+import { forbidden, invalid, notFound } from "../../core/errors.ts";
+import { applyFilter } from "../../core/filter.ts";
+import { invite, leaveCompany } from "./shared/invitations.ts";
+import { changeMembership, clientUsers, colleague, joinGroup, listedUser, listedUsers, seenBy } from "./shared/members.ts";
+import { isObject, isSecret, type JsonObject } from "../../core/protoJson.ts";
+import { authenticate, forgetFailures, makeCredential } from "../../core/access/passwords.ts";
+import { changed } from "../../core/registers.ts";
+import { path, rule } from "../../core/rules.ts";
+import { isOpenAt, sessionsOf } from "../../core/access/session.ts";
+import { confirmEmail } from "./signup.rules.ts";
+
+rule(UserService.method.listUser, ({ ids = [], nome, email, orgsIdentification = [], filter = {} }, context) => {
+  const conditions = [...(filter.conditions ?? [])];
+  if (nome) conditions.push({ fieldName: "name", operator: "CONTAINS", value: nome });
+  if (email) conditions.push({ fieldName: "email", operator: "EQUALS", value: email });
+  // Filtered as they are shown, so that a search tells nothing that the answer hides.
+  const shown = orgsIdentification.length
+    ? orgsIdentification.flatMap((orgId) => clientUsers(context, orgId))
+    : listedUsers(context).map((user) => seenBy(context, user));
+  return { userList: applyFilter(UserSchema, shown as JsonObject[], { ...filter, conditions, ids: [...(filter.ids ?? []), ...ids] }) };
+});
+
+rule(UserService.method.getUser, ({ id = "" }, context) => {
+  const user = listedUser(context, id);
+  const shown = seenBy(context, user);
+  if (!shown.orgs) return { user: shown };
+  const access = accessesOf(context.store, id)
+    .filter(({ orgId }) => orgId in shown.orgs!)
+    .map(({ datetime, deviceName, ip, orgId }) => ({ datetime, source: deviceName, ip, org: orgId }));
+  const sessionLoginAt = sessionsOf(context.store, id).map((session) => [session.id, new Date(session.createdAt).toISOString()]);
+  return { user: { ...shown, access, sessionLoginAt: Object.fromEntries(sessionLoginAt) } };
+});
+
+const secrets = UserSchema.fields.filter(isSecret).map((field) => field.jsonName);
+
+rule(UserService.method.updateUser, ({ id, user = {}, updateMask }, context) => {
+  const userId = id || user.id || "";
+  if (userId !== context.user.id) demandOver(context, colleague(context, userId));
+  if (user.confirmationCode) confirmEmail(context, colleague(context, userId), user.confirmationCode);
+  const before = context.users.get(userId);
+  // Passwords and codes change through operations that ask who is there.
+  const given = Object.fromEntries(Object.entries(user).filter(([name]) => !secrets.includes(name)));
+  return { user: seenBy(context, context.users.update(userId, changed(UserSchema, before, given as UserJson, updateMask))) };
+});
+
+rule(UserService.method.createUser, ({ user = {}, groupId = "" }, context) => ({
+  user: seenBy(context, invite(context, { name: user.name, email: user.email, groupId })),
+}));
+
+rule(UserService.method.deleteUser, ({ id = "", orgId, hard }, context) => {
+  leaveCompany(context, id, orgId || context.orgId, hard);
+  return {};
+});
+
+rule(UserService.method.changeUserStatus, ({ id = "", status }, context) => {
+  if (id === context.user.id) throw invalid("Você não pode mudar a situação do seu próprio acesso.");
+  if (status === "USER_STATUS_UNSPECIFIED" || status === "USER_STATUS_PENDING") throw invalid("Escolha a nova situação do usuário.", "status");
+  return { user: seenBy(context, changeMembership(context, colleague(context, id).id!, { status })) };
+});
+
+rule(UserService.method.setUserGroup, ({ userId = "", orgId, groupId = "" }, context) => {
+  if (orgId && orgId !== context.orgId) throw forbidden("Troque para a empresa em que o acesso deve mudar.");
+  if (!groupId) throw invalid("Selecione um grupo.", "groupId");
+  return { user: seenBy(context, joinGroup(context, userId, groupId)) };
+});
+
+rule(UserService.method.setDefaultOrg, ({ userId, orgId = "" }, context) => {
+  if (userId && userId !== context.user.id) throw forbidden("Cada usuário escolhe a própria empresa padrão.");
+  if (!context.user.orgs?.[orgId]) throw forbidden("Só uma empresa sua pode ser a padrão.");
+  enterOrg(context.store, context.user, orgId, context.caller.session?.deviceId);
+  return { user: context.users.update(context.user.id!, { ...context.user, defaultOrgId: orgId }) };
+});
+
+rule(UserService.method.generateAccessCode, async ({ id = "" }, context) => {
+  demandAccount(context, colleague(context, id));
+  const accessCode = String(randomInt(1_000_000)).padStart(6, "0");
+  saveAccessCode(context.store, id, await makeCredential(accessCode));
+  return { accessCode };
+});
+
+rule(UserService.method.removeAccessCode, ({ id = "" }, context) => {
+  demandAccount(context, colleague(context, id));
+  saveAccessCode(context.store, id, undefined);
+  return {};
+});
+
+rule(AuthService.method.verifyCredential, async ({ email = "", password = "", accessCode = "", orgId }, context) => {
+  const { store, caller } = context;
+  if (orgId && orgId !== context.orgId) throw forbidden("Troque para a empresa em que o usuário deve se identificar.");
+  const user = accessCode ? await identify(store, email, accessCode) : await authenticate(store, email, password, () => true);
+  enterOrg(store, user, context.orgId, caller.session?.deviceId);
+  return { userId: user.id, userName: user.name };
+});
+
+rule(UserService.method.unlockLogin, ({ id = "", orgId }, context) => {
+  if (!orgId || orgId === context.orgId) demandOver(context, colleague(context, id));
+  else if (!clientUsers(context, orgId).some((user) => user.id === id && user.org?.status !== "USER_STATUS_PENDING")) throw notFound();
+  return { wasLocked: forgetFailures(context.users.get(id)) };
+});
+
+rule(UserService.method.confereSessoesDoTerminal, ({ sessoes = [], deviceId = "" }, { store }) => ({
+  sessoes: sessoes.map(({ userId = "", sessionId = "" }) => ({
+    userId,
+    sessionId,
+    vigente: isOpenAt(store, userId, sessionId, deviceId),
+  })),
+}));
+
+const PREFERENCES = "gateway.Preferences";
+const preferences = ({ store, user }: Context) => (store.get(PREFERENCES, "", user.id!)?.data ?? {}) as JsonObject;
+
+path("GET", "/users/preferences", (_body, context) => preferences(context));
+
+/** Screens save one member each, also at the same time: the others stay. */
+path("POST", "/users/preferences", (changes, context) => {
+  const before = preferences(context);
+  const screens = isObject(changes.screens) ? { screens: { ...(before.screens as JsonObject), ...changes.screens } } : {};
+  const data = { ...before, ...changes, ...screens };
+  context.store.put(PREFERENCES, "", { id: context.user.id!, data });
+  return data;
+});
+

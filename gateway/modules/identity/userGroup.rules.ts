@@ -1,0 +1,104 @@
+/** Groups of users: their members, what they may do, and what can be granted. */
+import { UserGroupSchema, UserGroupService, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
+import type { UserJson } from "#schema/user/user_pb.js";
+import { demandGroup, keepAdministrator } from "./shared/authority.ts";
+import { Context, MAKER } from "../../core/context.ts";
+import { forbidden, invalid } from "../../core/errors.ts";
+import { colleague, joinGroup, listedUser, tellPermissions } from "./shared/members.ts";
+import { permissionCatalog } from "../../core/permissions.ts";
+import { rule } from "../../core/rules.ts";
+import { registers } from "../../core/schema.ts";
+
+const membersOf = (context: Context, groupId: string): UserJson[] =>
+  context.users.list().filter((user) => user.orgs?.[context.orgId]?.groupId === groupId);
+
+/** Who belongs to a group stands with the users, so it is put together for each answer. */
+const withMembers = (context: Context, group: UserGroupJson): UserGroupJson => ({
+  ...group,
+  users: membersOf(context, group.id!).map(({ id, name, email, orgs }) => ({
+    id,
+    name,
+    email,
+    createdAt: orgs?.[context.orgId]?.joinTime,
+  })),
+});
+
+const groupWithMembers = (context: Context, id: string) => withMembers(context, context.records(UserGroupSchema).get(id));
+
+rule(UserGroupService.method.list, (request, context, generic) => ({
+  userGroupList: generic(request).userGroupList!.map((group) => withMembers(context, group)),
+}));
+
+rule(UserGroupService.method.get, ({ id = "" }, context) => ({ UserGroup: groupWithMembers(context, id) }));
+
+rule(UserGroupService.method.create, (request, context, generic) => {
+  demandGroup(context, request.UserGroup);
+  return context.transaction(() => {
+    const id = generic(request).UserGroup!.id!;
+    for (const { id: userId = "" } of request.UserGroup?.users ?? []) joinGroup(context, userId, id);
+    return { UserGroup: groupWithMembers(context, id) };
+  });
+});
+
+rule(UserGroupService.method.update, (request, context, generic) => {
+  const id = request.id || request.UserGroup?.id || "";
+  demandGroup(context, context.records(UserGroupSchema).find(id));
+  if (!context.can("*") && context.user.orgs?.[context.orgId]?.groupId === id) {
+    throw forbidden("Só um administrador altera o seu próprio grupo.");
+  }
+  const answer = context.transaction(() => {
+    const { UserGroup: group } = generic(request);
+    demandGroup(context, group);
+    keepAdministrator(context);
+    return { UserGroup: withMembers(context, group!) };
+  });
+  tellPermissions(context);
+  return answer;
+});
+
+rule(UserGroupService.method.delete, (request, context, generic) => {
+  const group = groupWithMembers(context, request.id ?? "");
+  const count = group.users!.length;
+  if (count > 0) {
+    const members = count === 1 ? "um usuário" : `${count} usuários`;
+    throw invalid(`O grupo ${group.name} ainda tem ${members}. Coloque-os em outro grupo antes de excluir este.`);
+  }
+  demandGroup(context, group);
+  return generic(request);
+});
+
+rule(UserGroupService.method.addUser, ({ groupId = "", userId = "" }, context) => {
+  joinGroup(context, userId, groupId);
+  return { userId, userGroup: groupWithMembers(context, groupId) };
+});
+
+rule(UserGroupService.method.removeUser, ({ groupId = "", userId = "" }, context) => {
+  if (listedUser(context, userId).orgs?.[context.orgId]?.groupId === groupId) joinGroup(context, userId, "");
+  return { userId, userGroup: groupWithMembers(context, groupId) };
+});
+
+/** What all companies share is written by the maker, so nobody else has this to grant. */
+const makerPermissions = new Set(
+  [...registers.values()]
+    .filter(({ shared }) => shared)
+    .flatMap(({ permission }) => ["cria", "altera", "exclui"].map((action) => `${permission}.${action}`)),
+);
+
+rule(UserGroupService.method.listPermissions, ({ groupId }, context) => {
+  const { administrator, permissions = {} } = (groupId && context.records(UserGroupSchema).get(groupId)) || {};
+  const offered = permissionCatalog.filter(({ code }) => context.orgId === MAKER || !makerPermissions.has(code!));
+  return { permissions: offered.map((entry) => ({ ...entry, check: administrator || entry.code! in permissions })) };
+});
+
+rule(UserGroupService.method.getUserPermissions, ({ userId, modules = [], menuOnly }, context) => {
+  if (userId && userId !== context.user.id) context.demand("sistema.usuario.consulta");
+  const user = userId ? colleague(context, userId) : context.user;
+  const theirs = new Context(context.store, { user, orgId: context.orgId });
+  const asked = permissionCatalog
+    .map(({ code }) => code!)
+    .filter((key) => modules.length === 0 || modules.some((module) => key.startsWith(`${module}.`)))
+    // The menu shows what the user may at least look at.
+    .filter((key) => !menuOnly || key.endsWith(".consulta"));
+  const permissionsByKey = Object.fromEntries(asked.map((key) => [key, theirs.can(key)]));
+  return { permissionsByKey, permissions: asked.filter((key) => permissionsByKey[key]).join(",") };
+});

@@ -1,0 +1,127 @@
+/** Messages: the register that tells where each one is, what people note on them, and the sending over each channel. */
+import {
+  MessageSchema,
+  MessageService,
+  type AttachmentJson,
+  type InteractionJson,
+  type MessageJson,
+  type SendResponseJson,
+} from "#schema/apps/message/message_pb.js";
+import type { Context } from "../../core/context.ts";
+import { invalid, notFound, unavailable } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import { followUp, send, whatsAppOf } from "./shared/sending.ts";
+
+/** A page of a list, and the token by which the next one is asked for. */
+function page<Item>(items: Item[], size = 0, token = ""): { items: Item[]; nextPageToken: string } {
+  const start = Number.parseInt(token || "0");
+  if (!(start >= 0)) throw invalid("A página pedida não existe.", "pageToken");
+  const end = size > 0 ? start + size : items.length;
+  return { items: items.slice(start, end), nextPageToken: end < items.length ? String(end) : "" };
+}
+
+/** Deals are messages too, with a register and permissions of their own. */
+const notDeals = { fieldName: "type", value: "MESSAGE_TYPE_DEAL", not: true };
+
+export function listedMessages(context: Context): MessageJson[] {
+  followUp(context);
+  return context.records(MessageSchema).list({ conditions: [notDeals] });
+}
+
+rule(MessageService.method.list, (request, context, generic) => {
+  followUp(context);
+  const { type, ids = [], filter, pageSize, pageToken } = request;
+  const isOpen = ids.length === 0 && (!type || type === "MESSAGE_TYPE_UNSPECIFIED");
+  const conditions = [...(filter?.conditions ?? []), ...(isOpen ? [notDeals] : [])];
+  const { messageList = [] } = generic({ ...request, filter: { ...filter, conditions } });
+  const { items, nextPageToken } = page(messageList, pageSize, pageToken);
+  return { messageList: items, nextPageToken };
+});
+
+rule(MessageService.method.get, (request, context, generic) => {
+  followUp(context);
+  return generic(request);
+});
+
+rule(MessageService.method.create, ({ message = {} }, context, generic) => {
+  const { id: creatorId, name: creatorName } = context.user;
+  return generic({ message: { ...message, creatorId, creatorName } });
+});
+
+// --- Interactions
+
+rule(MessageService.method.addInteraction, ({ messageId = "", interaction = {} }, context) => {
+  const content = interaction.content?.trim();
+  if (!content && !interaction.attachments?.length) throw invalid("Escreva o texto da interação.", "interaction.content");
+  const records = context.records(MessageSchema);
+  const message = records.get(messageId);
+  const now = new Date().toISOString();
+  const { id: authorId, name: authorName } = context.user;
+  const added: InteractionJson = { ...interaction, content, id: newId(), authorId, authorName, createdAt: now, updatedAt: now };
+  records.update(messageId, { ...message, interactions: [...(message.interactions ?? []), added] });
+  return { interaction: added };
+});
+
+rule(MessageService.method.deleteInteraction, ({ messageId = "", interactionId }, context) => {
+  const records = context.records(MessageSchema);
+  const message = records.get(messageId);
+  const interaction = message.interactions?.find(({ id }) => id === interactionId);
+  if (!interaction) throw notFound();
+  records.update(messageId, { ...message, interactions: message.interactions?.filter((other) => other !== interaction) });
+  return { interaction };
+});
+
+rule(MessageService.method.listInteractions, ({ messageId = "", pageSize, pageToken }, context) => {
+  const { items, nextPageToken } = page(context.records(MessageSchema).get(messageId).interactions ?? [], pageSize, pageToken);
+  return { interactions: items, nextPageToken };
+});
+
+// --- Sending
+
+const signed = (context: Context, message: MessageJson): MessageJson => ({
+  ...message,
+  creatorId: context.user.id,
+  creatorName: context.user.name,
+});
+
+function dispatch(context: Context, messages: MessageJson[], attachments: AttachmentJson[] = []): SendResponseJson {
+  if (attachments.length > 0) throw unavailable("O envio de anexos");
+  if (messages.length === 0) throw invalid("A mensagem não tem destinatário.");
+  if (messages.some(({ content, title }) => !content?.trim() && !title?.trim())) throw invalid("Escreva o texto da mensagem.", "content");
+  const sent = send(context, messages.map((message) => signed(context, message)));
+  const [{ integrationId, integrationName, status }] = sent;
+  const externalMessageIds = sent.map(({ externalMessageId }) => externalMessageId!);
+  return { messages: sent, externalMessageIds, integrationId, integrationName, status, sentAt: new Date().toISOString() };
+}
+
+rule(MessageService.method.send, ({ messageIds = [], messages = [] }, context) => {
+  const stored = messageIds.map((id) => context.records(MessageSchema).get(id));
+  const given = messages.map(({ id: _id, ...message }) => message);
+  return dispatch(context, [...stored, ...given]);
+});
+
+rule(MessageService.method.sendSms, ({ to = [], content, integrationId, type }, context) =>
+  dispatch(context, to.map((number) => ({ channel: "CHANNEL_SMS", participantIds: [number], content, integrationId, type }))),
+);
+
+rule(MessageService.method.sendWhatsApp, ({ to = [], content, integrationId, attachments }, context) => {
+  const message = { channel: whatsAppOf(context, integrationId), content, integrationId };
+  return dispatch(context, to.map((number) => ({ ...message, participantIds: [number] })), attachments);
+});
+
+rule(MessageService.method.sendTelegram, ({ chatId = "", content, integrationId, attachments }, context) =>
+  dispatch(context, [{ channel: "CHANNEL_TELEGRAM", participantIds: [chatId], content, integrationId }], attachments),
+);
+
+rule(MessageService.method.sendInstagram, ({ recipientId = "", content, integrationId, attachments }, context) =>
+  dispatch(context, [{ channel: "CHANNEL_INSTAGRAM", participantIds: [recipientId], content, integrationId }], attachments),
+);
+
+rule(MessageService.method.sendFacebook, ({ recipientId = "", content, integrationId, attachments }, context) =>
+  dispatch(context, [{ channel: "CHANNEL_FACEBOOK", participantIds: [recipientId], content, integrationId }], attachments),
+);
+
+rule(MessageService.method.sendX, ({ content, attachments }, context) =>
+  dispatch(context, [{ channel: "CHANNEL_X", participantIds: [], content }], attachments),
+);

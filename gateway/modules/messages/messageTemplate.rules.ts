@@ -1,0 +1,265 @@
+/** Message templates: the system's texts and the company's own, which of them is in use, and what Meta says of them. */
+import type { ChannelJson } from "#schema/apps/message/message_pb.js";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
+import {
+  MessageTemplateSchema,
+  MessageTemplateService,
+  type MessageTemplateJson,
+  type MetaTemplateJson,
+  type WhatsAppOfficialJson,
+} from "#schema/message_template/message_template_pb.js";
+import { plainTextOf } from "../../../src/modules/messages/shared/plainText.ts";
+import { TEMPLATE_CHANNELS, WHATSAPP_OFFICIAL as OFFICIAL } from "../../../src/modules/messages/shared/templateTexts.ts";
+import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, notFound } from "../../core/errors.ts";
+import { applyFilter, fold } from "../../core/filter.ts";
+import { accountOf, setAccount, useKey } from "./shared/messageAccounts.ts";
+import { eventOf, eventTypes, messageEvents, systemText } from "./shared/messageEvents.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { escapeHtml } from "../../core/pages.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+import { sendTest } from "./shared/sending.ts";
+
+/** The system's texts. They have no records: a new version brings new ones. */
+const systemTemplates: MessageTemplateJson[] = messageEvents.flatMap((event) =>
+  TEMPLATE_CHANNELS.map(({ value: channel }) => ({
+    id: `sistema.${event.id}.${channel}`,
+    name: event.name,
+    eventType: event.id,
+    channel,
+    systemDefault: true,
+    ...systemText(event, channel),
+  })),
+);
+
+/** All templates that the company can see, each with whether it is in use and which account sends it. */
+export function allTemplates(context: Context): MessageTemplateJson[] {
+  const own = context.records(MessageTemplateSchema).list();
+  const isReplaced = new Set(own.filter(({ isDefault }) => isDefault).map(useKey));
+  return [
+    ...own,
+    // Meta has approved no text of the system's.
+    ...systemTemplates.map((template) => ({ ...template, isDefault: template.channel !== OFFICIAL && !isReplaced.has(useKey(template)) })),
+  ].map((template) => ({ ...template, integrationId: accountOf(context, template) }));
+}
+
+function find(context: Context, id = ""): MessageTemplateJson {
+  const template = allTemplates(context).find((candidate) => candidate.id === id);
+  if (!template) throw notFound();
+  return template;
+}
+
+rule(MessageTemplateService.method.list, ({ eventType, channel, ids, filter }, context) => {
+  const wanted = { eventType, channel };
+  const conditions = Object.entries(wanted).flatMap(([fieldName, value]) => (value ? [{ fieldName, value }] : []));
+  const templates = allTemplates(context) as JsonObject[];
+  const answer = applyFilter(MessageTemplateSchema, templates, {
+    ...filter,
+    conditions: [...(filter?.conditions ?? []), ...conditions],
+    ids: [...(filter?.ids ?? []), ...(ids ?? [])],
+  });
+  return { messageTemplateList: answer as MessageTemplateJson[] };
+});
+
+rule(MessageTemplateService.method.get, ({ id }, context) => ({ messageTemplate: find(context, id) }));
+
+rule(MessageTemplateService.method.listEvents, () => ({ events: eventTypes }));
+
+// --- Writing
+
+function check({ eventType, channel, subject, content }: MessageTemplateJson): void {
+  if (!eventOf(eventType)) throw invalid("Escolha quando a mensagem é enviada.", "messageTemplate.eventType");
+  if (!TEMPLATE_CHANNELS.some(({ value }) => value === channel)) throw invalid("Escolha o canal do modelo.", "messageTemplate.channel");
+  if (channel === "CHANNEL_EMAIL" && !subject?.trim()) throw invalid("Informe o assunto do e-mail.", "messageTemplate.subject");
+  if (!content?.trim()) throw invalid("Escreva o texto do modelo.", "messageTemplate.content");
+}
+
+const mayBeUsed = ({ channel, whatsappOfficial }: MessageTemplateJson) =>
+  channel !== OFFICIAL || whatsappOfficial?.status === "APPROVED";
+
+/** One text for each event and channel: the others go out of use. */
+function retireOthers(context: Context, template: MessageTemplateJson): void {
+  const records = context.records(MessageTemplateSchema);
+  for (const other of records.list()) {
+    if (other.isDefault && other.id !== template.id && useKey(other) === useKey(template)) records.update(other.id!, { ...other, isDefault: false });
+  }
+}
+
+function write(context: Context, template: MessageTemplateJson, id?: string): MessageTemplateJson {
+  check(template);
+  const records = context.records(MessageTemplateSchema);
+  const { integrationId: _, ...own } = template;
+  const next = { ...own, systemDefault: false, isDefault: Boolean(template.isDefault) && mayBeUsed(template) };
+  return context.transaction(() => {
+    const stored = id ? records.update(id, next) : records.create(next);
+    if (stored.isDefault) retireOthers(context, stored);
+    return find(context, stored.id);
+  });
+}
+
+rule(MessageTemplateService.method.create, ({ messageTemplate = {} }, context) => {
+  const { id: _, whatsappOfficial: _1, ...template } = messageTemplate;
+  return { messageTemplate: write(context, template) };
+});
+
+/** Meta approved a text, not the template: a new text must go there again. */
+const afterChange = ({ status, approved, ...rest }: WhatsAppOfficialJson): WhatsAppOfficialJson => ({
+  ...rest,
+  status: "",
+  approved: approved || status === "APPROVED",
+  rejectedReason: "",
+});
+
+const ofSystem = (id = "") => systemTemplates.some((template) => template.id === id);
+
+rule(MessageTemplateService.method.update, ({ id, messageTemplate = {}, updateMask }, context) => {
+  const key = id || messageTemplate.id || "";
+  if (ofSystem(key)) throw invalid("O texto do sistema não muda. Salve a sua versão como um modelo novo.");
+  const before = context.records(MessageTemplateSchema).get(key);
+  const after = changed(MessageTemplateSchema, before, messageTemplate, updateMask);
+  const isNewText = before.content !== after.content && after.whatsappOfficial;
+  return { messageTemplate: write(context, isNewText ? { ...after, whatsappOfficial: afterChange(after.whatsappOfficial!) } : after, key) };
+});
+
+rule(MessageTemplateService.method.delete, (request, context, generic) => {
+  const { id = "" } = request;
+  if (ofSystem(id)) throw invalid("O texto do sistema não pode ser excluído.");
+  return context.transaction(() => {
+    const records = context.records(MessageTemplateSchema);
+    const template = records.get(id);
+    // Whoever brings it back finds another text in use.
+    if (template.isDefault) records.update(id, { ...template, isDefault: false });
+    return generic(request);
+  });
+});
+
+rule(MessageTemplateService.method.setDefault, ({ id }, context) => {
+  const template = find(context, id);
+  if (!mayBeUsed(template)) throw invalid("Só um modelo aprovado pela Meta pode entrar em uso.");
+  if (template.systemDefault) context.transaction(() => retireOthers(context, template));
+  else write(context, { ...template, isDefault: true }, id);
+  return { messageTemplate: find(context, id) };
+});
+
+// --- Looking at it and trying it
+
+/** The template as a customer would get it, with the examples of its event and the company's own name. */
+function render(context: Context, { eventType, channel, subject = "", content = "" }: MessageTemplateJson) {
+  const examples = Object.fromEntries((eventOf(eventType)?.variables ?? []).map(({ expression, example }) => [expression!.slice(2, -2), example]));
+  const org = context.orgs.get(context.orgId);
+  const values = { ...examples, "empresa.nome": org.orgCodinome || org.name, "empresa.telefone": org.telefone || examples["empresa.telefone"] };
+  const isMail = channel === "CHANNEL_EMAIL";
+  const html = isMail ? fillVariables(content, values, escapeHtml) : "";
+  return { subject: isMail ? fillVariables(subject, values) : "", html, text: isMail ? plainTextOf(html) : fillVariables(content, values) };
+}
+
+rule(MessageTemplateService.method.preview, (request, context) => render(context, request));
+
+rule(MessageTemplateService.method.sendTest, ({ id, messageTemplate, to = "", integrationId }, context) => {
+  const template = id ? find(context, id) : (messageTemplate ?? {});
+  check(template);
+  if (!to.trim()) throw invalid("Informe para onde vai o teste.", "to");
+  const { subject, html, text } = render(context, template);
+  const channel = template.channel as ChannelJson;
+  sendTest(context, { channel, participantIds: [to.trim()], title: subject, content: html || text, integrationId });
+  return {};
+});
+
+// --- The account that sends
+
+rule(MessageTemplateService.method.getIntegration, (use, context) => ({ integrationId: accountOf(context, use) }));
+
+rule(MessageTemplateService.method.setIntegration, ({ integrationId = "", ...use }, context) => {
+  if (!eventOf(use.eventType)) throw invalid("Escolha quando a mensagem é enviada.", "eventType");
+  if (integrationId) {
+    const { channel } = context.records(IntegrationSchema).get(integrationId);
+    if (channel !== use.channel) throw invalid("Esta conta não envia mensagens deste canal.", "integrationId");
+  }
+  setAccount(context, use, integrationId);
+  return {};
+});
+
+// --- Meta
+
+/** How long Meta takes here: long enough to see the template under analysis. */
+const REVIEW = 8000;
+
+rule(MessageTemplateService.method.submitWhatsAppOfficial, ({ id }, context) => {
+  const template = find(context, id);
+  if (template.systemDefault || template.channel !== OFFICIAL) throw invalid("Só um modelo próprio do WhatsApp oficial vai para a Meta.");
+  if (!template.integrationId) throw invalid("Escolha a conta de envio antes de enviar o modelo para a Meta.");
+  const name = fold(template.name!).replace(/[^a-z\d]+/g, "_");
+  const whatsappOfficial: WhatsAppOfficialJson = {
+    name,
+    language: "pt_BR",
+    ...template.whatsappOfficial,
+    status: "PENDING",
+    submittedAt: new Date().toISOString(),
+    rejectedReason: "",
+  };
+  write(context, { ...template, whatsappOfficial }, id);
+  return { whatsappOfficial };
+});
+
+const OUTER_VARIABLE = /^\s*\{\{|\}\}\s*$/;
+
+function reviewed(template: MessageTemplateJson): WhatsAppOfficialJson {
+  const state = template.whatsappOfficial ?? {};
+  const isOver = Date.now() - Date.parse(state.submittedAt ?? "") >= REVIEW;
+  if (state.status !== "PENDING" || !isOver) return state;
+  return OUTER_VARIABLE.test(template.content ?? "")
+    ? { ...state, status: "REJECTED", rejectedReason: "O texto não pode começar nem terminar com uma variável." }
+    : { ...state, status: "APPROVED", approved: true };
+}
+
+rule(MessageTemplateService.method.syncWhatsAppOfficial, ({ ids = [] }, context) => ({
+  messageTemplateList: ids.map((id) => {
+    const template = find(context, id);
+    const whatsappOfficial = reviewed(template);
+    return whatsappOfficial === template.whatsappOfficial || template.systemDefault ? template : write(context, { ...template, whatsappOfficial }, id);
+  }),
+}));
+
+/** What the account already has at Meta. */
+const metaTemplates: MetaTemplateJson[] = [
+  {
+    id: "meta-1001",
+    name: "pedido_pronto_retirada",
+    language: "pt_BR",
+    status: "APPROVED",
+    body: "Olá, {{1}}! O pedido {{2}} está pronto para retirada. Esperamos você.",
+    buttonDetails: [{ text: "Falar com a loja" }, { text: "Ver pedido", hasParameter: true }],
+  },
+  {
+    id: "meta-1002",
+    name: "cobranca_lembrete",
+    language: "pt_BR",
+    status: "APPROVED",
+    body: "Olá, {{1}}! Sua parcela de {{2}} vence em {{3}}. Pague pelo botão abaixo.",
+    buttonDetails: [{ text: "Pagar agora", hasParameter: true }],
+  },
+  { id: "meta-1003", name: "aviso_promocao", language: "pt_BR", status: "PAUSED", body: "Olá, {{1}}! Temos novidades na loja esta semana.", buttonDetails: [] },
+  { id: "meta-1004", name: "horario_lembrete", language: "pt_BR", status: "PENDING", body: "Seu horário é dia {{1}}, às {{2}}. Até lá!", buttonDetails: [] },
+];
+
+rule(MessageTemplateService.method.listMetaTemplates, ({ integrationId = "" }, context) => {
+  const { channel } = context.records(IntegrationSchema).get(integrationId);
+  return { templates: channel === OFFICIAL ? metaTemplates : [] };
+});
+
+rule(MessageTemplateService.method.importWhatsAppOfficial, ({ eventType, metaId, bodyParams = [], buttonParams = [] }, context) => {
+  const source = metaTemplates.find(({ id }) => id === metaId);
+  if (!source) throw notFound("Este modelo não existe mais na conta da Meta.");
+  const parameters = new Set(source.body!.match(/\{\{\d+\}\}/g));
+  if (bodyParams.filter(Boolean).length < parameters.size) throw invalid("Escolha uma variável para cada parâmetro do texto.", "bodyParams");
+  if (source.buttonDetails!.some((button, index) => button.hasParameter && !buttonParams[index])) {
+    throw invalid("Escolha a variável do link de cada botão.", "buttonParams");
+  }
+  const content = source.body!.replace(/\{\{(\d+)\}\}/g, (_, number: string) => bodyParams[Number(number) - 1]);
+  const { status = "", name = "", language } = source;
+  const whatsappOfficial = { status, approved: status === "APPROVED", metaId, name, language, buttonParams };
+  const messageTemplate = write(context, { name: name.replaceAll("_", " "), eventType, channel: OFFICIAL, content, whatsappOfficial });
+  return { messageTemplate };
+});

@@ -1,0 +1,183 @@
+/** The people register: what follows from a person's data, and who stands behind an e-mail or a phone. */
+import {
+  PersonSchema,
+  PersonService,
+  type AddressJson,
+  type ContactChannelJson,
+  type ContactJson,
+  type PersonJson,
+} from "#schema/person/person_pb.js";
+import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { hasRole } from "../../../src/modules/people/shared/roles.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { sendMail } from "../../core/outbox.ts";
+import { hasCode, makeCode, spendCode } from "../../core/access/proofs.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+
+rule(PersonService.method.list, ({ type = "", ...request }, _context, generic) => {
+  if (!type) return generic(request);
+  const conditions = [...(request.filter?.conditions ?? []), { fieldName: "tags[*].value", value: type }];
+  return generic({ ...request, filter: { ...request.filter, conditions } });
+});
+
+// --- A person's data
+
+/** Rows of a list as they were stored, by their ids. */
+const byId = <Row extends { id?: string }>(rows: readonly Row[] = []) => new Map(rows.map((row) => [row.id, row]));
+
+/** When a row came and last changed. */
+function dated<Row extends AddressJson | ContactJson>(row: Row, stored: Row | undefined): Row {
+  const { createdAt = new Date().toISOString(), updatedAt = createdAt } = stored ?? {};
+  const next = { ...row, createdAt, updatedAt };
+  return !stored || JSON.stringify(next) === JSON.stringify(stored) ? next : { ...next, updatedAt: new Date().toISOString() };
+}
+
+/** A contact with the proofs that still hold: those of an e-mail or a phone that is no longer there are gone. */
+function proven(contact: ContactJson, stored: ContactJson | undefined): ContactJson {
+  const { emailVerifiedAt: _1, emailVouch: _2, phoneVerifiedAt: _3, phoneVouch: _4, ...own } = contact;
+  const isSame = (member: "email" | "phone") => Boolean(own[member]) && own[member] === stored?.[member];
+  return dated(
+    {
+      ...own,
+      ...(isSame("email") && { emailVerifiedAt: stored?.emailVerifiedAt, emailVouch: stored?.emailVouch }),
+      ...(isSame("phone") && { phoneVerifiedAt: stored?.phoneVerifiedAt, phoneVouch: stored?.phoneVouch }),
+    },
+    stored,
+  );
+}
+
+/** The person as it is kept: documents bare, and what clients may not decide taken from the stored record. */
+export function settlePerson(person: PersonJson, stored: PersonJson = {}): PersonJson {
+  const addresses = byId(stored.address);
+  const contacts = byId(stored.contacts);
+  const ies = Object.entries(person.ies ?? {}).map(([uf, ie]) => [uf.trim().toUpperCase(), ie.trim()]);
+  const limiteCredito = Number(person.cliente?.limiteCredito ?? 0);
+  const saldoDevedor = Number(stored.cliente?.saldoDevedor ?? 0);
+  return {
+    ...person,
+    name: person.name?.trim(),
+    cpfCnpj: onlyCpfCnpj(person.cpfCnpj),
+    ies: Object.fromEntries(ies.filter(([uf, ie]) => uf && ie)),
+    address: person.address?.map((row) => dated(row, addresses.get(row.id))),
+    contacts: person.contacts?.map((row) => proven(row, contacts.get(row.id))),
+    ...(person.cliente && { cliente: { ...person.cliente, saldoDevedor, creditoDisponivel: limiteCredito - saldoDevedor } }),
+  };
+}
+
+export const isDocument = (document: string): boolean => (document.length === 14 ? isValidCnpj(document) : /^\d{11}$/.test(document) && isValidCpf(document));
+
+/** One record a person, whatever parts it plays: with two, half of its history would be missing in each. */
+function checkDocument({ id, cpfCnpj = "" }: PersonJson, context: Context): void {
+  if (!cpfCnpj) return;
+  if (!isDocument(cpfCnpj)) throw invalid("O CPF/CNPJ não é válido. Confira os números.", "person.cpfCnpj");
+  const [other] = context.records(PersonSchema).list({ conditions: [{ fieldName: "cpfCnpj", value: cpfCnpj }] });
+  if (other && other.id !== id) throw new Refusal(409, "PESSOA_JA_CADASTRADA", `Este CPF/CNPJ já está no cadastro de ${other.name}.`);
+}
+
+rule(PersonService.method.create, ({ person = {} }, context, generic) => {
+  const settled = settlePerson(person);
+  checkDocument({ ...settled, id: undefined }, context);
+  return generic({ person: settled });
+});
+
+rule(PersonService.method.update, ({ id = "", person = {}, updateMask }, context, generic) => {
+  const stored = context.records(PersonSchema).get(id || person.id || "");
+  const settled = settlePerson(changed(PersonSchema, stored, person, updateMask), stored);
+  // What an earlier import brought does not keep the rest from being changed.
+  if (settled.cpfCnpj !== stored.cpfCnpj) checkDocument({ ...settled, id: stored.id }, context);
+  return generic({ id: stored.id, person: settled });
+});
+
+rule(PersonService.method.batchUpdate, ({ filter, seller }, context) => {
+  if (!filter?.ids?.length) throw invalid("Escolha as pessoas na lista.", "filter.ids");
+  const records = context.records(PersonSchema);
+  const chosen = records.get(seller?.id ?? "");
+  const { id: vendedorId, name: vendedorNome } = chosen;
+  if (!hasRole(chosen, "salesman")) throw invalid(`${vendedorNome} não está no cadastro como vendedor.`, "seller.id");
+  const people = records.list({ ids: filter.ids });
+  context.transaction(() => {
+    for (const person of people) {
+      records.update(person.id!, { ...person, cliente: { ...person.cliente, vendedorId, vendedorNome } });
+    }
+  });
+  return { updatedCount: people.length, status: `${people.length} pessoas agora são de ${vendedorNome}.` };
+});
+
+// --- Contacts: confirmed by a code, or vouched for by a user
+
+const CODE = "contact";
+const CODE_MINUTES = 30;
+const channels = {
+  CONTACT_CHANNEL_EMAIL: { member: "email", verifiedAt: "emailVerifiedAt", vouch: "emailVouch", name: "e-mail" },
+  CONTACT_CHANNEL_PHONE: { member: "phone", verifiedAt: "phoneVerifiedAt", vouch: "phoneVouch", name: "telefone" },
+} as const;
+type Channel = (typeof channels)[keyof typeof channels];
+
+function contactOf(personId: string, contactId: string, context: Context): { person: PersonJson; contact: ContactJson } {
+  const person = context.records(PersonSchema).get(personId);
+  const contact = person.contacts?.find(({ id }) => id === contactId);
+  if (!contact) throw invalid("Este contato ainda não foi gravado. Salve a pessoa e tente de novo.", "contactId");
+  return { person, contact };
+}
+
+function channelOf(channel: ContactChannelJson = "CONTACT_CHANNEL_UNSPECIFIED"): Channel {
+  if (channel === "CONTACT_CHANNEL_UNSPECIFIED") throw invalid("Escolha o e-mail ou o telefone do contato.", "channel");
+  return channels[channel];
+}
+
+/** The address belongs to it: a code for an address that was changed meanwhile proves nothing. */
+const subjectOf = (context: Context, personId: string, contact: ContactJson, { member }: Channel) =>
+  [context.orgId, personId, contact.id, contact[member]].join(" ");
+
+function keepContact(person: PersonJson, contact: ContactJson, context: Context): ContactJson {
+  const contacts = person.contacts!.map((row) => (row.id === contact.id ? contact : row));
+  context.records(PersonSchema).update(person.id!, { ...person, contacts });
+  return contact;
+}
+
+rule(PersonService.method.sendContactVerification, ({ personId = "", contactId = "", channel }, context) => {
+  const chosen = channelOf(channel);
+  const { contact } = contactOf(personId, contactId, context);
+  const sentTo = contact[chosen.member];
+  if (!sentTo) throw invalid(`Este contato não tem ${chosen.name}.`, "channel");
+  const company = context.orgs.get(context.orgId).orgCodinome || context.orgs.get(context.orgId).name;
+  sendMail(context, {
+    to: sentTo,
+    subject: `Código de confirmação de ${company}`,
+    text: `Diga este código a quem atende você em ${company}. Ele vale por ${CODE_MINUTES} minutos.\n\nSe você não pediu nada, ignore esta mensagem.`,
+    code: makeCode(context.store, CODE, subjectOf(context, personId, contact, chosen), CODE_MINUTES),
+  });
+  return { msg: `Código enviado para ${sentTo}.`, sentTo };
+});
+
+rule(PersonService.method.confirmContactVerification, ({ personId = "", contactId = "", code = "" }, context) => {
+  const { person, contact } = contactOf(personId, contactId, context);
+  const { store } = context;
+  const subject = (channel: Channel) => subjectOf(context, personId, contact, channel);
+  // Both may wait for their code at the same time.
+  const waiting = Object.values(channels).filter((channel) => hasCode(store, CODE, subject(channel)));
+  const spend = (channel: Channel, isLast: boolean) => {
+    try {
+      spendCode(store, CODE, subject(channel), code);
+      return true;
+    } catch (error) {
+      if (isLast) throw error;
+      return false;
+    }
+  };
+  const candidates = waiting.length ? waiting : [channels.CONTACT_CHANNEL_EMAIL];
+  const proved = candidates.find((channel, index) => spend(channel, index === candidates.length - 1))!;
+  const confirmed = keepContact(person, { ...contact, [proved.verifiedAt]: new Date().toISOString() }, context);
+  return { msg: `O ${proved.name} foi confirmado.`, contact: confirmed };
+});
+
+rule(PersonService.method.vouchContact, ({ personId = "", contactId = "", channel }, context) => {
+  const chosen = channelOf(channel);
+  const { person, contact } = contactOf(personId, contactId, context);
+  if (!contact[chosen.member]) throw invalid(`Este contato não tem ${chosen.name}.`, "channel");
+  const { id: userId, name: userName } = context.user;
+  const vouched = keepContact(person, { ...contact, [chosen.vouch]: { at: new Date().toISOString(), userId, userName } }, context);
+  return { msg: `Você garantiu o ${chosen.name} deste contato.`, contact: vouched };
+});

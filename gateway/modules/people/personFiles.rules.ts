@@ -1,0 +1,228 @@
+/** People from files, and files of people. */
+import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
+import { PersonSchema, PersonService, type ContactJson, type PersonJson } from "#schema/person/person_pb.js";
+import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
+import { TagSchema } from "#schema/tag/tag_pb.js";
+import { parseCsvText } from "../../../src/core/format/csv.ts";
+import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { customColumns, personColumns, type PersonColumn } from "../../../src/modules/people/shared/columns.ts";
+import { freeTags, hasRole, joinTags, personRoles } from "../../../src/modules/people/shared/roles.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { exportTable } from "../../core/exports.ts";
+import { fold } from "../../core/filter.ts";
+import { rule } from "../../core/rules.ts";
+import { customFieldsOf } from "../customFields/customFields.rules.ts";
+import { isDocument, settlePerson } from "./person.rules.ts";
+
+const columnsOf = (context: Context) => [...personColumns, ...customColumns(customFieldsOf(context, "person"))];
+
+interface Line {
+  /** Where the user finds it: "Linha 12". */
+  place: string;
+  person: PersonJson;
+  problems: string[];
+}
+
+const plain = (text: string) => fold(text).replace(/[^a-z0-9]/g, "");
+
+/** Each cell of the captions' line with the column that it fills. */
+function matchColumns(captions: readonly string[], columns: readonly PersonColumn[]): (PersonColumn | undefined)[] {
+  const used = new Set<PersonColumn>();
+  return captions.map((caption) => {
+    const wanted = plain(caption);
+    const column = columns.find(
+      (candidate) => candidate.write && [candidate.caption, candidate.key, ...(candidate.aliases ?? [])].some((name) => plain(name) === wanted),
+    );
+    // A second column of phones must not write over the first.
+    if (!wanted || !column || used.has(column)) return undefined;
+    used.add(column);
+    return column;
+  });
+}
+
+function readFile(text: string, columns: readonly PersonColumn[]): Line[] {
+  const [captions = [], ...lines] = parseCsvText(text);
+  const found = matchColumns(captions, columns);
+  if (!found.some((column) => column?.key === "name")) {
+    throw invalid('A primeira linha do arquivo precisa dizer o que há em cada coluna, e uma delas deve ser "Nome".', "fileString");
+  }
+  return lines.flatMap((cells, index): Line[] => {
+    if (cells.every((cell) => !cell.trim())) return [];
+    const person: PersonJson = {};
+    const problems: string[] = [];
+    cells.forEach((cell, position) => {
+      // The quote that keeps a spreadsheet from running a text is no part of it.
+      const value = cell.trim().replace(/^'(?=[=+\-@])/, "");
+      const problem = value && found[position]?.write!(person, value);
+      if (problem) problems.push(problem);
+    });
+    return [{ place: `Linha ${index + 2}`, person, problems }];
+  });
+}
+
+/** Who is in the register already, by what tells people apart. */
+class Known {
+  private readonly byKey = new Map<string, PersonJson>();
+
+  constructor(people: readonly PersonJson[]) {
+    for (const person of people) this.add(person);
+  }
+
+  /** A document stands for itself. Without one, people of the same name differ by code, phone or e-mail. */
+  private static keys({ cpfCnpj, codigo, name = "", contacts }: PersonJson): string[] {
+    const { phone, email } = contacts?.[0] ?? {};
+    const named = [codigo && `código ${codigo}`, phone, email].filter(Boolean).map((mark) => `${plain(name)} ${mark}`);
+    return cpfCnpj ? [cpfCnpj, ...named] : named.length ? named : [plain(name)];
+  }
+
+  add(person: PersonJson): void {
+    for (const key of Known.keys(person)) if (!this.byKey.has(key)) this.byKey.set(key, person);
+  }
+
+  replace(before: PersonJson, after: PersonJson): void {
+    for (const [key, person] of this.byKey) if (person === before) this.byKey.set(key, after);
+    this.add(after);
+  }
+
+  find(person: PersonJson): PersonJson | undefined {
+    const found = Known.keys(person).map((key) => this.byKey.get(key)).find(Boolean);
+    // Two documents are two people, whatever else they share.
+    return found && person.cpfCnpj && found.cpfCnpj && person.cpfCnpj !== found.cpfCnpj ? undefined : found;
+  }
+}
+
+const isEmpty = (value: unknown) =>
+  value == null || value === "" || value === 0 || value === false || (typeof value === "object" && Object.keys(value).length === 0);
+
+/** What is held stays; what is missing comes from the file. */
+function fillUp<Part extends object>(held: Part = {} as Part, brought: Part = {} as Part): Part {
+  const missing = Object.entries(brought).filter(([member, value]) => !isEmpty(value) && isEmpty(held[member as keyof Part]));
+  return { ...held, ...Object.fromEntries(missing) };
+}
+
+/** The first contact with what the file knows more, unless the file names somebody else. */
+function fillUpContacts([held, ...others]: ContactJson[] = [], [brought]: ContactJson[] = []): ContactJson[] {
+  const isOther = held?.name && brought?.name && plain(held.name) !== plain(brought.name);
+  return isOther ? [held, ...others] : [fillUp(held, brought), ...others];
+}
+
+/** The record with what the file knows more. */
+function completed(stored: PersonJson, brought: PersonJson): PersonJson {
+  const roles = personRoles.map(({ value }) => value).filter((role) => hasRole(stored, role) || hasRole(brought, role));
+  const free = freeTags(stored);
+  const further = freeTags(brought).filter(({ value }) => !free.some((tag) => tag.value === value));
+  return {
+    ...fillUp(stored, brought),
+    ...(brought.cliente && { cliente: fillUp(stored.cliente, brought.cliente) }),
+    ...(brought.customFields && { customFields: fillUp(stored.customFields, brought.customFields) }),
+    ...(brought.contacts?.length && { contacts: fillUpContacts(stored.contacts, brought.contacts) }),
+    tags: joinTags(roles, [...free, ...further]),
+  };
+}
+
+/** Names in the file become records of the company: its groups, sellers, tags and cities. */
+function resolver(context: Context, people: readonly PersonJson[]) {
+  const named = <T>(records: readonly T[], nameOf: (record: T) => string) => new Map(records.map((record) => [plain(nameOf(record)), record]));
+  const groups = named(context.records(GrupoPessoaSchema).list(), ({ nome = "" }) => nome);
+  const sellers = named(people.filter((person) => hasRole(person, "salesman")), ({ name = "" }) => name);
+  const tags = named(context.records(TagSchema).list({ conditions: [{ fieldName: "type", value: "PERSON" }] }), ({ name = "" }) => name);
+  const cities = named(context.records(CidadeSchema).list(), ({ nome = "", uf = "" }) => nome + uf);
+  return (person: PersonJson, problems: string[]) => {
+    if (person.cliente?.vendedorNome) {
+      const seller = sellers.get(plain(person.cliente.vendedorNome));
+      if (!seller) return void problems.push(`o vendedor "${person.cliente.vendedorNome}" não está no cadastro`);
+      Object.assign(person.cliente, { vendedorId: seller.id, vendedorNome: seller.name });
+    }
+    if (person.grupoNome) {
+      const group = groups.get(plain(person.grupoNome)) ?? context.records(GrupoPessoaSchema).create({ nome: person.grupoNome });
+      groups.set(plain(person.grupoNome), group);
+      Object.assign(person, { grupoId: group.id, grupoNome: group.nome });
+    }
+    person.tags = person.tags?.map((tag) => (tag.color ? tag : { ...tag, color: tags.get(plain(tag.value!))?.color ?? "" }));
+    for (const address of person.address ?? []) {
+      address.cityCode ||= cities.get(plain((address.city ?? "") + (address.state ?? "")))?.codigoIbge;
+    }
+  };
+}
+
+const count = (amount: number, one: string, many: string) => `${amount.toLocaleString("pt-BR")} ${amount === 1 ? one : many}`;
+
+/** "o CPF …; a UF …" as a sentence. */
+const sentence = (problems: readonly string[]) => `${problems.join("; ").replace(/^./, (letter) => letter.toUpperCase())}.`;
+
+rule(PersonService.method.import, ({ persons = [], fileString = "", cliente, fornecedor }, context) => {
+  const records = context.records(PersonSchema);
+  const given = persons.map((person, index): Line => ({ place: `Registro ${index + 1}`, person: structuredClone(person), problems: [] }));
+  const lines = [...given, ...(fileString ? readFile(fileString, columnsOf(context)) : [])];
+  if (!lines.length) throw invalid("O arquivo não tem linhas para importar.", "fileString");
+  const people = records.list();
+  const known = new Known(people);
+  const roles = [...(cliente ? ["customer"] : []), ...(fornecedor ? ["vendor"] : [])];
+  const refused: string[] = [];
+  let [created, more, same] = [0, 0, 0];
+
+  context.transaction(() => {
+    const resolve = resolver(context, people);
+    for (const { place, person, problems } of lines) {
+      const { id: _own, ...brought } = person;
+      if (!brought.name?.trim()) problems.push("falta o nome");
+      if (brought.cpfCnpj && !isDocument(brought.cpfCnpj)) problems.push(`o CPF/CNPJ "${brought.cpfCnpj}" não é válido`);
+      if (!problems.length) resolve(brought, problems);
+      if (!problems.length) {
+        brought.tags = joinTags([...roles, ...(brought.tags ?? []).map(({ value }) => value!)], freeTags(brought));
+        for (const rows of [brought.address, brought.contacts]) rows?.forEach((row, index) => (row.id ||= String(index + 1)));
+        const stored = known.find(brought);
+        try {
+          if (!stored) {
+            known.add(records.create(settlePerson(brought)));
+            created++;
+            continue;
+          }
+          const next = completed(stored, brought);
+          if (JSON.stringify(next) === JSON.stringify(stored)) same++;
+          else {
+            known.replace(stored, records.update(stored.id!, settlePerson(next, stored)));
+            more++;
+          }
+        } catch (error) {
+          // The register's own limits, such as the longest name.
+          if (!(error instanceof Refusal)) throw error;
+          problems.push(error.message.replace(/\.$/, ""));
+        }
+      }
+      if (problems.length) refused.push(`${place}${person.name ? ` (${person.name})` : ""}: ${sentence(problems)}`);
+    }
+  });
+
+  const parts = [
+    count(created, "pessoa incluída", "pessoas incluídas"),
+    ...(more ? [`${count(more, "cadastro completado", "cadastros completados")} com o que faltava`] : []),
+    ...(same ? [count(same, "já estava no cadastro", "já estavam no cadastro")] : []),
+  ];
+  return { result: `${parts.join(", ")}.`, successCount: created + more + same, failedCount: refused.length, validationErrors: refused };
+});
+
+const metadataColumns: PersonColumn[] = [
+  { key: "createdAt", caption: "Cadastrado em", read: ({ fields }) => formatDatetime(fields?.createdAt, "DD/MM/YYYY HH:mm") },
+  { key: "userName", caption: "Cadastrado por", read: ({ fields }) => fields?.userName },
+  { key: "updatedAt", caption: "Alterado em", read: ({ fields }) => formatDatetime(fields?.updatedAt, "DD/MM/YYYY HH:mm") },
+];
+
+rule(PersonService.method.export, ({ format, filter = {}, includeMetadata, onlyCustomers, onlyVendors, columns: wanted = [] }, context) => {
+  const roles = [...(onlyCustomers ? ["customer"] : []), ...(onlyVendors ? ["vendor"] : [])];
+  const conditions = [...(filter.conditions ?? []), ...(roles.length ? [{ fieldName: "tags[*].value", operator: "IN", value: roles.join(",") } as const] : [])];
+  // The whole selection, whatever page of it a list shows.
+  const people = context.records(PersonSchema).list({ ...filter, conditions, limit: 0, page: 0, skip: 0 });
+  const all = columnsOf(context);
+  const columns = [...(wanted.length ? all.filter(({ key }) => wanted.includes(key)) : all), ...(includeMetadata ? metadataColumns : [])];
+  const records = includeMetadata ? people : people.map(({ fields: _fields, ...person }) => person);
+  return {
+    export: exportTable(format, {
+      name: "Pessoas",
+      captions: columns.map(({ caption }) => caption),
+      rows: people.map((person) => columns.map(({ read }) => read(person))),
+      records,
+    }),
+  };
+});

@@ -1,0 +1,177 @@
+/** A company's configuration. Its identity stands in the company's own record, so that there is one truth. */
+import { getOption, type DescMessage } from "@bufbuild/protobuf";
+import { read_only } from "#schema/api/options_pb.js";
+import { ConfigSchema, ConfigService, type ConfigJson } from "#schema/config/config_pb.js";
+import type { CertificadoModelJson } from "#schema/config/fiscal_pb.js";
+import type { OrgJson } from "#schema/org/org_pb.js";
+import { newConfig } from "../../../src/core/config/model.ts";
+import { readCertificate } from "./shared/certificate.ts";
+import { enterOrg, MAKER, type Context } from "../../core/context.ts";
+import { forbidden, invalid, notFound } from "../../core/errors.ts";
+import { mapSecrets, readMessage, type Json, type JsonObject } from "../../core/protoJson.ts";
+import { sendMail } from "../../core/outbox.ts";
+import { makeCode, spendCode } from "../../core/access/proofs.ts";
+import { rule } from "../../core/rules.ts";
+import { seal, unseal } from "../../core/vault.ts";
+
+/** Members that the configuration and the company's record have in common. */
+const shared = [
+  "cpfCnpj",
+  "ie",
+  "orgCodinome",
+  "ramoAtividade",
+  "telefone",
+  "email",
+  "endCep",
+  "endEndereco",
+  "endNumero",
+  "endBairro",
+  "endCidade",
+  "endCidadeCodigo",
+  "endUf",
+] as const satisfies (keyof ConfigJson & keyof OrgJson)[];
+
+const pick = (source: ConfigJson | OrgJson) => Object.fromEntries(shared.map((name) => [name, source[name] ?? ""]));
+
+function withIdentity(config: ConfigJson, org: OrgJson): ConfigJson {
+  const { name: nome = "", name2: nome2 = "", identification = "", logoLink: url = "", logoBase64: base64 = "" } = org;
+  return { ...config, ...pick(org), nome, nome2, identification, logomarca: { ...config.logomarca, url, base64 } };
+}
+
+function orgWith(org: OrgJson, config: ConfigJson): OrgJson {
+  const { nome: name, nome2: name2, logomarca, dfe } = config;
+  return {
+    ...org,
+    ...pick(config),
+    name,
+    name2,
+    logoLink: logomarca?.url ?? "",
+    logoBase64: logomarca?.base64 ?? "",
+    simples: dfe?.regimeTributario ? dfe.regimeTributario === "SIMPLES" : org.simples,
+  };
+}
+
+/** The support that the company's reseller offers; a reseller sees its own. */
+function supportOf(org: OrgJson, context: Context): ConfigJson["licenca"] {
+  const { revenda } = org.revenda ? org : (org.revendaId && context.orgs.find(org.revendaId)) || {};
+  return revenda && { chatJavascriptCode: revenda.chatJavascriptCode ?? "", dadosSuporte: revenda.supportInfo ?? "" };
+}
+
+/** Secrets never leave; where a screen must know that one is there, a flag of its own says so. */
+function withFlags(config: ConfigJson): ConfigJson {
+  const { dfe, smtp } = config;
+  return {
+    ...config,
+    ...(smtp && { smtp: { ...smtp, passwordCadastrada: Boolean(smtp.password) } }),
+    ...(dfe && {
+      dfe: {
+        ...dfe,
+        ...(dfe.nfceConfig && { nfceConfig: { ...dfe.nfceConfig, cscCadastrado: Boolean(dfe.nfceConfig.csc) } }),
+        ...(dfe.nfseConfig && {
+          nfseConfig: { ...dfe.nfseConfig, webserviceSenhaCadastrada: Boolean(dfe.nfseConfig.webserviceSenha) },
+        }),
+        ...(dfe.farmacia && { farmacia: { ...dfe.farmacia, sngpcSenhaCadastrada: Boolean(dfe.farmacia.sngpcSenha) } }),
+      },
+    }),
+  };
+}
+
+const storedConfig = (context: Context, orgId: string): ConfigJson =>
+  context.records(ConfigSchema, orgId).find(orgId) ?? (readMessage(ConfigSchema, newConfig()) as ConfigJson);
+
+function configOf(context: Context, orgId = context.orgId): ConfigJson {
+  const org = context.orgs.get(orgId);
+  return withFlags({ ...withIdentity(storedConfig(context, orgId), org), id: orgId, licenca: supportOf(org, context) });
+}
+
+/** What is stored, with what arrives: a section that the caller does not know stays, and so does what only we write. */
+function mergeSections(desc: DescMessage, stored: JsonObject, arrived: JsonObject): JsonObject {
+  const merged = { ...arrived };
+  for (const field of desc.fields) {
+    const name = field.jsonName;
+    const [before, after] = [stored[name], arrived[name]];
+    if (getOption(field, read_only) || after === undefined) merged[name] = before;
+    else if (field.fieldKind === "message" && !field.message.typeName.startsWith("google.")) {
+      merged[name] = mergeSections(field.message, (before ?? {}) as JsonObject, after as JsonObject);
+    }
+  }
+  return merged;
+}
+
+/** The certificate's file and password stand apart from the configuration, so that its history keeps no copies. */
+const CERTIFICATE = "gateway.Certificate";
+const CODE_MINUTES = 10;
+
+function installCertificate(
+  context: Context,
+  { arquivoNome, conteudoUpload = "", senha = "" }: CertificadoModelJson,
+): CertificadoModelJson {
+  const { store, orgId } = context;
+  if (!senha.trim()) throw invalid("Informe a senha do certificado.", "config.dfe.certificado.senha");
+  const file = Buffer.from(conteudoUpload.replace(/^data:[^,]*,/, ""), "base64");
+  const { owner, ownerDocument, validUntil } = readCertificate(file, senha);
+  store.put(CERTIFICATE, orgId, {
+    id: orgId,
+    data: { file: seal(store, file.toString("base64")), password: seal(store, senha) },
+  });
+  return { arquivoNome, validade: validUntil.toISOString(), titular: owner, titularCnpj: ownerDocument };
+}
+
+rule(ConfigService.method.get, (_request, context) => ({ config: configOf(context) }));
+
+rule(ConfigService.method.getOfOrg, ({ orgId = "" }, context) => {
+  if (context.orgId === MAKER && orgId !== MAKER) context.demand("sistema.config.consulta");
+  else enterOrg(context.store, context.user, orgId);
+  return { config: configOf(context, orgId) };
+});
+
+rule(ConfigService.method.set, ({ config }, context) => {
+  if (!config) throw invalid("A chamada não traz a configuração.", "config");
+  const { orgId, store } = context;
+  // A page that was opened in another company must not write its data into this one.
+  if (config.id && config.id !== orgId)
+    throw invalid("Esta configuração é de outra empresa. Recarregue a página.", "config.id");
+  return context.transaction(() => {
+    const records = context.records(ConfigSchema);
+    const stored = storedConfig(context, orgId);
+    const sealed = mapSecrets(ConfigSchema, config as JsonObject, (secret?: Json) => secret && seal(store, String(secret)));
+    const next = mergeSections(ConfigSchema, stored as JsonObject, sealed) as ConfigJson;
+    const upload = config.dfe?.certificado;
+    const certificado = upload?.conteudoUpload ? installCertificate(context, upload) : stored.dfe?.certificado;
+    next.dfe = { ...next.dfe, certificado };
+    if (records.find(orgId)) records.update(orgId, next);
+    else records.create(next, orgId);
+    context.orgs.update(orgId, orgWith(context.orgs.get(orgId), next));
+    return { config: configOf(context) };
+  });
+});
+
+const codeSubject = ({ orgId, user }: Context) => `${orgId} ${user.id}`;
+
+function installedFile({ store, orgId, support }: Context): string {
+  // With it anybody signs in the company's name, long after the support has gone.
+  if (support) throw forbidden("O suporte não pode baixar o certificado da empresa.");
+  const entry = store.get(CERTIFICATE, orgId, orgId);
+  if (!entry) throw notFound("A empresa ainda não tem um certificado instalado.");
+  return String(entry.data.file);
+}
+
+rule(ConfigService.method.requestCertificateDownload, (_request, context) => {
+  installedFile(context);
+  const to = context.user.email!;
+  sendMail(context, {
+    to,
+    subject: "Código para baixar o certificado digital",
+    text:
+      `Use este código para baixar o certificado A1 de ${context.orgs.get(context.orgId).name}. Ele vale por ${CODE_MINUTES} minutos.` +
+      "\n\nSe não foi você que pediu, não passe o código a ninguém e troque a sua senha.",
+    code: makeCode(context.store, "certificate", codeSubject(context), CODE_MINUTES),
+  });
+  return { sentTo: to, expiresInMinutes: CODE_MINUTES };
+});
+
+rule(ConfigService.method.downloadCertificate, ({ code = "" }, context) => {
+  const sealed = installedFile(context);
+  spendCode(context.store, "certificate", codeSubject(context), code);
+  return { fileName: configOf(context).dfe?.certificado?.arquivoNome, content: unseal(context.store, sealed) };
+});

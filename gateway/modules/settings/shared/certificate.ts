@@ -1,0 +1,66 @@
+/** Reads A1 certificates: PKCS#12 files with a company's certificate and its private key. */
+import { createPrivateKey, X509Certificate } from "node:crypto";
+import forge from "node-forge";
+import { invalid } from "../../../core/errors.ts";
+
+export interface CertificateFacts {
+  /** Whom the certificate names. */
+  owner: string;
+  /** CNPJ or CPF of the owner; empty when the certificate doesn't say. */
+  ownerDocument: string;
+  validUntil: Date;
+}
+
+const dayText = (date: Date) => date.toLocaleDateString("pt-BR", { timeZone: "America/Sao_Paulo" });
+
+const derOf = (asn1: forge.asn1.Asn1) => Buffer.from(forge.asn1.toDer(asn1).getBytes(), "binary");
+
+function open(file: Buffer, password: string): forge.pkcs12.Pkcs12Pfx {
+  let content: forge.asn1.Asn1;
+  try {
+    content = forge.asn1.fromDer(forge.util.createBuffer(file.toString("binary")));
+  } catch {
+    throw invalid("O arquivo não é um certificado A1. Use o arquivo .pfx ou .p12 que a certificadora entregou.");
+  }
+  const read = (typed: string) => forge.pkcs12.pkcs12FromAsn1(content, typed);
+  try {
+    try {
+      return read(password);
+    } catch (error) {
+      if (!/decrypt/i.test((error as Error).message)) throw error;
+      // The password was right, and the contents were encrypted with its UTF-8 form, which is another with accents.
+      (content.value as forge.asn1.Asn1[]).length = 2;
+      return read(forge.util.encodeUtf8(password));
+    }
+  } catch (error) {
+    const isWrongPassword = /password|mac could not be verified|decrypt/i.test((error as Error).message);
+    throw invalid(isWrongPassword ? "A senha do certificado está incorreta." : "O arquivo não é um certificado A1 válido.");
+  }
+}
+
+/** The certificate that belongs to the private key; the others in the file are those of the authorities. */
+function ownCertificate(pfx: forge.pkcs12.Pkcs12Pfx): X509Certificate | undefined {
+  const bags = (type: string) => pfx.getBags({ bagType: type })[type] ?? [];
+  const { pkcs8ShroudedKeyBag, keyBag, certBag } = forge.pki.oids as Record<string, string>;
+  const [keyed] = [...bags(pkcs8ShroudedKeyBag), ...bags(keyBag)];
+  if (!keyed) return undefined;
+  // Keys and certificates of kinds that the reader does not know come as they stand in the file.
+  const keyInfo = keyed.key ? forge.pki.wrapRsaPrivateKey(forge.pki.privateKeyToAsn1(keyed.key)) : keyed.asn1;
+  const key = createPrivateKey({ key: derOf(keyInfo), format: "der", type: "pkcs8" });
+  return bags(certBag)
+    .map(({ cert, asn1 }) => new X509Certificate(derOf(cert ? forge.pki.certificateToAsn1(cert) : asn1)))
+    .find((certificate) => certificate.checkPrivateKey(key));
+}
+
+/** What the file certifies. Refuses, in words for the user, a file with which no document can be signed now. */
+export function readCertificate(file: Buffer, password: string, now = new Date()): CertificateFacts {
+  const certificate = ownCertificate(open(file, password));
+  if (!certificate) throw invalid("O arquivo não traz a chave privada do certificado. Exporte o certificado A1 completo.");
+  const [validFrom, validUntil] = [new Date(certificate.validFrom), new Date(certificate.validTo)];
+  if (validUntil < now) throw invalid(`O certificado venceu em ${dayText(validUntil)}. Use o certificado renovado.`);
+  if (validFrom > now) throw invalid(`O certificado só vale a partir de ${dayText(validFrom)}.`);
+  // Brazilian authorities write "NAME:DOCUMENT" as the common name.
+  const name = String(certificate.toLegacyObject().subject.CN ?? "");
+  const [, owner = name, ownerDocument = ""] = /^(.*):(\w{11}|\w{14})$/.exec(name) ?? [];
+  return { owner, ownerDocument, validUntil };
+}

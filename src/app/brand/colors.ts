@@ -1,4 +1,0 @@
-import { $style } from "@/app/kit/statusColors";
-
-/** The three status colours that most screens need. */
-export const { colorRed, colorGreen, colorBlue } = $style;

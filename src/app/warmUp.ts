@@ -1,0 +1,17 @@
+/**
+ * Fetches what every first screen needs while the server is still busy with the sign-in, instead of one after the
+ * other once it has answered.
+ */
+export function warmUp(): void {
+  const parts = [
+    import("@/app/modules"),
+    import("@/core/session/open"),
+    import("@/app/layout/MainLayout.vue"),
+    import("@/app/layout/TopBar.vue"),
+    import("@/app/home/Home.vue"),
+    // The largest file of all, and sooner or later everybody opens a list.
+    import("@/core/kit/grid/engine"),
+  ];
+  // A part that fails now is asked for again, and reported, when it is needed.
+  for (const part of parts) part.catch(() => undefined);
+}

@@ -1,0 +1,26 @@
+import { OrgService } from "#schema/org/org_calls.js";
+import { getOrgFromDomain } from "@/core/session/device";
+import { ServiceTransport } from "@/core/services/ServiceTransport";
+import { shellPageSetup } from "./page";
+import { setPageBrand } from "./whiteLabel";
+
+/** A blocked white-label address shows a notice and nothing else. */
+export const isDomainBlocked = (): boolean => window.__ORG_DOMAIN_RESOLUTION__?.blocked === true;
+
+let ready: Promise<void> | undefined;
+
+/** Dresses a public page in the brand of its address, once. Without an answer it wears the product's own. */
+export function applyDomainBrand(): Promise<void> {
+  ready ??= (async () => {
+    shellPageSetup();
+    const orgId = getOrgFromDomain();
+    if (!orgId || isDomainBlocked()) return;
+    try {
+      const { appName, siteUrl, logoUrl } = await new ServiceTransport().call(OrgService.getOrgBranding, { orgId });
+      if (appName || logoUrl) setPageBrand({ systemName: appName, siteUrl, logoUrl });
+    } catch (error) {
+      console.warn("Marca do endereço não carregada:", (error as Error).message);
+    }
+  })();
+  return ready;
+}

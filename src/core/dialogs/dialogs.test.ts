@@ -1,0 +1,71 @@
+// @vitest-environment happy-dom
+import { createPinia } from "pinia";
+import { beforeEach, describe, expect, it } from "vitest";
+import { createApp } from "vue";
+import { useAlertStore } from "@/core/stores/alert";
+import { useConfirmStore } from "@/core/stores/confirm";
+import { useNoticeStore } from "@/core/stores/notice";
+import { $alert, $confirm, $showMessage, dialogPlugin } from ".";
+
+beforeEach(() => {
+  const pinia = createPinia();
+  createApp({}).use(pinia).use(dialogPlugin, { pinia });
+});
+
+describe("question", () => {
+  it.each([
+    ["title in the options", () => $confirm("?", { title: "T" }), "T"],
+    ["title in its place", () => $confirm("?", "A"), "A"],
+    ["both: the options win", () => $confirm("?", "A", { title: "B" }), "B"],
+  ])("%s", (_, ask, title) => {
+    void ask().catch(() => undefined);
+    expect(useConfirmStore()).toMatchObject({ title, message: "?", confirmButtonText: "Sim", cancelButtonText: "Não", messageType: "question" });
+  });
+
+  it("answers once, and a second question cancels the first", async () => {
+    const first = $confirm("1");
+    const second = $confirm("2", { type: "unknown" as never });
+    await expect(first).rejects.toBe("cancel");
+    useConfirmStore().settle("extra");
+    useConfirmStore().settle("cancel");
+    await expect(second).resolves.toBe("extra");
+  });
+});
+
+describe("message box", () => {
+  it.each([
+    ["plain", { message: "Salvo" }, { message: "Salvo", title: "", messageType: "info" }],
+    ["unknown type", { message: "x", type: "question" as never }, { messageType: "info" }],
+    ["brings its title along", { message: "Estoque baixo\n\nFaltam 3 itens." }, { title: "Estoque baixo", message: "Faltam 3 itens." }],
+    ["the caller's title leaves the message alone", { title: "T", message: "a\n\nb" }, { title: "T", message: "a\n\nb" }],
+    ["error record", { message: "a|b", messageList: ["a", { Message: "b" }] }, { message: "", messages: ["a", "b"] }],
+  ])("%s", (_, options, expected) => {
+    void useAlertStore().show(options);
+    expect(useAlertStore()).toMatchObject({ okButtonText: "OK", ...expected });
+  });
+
+  it("resolves when it is closed; its second button closes it before it acts", async () => {
+    const closed = $alert({ text: "x" });
+    useAlertStore().close();
+    await closed;
+    let wasOpen: boolean | undefined;
+    const acted = useAlertStore().show({ message: "x", action: { text: "Abrir", onClick: () => (wasOpen = useAlertStore().visible) } });
+    useAlertStore().runAction();
+    await acted;
+    expect(wasOpen).toBe(false);
+  });
+});
+
+it("short notices take both argument forms, and an empty message", () => {
+  $showMessage({ title: "Pronto", type: "success", message: "" });
+  $showMessage("Falhou", "Erro", "error");
+  expect(useNoticeStore().notices).toMatchObject([
+    { title: "Pronto", message: "", type: "success" },
+    { title: "Erro", message: "Falhou", type: "error" },
+  ]);
+});
+
+it("a notice that comes again takes the place of the first, and the end of a session is told in plain words", () => {
+  for (const message of ["Salvo", "Invalid Token", "Salvo"]) $showMessage({ message });
+  expect(useNoticeStore().notices.map(({ message }) => message)).toEqual([expect.stringMatching(/^Sua sessão expirou/), "Salvo"]);
+});

@@ -1,0 +1,59 @@
+import type { Pinia } from "pinia";
+import type { Plugin } from "vue";
+import { type AlertType, useAlertStore } from "@/core/stores/alert";
+import { type ConfirmAnswer, type ConfirmOptions, useConfirmStore } from "@/core/stores/confirm";
+import { type NoticeOptions, type NoticeType, useNoticeStore } from "@/core/stores/notice";
+
+/** Asks a question; resolves with "confirm" or "extra", rejects when the user cancels. */
+export function $confirm(
+  message: string,
+  titleOrOptions?: string | ConfirmOptions,
+  options?: ConfirmOptions,
+): Promise<ConfirmAnswer> {
+  const named = typeof titleOrOptions === "string" ? { title: titleOrOptions, ...options } : { ...titleOrOptions, ...options };
+  return useConfirmStore().show({ ...named, message });
+}
+
+/** Tells the user something that must be acknowledged. */
+export function $alert({ text, title, html, icon }: { text?: string; title?: string; html?: string; icon?: AlertType }): Promise<void> {
+  return useAlertStore().show({ message: text, title, html, type: icon });
+}
+
+/** Shows a short notice and waits for nobody. */
+export function $showMessage(messageOrOptions: string | NoticeOptions, title?: string, type?: NoticeType): void {
+  useNoticeStore().show(typeof messageOrOptions === "string" ? { message: messageOrOptions, title, type } : messageOrOptions);
+}
+
+/** `$showMessage` in its shortest form. */
+export function $notify(text: string, type?: NoticeType): void {
+  useNoticeStore().show({ message: text, type });
+}
+
+/**
+ * Shows a report or a print: module key, data, report name, title, data provider, file name.
+ * The viewer is not there yet, and says so.
+ */
+export function $showReport(..._report: unknown[]): void {
+  void useAlertStore().show({ title: "Impressão", message: "A impressão ainda não está disponível.", type: "info" });
+}
+
+/** Gives every template the calls by name. */
+export const dialogPlugin: Plugin<[{ pinia: Pinia }]> = {
+  install(app, { pinia }) {
+    // The stores must belong to this application before the first screen asks for them.
+    useConfirmStore(pinia);
+    useAlertStore(pinia);
+    useNoticeStore(pinia);
+    Object.assign(app.config.globalProperties, { $confirm, $alert, $showMessage, $notify, $showReport });
+  },
+};
+
+declare module "vue" {
+  interface ComponentCustomProperties {
+    $confirm: typeof $confirm;
+    $alert: typeof $alert;
+    $showMessage: typeof $showMessage;
+    $notify: typeof $notify;
+    $showReport: typeof $showReport;
+  }
+}

@@ -1,0 +1,85 @@
+import type { CustomFieldJson } from "#schema/customfields/customfields_pb.js";
+import type { FieldTypeJson } from "#schema/metadata/metadata_pb.js";
+import { formatDatetime, toDate, toDayText } from "./dates.ts";
+import { readNumber } from "./numbers.ts";
+
+/** Values of a record by the keys of the company's own fields; every kind of value travels as text. */
+export type CustomValues = Record<string, string>;
+
+export const customFieldTypes = [
+  { value: "STRING", label: "Texto" },
+  { value: "INT", label: "Número inteiro" },
+  { value: "FLOAT", label: "Número com decimais" },
+  { value: "DATE", label: "Data" },
+  { value: "BOOLEAN", label: "Sim ou não" },
+  { value: "SELECT", label: "Uma opção da lista" },
+  { value: "MULTI_SELECT", label: "Várias opções da lista" },
+] as const satisfies { value: FieldTypeJson; label: string }[];
+
+export const hasOptions = ({ type }: CustomFieldJson): boolean => type === "SELECT" || type === "MULTI_SELECT";
+
+/** Parts the options that one value holds. No option contains it. */
+export const OPTION_SEPARATOR = ";";
+
+export const splitOptions = (value = ""): string[] => value.split(OPTION_SEPARATOR).filter(Boolean);
+
+/** "Como nos conheceu?" becomes "como_nos_conheceu". */
+export const keyFromLabel = (label: string): string =>
+  label
+    .normalize("NFD")
+    .replace(/\p{M}/gu, "")
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "_")
+    .replace(/^_|_$/g, "");
+
+/** The values of a new record: what it brings, and the defaults of the fields that it lacks. */
+export function withDefaults(fields: readonly CustomFieldJson[], values: CustomValues = {}): CustomValues {
+  const defaults = fields.filter(({ key, defaultValue }) => key && defaultValue && !(key in values));
+  return { ...values, ...Object.fromEntries(defaults.map(({ key, defaultValue }) => [key, defaultValue])) };
+}
+
+/** A value as people read it. */
+export function showValue({ type }: CustomFieldJson, value = ""): string {
+  if (value === "") return "";
+  switch (type) {
+    case "DATE":
+      return formatDatetime(value, "DD/MM/YYYY") || value;
+    case "BOOLEAN":
+      return value === "true" ? "Sim" : "Não";
+    case "INT":
+    case "FLOAT":
+      return Number.isNaN(Number(value)) ? value : Number(value).toLocaleString("pt-BR", { maximumFractionDigits: 10 });
+    case "MULTI_SELECT":
+      return splitOptions(value).join(", ");
+    default:
+      return value;
+  }
+}
+
+const sameText = (one: string, other: string) => keyFromLabel(one) === keyFromLabel(other);
+
+/** The value behind a text as people write it; nothing when it is none of the field's kind. */
+export function readValue({ type, options = [] }: CustomFieldJson, text: string): string | undefined {
+  const written = text.trim();
+  if (written === "") return "";
+  const optionOf = (choice: string) => options.find((option) => sameText(option, choice));
+  switch (type) {
+    case "DATE":
+      return toDayText(toDate(written)) || undefined;
+    case "BOOLEAN":
+      return /^(sim|s|x|1|true|verdadeiro)$/i.test(written) ? "true" : /^(n[aã]o|n|0|false|falso)$/i.test(written) ? "false" : undefined;
+    case "INT":
+    case "FLOAT": {
+      const number = readNumber(written);
+      return number === null || (type === "INT" && !Number.isInteger(number)) ? undefined : String(number);
+    }
+    case "SELECT":
+      return optionOf(written);
+    case "MULTI_SELECT": {
+      const choices = written.split(/[;,]/).filter((choice) => choice.trim()).map(optionOf);
+      return choices.includes(undefined) ? undefined : choices.join(OPTION_SEPARATOR);
+    }
+    default:
+      return written;
+  }
+}

@@ -1,0 +1,120 @@
+// @vitest-environment happy-dom
+import { flushPromises, mount } from "@vue/test-utils";
+import { createPinia, setActivePinia } from "pinia";
+import { h } from "vue";
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { registerScreen } from "@/core/screens";
+import { useAppStore } from "@/core/stores/app";
+import type { AnyRecord, AnyService } from "@/core/services/BaseService";
+import FForm from "../form/FForm.vue";
+import Lookup from "./Lookup.vue";
+import { columnsOf, textOf } from "./rows";
+
+const people = [
+  { id: "1", codigo: "10", nome: "Ana Lima", cidade: "Santos" },
+  { id: "2", codigo: "20", nome: "Ana Souza", cidade: "Campinas" },
+  { id: "3", codigo: "30", nome: "Bruno", cidade: "Santos" },
+];
+const find = vi.fn(async ({ main = "" }: AnyRecord) =>
+  people.filter((person) => Object.values(person).some((value) => value.toLowerCase().includes(main.toLowerCase()))),
+);
+const service = { find, findGridColumns: [{ name: "nome" }, { name: "cidade" }, { name: "total", type: "number" }] };
+registerScreen("Pessoa", async () => ({ default: { render: () => null }, lookupService: () => service as unknown as AnyService }));
+
+beforeEach(() => {
+  setActivePinia(createPinia());
+  find.mockClear();
+});
+
+const open = (props = {}) => {
+  const field = mount(Lookup, { props: { component: "Pessoa", ...props }, attachTo: document.body });
+  const input = field.find("input");
+  const leave = async (text: string) => {
+    await input.trigger("focus");
+    await input.setValue(text);
+    await input.trigger("blur");
+    await flushPromises();
+  };
+  return { field, input, leave };
+};
+
+describe("lookup", () => {
+  it.each([
+    ["bruno", "Bruno"],
+    ["20", "Ana Souza"],
+    ["ana lima", "Ana Lima"],
+  ])("takes the one record that %o names, when the user goes on", async (text, name) => {
+    const { field, leave } = open({ filters: { type: "customer" } });
+    await leave(text);
+    expect(find).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ main: text, type: "customer" }));
+    expect(field.emitted("update:modelValue")).toEqual([[name]]);
+    expect(field.emitted("value")).toEqual([[expect.objectContaining({ nome: name })]]);
+  });
+
+  it("keeps a text that names no single record, says so, and lets go of the old one", async () => {
+    const { field, input, leave } = open({ modelValue: "Bruno", valueId: "3" });
+    await leave("ana");
+    expect(input.element.value).toBe("ana");
+    expect(field.find(".f-field__error").text()).toBe("Escolha um registro da lista");
+    expect(field.emitted("value")).toEqual([[null]]);
+  });
+
+  it("leaves the check of a free text to its owner", async () => {
+    const { field, leave } = open({ disableInternalValidation: true });
+    await leave("5102");
+    expect(field.emitted("update:modelValue")).toEqual([["5102"]]);
+    expect(field.find(".f-field__error").text()).toBe("");
+  });
+
+  it("clears the choice with its text", async () => {
+    const { field, input } = open({ modelValue: "Bruno", valueId: "3" });
+    await input.setValue("");
+    expect([field.emitted("update:modelValue"), field.emitted("value")]).toEqual([[[""]], [[null]]]);
+  });
+
+  it("waits for the answer when Enter follows the text at once", async () => {
+    const { field, input } = open();
+    await input.trigger("focus");
+    await input.setValue("bru");
+    await input.trigger("keydown", { key: "Enter" });
+    await flushPromises();
+    expect(field.emitted("update:modelValue")).toEqual([["Bruno"]]);
+  });
+
+  it("opens the register on F3, with the typed text as its search", async () => {
+    const { field, input } = open({ modelValue: "Bruno", valueId: "3" });
+    const store = useAppStore();
+    await input.trigger("keydown", { key: "F3", shiftKey: true });
+    await flushPromises();
+    expect(store.takeCrudFormLookup()).toBe("3");
+    await input.setValue("ana");
+    await input.trigger("keydown", { key: "F3" });
+    await flushPromises();
+    expect(store.crudFormFindInitialFilter).toEqual({ main: "ana" });
+    field.unmount();
+  });
+
+  it("leaves nothing to other registers when its own is missing", async () => {
+    const { field, input } = open({ component: "Faltando", modelValue: "Bruno", valueId: "3" });
+    await input.trigger("keydown", { key: "F3", shiftKey: true });
+    await flushPromises();
+    expect(useAppStore().takeCrudFormLookup()).toBe("");
+    expect(document.body.textContent).toContain("Este cadastro não está disponível aqui.");
+    field.unmount();
+  });
+
+  it("belongs to its form, the fields of its search screen don't", async () => {
+    registerScreen("ComCampo", async () => ({ default: { render: () => h(Lookup, { validations: [{ required: true }] }) } }));
+    const form = mount(FForm, { slots: { default: () => h(Lookup, { component: "ComCampo", caption: "Cliente", validations: [{ required: true }] }) } });
+    await form.find("[aria-label='Procurar no cadastro']").trigger("click");
+    await flushPromises();
+    vi.spyOn(console, "log").mockImplementation(() => {});
+    expect(form.vm.validateWithErrors().errors).toHaveLength(1);
+  });
+});
+
+it("shows the columns asked for, else the register's first plain ones", () => {
+  expect(columnsOf(["codigo", { dataField: "uf" }] as never)).toMatchObject([{ name: "codigo" }, { name: "uf" }]);
+  expect(columnsOf(undefined, service.findGridColumns)).toMatchObject([{ name: "cidade" }]);
+  expect([textOf({ name: "B" }), textOf({ nome: "A", codigo: "1" }, "codigo")]).toEqual(["B", "1"]);
+});

@@ -1,0 +1,77 @@
+import { onBeforeUnmount, ref, shallowRef } from "vue";
+import type { AnyRecord, AnyService } from "@/core/services/BaseService";
+import { getErrorMessage } from "@/core/services/errors";
+import { findScreen } from "@/core/screens";
+
+const LIMIT = 30;
+const TYPING_MS = 250;
+
+interface Searched {
+  /** Name of the register's screen. */
+  component?: string;
+  filters?: AnyRecord;
+}
+
+/** Finds records of a register by a typed text, through the service that its screen brings. */
+export function useLookupSearch(searched: Searched) {
+  const found = shallowRef<AnyRecord[]>([]);
+  const service = shallowRef<AnyService>();
+  const loading = ref(false);
+  const failure = ref("");
+  /** The screen brings no service: the register is searched in its own window only. */
+  const onlyInWindow = ref(false);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let answered: { text: string; query: Promise<AnyRecord[]> } | undefined;
+
+  async function serviceOf(component = "") {
+    const screen = await findScreen(component)?.();
+    return screen?.lookupService?.();
+  }
+
+  async function query(text: string): Promise<AnyRecord[]> {
+    service.value ??= await serviceOf(searched.component);
+    onlyInWindow.value = !service.value;
+    if (!service.value) return [];
+    return service.value.find({ main: text, limit: LIMIT, ...searched.filters });
+  }
+
+  /** The records for a text; the same text is asked for once. Never rejects: `failure` says what went wrong. */
+  async function search(text: string): Promise<AnyRecord[]> {
+    clearTimeout(timer);
+    if (answered?.text !== text) answered = { text, query: query(text) };
+    const mine = answered;
+    loading.value = true;
+    failure.value = "";
+    try {
+      const records = await mine.query;
+      if (mine === answered) found.value = records;
+      return records;
+    } catch (error) {
+      if (mine === answered) {
+        found.value = [];
+        failure.value = getErrorMessage(error, "A busca falhou");
+        answered = undefined;
+      }
+      return [];
+    } finally {
+      if (mine === answered || !answered) loading.value = false;
+    }
+  }
+
+  /** Searches once the typing pauses. */
+  function searchSoon(text: string, then: () => void) {
+    clearTimeout(timer);
+    loading.value = true;
+    timer = setTimeout(() => void search(text).then(then), TYPING_MS);
+  }
+
+  function forget() {
+    clearTimeout(timer);
+    answered = undefined;
+    loading.value = false;
+    found.value = [];
+  }
+
+  onBeforeUnmount(() => clearTimeout(timer));
+  return { found, service, loading, failure, onlyInWindow, search, searchSoon, forget };
+}

@@ -1,0 +1,72 @@
+import { plainText } from "@/core/kit/fields/options";
+import { type MenuItem, menuKey } from "@/core/stores/menu";
+
+/** An entry as the side menu draws it. */
+export interface SideMenuEntry extends Omit<MenuItem, "items"> {
+  id: string;
+  /** The same on every build, unlike a numbered `id`. */
+  key: string;
+  path: string;
+  icon: string;
+  iconClass: string;
+  iconImage: string;
+  iconRenderMode: string;
+  expanded: boolean;
+  level: number;
+  /** The groups around the entry, "Financeiro › Bancos". */
+  trail: string;
+  searchText: string;
+  badgeRoutes: string[];
+  items: SideMenuEntry[];
+}
+
+type Built = MenuItem & { name?: string; path?: string };
+
+/** Prepares a menu for drawing. `expandAll` opens every group, `expandTop` those of the first level. */
+export function prepareMenu(menu: MenuItem[], { expandAll = false, expandTop = false } = {}): SideMenuEntry[] {
+  let number = 0;
+  const prepare = (item: Built, level: number, trail: string): SideMenuEntry => {
+    const text = item.text || item.name || "";
+    const path = item.path || item.route || "";
+    const iconClass = item.iconClass ?? "";
+    const iconImage = item.iconImage ?? "";
+    const words = `${trail} ${text} ${item.description ?? ""} ${item.searchText ?? ""}`;
+    const id = item.id || item.path || `menu-${++number}`;
+    const items = (item.items ?? []).map((child) => prepare(child, level + 1, trail ? `${trail} › ${text}` : text));
+    return {
+      ...item,
+      id,
+      key: menuKey(item),
+      text,
+      path,
+      iconClass,
+      iconImage,
+      icon: iconClass || iconImage,
+      iconRenderMode: item.iconRenderMode ?? "",
+      expanded: expandAll || (expandTop && level === 1),
+      level,
+      trail,
+      searchText: plainText(words),
+      badgeRoutes: [...new Set([path, ...(item.badgeRoutes ?? []), ...items.flatMap((child) => child.badgeRoutes)])].filter(Boolean),
+      items,
+    };
+  };
+  return menu.map((item) => prepare(item, 1, ""));
+}
+
+/** The screens that hold every typed word; those whose own name begins with them come first. */
+export function searchMenu(menu: SideMenuEntry[], typed: string): SideMenuEntry[] {
+  const wanted = plainText(typed);
+  const words = wanted.split(/\s+/);
+  const screens = (entries: SideMenuEntry[]): SideMenuEntry[] =>
+    entries.flatMap((entry) => (entry.items.length ? screens(entry.items) : entry.path ? [entry] : []));
+  const found = new Map<string, SideMenuEntry>();
+  for (const entry of screens(menu)) {
+    if (!found.has(entry.path) && words.every((word) => entry.searchText.includes(word))) found.set(entry.path, entry);
+  }
+  const rank = ({ text }: SideMenuEntry) => {
+    const own = plainText(text);
+    return own.startsWith(wanted) ? 0 : words.every((word) => own.includes(word)) ? 1 : 2;
+  };
+  return [...found.values()].sort((a, b) => rank(a) - rank(b)).map((entry) => ({ ...entry, level: 1 }));
+}

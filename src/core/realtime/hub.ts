@@ -1,0 +1,173 @@
+import type { Centrifuge, Subscription } from "centrifuge";
+import { ref, shallowRef, watch } from "vue";
+import { channelAddress, type ChannelAddress, type ChannelName, type ChannelParams, channelRule } from "./channels";
+import { settings } from "@/core/settings";
+import { useAppStore } from "@/core/stores/app";
+
+/** A connection on a presence channel; one user may have several. */
+export interface ChannelMember {
+  user: string;
+  client: string;
+}
+
+export interface ChannelFailure {
+  /** True when the hub goes on trying; false when it refused the channel. */
+  retrying: boolean;
+  reason: string;
+}
+
+export interface RealtimeOptions {
+  /** Narrows the channel. Staff channels get the current organisation as `org` when none is given. */
+  params?: ChannelParams;
+  /** Takes each message as it was sent, and the name of its event. */
+  // eslint-disable-next-line @typescript-eslint/no-explicit-any -- each channel has messages of its own
+  onMessage?: (message: any, eventName: string) => void;
+  /** The channel is live, for the first time or again. */
+  onConnect?: () => void;
+  /** The channel is live again after a loss; what was sent meanwhile is missing. */
+  onReconnect?: () => void;
+  onJoin?: (member: ChannelMember) => void;
+  onLeave?: (member: ChannelMember) => void;
+  /** The connection was lost, or the channel refused. */
+  onFailure?: (failure: ChannelFailure) => void;
+  /** Asked at each loss; false ends the subscription. */
+  mayReconnect?: () => boolean;
+}
+
+interface Channel {
+  name: ChannelName;
+  listeners: Set<RealtimeOptions>;
+  subscription?: Subscription;
+  live: boolean;
+  lost: boolean;
+}
+
+/** Whether the page's one connection to the hub stands, and what stopped it last. */
+export const isConnected = ref(false);
+export const connectionError = shallowRef<string>();
+
+const INVALID_TOKEN = 3500;
+const RETRY_MS = 5000;
+const channels = new Map<ChannelAddress, Channel>();
+let loading: Promise<Centrifuge> | undefined;
+let client: Centrifuge | undefined;
+
+/** Follows a channel of the hub; the function it returns ends that. */
+export function subscribeRealtime(name: ChannelName, options: RealtimeOptions): () => void {
+  const own: ChannelParams = channelRule(name).public ? {} : { org: useAppStore().currentOrg.id };
+  const address = channelAddress(name, { ...own, ...options.params });
+  // A copy, so that one options object can serve several subscriptions.
+  const listener = { ...options };
+  let channel = channels.get(address);
+  if (channel) {
+    if (channel.live) queueMicrotask(() => tell(channel!, listener, (to) => to.onConnect?.()));
+  } else {
+    channel = { name, listeners: new Set(), live: false, lost: false };
+    channels.set(address, channel);
+    void open(address, channel);
+  }
+  channel.listeners.add(listener);
+  return () => release(address, channel, listener);
+}
+
+function release(address: ChannelAddress, channel: Channel, listener: RealtimeOptions) {
+  if (!channel.listeners.delete(listener) || channel.listeners.size > 0) return;
+  channels.delete(address);
+  // Later, because a screen that changes its parameters lets go of one channel and takes the next at once.
+  setTimeout(() => channels.size === 0 && client?.disconnect());
+  channel.subscription?.removeAllListeners();
+  client?.removeSubscription(channel.subscription ?? null);
+}
+
+/** Calls one listener, unless it has gone. Its errors stay its own: the connection serves the others too. */
+function tell(channel: Channel, listener: RealtimeOptions, call: (listener: RealtimeOptions) => void) {
+  if (!channel.listeners.has(listener)) return;
+  try {
+    call(listener);
+  } catch (error) {
+    console.error(`Erro ao tratar evento do canal "${channel.name}":`, error);
+  }
+}
+
+async function open(address: ChannelAddress, channel: Channel) {
+  try {
+    client = await (loading ??= loadClient());
+  } catch (error) {
+    loading = undefined;
+    connectionError.value = String(error);
+    setTimeout(() => channels.get(address) === channel && open(address, channel), RETRY_MS);
+    return;
+  }
+  if (channels.get(address) !== channel) return;
+
+  const all = (call: (listener: RealtimeOptions) => void) => {
+    for (const listener of [...channel.listeners]) tell(channel, listener, call);
+  };
+  const subscription = client.newSubscription(address, { joinLeave: Boolean(channelRule(channel.name).presence) });
+  channel.subscription = subscription;
+  subscription
+    .on("publication", ({ data }) => all((to) => to.onMessage?.(data.data, data.event)))
+    .on("join", ({ info }) => all((to) => to.onJoin?.({ user: info.user, client: info.client })))
+    .on("leave", ({ info }) => all((to) => to.onLeave?.({ user: info.user, client: info.client })))
+    .on("subscribed", () => {
+      const again = channel.lost;
+      channel.live = true;
+      channel.lost = false;
+      all((to) => to.onConnect?.());
+      if (again) all((to) => to.onReconnect?.());
+    })
+    .on("subscribing", ({ reason }) => {
+      if (!channel.live) return;
+      channel.live = false;
+      channel.lost = true;
+      all((to) => to.onFailure?.({ retrying: true, reason }));
+      for (const listener of [...channel.listeners]) {
+        tell(channel, listener, (to) => to.mayReconnect?.() === false && release(address, channel, listener));
+      }
+    })
+    .on("unsubscribed", ({ reason }) => {
+      channel.lost ||= channel.live;
+      channel.live = false;
+      all((to) => to.onFailure?.({ retrying: false, reason }));
+    });
+  subscription.subscribe();
+  client.connect();
+}
+
+function hubAddress(): string {
+  if (settings.realtimeUrl) return settings.realtimeUrl;
+  const url = new URL("/realtime", settings.serverUrl || location.origin);
+  url.protocol = url.protocol.replace("http", "ws");
+  return url.href;
+}
+
+/** Loads the hub's client when the first channel is wanted; pages without one never fetch it. */
+async function loadClient(): Promise<Centrifuge> {
+  const { Centrifuge } = await import("centrifuge");
+  const store = useAppStore();
+  const hub = new Centrifuge(hubAddress(), { token: store.infoLogin.token });
+
+  const enter = (token: string) => {
+    hub.disconnect();
+    hub.setToken(token);
+    // What was refused to the last session may be open to this one.
+    for (const { subscription } of channels.values()) subscription?.subscribe();
+    if (channels.size > 0) hub.connect();
+  };
+  hub
+    .on("connected", () => {
+      isConnected.value = true;
+      connectionError.value = undefined;
+    })
+    .on("connecting", () => (isConnected.value = false))
+    .on("error", ({ error }) => (connectionError.value = error.message))
+    .on("disconnected", ({ code, reason }) => {
+      isConnected.value = false;
+      if (code) connectionError.value = reason;
+      // A session that has ended must not keep a buyer from following the payment in the same tab.
+      const open = [...channels.values()].some(({ name }) => channelRule(name).public);
+      if (code === INVALID_TOKEN && open) queueMicrotask(() => enter(""));
+    });
+  watch(() => store.infoLogin.token, enter);
+  return hub;
+}

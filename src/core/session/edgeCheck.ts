@@ -1,0 +1,23 @@
+import type { AxiosError, AxiosResponse } from "axios";
+import { httpClient, onCallFailure } from "@/core/services/http";
+
+let running: Promise<void> | undefined;
+
+/** After the visitor has passed the check of the edge protection, the call that it held back goes out again. */
+async function passAndRepeat({ config, response }: AxiosError): Promise<AxiosResponse | void> {
+  if (response?.headers["cf-mitigated"] !== "challenge" || !config || config.headers.has("X-Checked")) return;
+  try {
+    // Several calls that were held back together need one check.
+    running ??= import("@/core/session/turnstile").then(({ loadTurnstile, TurnstileChallenge }) => loadTurnstile().then(TurnstileChallenge));
+    await running;
+  } catch (error) {
+    console.warn("Verificação de segurança não concluída:", error);
+    return;
+  } finally {
+    running = undefined;
+  }
+  config.headers.set("X-Checked", "1");
+  return httpClient.request(config);
+}
+
+export const followEdgeChecks = () => onCallFailure(passAndRepeat);

@@ -1,0 +1,58 @@
+import { defineStore } from "pinia";
+import { ref } from "vue";
+import { type MessageEntry, messageText, messageTexts } from "@/core/dialogs/messages";
+
+export type NoticeType = "success" | "error" | "warning" | "info";
+
+export interface NoticeOptions {
+  title?: string;
+  message?: string;
+  type?: NoticeType;
+  /** Display time in milliseconds. */
+  time?: number;
+  messageList?: MessageEntry[] | null;
+}
+
+export interface Notice {
+  id: number;
+  title: string;
+  message: string;
+  type: NoticeType;
+  messages: string[];
+  time: number;
+}
+
+const TYPES: readonly NoticeType[] = ["success", "error", "warning", "info"];
+const MOST_AT_ONCE = 5;
+
+const contentOf = ({ title, message, messages, type }: Notice) => JSON.stringify([title, message, messages, type]);
+
+/** Short notices that pass by themselves. */
+export const useNoticeStore = defineStore("notice", () => {
+  const notices = ref<Notice[]>([]);
+  let lastId = 0;
+
+  function show({ title = "", message = "", type, time, messageList }: NoticeOptions) {
+    const messages = messageTexts(messageList);
+    const known = TYPES.find((name) => name === type) ?? "info";
+    const text = messageText(message);
+    const notice: Notice = {
+      id: ++lastId,
+      title,
+      // A record that carries a list repeats it in its message, joined by bars.
+      message: messages.length && text === messages.join("|") ? "" : text,
+      type: known,
+      messages,
+      time: time || (known === "error" || known === "warning" ? 6000 : 3500),
+    };
+    // The same once more takes the place of the first.
+    const others = notices.value.filter((other) => contentOf(other) !== contentOf(notice));
+    notices.value = [...others.slice(1 - MOST_AT_ONCE), notice];
+  }
+
+  function close(id: number) {
+    notices.value = notices.value.filter((notice) => notice.id !== id);
+  }
+
+  return { notices, show, close, showNotification: show };
+});

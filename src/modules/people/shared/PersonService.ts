@@ -1,0 +1,105 @@
+import { PersonService as calls } from "#schema/person/person_calls.js";
+import type { ExportPersonsRequestJson, ImportRequestJson, PersonJson } from "#schema/person/person_pb.js";
+import { formatDocument } from "@/core/kit/company/document";
+import { formatPhone } from "@/core/format/text";
+import { BaseCrudService } from "@/core/services/BaseCrudService";
+import type { AnyRecord, ListParams } from "@/core/services/BaseService";
+import { historyTexts } from "./historyTexts";
+import { PessoaContatoService, PessoaDependenteService, PessoaEnderecoService } from "./personLists";
+import { roleNames } from "./roles";
+
+/** Files with thousands of lines take their time. */
+const FILE_TIMEOUT = 5 * 60_000;
+
+const cityOf = ({ address = [] }: PersonJson) => [address[0]?.city, address[0]?.state].filter(Boolean).join(" / ");
+
+/** A row in which nobody wrote anything, or from which everything was taken. */
+const isBlank = (row: object) =>
+  !Object.entries(row).some(([member, value]) => typeof value === "string" && value.trim() !== "" && !/^id$|At$/.test(member));
+
+/** The register of everyone a company deals with. */
+export class PersonService extends BaseCrudService<PersonJson> {
+  readonly historyTexts = historyTexts;
+  /** Lookups offer nobody who is inactive. */
+  onlyActive = false;
+  readonly addressSchema: PessoaEnderecoService;
+  readonly contactSchema: PessoaContatoService;
+  readonly dependentSchema: PessoaDependenteService;
+
+  constructor() {
+    super({
+      calls,
+      entityKey: "person",
+      filterModule: "person",
+      findGridColumns: [
+        { name: "name", caption: "Nome", width: "*", minWidth: 240 },
+        { name: "name2", caption: "Nome fantasia", width: 190 },
+        { name: "cpfCnpj", caption: "CPF/CNPJ", width: 160, calculateCellValue: ({ cpfCnpj }) => formatDocument(cpfCnpj ?? "") },
+        { name: "tags", caption: "Tipo", width: 150, allowSorting: false, calculateCellValue: (person) => roleNames(person).join(", ") },
+        { name: "contacts", caption: "Telefone", width: 140, allowSorting: false, calculateCellValue: ({ contacts }) => formatPhone(contacts?.[0]?.phone) },
+        { name: "address", caption: "Cidade", width: 170, allowSorting: false, calculateCellValue: cityOf },
+        { name: "grupoNome", caption: "Grupo", width: 160, visible: false },
+        { name: "codigo", caption: "Código", width: 90, visible: false },
+        { name: "cliente.vendedorNome", caption: "Vendedor", width: 180, visible: false },
+        { name: "cliente.limiteCredito", caption: "Limite de crédito", type: "currency", width: 130, visible: false },
+        { name: "cliente.saldoDevedor", caption: "Saldo devedor", type: "currency", width: 130, visible: false },
+      ],
+      findFilters: [{ name: "main", label: "Buscar nome, CPF/CNPJ, telefone ou e-mail", type: "textbox" }],
+    });
+    this.addressSchema = new PessoaEnderecoService({ parent: this, parentField: "address" });
+    this.contactSchema = new PessoaContatoService({ parent: this, parentField: "contacts" });
+    this.dependentSchema = new PessoaDependenteService({ parent: this, parentField: "dependents" });
+    this.setRecord();
+  }
+
+  override getModel(): PersonJson {
+    return { name: "", name2: "", cpfCnpj: "", status: "PERSON_STATUS_ACTIVE" };
+  }
+
+  /** Somebody like this one, at the same place and on the same terms: documents, debts and the user stay with their owner. */
+  override cloneRecord(): void {
+    super.cloneRecord();
+    const own = { codigo: "", cpfCnpj: "", ident: "", identFree: false, ies: {}, inscricaoMunicipal: "", usuarioId: "", usuarioNome: "", photoUrl: "" };
+    Object.assign(this.record, own);
+    Object.assign(this.record.cliente!, { saldoDevedor: 0 });
+    for (const row of this.record.address!) row.stateIdent = "";
+    this.selectChildrenData();
+  }
+
+  override setModel(person: PersonJson): void {
+    for (const list of ["tags", "address", "contacts", "dependents"] as const) person[list] ??= [];
+    for (const part of ["ies", "customFields", "cliente", "vendedor", "driver"] as const) person[part] ??= {};
+    const carrier = (person.carrier ??= {});
+    carrier.services ??= [];
+    carrier.vehicles ??= [];
+  }
+
+  override prepareRecord(person: PersonJson): PersonJson {
+    return {
+      ...person,
+      address: person.address?.filter((row) => !isBlank(row)),
+      contacts: person.contacts?.filter((row) => !isBlank(row)),
+    };
+  }
+
+  /** `type` asks for the people who hold a role, such as "customer". */
+  override buildListRequest({ type, ...params }: ListParams): AnyRecord {
+    const active = { fieldName: "status", fieldType: "SELECT", operator: "EQUALS", value: "PERSON_STATUS_ACTIVE" };
+    // Whoever is asked for by id is wanted as he is.
+    const conditions = this.onlyActive && !params.ids ? [...(params.conditions ?? []), active] : params.conditions;
+    return { ...super.buildListRequest({ ...params, ...(conditions && { conditions }) }), ...(type ? { type } : {}) };
+  }
+
+  /** Gives a seller to many customers. */
+  async batchUpdate({ ids, seller }: { ids: string[]; seller: { id: string; name: string } }) {
+    return this.call(calls.batchUpdate, { filter: { ids }, seller }, { timeout: FILE_TIMEOUT });
+  }
+
+  importFile(request: ImportRequestJson) {
+    return this.call(calls.import, request, { timeout: FILE_TIMEOUT });
+  }
+
+  async exportFile(request: ExportPersonsRequestJson) {
+    return (await this.call(calls.export, request, { timeout: FILE_TIMEOUT })).export ?? {};
+  }
+}

@@ -1,0 +1,39 @@
+import { defineStore } from "pinia";
+import { ref } from "vue";
+import { saveUserPreference } from "@/core/preferences/service";
+import { useAppStore } from "@/core/stores/app";
+import { TrainingService } from "./TrainingService";
+
+/** The training panel beside the page, which other modules may open. */
+export const useTrainingPanel = defineStore("trainingPanel", () => {
+  const isOpen = ref(false);
+  /** Nobody asked for it, so the focus stays where the user works. */
+  const cameByItself = ref(false);
+
+  function open() {
+    isOpen.value = true;
+    cameByItself.value = false;
+  }
+
+  const close = () => (isOpen.value = false);
+
+  /** Shows the lessons by itself while there are some left, once for each user, and only where they fit beside the page. */
+  async function openIfIncomplete({ ignoreDismissed = false } = {}): Promise<void> {
+    const store = useAppStore();
+    if (!matchMedia("(min-width: 1100px)").matches) return;
+    if (store.userPreferences.trainingAutoOpenDismissed && !ignoreDismissed) return;
+    try {
+      const { total, percentage } = await new TrainingService().getPercentage(store);
+      if (isOpen.value || !total || percentage >= 100) return;
+      isOpen.value = true;
+      cameByItself.value = true;
+      const dismissed = { trainingAutoOpenDismissed: true };
+      store.setUserPreferences(dismissed);
+      await saveUserPreference(dismissed);
+    } catch {
+      // Nobody asked for it, so nobody misses it.
+    }
+  }
+
+  return { isOpen, cameByItself, open, close, openIfIncomplete };
+});
