@@ -1,5 +1,6 @@
 import vue from "eslint-plugin-vue";
 import tseslint from "typescript-eslint";
+import { layout } from "./scripts/lint/layout.js";
 
 const kitOnly = {
   paths: [],
@@ -22,6 +23,7 @@ export default tseslint.config(
     ignores: ["src/core/kit/**"],
     rules: { "no-restricted-imports": ["error", kitOnly] },
   },
+  { files: ["src/**/*.{ts,vue}", "gateway/**/*.ts"], plugins: { orbiva: { rules: { layout } } }, rules: { "orbiva/layout": "error" } },
   {
     rules: {
       "no-undef": "off",

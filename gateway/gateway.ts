@@ -65,7 +65,7 @@ export async function startGateway({ port, dataFolder, develop, ...firstUser }: 
   };
   try {
     const data = (store = new Store(dataFolder, renew, noteCommit));
-    await collect("modules");
+    await collect("rules");
     // Routes are made from the rules that the modules have brought by now.
     const { findRoute } = await import("./core/routes.ts");
     const signIn = await setUp(data, firstUser);

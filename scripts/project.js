@@ -79,7 +79,7 @@ function step(name, { sources, makes, run: work }) {
 
 export function generate() {
   step("generate", {
-    sources: ["schema/call.ts", ...protoFolders(), "buf.gen.yaml", "buf.yaml", "scripts", "src/core/kit", "src/core", "package-lock.json"],
+    sources: ["schema/call.ts", ...protoFolders(), "buf.gen.yaml", "buf.yaml", "scripts", "src/core", "package-lock.json"],
     makes: ["schema/gen", "src/kit.d.ts"],
     run: () => run(node, ["scripts/generate.js"], { what: "Generating the schema's code" }),
   });

@@ -8,9 +8,10 @@ import { statusColors } from "@/core/kit/statusColors";
 import { followNewVersions } from "./app/newVersion";
 import { followNotificationClicks } from "@/modules/notifications/shared/clicks";
 import { createAppRouter } from "./app/router";
+import { fetchFirstScreen } from "./app/warmUp";
 import { followEdgeChecks } from "@/core/session/edgeCheck";
 import { setSessionData } from "@/core/session/restore";
-import { warmUp } from "@/app/warmUp";
+import { onWarmUp, warmUp } from "@/core/session/warmUp";
 import { loadSettings } from "@/core/settings";
 import { useAppStore } from "@/core/stores/app";
 import { applySavedTheme } from "@/core/theme";
@@ -30,6 +31,7 @@ app.directive("enter-as-tab", enterAsTab);
 // The router's guard asks for the session, so it comes back before the first navigation.
 setSessionData();
 const store = useAppStore();
+onWarmUp(fetchFirstScreen);
 if (store.isAuthenticated) warmUp();
 // Comes with the settings instead of after them.
 else void import("@/modules/identity/login/Login.vue");

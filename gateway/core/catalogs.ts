@@ -32,7 +32,7 @@ export interface Catalog {
   list?: (context: Context) => object[];
 }
 
-const files = (await collect("catalogs")) as { default: Catalog }[];
+const files = (await collect("catalog")) as { default: Catalog }[];
 
 export const catalogs = new Map(files.map((file) => [file.default.module, file.default]));
 

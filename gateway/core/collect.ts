@@ -1,8 +1,14 @@
 import { readdirSync } from "node:fs";
+import { basename } from "node:path";
 
-/** Loads every file of a folder, so that a module joins by putting its file there. */
-export async function collect(folder: "modules" | "samples" | "catalogs" | "permissions" | "lessons"): Promise<Record<string, unknown>[]> {
-  const url = new URL(`${folder}/`, import.meta.url);
-  const names = readdirSync(url).filter((name) => name.endsWith(".ts") && !name.endsWith(".test.ts"));
-  return Promise.all(names.sort().map((name) => import(new URL(name, url).href)));
-}
+/** What the files of an area bring, by how their names end: `person.rules.ts`, `person.samples.ts` … */
+type Kind = "rules" | "catalog" | "samples" | "permissions" | "lessons";
+
+const gateway = new URL("..", import.meta.url);
+const names = ["core", "modules"]
+  .flatMap((folder) => readdirSync(new URL(folder, gateway), { recursive: true }).map((name) => `${folder}/${name}`.replaceAll("\\", "/")))
+  .sort((a, b) => basename(a).localeCompare(basename(b)) || a.localeCompare(b));
+
+/** Loads every file of a kind, so that an area joins by putting its file into its folder. */
+export const collect = (kind: Kind): Promise<Record<string, unknown>[]> =>
+  Promise.all(names.filter((name) => name.endsWith(`.${kind}.ts`)).map((name) => import(new URL(name, gateway).href)));

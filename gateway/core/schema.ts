@@ -34,7 +34,7 @@ export interface Register {
   names: string[];
 }
 
-const folder = new URL("../schema/gen/", import.meta.url);
+const folder = new URL("../../schema/gen/", import.meta.url);
 
 async function loadFiles(): Promise<DescFile[]> {
   const names = readdirSync(folder, { recursive: true }).map(String).filter((name) => name.endsWith("_pb.js"));

@@ -2,7 +2,7 @@
  * Fetches what every first screen needs while the server is still busy with the sign-in, instead of one after the
  * other once it has answered.
  */
-export function warmUp(): void {
+export function fetchFirstScreen(): void {
   const parts = [
     import("@/app/modules"),
     import("@/core/session/open"),

@@ -14,13 +14,6 @@ const entities = [
   { type: "case", label: "Atendimentos" },
 ];
 
-/** The active fields of a kind of record, in their order. */
-export const customFieldsOf = (context: Context, entityType: string): CustomFieldJson[] =>
-  context.records(CustomFieldSchema).list({
-    conditions: [{ fieldName: "entityType", value: entityType }, { fieldName: "active", value: "true" }],
-    orderBy: [{ fieldName: "position" }],
-  });
-
 rule(CustomFieldService.method.listEntityTypes, () => ({ entities }));
 
 rule(CustomFieldService.method.listCustomField, ({ entityType = "", entityTypes = [], onlyActive, ...request }, _context, generic) => {

@@ -3,16 +3,10 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { FileManagerService, FileSchema } from "#schema/filemanager/filemanager_pb.js";
 import { Content } from "../../core/content.ts";
-import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { path, rule } from "../../core/rules.ts";
-import type { Store } from "../../core/store.ts";
-
-/** What the address of a content needs to know; it asks for no company. */
-const KIND = "filemanager.Content";
-
-const fileOf = (store: Store, id: string) => join(store.folder, "files", id);
+import { fileOf, KIND } from "./shared/contents.ts";
 
 function decode(base64: string): Buffer {
   const bytes = Buffer.from(base64, "base64");
@@ -61,15 +55,6 @@ rule(FileManagerService.method.delete, ({ id = "", hard }, context) => {
   }
   return { id };
 });
-
-/** Removes what a company has stored; its records of the files go elsewhere. */
-export function dropContents({ store }: Context, orgId: string): void {
-  const files = [false, true].flatMap((deleted) => store.list(FileSchema.typeName, orgId, { deleted }));
-  for (const { id } of files) {
-    store.remove(KIND, "", id);
-    rmSync(fileOf(store, id), { force: true });
-  }
-}
 
 // Pictures in a page are asked for without a session, so the address itself is the secret: nobody can guess an id.
 path(

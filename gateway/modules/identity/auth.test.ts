@@ -31,7 +31,7 @@ const password = "Correta-2026";
 const [ana, bruno, camila] = ["ana@loja.example", "bruno@serraazul.example", "camila@serraazul.example"];
 
 beforeAll(async () => {
-  await collect("modules");
+  await collect("rules");
   ({ findRoute } = await import("../../core/routes.ts"));
   await setUp(store, { email: ana, password });
 });

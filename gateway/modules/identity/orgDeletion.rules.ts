@@ -7,7 +7,7 @@ import { endMembership } from "./shared/invitations.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { makeToken, readToken, spendToken } from "../../core/access/proofs.ts";
 import { rule } from "../../core/rules.ts";
-import { dropContents } from "../files/filemanager.rules.ts";
+import { dropContents } from "../files/shared/contents.ts";
 import { leaveGroup } from "./orgGroup.rules.ts";
 
 const DELETION = "org-deletion";

@@ -12,7 +12,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
 import { fold } from "../../core/filter.ts";
 import { rule } from "../../core/rules.ts";
-import { customFieldsOf } from "../customFields/customFields.rules.ts";
+import { customFieldsOf } from "../customFields/shared/customFields.ts";
 import { isDocument, settlePerson } from "./person.rules.ts";
 
 const columnsOf = (context: Context) => [...personColumns, ...customColumns(customFieldsOf(context, "person"))];

@@ -9,7 +9,7 @@ import { type AnyRecord, BaseService, type ListParams } from "@/core/services/Ba
 import CrudScreen from "./CrudScreen.vue";
 
 vi.mock("@/core/dialogs", () => ({ $alert: vi.fn(), $confirm: vi.fn(), $showMessage: vi.fn() }));
-vi.mock("@/app/modules", () => ({ guestsOf: () => [] }));
+vi.mock("@/core/guests", () => ({ guestsOf: () => [] }));
 vi.mock("@/core/preferences/service", () => ({ getUserPreference: async () => ({}), saveUserPreference: async () => {} }));
 vi.mock("@/core/kit/grid/Grid.vue", () => ({
   default: defineComponent({

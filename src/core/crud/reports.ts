@@ -1,5 +1,5 @@
 import { type Component, computed, defineAsyncComponent, ref, watch } from "vue";
-import { guestsOf } from "@/app/modules";
+import { guestsOf } from "@/core/guests";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
 import type { CrudService } from "./service";
 

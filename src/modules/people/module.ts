@@ -5,7 +5,6 @@ import { isModuleEnabled } from "@/core/stores/app";
 const Person = () => import("./Person.vue");
 const GrupoPessoa = () => import("./groups/GrupoPessoa.vue");
 const Teams = () => import("./teams/Teams.vue");
-const CustomFields = () => import("@/modules/customFields/CustomFields.vue");
 
 const entries = [
   {
@@ -22,13 +21,6 @@ const entries = [
     route: "/times",
     iconClass: "ri-team-line",
   },
-  {
-    permission: "cadastros.campo_personalizado.consulta",
-    text: "Campos personalizados",
-    description: "Campos que a empresa acrescenta aos seus cadastros",
-    route: "/campos-personalizados",
-    iconClass: "ri-input-field",
-  },
 ];
 
 export default defineModule({
@@ -37,12 +29,6 @@ export default defineModule({
     { path: "/pessoas", name: "Person", component: Person, meta: { title: "Pessoas", iconClass: "ri-user-star-line" } },
     { path: "/grupos-pessoa", name: "GrupoPessoa", component: GrupoPessoa, meta: { title: "Grupos de pessoas", iconClass: "ri-group-line" } },
     { path: "/times", name: "Teams", component: Teams, meta: { title: "Times de vendas", iconClass: "ri-team-line" } },
-    {
-      path: "/campos-personalizados",
-      name: "CustomFields",
-      component: CustomFields,
-      meta: { title: "Campos personalizados", iconClass: "ri-input-field" },
-    },
   ],
   menu: {
     people: (org) => ({
@@ -50,5 +36,5 @@ export default defineModule({
       items: isModuleEnabled(org, "pessoa") ? entries : [],
     }),
   },
-  screens: { Person, GrupoPessoa, Teams, CustomFields, PessoaDependente: () => import("./PersonDependent.vue") },
+  screens: { Person, GrupoPessoa, Teams, PessoaDependente: () => import("./PersonDependent.vue") },
 });

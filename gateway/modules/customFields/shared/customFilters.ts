@@ -3,7 +3,7 @@ import type { FilterFieldJson } from "#schema/filter/filter_pb.js";
 import type { OperatorJson } from "#schema/metadata/filter_pb.js";
 import { hasOptions } from "../../../../src/core/format/ownFields.ts";
 import type { Context } from "../../../core/context.ts";
-import { customFieldsOf } from "../customFields.rules.ts";
+import { customFieldsOf } from "./customFields.ts";
 
 export const customFilterFields = (context: Context, entityType: string): FilterFieldJson[] =>
   customFieldsOf(context, entityType).map((field) => {

@@ -21,6 +21,6 @@ export function isHuman(store: Store, token = ""): boolean {
   return true;
 }
 
-const script = readFileSync(new URL("standins/humanCheck.js", import.meta.url), "utf8");
+const script = readFileSync(new URL("humanCheck.js", import.meta.url), "utf8");
 definePage(SCRIPT_PATH, () => ({ type: "text/javascript", body: script }));
 Object.assign(clientSettings, { captchaSiteKey: "local", captchaScriptUrl: SCRIPT_PATH });

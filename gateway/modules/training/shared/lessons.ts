@@ -24,7 +24,7 @@ export interface LessonModule {
 
 const files = (await collect("lessons")) as { default: LessonModule }[];
 
-const videos = new URL("../public/aulas/", import.meta.url);
+const videos = new URL("../../../../public/aulas/", import.meta.url);
 const withVideo = (lesson: Lesson): Lesson =>
   existsSync(new URL(`${lesson.id}.webm`, videos)) ? { ...lesson, videoUrl: `/aulas/${lesson.id}.webm` } : lesson;
 

@@ -24,7 +24,7 @@ vi.mock("@/modules/identity/shared/AuthService", () => ({
   },
 }));
 vi.mock("@/modules/identity/shared/passkeys", async (original) => ({ ...(await original<object>()), signInWithPasskey }));
-vi.mock("@/app/warmUp", () => ({ warmUp() {} }));
+vi.mock("@/core/session/warmUp", () => ({ warmUp() {} }));
 vi.mock("@/core/connector/CorvaneService", () => ({ CorvaneService: class {} }));
 
 const session = { data: { token: "t", user: { name: "Ana" }, orgs: [{ id: "a" }, { id: "b" }], defaultOrgId: "a" } };

@@ -2,7 +2,7 @@ import { nextTick, onBeforeUnmount, reactive, ref } from "vue";
 import { useRoute, useRouter } from "vue-router";
 import type { AuthLoginResponseJson } from "#schema/user/auth_pb.js";
 import { startSession } from "@/core/session/signIn";
-import { warmUp } from "@/app/warmUp";
+import { warmUp } from "@/core/session/warmUp";
 import { useAppStore } from "@/core/stores/app";
 import { AuthService } from "@/modules/identity/shared/AuthService";
 import { getOrgFromDomain } from "@/core/session/device";

@@ -3,11 +3,11 @@ import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { Router } from "vue-router";
 import { followNotificationClicks, openNotification } from "./clicks";
-import { handOverNotificationClick } from "@/app/modules";
+import { handOverNotificationClick } from "@/core/guests";
 import { switchOrg } from "@/core/session/switchOrg";
 import { useAppStore } from "@/core/stores/app";
 
-vi.mock("@/app/modules", () => ({ handOverNotificationClick: vi.fn(async () => false) }));
+vi.mock("@/core/guests", () => ({ handOverNotificationClick: vi.fn(async () => false) }));
 vi.mock("@/core/session/switchOrg", () => ({ switchOrg: vi.fn(async () => true) }));
 
 const push = vi.fn();

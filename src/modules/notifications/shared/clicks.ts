@@ -21,7 +21,7 @@ async function openAddress({ url, data }: NotificationClick, router: Router) {
 export async function openNotification(click: NotificationClick): Promise<void> {
   if (!router) return;
   if (useAppStore().isAuthenticated) {
-    const { handOverNotificationClick } = await import("@/app/modules");
+    const { handOverNotificationClick } = await import("@/core/guests");
     if (await handOverNotificationClick(click)) return;
   }
   const silent = (click.data?.backgroundActions ?? []) as string[];
