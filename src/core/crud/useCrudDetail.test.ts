@@ -212,6 +212,76 @@ describe("loading", () => {
   });
 });
 
+describe("on a slow line", () => {
+  /** Holds an operation's answers back until the test lets them go. */
+  function hold(people: People, operation: "crudListByIds" | "crudUpdate" | "crudDelete") {
+    const real = people[operation] as (...args: never[]) => Promise<never>;
+    let release!: () => void;
+    const released = new Promise<void>((resolve) => (release = resolve));
+    people[operation] = (async (...args: never[]) => (await released, real(...args))) as never;
+    return release;
+  }
+
+  it("nothing can be done with a record that another one is about to replace", async () => {
+    const { people, detail } = await editedAna();
+    detail.setRecordStatus("view");
+    const release = hold(people, "crudListByIds");
+    const loading = detail.loadRecords([{ id: "2" }]);
+    vi.mocked($confirm).mockResolvedValue("confirm");
+    detail.startEditing();
+    await detail.deleteRecord();
+    expect([await detail.guardedSave(), detail.status.value, detail.mayWrite(), people.sent]).toEqual([false, "view", false, []]);
+    release();
+    await loading;
+    expect([people.record.nome, detail.isChanging.value]).toEqual(["Caio", false]);
+  });
+
+  it("leaving waits for the save under way, and asks only if that fails", async () => {
+    const { people, detail } = await editedAna();
+    const release = hold(people, "crudUpdate");
+    const saving = detail.guardedSave();
+    const leaving = detail.confirmLeaveIfPending();
+    await nextTick();
+    release();
+    expect([await saving, await leaving]).toEqual([true, true]);
+    expect($confirm).not.toHaveBeenCalled();
+  });
+
+  it("a save follows when the service has read to its end", async () => {
+    const { people, detail } = await editedAna();
+    people.setLoading(true);
+    const saving = detail.guardedSave();
+    await nextTick();
+    expect([people.sent, notices()]).toEqual([[], []]);
+    people.setLoading(false);
+    expect([await saving, people.sent.length]).toEqual([true, 1]);
+  });
+
+  it("a late deletion leaves the record alone that is open by then", async () => {
+    const { people, detail } = await editedAna();
+    vi.mocked($confirm).mockResolvedValue("confirm");
+    const release = hold(people, "crudDelete");
+    const deleting = detail.deleteRecord();
+    await nextTick();
+    detail.setRecordStatus("view");
+    await detail.loadRecords([{ id: "2" }]);
+    detail.startEditing();
+    people.record.nome = "Caio César";
+    release();
+    await deleting;
+    expect(events).toHaveBeenCalledWith("deleted", expect.objectContaining({ id: "1" }));
+    expect([people.record.nome, detail.hasRecord.value, detail.hasUnsavedChanges()]).toEqual(["Caio César", true, true]);
+  });
+
+  it("a record that is read again keeps what is being typed, and takes the rest", async () => {
+    const { people, detail } = await editedAna();
+    people.stored[0] = { id: "1", nome: "Ana B.", grupo: "Caixa", dependentes: [] };
+    await detail.loadRecords();
+    expect(people.record).toMatchObject({ nome: "Ana Maria", grupo: "Caixa" });
+    expect([people.oldRecord.nome, detail.status.value, detail.hasUnsavedChanges()]).toEqual(["Ana B.", "edit", true]);
+  });
+});
+
 describe("deleting", () => {
   it("shows the server's warnings on lines of their own", async () => {
     const { people, detail } = await editedAna();

@@ -1,7 +1,10 @@
 // @vitest-environment happy-dom
-import { mount } from "@vue/test-utils";
+import { flushPromises, mount } from "@vue/test-utils";
 import { afterEach, describe, expect, it, vi } from "vitest";
-import { nextTick, ref } from "vue";
+import { h, nextTick, ref } from "vue";
+import { pageKey, usePage } from "@/core/pages/page";
+import TextBox from "../fields/TextBox.vue";
+import FForm from "../form/FForm.vue";
 import Dialog from "./Dialog.vue";
 
 let page: ReturnType<typeof mount> | undefined;
@@ -49,4 +52,40 @@ it("closes with Escape, tells its owner once, and is marked as an overlay while 
   document.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", code: "Escape" }));
   await vi.waitFor(() => expect(onClose).toHaveBeenCalledTimes(1));
   expect(isOpen.value).toBe(false);
+});
+
+it("asks the screen inside before it closes, once, and stays on a no", async () => {
+  const isOpen = ref(true);
+  const answers: ((leave: boolean) => void)[] = [];
+  const confirmLeave = () => new Promise<boolean>((resolve) => answers.push(resolve));
+  const Screen = { setup: () => (usePage()!.guard({ hasChanges: () => true, confirmLeave }), () => h("input")) };
+  const around = { org: "1", guard: () => () => {}, setTitle() {}, close: async () => true };
+  const render = () => h(Dialog, { modelValue: isOpen.value, "onUpdate:modelValue": (open: boolean) => (isOpen.value = open) }, () => h(Screen));
+  page = mount({ render }, { attachTo: document.body, global: { stubs: { transition: false }, provide: { [pageKey]: around } } });
+  await vi.waitFor(() => expect(document.querySelector(".f-dialog__content input")).toBeTruthy());
+  const close = () => document.querySelector<HTMLElement>(".el-dialog__headerbtn")!.click();
+  for (const leaves of [false, true]) {
+    close();
+    close();
+    expect(answers).toHaveLength(1);
+    answers.pop()!(leaves);
+    await flushPromises();
+    expect(isOpen.value).toBe(!leaves);
+  }
+});
+
+it("keeps fields that nobody sees any more out of the checks of the form around", async () => {
+  const isOpen = ref(true);
+  const field = () => h(TextBox, { caption: "Motivo", validations: [{ required: true }] });
+  const form = mount(FForm, {
+    slots: { default: () => h(Dialog, { modelValue: isOpen.value }, field) },
+    attachTo: document.body,
+    global: { stubs: { transition: false } },
+  });
+  page = form;
+  await vi.waitFor(() => expect(document.querySelector(".f-dialog__content input")).toBeTruthy());
+  expect(form.vm.validate()).toBe(false);
+  isOpen.value = false;
+  await nextTick();
+  expect(form.vm.validate()).toBe(true);
 });
