@@ -169,3 +169,29 @@ it("hands a click on a cell's own link over with its action and id", async () =>
   screen.findComponent({ name: "CrudList" }).vm.$emit("cellClick", { data: { id: "1" }, event: { target } });
   expect(screen.emitted("cellAction")).toMatchObject([[{ action: "open-conta", id: "7", data: { id: "1" } }]]);
 });
+
+it("deletes the marked row with a key pressed in the list, also beside an open record", async () => {
+  const { schema, screen, shell } = await open({ viewMode: "side" });
+  schema.crudDelete = vi.fn(async () => true);
+  vi.mocked($confirm).mockResolvedValue("confirm");
+  await shell.openRecord([{ id: "1" }]);
+  screen.findComponent("ul").vm.$emit("change", [{ id: "2", nome: "Bia" }]);
+  const press = async (place: string) => {
+    screen.find<HTMLElement>(place).element.focus();
+    document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key: "F8", bubbles: true, cancelable: true }));
+    await flushPromises();
+  };
+  await press(".tab-find button:not([disabled])");
+  await press(".tab-detail .nome");
+  expect(vi.mocked(schema.crudDelete).mock.calls).toEqual([["2"], ["1"]]);
+});
+
+it("takes a value typed into a cell over into the open record, and hands that of another row to the screen", async () => {
+  const { schema, screen, shell } = await open({ viewMode: "side" });
+  await shell.openRecord([{ id: "1" }]);
+  const type = (id: string) => screen.findComponent({ name: "CrudList" }).vm.$emit("cellChange", { data: { id }, field: "nome", value: "Eva" });
+  type("1");
+  expect([schema.record.nome, schema.recordChanged(), screen.emitted("cellChange")]).toEqual(["Eva", true, undefined]);
+  type("2");
+  expect(screen.emitted("cellChange")).toMatchObject([[{ data: { id: "2" }, value: "Eva" }]]);
+});
