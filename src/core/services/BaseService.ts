@@ -153,8 +153,8 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   /** The server stores the new record once under this key. */
   private readonly creation = new OnceKey();
   private isCreating = false;
-  /** The new record as the server was last asked to store it. */
-  private tried?: RecordType;
+  /** The new record as the server was asked to store it; nobody knows which of these tries it has. */
+  private tries: RecordType[] = [];
   private readonly children: AnyService[] = [];
   private readonly listeners: Record<string, EventHandler[]> = {};
   private lastFilter: ListParams = {};
@@ -189,7 +189,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     this.setModel?.(this.record);
     this.numberRows();
     this.creation.renew();
-    this.tried = undefined;
+    this.tries = [];
     this.syncBaseline();
     this.selectChildrenData();
   }
@@ -311,33 +311,39 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   }
 
   async save(): Promise<{ record: RecordType } | RecordType> {
-    const target = this.isNewRecord ? this.list.length : this.currentIndex;
-    const known = new Set(toRaw(this.list).map(idOf));
-    const id = idOf(this.record);
-    const updates = Boolean(id && this.crudUpdate);
+    const updates = Boolean(idOf(this.record) && this.crudUpdate);
     if (!updates && !this.crudCreate) {
       if (!this.parentField) throw errorRecord("Este cadastro não permite gravar.");
       return this.saveLocally();
     }
-    const result = updates ? await this.crudUpdate!() : await this.createRecord();
-    const answered = result?.record ?? this.record;
-    // A nested list may answer with its parent's whole record.
-    const siblings = this.parent && this.parentField ? readPath(answered, this.parentField) : undefined;
-    if (Array.isArray(siblings)) {
-      this.parent!.mergeRecord(this.parent!.mapRecord(answered), this.parentField);
-      const isNew = (row?: RecordType) => row !== undefined && !known.has(idOf(row));
-      const places = [positionOf(this.list, id), isNew(this.list[target]) ? target : this.list.findIndex(isNew)];
-      this.select(places.find((place) => place >= 0) ?? Math.max(Math.min(target, this.list.length - 1), 0));
-      return result;
-    }
-    this.setRecord(answered);
-    // A record that was read on its own has no place in the list, and takes nobody's.
-    const place = this.isNewRecord ? target : this.getIndexByRecord(this.record);
-    if (place >= 0) this.list[place] = cloneDeep(this.record);
-    this.currentIndex = place >= 0 ? place : target;
-    this.isNewRecord = false;
-    this.parent?.takeSavedList(this);
+    const take = this.taker();
+    const result = updates ? await this.crudUpdate!() : await this.createRecord(take);
+    take(result?.record ?? this.record);
     return result;
+  }
+
+  /** Makes the record that a save answers the current one, and gives it its place in the list as it was before. */
+  private taker(): (answered: RecordType) => void {
+    const id = idOf(this.record);
+    const target = this.isNewRecord ? this.list.length : this.currentIndex;
+    const known = new Set(toRaw(this.list).map(idOf));
+    const isNew = (row?: RecordType) => row !== undefined && !known.has(idOf(row));
+    return (answered) => {
+      // A nested list may answer with its parent's whole record.
+      if (this.parent && this.parentField && Array.isArray(readPath(answered, this.parentField))) {
+        this.parent.mergeRecord(this.parent.mapRecord(answered), this.parentField);
+        const places = [positionOf(this.list, id), isNew(this.list[target]) ? target : this.list.findIndex(isNew)];
+        this.select(places.find((place) => place >= 0) ?? Math.max(Math.min(target, this.list.length - 1), 0));
+        return;
+      }
+      this.setRecord(answered);
+      // A record that was read on its own has no place in the list, and takes nobody's.
+      const place = this.isNewRecord ? target : this.getIndexByRecord(this.record);
+      if (place >= 0) this.list[place] = cloneDeep(this.record);
+      this.currentIndex = place >= 0 ? place : target;
+      this.isNewRecord = false;
+      this.parent?.takeSavedList(this);
+    };
   }
 
   /** The call that stores the new record carries the record's key, also in services with a `crudCreate` of their own. */
@@ -348,9 +354,9 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   }
 
   /** Stores the new record. If an earlier try was stored although its answer was lost, only what changed since is. */
-  private async createRecord(): Promise<{ record: RecordType }> {
-    const { record, tried } = this;
-    this.tried = cloneDeep(record);
+  private async createRecord(take: (stored: RecordType) => void): Promise<{ record: RecordType }> {
+    const { record, tries } = this;
+    this.tries = [...tries, cloneDeep(record)];
     this.isCreating = true;
     try {
       return await this.crudCreate!();
@@ -358,9 +364,10 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
       const { code, body } = (failure ?? {}) as Partial<ErrorRecord>;
       const answer = code === "ALREADY_DONE" ? (body as { answer?: AnyRecord }).answer : undefined;
       const stored = answer && this.getRecordFromResponse(answer);
-      if (!stored || !tried || !this.crudUpdate) throw failure;
-      this.setRecord(this.mapRecord(stored));
-      for (const name of changedMembers(record, tried)) (this.record as AnyRecord)[name] = (record as AnyRecord)[name];
+      if (!stored || !this.crudUpdate) throw failure;
+      take(this.mapRecord(stored));
+      const changed = new Set(tries.flatMap((tried) => changedMembers(record, tried)));
+      for (const name of changed) (this.record as AnyRecord)[name] = (record as AnyRecord)[name];
       return await this.crudUpdate();
     } finally {
       this.isCreating = false;
