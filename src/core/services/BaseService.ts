@@ -108,6 +108,11 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   record = {} as RecordType;
   /** The record as last loaded or saved. */
   oldRecord = {} as RecordType;
+  /**
+   * The record as it came in. `oldRecord` also takes up what fields and services complete later, which is no change of
+   * the user's, but has to reach the server all the same.
+   */
+  receivedRecord = {} as RecordType;
   list: RecordType[] = [];
   currentIndex = 0;
   isNewRecord = false;
@@ -184,6 +189,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   /** Makes a bare record the current one; an empty argument means a new model. */
   setRecord(record?: RecordType | null): void {
     const isGiven = record && Object.keys(record).length > 0;
+    const isUndone = isGiven && toRaw(record) === toRaw(this.oldRecord);
     // Always deep: what is typed into the record must not reach the list before it is saved.
     this.record = isGiven ? cloneDeep(record) : (this.getModel?.() ?? ({} as RecordType));
     this.setModel?.(this.record);
@@ -191,6 +197,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     this.creation.renew();
     this.tries = [];
     this.syncBaseline();
+    if (!isUndone) this.receivedRecord = this.oldRecord;
     this.selectChildrenData();
   }
 
@@ -393,7 +400,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   private takeSavedList(child: AnyService): void {
     if (!child.parentField) return;
     writePath(this.record, child.parentField, child.list);
-    writePath(this.oldRecord, child.parentField, cloneDeep(child.list));
+    for (const record of [this.oldRecord, this.receivedRecord]) writePath(record, child.parentField, cloneDeep(child.list));
   }
 
   /** Writes the list into the parent's record, and so on up to the top record. */

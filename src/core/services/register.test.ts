@@ -34,9 +34,14 @@ it("an update names what the user changed, as the schema writes it", async () =>
   Object.assign(tags.record, { name: "b", onlyHere: 2 });
   await tags.save();
   expect(sent[0].body.updateMask).toEqual({ paths: ["name"] });
+  tags.record.color = "#222222";
+  tags.syncBaseline();
+  tags.record.name = "c";
+  await tags.save();
+  expect(sent[1].body.updateMask).toEqual({ paths: ["name", "color"] });
   // An empty mask would mean the whole record; so does none, without a change that the comparison sees.
   await tags.save();
-  expect(sent[1].body).not.toHaveProperty("updateMask");
+  expect(sent[2].body).not.toHaveProperty("updateMask");
 });
 
 it("a new record whose answer was lost is not stored twice, and what changed since is saved", async () => {

@@ -61,8 +61,8 @@ const memberOf = (field: string) => field.replace(/_(\w)/g, (_, letter: string) 
  */
 function changedFields(service: AnyService, prepared: AnyRecord): string[] {
   const { fields } = registerCall(service, "update")!;
-  if (!fields || service.updatesWholeRecord) return [];
-  const before = cloneDeep(service.oldRecord);
+  if (!fields || service.updatesWholeRecord || idOf(service.receivedRecord) !== idOf(service.record)) return [];
+  const before = cloneDeep(service.receivedRecord);
   service.sanitizeIntFields(before);
   const changed = new Set(changedMembers(prepared, service.prepareRecord(before)));
   return fields.split(" ").filter((field) => changed.has(memberOf(field)));
