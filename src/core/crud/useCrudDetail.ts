@@ -247,9 +247,10 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
 
   async function plainSave(): Promise<AnyRecord> {
     const { schema, crudForm } = form;
+    const isUnchanged = !hasUnsavedChanges();
     isStoring.value = true;
     try {
-      await (isNested() ? storeRow() : schema.save());
+      await (isNested() ? storeRow() : schema.save({ isUnchanged }));
     } catch (failure) {
       tellSaveFailure(failure);
       throw failure;

@@ -317,14 +317,14 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     return (answer as { record?: RecordType } | null)?.record ?? (answer as RecordType);
   }
 
-  async save(): Promise<{ record: RecordType } | RecordType> {
+  async save(params?: UpdateParams): Promise<{ record: RecordType } | RecordType> {
     const updates = Boolean(idOf(this.record) && this.crudUpdate);
     if (!updates && !this.crudCreate) {
       if (!this.parentField) throw errorRecord("Este cadastro não permite gravar.");
       return this.saveLocally();
     }
     const take = this.taker();
-    const result = updates ? await this.crudUpdate!() : await this.createRecord(take);
+    const result = updates ? await this.crudUpdate!(params) : await this.createRecord(take);
     take(result?.record ?? this.record);
     return result;
   }

@@ -39,9 +39,12 @@ it("an update names what the user changed, as the schema writes it", async () =>
   tags.record.name = "c";
   await tags.save();
   expect(sent[1].body.updateMask).toEqual({ paths: ["name", "color"] });
-  // An empty mask would mean the whole record; so does none, without a change that the comparison sees.
+  // An empty mask would mean the whole record.
+  await tags.save({ isUnchanged: true });
+  expect(sent[2].body.updateMask).toEqual({ paths: ["id"] });
+  tags.setRecord({ id: "1", name: "set by a program" });
   await tags.save();
-  expect(sent[2].body).not.toHaveProperty("updateMask");
+  expect(sent[3].body).not.toHaveProperty("updateMask");
 });
 
 it("a new record whose answer was lost is not stored twice, and what changed since is saved", async () => {

@@ -28,6 +28,8 @@ export interface ListParams {
 export interface UpdateParams {
   /** Fields that the update changes, as the schema names them; missing: those that differ from the loaded record. */
   updateMaskPaths?: string[];
+  /** The user saves without having changed anything: what others changed meanwhile must stand. */
+  isUnchanged?: boolean;
 }
 
 export interface DeleteAnswer {
@@ -56,22 +58,23 @@ export function registerCall(service: AnyService, operation: keyof RegisterCalls
 const memberOf = (field: string) => field.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase());
 
 /**
- * What the user changed, so that the save of one does not undo what another saved meanwhile. Nothing where the server
- * takes the whole record, and after no change: an empty mask would mean the same.
+ * What the user changed, so that the save of one does not undo what another saved meanwhile. Nothing means the whole
+ * record: where the server takes no other, and where a program put the changed record there itself.
  */
-function changedFields(service: AnyService, prepared: AnyRecord): string[] {
+function changedFields(service: AnyService, prepared: AnyRecord, isUnchanged?: boolean): string[] {
   const { fields } = registerCall(service, "update")!;
   if (!fields || service.updatesWholeRecord || idOf(service.receivedRecord) !== idOf(service.record)) return [];
   const before = cloneDeep(service.receivedRecord);
   service.sanitizeIntFields(before);
   const changed = new Set(changedMembers(prepared, service.prepareRecord(before)));
-  return fields.split(" ").filter((field) => changed.has(memberOf(field)));
+  const paths = fields.split(" ").filter((field) => changed.has(memberOf(field)));
+  return paths.length === 0 && isUnchanged ? ["id"] : paths;
 }
 
-async function write(service: AnyService, operation: "create" | "update", record: AnyRecord, { updateMaskPaths }: UpdateParams = {}) {
+async function write(service: AnyService, operation: "create" | "update", record: AnyRecord, params: UpdateParams = {}) {
   service.sanitizeIntFields(record);
   const prepared = service.prepareRecord(record);
-  const paths = operation === "update" ? (updateMaskPaths ?? changedFields(service, prepared)) : [];
+  const paths = operation === "update" ? (params.updateMaskPaths ?? changedFields(service, prepared, params.isUnchanged)) : [];
   const members = { ...(operation === "update" && { id: idOf(record) }), ...(paths.length > 0 && { updateMask: { paths } }) };
   const body = { ...members, ...(service.entityKey ? { [service.entityKey]: prepared } : prepared) };
   const received = service.getRecordFromResponse(await service.call(registerCall(service, operation)!, body));
