@@ -230,7 +230,8 @@ describe("on a slow line", () => {
     vi.mocked($confirm).mockResolvedValue("confirm");
     detail.startEditing();
     await detail.deleteRecord();
-    expect([await detail.guardedSave(), detail.status.value, detail.mayWrite(), people.sent]).toEqual([false, "view", false, []]);
+    people.dispatch("onRecordChange", people.record);
+    expect([await detail.guardedSave(), detail.status.value, people.sent]).toEqual([false, "view", []]);
     release();
     await loading;
     expect([people.record.nome, detail.isChanging.value]).toEqual(["Caio", false]);

@@ -146,7 +146,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
   const isStoring = ref(false);
 
   const isNested = () => form.crudForm.isChild;
-  const mayWrite = () => !isChanging.value && !form.readonly && form.crudForm.hasPermission(status.value === "new" ? "cria" : "altera");
+  const mayWrite = () => !form.readonly && form.crudForm.hasPermission(status.value === "new" ? "cria" : "altera");
   /** Rows without calls of their own travel in the record of the parent. */
   const isLocal = (operation: "crudUpdate" | "crudDelete") => isNested() && !form.schema[operation];
 
@@ -181,7 +181,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
 
   /** Services announce changes of their own too; they open no fields to somebody who may only read. */
   function markChanged() {
-    if (isStoring.value || !mayWrite()) return;
+    if (isStoring.value || isChanging.value || !mayWrite()) return;
     isMarked = true;
     edit();
   }
