@@ -13,6 +13,7 @@ vi.mock("@/core/guests", () => ({ guestsOf: () => [] }));
 vi.mock("@/core/preferences/service", () => ({ getUserPreference: async () => ({}), saveUserPreference: async () => {} }));
 vi.mock("@/core/kit/grid/Grid.vue", () => ({
   default: defineComponent({
+    name: "GridStub",
     props: ["data", "columns"],
     emits: ["dblClick", "rowClick", "cellClick", "change"],
     setup(props, { emit, expose }) {
@@ -175,7 +176,7 @@ it("deletes the marked row with a key pressed in the list, also beside an open r
   schema.crudDelete = vi.fn(async () => true);
   vi.mocked($confirm).mockResolvedValue("confirm");
   await shell.openRecord([{ id: "1" }]);
-  screen.findComponent("ul").vm.$emit("change", [{ id: "2", nome: "Bia" }]);
+  screen.findComponent({ name: "GridStub" }).vm.$emit("change", [{ id: "2", nome: "Bia" }]);
   const press = async (place: string) => {
     screen.find<HTMLElement>(place).element.focus();
     document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key: "F8", bubbles: true, cancelable: true }));
