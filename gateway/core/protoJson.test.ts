@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { TagSchema } from "#schema/tag/tag_pb.js";
 import { UpdateRequestSchema } from "#schema/tag/tag_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { UserSchema } from "#schema/user/user_pb.js";
 import { keepSecrets, readMessage, withoutSecrets } from "./protoJson.ts";
 
@@ -14,6 +15,11 @@ describe("reading a message", () => {
       type: "",
       inactive: false,
     });
+  });
+
+  it("leaves defaults out of lean messages and of those inside", () => {
+    const order = { id: "1", obs: "", numero: 0, produtos: [{ nome: "Café", quantidade: 0, composicao: [] }], customFields: {} };
+    expect(readMessage(PedidoSchema, order)).toEqual({ id: "1", produtos: [{ nome: "Café" }] });
   });
 
   it("takes dates as texts and as the objects that some services hold", () => {

@@ -1,6 +1,6 @@
 /** JSON against the schema: checks what arrives, completes it with its defaults, and takes out what must not leave. */
-import { ScalarType, type DescEnum, type DescField, type DescMessage } from "@bufbuild/protobuf";
-import { secret } from "#schema/api/options_pb.js";
+import { getOption, ScalarType, type DescEnum, type DescField, type DescMessage } from "@bufbuild/protobuf";
+import { lean, secret } from "#schema/api/options_pb.js";
 import { invalid } from "./errors.ts";
 import { optionOf } from "./options.ts";
 
@@ -16,36 +16,57 @@ const join = (path: string, name: string) => (path ? `${path}.${name}` : name);
 
 const wrong = (path: string, expected: string) => invalid(`O campo "${path}" deve ser ${expected}.`, path);
 
-/** The message in its complete JSON form. Members that the schema does not know are left out. */
-export function readMessage(desc: DescMessage, json: unknown, path = ""): JsonObject {
+const leanMessages = new WeakMap<DescMessage, boolean>();
+
+function isLean(desc: DescMessage): boolean {
+  let answer = leanMessages.get(desc);
+  if (answer === undefined) leanMessages.set(desc, (answer = getOption(desc, lean)));
+  return answer;
+}
+
+/**
+ * The message in its complete JSON form; a lean one without the members that hold their defaults. Members that the
+ * schema does not know are left out.
+ */
+export function readMessage(desc: DescMessage, json: unknown, path = "", inLean = false): JsonObject {
   if (!isObject(json)) throw path ? wrong(path, "um objeto") : invalid("O corpo da chamada deve ser um objeto JSON.");
   const message: JsonObject = {};
+  const short = inLean || isLean(desc);
   for (const field of desc.fields) {
-    const value = readField(field, json[field.jsonName] ?? json[field.name], join(path, field.jsonName));
-    if (value !== undefined) message[field.jsonName] = value;
+    const given = json[field.jsonName] ?? json[field.name];
+    if (short && given == null) continue;
+    const value = readField(field, given, join(path, field.jsonName), short);
+    if (value === undefined || (short && isDefault(field, value))) continue;
+    message[field.jsonName] = value;
   }
   return message;
 }
 
-function readField(field: DescField, json: unknown, path: string): Json | undefined {
+function isDefault(field: DescField, value: Json): boolean {
+  if (field.fieldKind === "list") return (value as Json[]).length === 0;
+  if (field.fieldKind === "map") return Object.keys(value as JsonObject).length === 0;
+  return hasDefault(field) && value === defaultOf(field);
+}
+
+function readField(field: DescField, json: unknown, path: string, short: boolean): Json | undefined {
   switch (field.fieldKind) {
     case "list":
       if (json == null) return [];
       if (!Array.isArray(json)) throw wrong(path, "uma lista");
-      return json.map((item, index) => readSingle(field, item, `${path}[${index}]`));
+      return json.map((item, index) => readSingle(field, item, `${path}[${index}]`, short));
     case "map":
       if (json == null) return {};
       if (!isObject(json)) throw wrong(path, "um objeto");
-      return Object.fromEntries(Object.entries(json).map(([key, item]) => [key, readSingle(field, item, join(path, key))]));
+      return Object.fromEntries(Object.entries(json).map(([key, item]) => [key, readSingle(field, item, join(path, key), short)]));
     default:
-      if (json != null) return readSingle(field, json, path);
+      if (json != null) return readSingle(field, json, path, short);
       return hasDefault(field) ? defaultOf(field) : undefined;
   }
 }
 
 /** One value: of a plain field, of a list or of a map. */
-function readSingle(field: DescField, json: unknown, path: string): Json {
-  if (field.message) return readWellKnown(field.message, json, path) ?? readMessage(field.message, json, path);
+function readSingle(field: DescField, json: unknown, path: string, short: boolean): Json {
+  if (field.message) return readWellKnown(field.message, json, path) ?? readMessage(field.message, json, path, short);
   if (field.enum) return readEnum(field.enum, json, path);
   return readScalar(field.scalar!, json, path);
 }

@@ -1,0 +1,41 @@
+/** The kinds of sales documents: how they are called, and what differs between them. One file for client and gateway. */
+import type { TipoMovimentacaoJson } from "#schema/pedido/pedido_pb.js";
+
+export interface DocumentType {
+  /** The value of `tipo`. */
+  tipo: string;
+  nome: string;
+  plural: string;
+  /** Ending of the words that go with the name: "Fechado", "Fechada". */
+  artigo: "o" | "a";
+  /** Prefix of the permission keys. */
+  permission: string;
+  filterModule: string;
+  movimentacao: TipoMovimentacaoJson;
+  /** Type of the pipelines through which it goes; missing: none. */
+  pipeline?: "ORDER" | "SERVICE_ORDER" | "QUOTE";
+  /** Sells nothing yet: takes no goods out of stock, and is never invoiced. */
+  isOffer?: boolean;
+}
+
+export const documentTypes: readonly DocumentType[] = [
+  { tipo: "ped", nome: "Pedido", plural: "Pedidos", artigo: "o", permission: "vendas.pedido", filterModule: "pedido", movimentacao: "TIPO_MOVIMENTACAO_PEDIDO", pipeline: "ORDER" },
+  { tipo: "os", nome: "Ordem de Serviço", plural: "Ordens de Serviço", artigo: "a", permission: "vendas.os", filterModule: "os", movimentacao: "TIPO_MOVIMENTACAO_OS", pipeline: "SERVICE_ORDER" },
+  { tipo: "orc", nome: "Orçamento", plural: "Orçamentos", artigo: "o", permission: "vendas.orcamento", filterModule: "orcamento", movimentacao: "TIPO_MOVIMENTACAO_ORCAMENTO", pipeline: "QUOTE", isOffer: true },
+  { tipo: "cart", nome: "Carrinho", plural: "Carrinhos", artigo: "o", permission: "vendas.carrinho", filterModule: "cart", movimentacao: "TIPO_MOVIMENTACAO_CARRINHO", isOffer: true },
+  { tipo: "TIPO_CONTRACT", nome: "Contrato", plural: "Contratos", artigo: "o", permission: "vendas.contrato", filterModule: "contrato", movimentacao: "TIPO_MOVIMENTACAO_CONTRATO" },
+  { tipo: "TIPO_CONTRACTSALES", nome: "Contrato", plural: "Contratos", artigo: "o", permission: "vendas.contrato", filterModule: "contrato", movimentacao: "TIPO_MOVIMENTACAO_CONTRATO" },
+  { tipo: "TIPO_AUTHORIZATION", nome: "Autorização", plural: "Autorizações", artigo: "a", permission: "vendas.autorizacao", filterModule: "pedido", movimentacao: "TIPO_MOVIMENTACAO_AUTORIZACAO" },
+  { tipo: "TIPO_RENT_CAR", nome: "Locação", plural: "Locações", artigo: "a", permission: "vendas.rentcar", filterModule: "pedido", movimentacao: "TIPO_MOVIMENTACAO_LOCACAO" },
+];
+
+const byTipo = new Map(documentTypes.map((type) => [type.tipo, type]));
+
+/** A document without a type, or with one that came later, is treated as an order. */
+export const documentType = (tipo = ""): DocumentType => byTipo.get(tipo) ?? documentTypes[0];
+
+export const isDocumentType = (tipo: string): boolean => byTipo.has(tipo);
+
+/** "Pedido Nº 1284" */
+export const documentLabel = ({ tipo, numero }: { tipo?: string; numero?: number }): string =>
+  `${documentType(tipo).nome}${numero ? ` Nº ${numero}` : ""}`;

@@ -1,0 +1,69 @@
+/** How an amount is spread over payment methods, and their instalments. The payment dialog and the gateway agree by it. */
+import type { PagamentoParcelaJson } from "#schema/pedido/items_pb.js";
+import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import { addDays, dueDates, type Day } from "../../../core/money/dueDates.ts";
+import { fromCents, percentOf, proportion, split, toCents, type Cents, type Decimal } from "../../../core/money/money.ts";
+
+export interface PaidForm {
+  valor?: Decimal;
+  /** The discount that the method grants on what it pays, in percent. */
+  descontoPercentual?: Decimal;
+  tipoPagamento?: string;
+}
+
+export interface FormShare {
+  discount: Cents;
+  percent: number;
+  /** Of cash, what was handed over. */
+  paid: Cents;
+}
+
+/** What each form takes off by its own discount; `open` is what was to be paid before the first of them. */
+export function discountsOfForms(open: Cents, forms: readonly PaidForm[]): FormShare[] {
+  let rest = open;
+  return forms.map(({ valor, descontoPercentual, tipoPagamento }) => {
+    const given = toCents(valor);
+    const percent = Number(descontoPercentual ?? 0);
+    if (given <= 0) return { discount: 0, percent, paid: 0 };
+    if (percent <= 0 || rest <= 0) {
+      rest -= given;
+      return { discount: 0, percent, paid: given };
+    }
+    const whole = percentOf(rest, percent);
+    // The form covers the whole rest, or as much of it as its amount is worth without the discount.
+    const isWhole = percent >= 100 || given >= rest - whole;
+    const gross = isWhole ? rest : proportion(given, 100, 100 - percent);
+    const discount = isWhole ? whole : gross - given;
+    rest -= gross;
+    return { discount, percent, paid: tipoPagamento === "DINHEIRO" ? given : Math.min(given, gross - discount) };
+  });
+}
+
+/** The day of a moment, as people here read it. */
+const dayOf = (moment: string): Day => moment.slice(0, 10);
+
+/**
+ * The instalments of a payment: due dates that were typed, else those of the method's plan, else monthly ones. Due
+ * dates carry noon, so that they stay the same day in every time zone of the country.
+ */
+export function instalmentsOf(
+  amount: Cents,
+  count: number,
+  today: Day,
+  { parcelas: plan = [], taxaAdm = 0, taxaValorFixo = 0 }: Pick<PaymentMethodJson, "parcelas" | "taxaAdm" | "taxaValorFixo"> = {},
+  typed: readonly string[] = [],
+): PagamentoParcelaJson[] {
+  const parts = split(amount, Math.max(1, typed.length || count));
+  const monthly = dueDates(today, parts.length, 30);
+  return parts.map((part, index) => {
+    const row = plan[index];
+    const day = typed[index] ? dayOf(typed[index]) : row?.dias !== undefined ? addDays(today, Number(row.dias)) : parts.length > 1 ? addDays(monthly[index], 30) : today;
+    return {
+      numero: index + 1,
+      vencimento: `${day}T12:00:00.000Z`,
+      valor: fromCents(part),
+      taxaAdmValor: fromCents(percentOf(part, row?.taxa || taxaAdm)),
+      taxaValorFixo: fromCents(index === 0 ? toCents(taxaValorFixo) : 0),
+    };
+  });
+}

@@ -1,0 +1,120 @@
+/** What a sales document comes to. Client and gateway use the same functions, so both show the same cents. */
+import type { PedidoPagamentoJson, PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { fromCents, lineTotal, percentOf, share, toCents, type Cents } from "../../../core/money/money.ts";
+
+type Line = PedidoProdutoJson | PedidoServicoJson;
+
+/** Money that has been received. Entered without postings ("LANCADO"), cancelled or failed payments are none. */
+export const isEffective = ({ situacao }: PedidoPagamentoJson): boolean => situacao === "EFETIVADO";
+
+const isService = (line: Line): line is PedidoServicoJson => "servicoNome" in line || "servicoId" in line || "subtotal" in line;
+
+const amounts = (line: Line): { subtotal: Cents; total: Cents } => {
+  // What is lent costs nothing.
+  const isLent = "comodato" in line && line.comodato;
+  const subtotal = isLent ? 0 : lineTotal(line.valorUnitario, line.quantidade);
+  return { subtotal, total: Math.max(0, subtotal - toCents(line.descontoValor) + toCents(line.acrescimoValor)) };
+};
+
+export function settleProduct(line: PedidoProdutoJson): PedidoProdutoJson {
+  const { subtotal, total } = amounts(line);
+  return { ...line, valorSubtotal: fromCents(subtotal), valorTotal: fromCents(total) };
+}
+
+export function settleService(line: PedidoServicoJson): PedidoServicoJson {
+  const { subtotal, total } = amounts(line);
+  return { ...line, subtotal: fromCents(subtotal), total: fromCents(total) };
+}
+
+/** Percent of commission that a line earns; hand-typed commissions are not asked. */
+export type CommissionRate = (line: Line) => number;
+
+/** A line's commission: the rate on what the customer really pays for it. */
+function withCommission<L extends Line>(line: L, total: Cents, rate: CommissionRate | undefined): L {
+  if (!rate || line.comissaoManual) return line;
+  const comissaoPercentual = rate(line);
+  const base = total - toCents(line.descontoRateado);
+  return { ...line, comissaoPercentual, comissaoValor: fromCents(percentOf(Math.max(0, base), comissaoPercentual)) };
+}
+
+/**
+ * The document with all that follows from its lines, discounts, freight and payments. Without a rate, commissions stay
+ * as they are.
+ */
+export function settleOrder(order: PedidoJson, rate?: CommissionRate): PedidoJson {
+  const produtos = (order.produtos ?? []).map(settleProduct);
+  const servicos = (order.servicos ?? []).map(settleService);
+  const totals = [...produtos.map((line) => toCents(line.valorTotal)), ...servicos.map((line) => toCents(line.total))];
+  const products = totals.slice(0, produtos.length).reduce((sum, total) => sum + total, 0);
+  const services = totals.slice(produtos.length).reduce((sum, total) => sum + total, 0);
+  const subtotal = products + services;
+  const discount = toCents(order.descontoValor);
+  const shares = discount && totals.length ? share(Math.min(discount, subtotal), totals) : totals.map(() => 0);
+
+  const shared = <L extends Line>(line: L, index: number): L =>
+    withCommission({ ...line, descontoRateado: fromCents(shares[index]) }, totals[index], rate);
+  const lines = {
+    produtos: produtos.map(shared),
+    servicos: servicos.map((line, index) => shared(line, produtos.length + index)),
+  };
+  const total = Math.max(0, subtotal - discount + toCents(order.acrescimoValor) + toCents(order.valorFrete));
+  const paid = paidCents(order);
+  const commission = [...lines.produtos, ...lines.servicos].reduce((sum, line) => sum + toCents(line.comissaoValor), 0);
+  return {
+    ...order,
+    ...lines,
+    valorTotalProduto: fromCents(products),
+    valorTotalServico: fromCents(services),
+    valorSubtotal: fromCents(subtotal),
+    valorTotal: fromCents(total),
+    valorTotalPago: fromCents(paid),
+    divida: fromCents(Math.max(0, total - paid)),
+    comissaoValor: fromCents(commission),
+  };
+}
+
+export const paidCents = ({ pagamentos = [] }: PedidoJson): Cents =>
+  pagamentos.filter(isEffective).reduce((sum, payment) => sum + toCents(payment.valorPago), 0);
+
+/** What is still to be paid, with the payments that were entered and wait for their postings. */
+export function openCents(order: PedidoJson, { withEntered = false } = {}): Cents {
+  const entered = withEntered ? (order.pagamentos ?? []).filter(({ situacao }) => situacao === "LANCADO") : [];
+  const waiting = entered.reduce((sum, payment) => sum + toCents(payment.valorPago), 0);
+  return Math.max(0, toCents(order.valorTotal) - paidCents(order) - waiting);
+}
+
+/** Handed over in cash beyond the total, and given back. */
+export const changeCents = (order: PedidoJson): Cents => Math.max(0, paidCents(order) - toCents(order.valorTotal));
+
+/** Closed as soon as what was sold is paid for; an empty document never is. */
+export const isCovered = (order: PedidoJson): boolean =>
+  Boolean(order.produtos?.length || order.servicos?.length) && paidCents(order) >= toCents(order.valorTotal);
+
+/** The part of the whole discount that the seller gave: those that came with payment methods are not his. */
+export function sellersDiscount(order: PedidoJson): Cents {
+  const paid = (order.pagamentos ?? []).filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO");
+  return Math.max(0, toCents(order.descontoValor) - paid.reduce((sum, payment) => sum + toCents(payment.descontoValor), 0));
+}
+
+/** Sum of a service order's lines by their nature, in the order in which they are shown. */
+const natures = {
+  SERVICO_CATEGORIA_DESLOCAMENTO: "Deslocamento",
+  SERVICO_CATEGORIA_TERCEIROS: "Serviço de terceiros",
+  SERVICO_CATEGORIA_OUTROS: "Outros custos",
+} as const;
+
+export const serviceCategories = [
+  { value: "SERVICO_CATEGORIA_UNSPECIFIED", text: "Serviço" },
+  ...Object.entries(natures).map(([value, text]) => ({ value, text: text as string })),
+];
+
+export function totaisPorNatureza({ servicos = [] }: Pick<PedidoJson, "servicos">): { label: string; value: number }[] {
+  return Object.entries(natures).flatMap(([nature, label]) => {
+    const lines = servicos.filter(({ categoria }) => categoria === nature);
+    const value = fromCents(lines.reduce((sum, { total }) => sum + toCents(total), 0));
+    return value > 0 ? [{ label, value }] : [];
+  });
+}
+
+export { isService };
