@@ -16,7 +16,7 @@ export interface PriceLimits {
 
 /** The seller's own limit where he has one, else the company's. */
 export function limitsOf(sales: VendasJson | undefined, seller: VendedorJson | undefined): PriceLimits {
-  const own = (value: unknown, company: number | undefined) => (Number(value ?? 0) > 0 ? Number(value) : Number(company ?? 0));
+  const own = (value: unknown, company: unknown) => (Number(value ?? 0) > 0 ? Number(value) : Number(company ?? 0));
   return {
     desconto: own(seller?.descontoMaximo, sales?.descontoMaximo),
     abaixo: sales?.variacaoPrecoExigeLiberacao ? own(seller?.limiteVariacaoPrecoMin, sales.limiteVariacaoPrecoMin) : 0,
