@@ -2,7 +2,9 @@
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import type { UserOrgJson } from "#schema/user/user_pb.js";
 import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
+import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import type { Context } from "../context.ts";
+import { invalid } from "../errors.ts";
 import { fold } from "../filter.ts";
 
 const grant = (...keys: string[]): UserGroupJson["permissions"] => Object.fromEntries(keys.map((key) => [key, {}]));
@@ -22,6 +24,13 @@ const groups = {
 } satisfies Record<string, UserGroupJson>;
 
 export type FirstGroup = keyof typeof groups;
+
+/** The document of a company, bare and real. */
+export function companyDocument(text: string | undefined, member: string): string {
+  const document = onlyCpfCnpj(text);
+  if (!isValidCnpj(document) && !isValidCpf(document)) throw invalid("Informe um CNPJ ou CPF válido.", member);
+  return document;
+}
 
 /** A short code for links, such as "emporio-serra-azul"; a number follows when another company has it. */
 function freeCode(context: Context, name: string): string {

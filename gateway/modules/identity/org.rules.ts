@@ -1,7 +1,6 @@
 /** Companies: each user sees and changes his own, a reseller those that it serves, the maker all. */
 import { OrgSchema, OrgService, type OrgJson } from "#schema/org/org_pb.js";
-import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
-import { createCompany, memberOf } from "../../core/access/companies.ts";
+import { companyDocument, createCompany, memberOf } from "../../core/access/companies.ts";
 import { enterOrg, MAKER, openOrgs, type Context } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
@@ -44,11 +43,12 @@ rule(OrgService.method.listOrg, ({ ids = [], filter = {}, own = false }, context
 rule(OrgService.method.getOrg, ({ id = "" }, context) => ({ org: find(id, context) }));
 
 /** The company as it is kept: its document bare and real, its names filled in. */
-function settle(org: OrgJson): OrgJson {
-  const cpfCnpj = onlyCpfCnpj(org.cpfCnpj);
-  if (!isValidCnpj(cpfCnpj) && !isValidCpf(cpfCnpj)) throw invalid("Informe um CNPJ ou CPF válido.", "org.cpfCnpj");
-  return { ...org, cpfCnpj, name: org.name?.trim(), name2: org.name2?.trim() };
-}
+const settle = (org: OrgJson): OrgJson => ({
+  ...org,
+  cpfCnpj: companyDocument(org.cpfCnpj, "org.cpfCnpj"),
+  name: org.name?.trim(),
+  name2: org.name2?.trim(),
+});
 
 rule(OrgService.method.createOrg, ({ org = {} }, context) => {
   const { user } = context;

@@ -234,7 +234,7 @@ class People {
 
   license(): PersonJson {
     const { dice } = this;
-    const day = (year: number) => new Date(year, dice.between(0, 11), dice.between(1, 28)).toISOString();
+    const day = (year: number) => new Date(Date.UTC(year, dice.between(0, 11), dice.between(1, 28), 12)).toISOString();
     const thisYear = new Date().getFullYear();
     return {
       driver: {

@@ -150,6 +150,23 @@ describe("a file of people", () => {
     expect((await list({ filter: { main: "Caio" } }))[0]!.contacts).toMatchObject([{ id: "1", phone: "31998761111" }]);
   });
 
+  it("takes nobody for another one who has the same CPF, or only the same name", async () => {
+    const people = [
+      "Nome;CPF;Cidade;UF",
+      "Zeca Pereira;52998224725;;",
+      "Zuleica Antunes;52998224725;;",
+      "Zeca P. Souza;52998224725;;",
+      "João Silva;;Betim;MG",
+      "Joao Silva;;Recife;PE",
+      "João Silva;;;MG",
+    ].join("\n");
+    expect(await importFile(people)).toMatchObject({
+      result: "3 pessoas incluídas, 2 já estavam no cadastro.",
+      validationErrors: ["Linha 3 (Zuleica Antunes): O CPF 529.982.247-25 já está no cadastro de Zeca Pereira."],
+    });
+    expect(await importFile(people)).toMatchObject({ result: "0 pessoas incluídas, 5 já estavam no cadastro." });
+  });
+
   it.each([["", "não tem linhas"], ["CNPJ;Telefone\n1;2", 'deve ser "Nome"']])("refuses %o as a whole", (text, reason) =>
     expect(importFile(text)).rejects.toThrow(reason),
   );

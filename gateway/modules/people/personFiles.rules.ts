@@ -61,9 +61,20 @@ function readFile(text: string, columns: readonly PersonColumn[]): Line[] {
   });
 }
 
+const formatCpf = (cpf: string) => cpf.replace(/^(...)(...)(...)(..)$/, "$1.$2.$3-$4");
+const firstName = (name = "") => plain(name.trim().split(/\s+/)[0]!);
+
+/** What tells two people of one name apart, where nothing better is known. */
+const marksOf = ({ address, ident }: PersonJson): string[] => {
+  const { city, state, address: street } = address?.[0] ?? {};
+  return [city, state, street, ident].map((mark) => plain(mark ?? ""));
+};
+
 /** Who is in the register already, by what tells people apart. */
 class Known {
   private readonly byKey = new Map<string, PersonJson>();
+  /** People of whom no more is known than the name, and perhaps where they live. */
+  private readonly byName = new Map<string, PersonJson[]>();
 
   constructor(people: readonly PersonJson[]) {
     for (const person of people) this.add(person);
@@ -73,22 +84,45 @@ class Known {
   private static keys({ cpfCnpj, codigo, name = "", contacts }: PersonJson): string[] {
     const { phone, email } = contacts?.[0] ?? {};
     const named = [codigo && `código ${codigo}`, phone, email].filter(Boolean).map((mark) => `${plain(name)} ${mark}`);
-    return cpfCnpj ? [cpfCnpj, ...named] : named.length ? named : [plain(name)];
+    return cpfCnpj ? [cpfCnpj, ...named] : named;
   }
 
   add(person: PersonJson): void {
-    for (const key of Known.keys(person)) if (!this.byKey.has(key)) this.byKey.set(key, person);
+    const keys = Known.keys(person);
+    for (const key of keys) if (!this.byKey.has(key)) this.byKey.set(key, person);
+    if (keys.length) return;
+    const name = plain(person.name ?? "");
+    this.byName.set(name, [...(this.byName.get(name) ?? []), person]);
   }
 
   replace(before: PersonJson, after: PersonJson): void {
     for (const [key, person] of this.byKey) if (person === before) this.byKey.set(key, after);
+    const name = plain(before.name ?? "");
+    this.byName.set(name, (this.byName.get(name) ?? []).filter((person) => person !== before));
     this.add(after);
   }
 
+  /** Whose CPF this is, if it is somebody else's. A company has one document and several names, a person one name. */
+  otherOwner({ cpfCnpj = "", name }: PersonJson): string | undefined {
+    const owner = cpfCnpj.length === 11 ? this.byKey.get(cpfCnpj) : undefined;
+    return owner && ![owner.name, owner.name2].some((own) => firstName(own) === firstName(name)) ? owner.name : undefined;
+  }
+
   find(person: PersonJson): PersonJson | undefined {
-    const found = Known.keys(person).map((key) => this.byKey.get(key)).find(Boolean);
+    const keys = Known.keys(person);
+    if (!keys.length) return this.findByName(person);
+    const found = keys.map((key) => this.byKey.get(key)).find(Boolean);
     // Two documents are two people, whatever else they share.
     return found && person.cpfCnpj && found.cpfCnpj && person.cpfCnpj !== found.cpfCnpj ? undefined : found;
+  }
+
+  /** The one that has all marks of the line, else one that contradicts none. */
+  private findByName(person: PersonJson): PersonJson | undefined {
+    const marks = marksOf(person);
+    const others = this.byName.get(plain(person.name ?? "")) ?? [];
+    const matching = (isMatch: (mark: string, own: string) => boolean) =>
+      others.find((other) => marksOf(other).every((own, index) => !marks[index] || isMatch(marks[index], own)));
+    return matching((mark, own) => mark === own) ?? matching((mark, own) => !own || mark === own);
   }
 }
 
@@ -168,6 +202,8 @@ rule(PersonService.method.import, ({ persons = [], fileString = "", cliente, for
       const { id: _own, ...brought } = person;
       if (!brought.name?.trim()) problems.push("falta o nome");
       if (brought.cpfCnpj && !isDocument(brought.cpfCnpj)) problems.push(`o CPF/CNPJ "${brought.cpfCnpj}" não é válido`);
+      const owner = known.otherOwner(brought);
+      if (owner) problems.push(`o CPF ${formatCpf(brought.cpfCnpj!)} já está no cadastro de ${owner}`);
       if (!problems.length) resolve(brought, problems);
       if (!problems.length) {
         brought.tags = joinTags([...roles, ...(brought.tags ?? []).map(({ value }) => value!)], freeTags(brought));

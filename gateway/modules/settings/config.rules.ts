@@ -1,14 +1,17 @@
 /** A company's configuration. Its identity stands in the company's own record, so that there is one truth. */
 import { getOption, type DescMessage } from "@bufbuild/protobuf";
-import { read_only } from "#schema/api/options_pb.js";
+import { limits, read_only } from "#schema/api/options_pb.js";
 import { ConfigSchema, ConfigService, type ConfigJson } from "#schema/config/config_pb.js";
 import type { CertificadoModelJson } from "#schema/config/fiscal_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { readCertificate } from "./shared/certificate.ts";
+import { companyDocument } from "../../core/access/companies.ts";
 import { enterOrg, MAKER, type Context } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { mapSecrets, readMessage, type Json, type JsonObject } from "../../core/protoJson.ts";
+import { optionOf } from "../../core/options.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { makeCode, spendCode } from "../../core/access/proofs.ts";
 import { rule } from "../../core/rules.ts";
@@ -30,6 +33,8 @@ const shared = [
   "endCidadeCodigo",
   "endUf",
 ] as const satisfies (keyof ConfigJson & keyof OrgJson)[];
+
+const MAX_NAME = optionOf(ConfigSchema.field.nome, limits).maxLength;
 
 const pick = (source: ConfigJson | OrgJson) => Object.fromEntries(shared.map((name) => [name, source[name] ?? ""]));
 
@@ -139,9 +144,13 @@ rule(ConfigService.method.set, ({ config }, context) => {
     const upload = config.dfe?.certificado;
     const certificado = upload?.conteudoUpload ? installCertificate(context, upload) : stored.dfe?.certificado;
     next.dfe = { ...next.dfe, certificado };
-    if (records.find(orgId)) records.update(orgId, next);
-    else records.create(next, orgId);
-    context.orgs.update(orgId, orgWith(context.orgs.get(orgId), next));
+    const org = context.orgs.get(orgId);
+    if (onlyCpfCnpj(next.cpfCnpj) !== onlyCpfCnpj(org.cpfCnpj)) next.cpfCnpj = companyDocument(next.cpfCnpj, "config.cpfCnpj");
+    // A name with which the company signed up may be longer than those given here; its own record keeps it whole.
+    const kept = next.nome === org.name ? { ...next, nome: next.nome?.slice(0, MAX_NAME) } : next;
+    if (records.find(orgId)) records.update(orgId, kept);
+    else records.create(kept, orgId);
+    context.orgs.update(orgId, orgWith(org, next));
     return { config: configOf(context) };
   });
 });

@@ -104,10 +104,18 @@ it("writes the identity into the company's record, but not its code", async () =
 it.each([
   ["a name that is too short", { nome: "Li" }, "pelo menos 3"],
   ["a name that is too long", { nome: "L".repeat(61) }, "60 caracteres"],
+  ["a CNPJ with wrong check digits", { cpfCnpj: "11.222.333/0001-99" }, "CNPJ ou CPF válido"],
   ["the settings of another company", { id: "outra" }, "outra empresa"],
 ])("refuses %s", async (_, change, reason) => {
   await expect(save({ ...(await load()), ...change })).rejects.toThrow(reason);
   expect((await load()).nome).toBe("Loja do Centro");
+});
+
+it("goes on with the long name and the old document with which the company signed up", async () => {
+  const name = "L".repeat(120);
+  owner.orgs.update(owner.orgId, { ...owner.orgs.get(owner.orgId), name, cpfCnpj: "123" });
+  await save({ ...(await load()), telefone: "3133224400" });
+  expect(await load()).toMatchObject({ nome: name, cpfCnpj: "123", telefone: "3133224400" });
 });
 
 it("installs a certificate and hands it back against a code sent by e-mail", async () => {
@@ -171,7 +179,7 @@ function filled(desc: DescMessage, on: boolean): JsonObject {
 }
 
 it.each([true, false])("keeps every member as it was saved, switched on: %s", async (on) => {
-  const config = { ...filled(ConfigSchema, on), nome: "Loja do Centro" };
+  const config = { ...filled(ConfigSchema, on), nome: "Loja do Centro", cpfCnpj: on ? "11222333000181" : "" };
   await save(config);
   expect(await load()).toMatchObject(config);
 });

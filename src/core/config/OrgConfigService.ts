@@ -14,6 +14,8 @@ import { type CompleteConfig, completeConfig, newConfig } from "./model";
 
 export interface ConfigValidator {
   validate: () => boolean | ValidationResult | Promise<boolean | ValidationResult>;
+  /** Waits for fields that still look for what was typed in them. */
+  settle?: () => Promise<void>;
 }
 
 /** The answer's body; a proxy between page and server may leave none. */
@@ -50,6 +52,7 @@ export class OrgConfigService extends BaseService<CompleteConfig> {
   /** The stored record, or nothing when the form refuses. */
   async saveConfig(): Promise<CompleteConfig | undefined> {
     try {
+      await this.formValidation?.settle?.();
       const verdict = await this.formValidation?.validate();
       if (verdict === false || (typeof verdict === "object" && !verdict.isValid)) return undefined;
       this.setRecord(await this.sendRecord());

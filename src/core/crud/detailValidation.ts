@@ -5,6 +5,8 @@ export interface ValidatingForm {
   validateWithErrors?: () => ValidationResult | Promise<ValidationResult>;
   validate?: () => ValidationResult | boolean | Promise<ValidationResult | boolean>;
   reset?: () => void;
+  /** Waits for fields that still look for what was typed in them. */
+  settle?: () => Promise<void>;
 }
 
 /** One form or a list of them; forms that are not drawn yet are missing. */
@@ -15,6 +17,7 @@ const unnamed: ValidationError = { campo: "Campo", mensagens: ["Valor inválido"
 export const formsOf = (forms: ValidatingForms | undefined): ValidatingForm[] => [forms].flat().filter((form) => form != null);
 
 async function errorsOf(form: ValidatingForm): Promise<ValidationError[]> {
+  await form.settle?.();
   const result = await (form.validateWithErrors?.() ?? form.validate?.());
   if (result === false) return [unnamed];
   if (typeof result !== "object" || result.isValid) return [];

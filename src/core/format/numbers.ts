@@ -43,19 +43,34 @@ export const getCurrencySymbol = (code?: string): string => (code === "USD" ? "$
 export const formataDinheiro = (value: unknown, currency?: string): string =>
   `${getCurrencySymbol(currency)} ${formataNumero(value, 2)}`;
 
+// A currency sign, a per cent sign and blanks may stand around the digits.
+const SIGNS = String.raw`(?:US\$|R\$|[$€£%]|\s)*`;
+const WRITTEN = new RegExp(`^(\\()?${SIGNS}([-−–])?${SIGNS}(\\()?([\\d.,]*\\d[\\d.,]*)${SIGNS}([-−–])?(\\))?${SIGNS}$`, "i");
+/** Digits, or groups of three: "31.12.2024" is no number. */
+const THOUSANDS = /^(?:\d*|\d{1,3}(?:([.,])\d{3}(?:\1\d{3})*))$/;
+/** More of them than a number holds exactly. */
+const MOST_DIGITS = 15;
+
 /**
  * The number that a person wrote: "1.234,56", "1234,56", "12.5", and "1,234.56" pasted from a foreign sheet. A single
- * point before exactly three digits parts thousands, as it does on paper here. Null without a digit.
+ * point before exactly three digits parts thousands, as it does on paper here. A minus before or behind the digits and
+ * brackets around them make it negative. Null for every other text, and for one of more than 15 digits.
  */
 export function readNumber(text: string, maxDecimals = 10): number | null {
-  if (!/\d/.test(text)) return null;
-  const negative = /^[^\d]*-/.test(text);
-  const body = text.replace(/[^\d.,]/g, "");
+  const written = text.trim();
+  const parts = written.length <= 60 && WRITTEN.exec(written);
+  if (!parts) return null;
+  const [, outer, before, inner, body = "", behind, closing] = parts;
+  const opening = outer ?? inner;
+  if ((before && behind) || (outer && inner) || Boolean(opening) !== Boolean(closing)) return null;
   const decimalAt = decimalPosition(body);
-  const whole = body.slice(0, decimalAt).replace(/\D/g, "") || "0";
-  const fraction = body.slice(decimalAt + 1).replace(/\D/g, "");
-  const amount = roundTo(`${whole}.${fraction || "0"}`, maxDecimals);
-  return negative && amount !== 0 ? -amount : amount;
+  if (!THOUSANDS.test(body.slice(0, decimalAt))) return null;
+  const whole = body.slice(0, decimalAt).replace(/\D/g, "").replace(/^0+/, "");
+  const fraction = body.slice(decimalAt + 1).replace(/0+$/, "");
+  if (whole.length + Math.min(fraction.length, maxDecimals) > MOST_DIGITS) return null;
+  const decimal = `${whole || "0"}.${fraction || "0"}`;
+  const amount = fraction.length > maxDecimals ? roundTo(decimal, maxDecimals) : Number(decimal);
+  return (before || behind || opening) && amount !== 0 ? -amount : amount;
 }
 
 function decimalPosition(body: string): number {

@@ -29,12 +29,18 @@ export async function lookupCep(cep: string): Promise<AddressRecord | undefined>
   };
 }
 
-/** Writes an address found into a record. What a person typed stays; what an earlier postal code brought goes. */
-export function fillAddress(record: AddressRecord, found: AddressRecord, earlier: AddressRecord = {}): void {
-  const isOpen = (member: keyof AddressRecord) => !record[member] || record[member] === earlier[member];
+/**
+ * Writes an address found into a record. What a person typed stays, unless the code replaces another one: then its
+ * street and city belong to the old place. A code of a whole city has no street to give.
+ */
+export function fillAddress(record: AddressRecord, found: AddressRecord, isReplacement = false): void {
+  const isSameCity = isReplacement && record.endCidadeCodigo === found.endCidadeCodigo;
   const { endEndereco, endBairro, ...city } = found;
-  if (isOpen("endEndereco")) record.endEndereco = endEndereco;
-  if (isOpen("endBairro")) record.endBairro = endBairro;
+  const take = (member: "endEndereco" | "endBairro", value?: string) => {
+    if (!record[member] || (isReplacement && (value || !isSameCity))) record[member] = value;
+  };
+  take("endEndereco", endEndereco);
+  take("endBairro", endBairro);
   // State, city and its code belong together.
-  if (isOpen("endCidade") && isOpen("endUf")) Object.assign(record, city);
+  if (isReplacement || (!record.endCidade && !record.endUf)) Object.assign(record, city);
 }

@@ -98,6 +98,19 @@ describe("select box", () => {
     expect(last(field)).toBe(value);
   });
 
+  it("chooses by key only what it draws, and draws the chosen entry of a long list", async () => {
+    const long = Array.from({ length: 300 }, (_, index) => `Item ${index}`);
+    const field = mount(SelectBox, { props: { options: long, modelValue: "Item 250" }, attachTo: document.body });
+    const input = field.find("input");
+    await input.trigger("keydown", { key: "ArrowDown" });
+    expect(document.querySelector("[role=option].is-marked")!.textContent).toBe("Item 250");
+    await field.setProps({ modelValue: null });
+    for (let times = 0; times < 30; times++) await input.trigger("keydown", { key: "PageDown" });
+    await input.trigger("keydown", { key: "Enter" });
+    expect(last(field)).toBe("Item 199");
+    field.unmount();
+  });
+
   it("keeps a text that the list lacks: as an error, or as the value where that is allowed", async () => {
     const closed = mount(SelectBox, { props: { options, modelValue: 1 } });
     expect(await enter(closed, "cheque")).toBe("cheque");

@@ -62,3 +62,11 @@ export function isSameValue(a: unknown, b: unknown): boolean {
   if (a == null || b == null || isObject(a) || isObject(b)) return false;
   return String(a) === String(b);
 }
+
+// Enough to scroll through; whoever looks for more types.
+const DRAWN = 200;
+
+/** The entries that a list draws, and its keys reach: the first ones, and a chosen one wherever it stands. */
+export function drawnOptions<Option>(options: Option[], isChosen: (option: Option) => boolean): Option[] {
+  return options.length > DRAWN ? [...options.slice(0, DRAWN), ...options.slice(DRAWN).filter(isChosen)] : options;
+}

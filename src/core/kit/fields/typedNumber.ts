@@ -1,4 +1,6 @@
-export { readNumber } from "@/core/format/numbers";
+import { readNumber } from "@/core/format/numbers";
+
+export { readNumber };
 
 /** How a number is written: decimals, grouping, and the texts around it. */
 export interface NumberStyle {
@@ -40,6 +42,54 @@ export const writeNumber = (value: number, { minDecimals, maxDecimals, grouping 
     maximumFractionDigits: maxDecimals,
     useGrouping: grouping,
   });
+
+/** What was inserted to make the second text of the first. */
+function inserted(before: string, after: string): string {
+  const most = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < most && before[start] === after[start]) start++;
+  let end = 0;
+  while (end < most - start && before.at(-1 - end) === after.at(-1 - end)) end++;
+  return after.slice(start, after.length - end);
+}
+
+/**
+ * Reads the text of a field at each change. Points that nobody typed part the thousands of the number that stood there,
+ * also when a digit is gone: "1.234" without its last one is 123.
+ */
+export class NumberReader {
+  private before = "";
+  private hasTypedPoint = false;
+
+  /** The text from which the user starts. */
+  start(text: string) {
+    this.before = text;
+    this.hasTypedPoint = false;
+  }
+
+  read(text: string, maxDecimals?: number): number | null {
+    const typed = inserted(this.before, text);
+    this.hasTypedPoint = text.includes(".") && (this.hasTypedPoint || typed.includes("."));
+    this.before = text;
+    const isPasted = typed.length > 1 && typed === text;
+    const [point, comma] = [text.lastIndexOf("."), text.lastIndexOf(",")];
+    // A single point that the user typed may be the decimal one; thousands are parted before their digits are complete.
+    const isDecimal = this.hasTypedPoint && point > comma && point === text.indexOf(".");
+    return readNumber(isPasted || isDecimal ? text : text.replaceAll(".", ""), maxDecimals);
+  }
+}
+
+/** The beginning of a number, as it stands in a field while somebody types. */
+export const isBegunNumber = (text: string): boolean => /^-?[.,]?$/.test(text);
+
+/** Whether a key could become part of the number in its field; what is pasted is judged as a whole. */
+export function fitsNumber({ inputType, data, target }: InputEvent): boolean {
+  if (inputType !== "insertText" || !data) return true;
+  const { value, selectionStart, selectionEnd } = target as HTMLInputElement;
+  const text = value.slice(0, selectionStart ?? 0) + data + value.slice(selectionEnd ?? 0);
+  if (!/^[\d.,-]+$/.test(data) || (data === "," && text.split(",").length > 2)) return false;
+  return isBegunNumber(text) || readNumber(text.replaceAll(".", "")) !== null;
+}
 
 /** The keypad's point means the decimal comma, whatever the keyboard's layout. True when it was that key. */
 export function typeDecimalComma(event: KeyboardEvent): boolean {

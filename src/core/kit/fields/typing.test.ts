@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { applyMask, caretAfter } from "./textMask";
 import { readDate } from "./typedDate";
-import { numberStyle, readNumber, writeNumber, type NumberFormat } from "./typedNumber";
+import { NumberReader, numberStyle, readNumber, writeNumber, type NumberFormat } from "./typedNumber";
 
 describe("numbers", () => {
   it.each([
@@ -19,8 +19,36 @@ describe("numbers", () => {
     ["", null],
     ["-", null],
     ["1,005", 1.01],
+    ["123456789012", 123456789012],
+    ["123.456.789.012.345,00", 123456789012345],
+    ["1234567890123456", null],
+    ["(10,00)", -10],
+    ["R$ (1.234,50)", -1234.5],
+    ["\u22125,00", -5],
+    ["5,00 \u2013", -5],
+    ["R$\u00a0-5,00", -5],
+    ["12,5 %", 12.5],
+    ["(5", null],
+    ["10 - 20", null],
+    ["1e5", null],
+    ["31.12.2024", null],
+    ["10 reais", null],
   ])("reads %o as %o", (text, amount) => {
     expect(readNumber(text, text === "1,005" ? 2 : 3)).toBe(amount);
+  });
+
+  it.each([
+    [["1.23"], 123],
+    [["12.345"], 12345],
+    [["1.234,", "1.234,5"], 1234.5],
+    [["1.234.", "1.234.5"], 12345],
+    [["", "1", "1.", "1.5"], 1.5],
+    [["12.5"], 12.5],
+    [["1,234.56"], 1234.56],
+  ])("1.234 changed to %o", (texts, amount) => {
+    const reader = new NumberReader();
+    reader.start("1.234");
+    expect(texts.map((text) => reader.read(text)).at(-1)).toBe(amount);
   });
 
   it.each<[NumberFormat | undefined, number, string]>([

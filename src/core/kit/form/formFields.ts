@@ -7,6 +7,7 @@ export interface FormField {
   /** The messages; empty when valid. */
   validate: () => string[];
   reset?: () => void;
+  settle?: () => void | Promise<void>;
   /** False once the field is gone. */
   __formAlive?: boolean;
 }
@@ -59,5 +60,10 @@ export function useFormFields({ forward = false, onceByCaption = false } = {}) {
     for (const field of fields) field.reset?.();
   }
 
-  return { fields, registerInput, unregisterInput, validateWithErrors, reset };
+  /** Before a save: each field makes a value of what is typed in it, if need be after a search. */
+  async function settle() {
+    await Promise.all([...fields].map((field) => field.__formAlive !== false && field.settle?.()));
+  }
+
+  return { settle, fields, registerInput, unregisterInput, validateWithErrors, reset };
 }

@@ -38,6 +38,8 @@ interface Options {
   checkedValue?: (value: unknown) => unknown;
   /** What is wrong with the text typed, before any rule is asked. */
   ownCheck?: () => string | undefined;
+  /** Makes the typed text a value, for who saves without leaving the field. */
+  settle?: () => void | Promise<void>;
 }
 
 /**
@@ -48,7 +50,7 @@ export function useFormField<Value>(
   props: FieldProps & { modelValue?: Value },
   editorRef: Ref<Editor | null | undefined>,
   emit: (event: never, ...args: never[]) => void,
-  { checkedValue = (value) => value, ownCheck }: Options = {},
+  { checkedValue = (value) => value, ownCheck, settle }: Options = {},
 ) {
   const send = emit as (event: string, ...args: unknown[]) => void;
   const attrs = useAttrs();
@@ -131,6 +133,7 @@ export function useFormField<Value>(
     },
     validate,
     reset,
+    settle: () => (isLocked.value ? undefined : settle?.()),
     __formAlive: true,
   };
   inject<RegisterInput>(REGISTER_INPUT, null!)?.(field);

@@ -86,6 +86,51 @@ describe("cells", () => {
   });
 });
 
+describe("fields in cells", () => {
+  const field = () => document.activeElement as HTMLInputElement;
+  const place = () => [field().closest("[row-id]")?.getAttribute("row-id"), field().closest("[col-id]")?.getAttribute("col-id")];
+  const press = (key: string, init: KeyboardEventInit = {}) => {
+    const event = new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true, ...init });
+    field().dispatchEvent(event);
+    return event.defaultPrevented;
+  };
+
+  it("goes from field to field across the rows, to a new one behind the last, and on when a row is gone", async () => {
+    const data = reactive(rows());
+    await show({
+      data,
+      allowEdit: true,
+      allowAdding: true,
+      allowDeleting: true,
+      onRowAdd: () => data.push({ id: "3", nome: "" }),
+      onRowDelete: (row: Row) => data.splice(data.findIndex(({ id }) => id === row.id), 1),
+    });
+    cell("1", "total").querySelector("input")!.focus();
+    press("Tab");
+    expect(place()).toEqual(["2", "nome"]);
+    press("Tab", { shiftKey: true });
+    expect(place()).toEqual(["1", "total"]);
+    press("ArrowDown");
+    expect(place()).toEqual(["2", "total"]);
+    press("Enter");
+    await vi.waitFor(() => expect(place()).toEqual(["3", "nome"]));
+    press("Delete", { ctrlKey: true });
+    await vi.waitFor(() => expect(place()).toEqual(["2", "nome"]));
+    expect(data).toHaveLength(2);
+  });
+
+  it("brings the old value back with Escape, and keeps that key from the dialog around", async () => {
+    const data = rows();
+    await show({ data, allowEdit: true });
+    cell("1", "total").querySelector("input")!.focus();
+    field().value = "99";
+    expect([press("Escape"), field().value, press("Escape")]).toEqual([true, "R$ 10", false]);
+    field().value = "99";
+    press("s", { ctrlKey: true });
+    expect(data[0]!.total).toBe(99);
+  });
+});
+
 describe("order, selection and pages", () => {
   it("reports each change of the order once", async () => {
     await show({ columns: [columns[0], { ...columns[1], allowSorting: false }] });

@@ -1,11 +1,17 @@
 import type { ICellRendererComp, ICellRendererParams } from "ag-grid-community";
 import { setCellHtml } from "@/core/format/html";
 import { iconClass } from "../icons";
-import { readNumber, typeDecimalComma } from "../fields/typedNumber";
-import { columnFormat, formatValue } from "./columns";
+import { CellField } from "./cellField";
 import type { CellInfo, GridColumn, GridRowAction } from "./types";
 
 export const ROW_ACTIONS = "__row_actions__";
+
+/** A slot of the grid, as it is drawn in a cell. */
+export interface DrawnSlot {
+  /** Shows the row as it is now, without losing what is being typed in the slot. */
+  update(info: CellInfo): void;
+  leave(): void;
+}
 
 /** What a cell asks of the grid it stands in. */
 export interface CellHost {
@@ -17,8 +23,7 @@ export interface CellHost {
   rowActions(): readonly GridRowAction[];
   edited(info: CellInfo, value: unknown): void;
   filtered(field: string, text: string): void;
-  /** Draws a slot of the grid into the element, until the returned function is called. */
-  drawSlot(name: string, element: HTMLElement, info: CellInfo): () => void;
+  drawSlot(name: string, element: HTMLElement, info: CellInfo): DrawnSlot;
 }
 
 type Params = ICellRendererParams & { column: GridColumn; host: CellHost };
@@ -32,25 +37,10 @@ function element<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, className: s
   return created;
 }
 
-/** Up and down lead to the same column of the next row, as in a spreadsheet. */
-function goToNeighbour(event: KeyboardEvent) {
-  const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
-  const cell = (event.target as HTMLElement).closest("[col-id]");
-  const row = cell?.closest("[row-index]");
-  if (!step || !row) return;
-  event.preventDefault();
-  let index = Number(row.getAttribute("row-index"));
-  let next: Element | null | undefined;
-  // Lines of groups have no fields.
-  do next = row.parentElement?.querySelector(`[row-index="${(index += step)}"]`);
-  while (next?.matches(".ag-full-width-row"));
-  next?.querySelector<HTMLElement>(`[col-id="${CSS.escape(cell!.getAttribute("col-id")!)}"] input`)?.focus();
-}
-
 /** Keys in a field are its own. What is typed on the cell around it goes into the field too. */
 export function belongsToField({ target, key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
   const element = target as HTMLElement;
-  if (element.matches("input")) return true;
+  if (element.matches("input, textarea, select")) return true;
   const field = (key === "Enter" || key.length === 1) && !ctrlKey && !altKey && !metaKey && element.querySelector<HTMLElement>(".f-cell__field");
   if (field) field.focus();
   return Boolean(field);
@@ -60,7 +50,8 @@ export function belongsToField({ target, key, ctrlKey, altKey, metaKey }: Keyboa
 export class GridCell implements ICellRendererComp {
   private readonly gui = element("span", "f-cell");
   private styled: string[] = [];
-  private leaveSlot?: () => void;
+  private slot?: DrawnSlot;
+  private field?: CellField;
 
   init(params: Params) {
     this.draw(params);
@@ -76,7 +67,9 @@ export class GridCell implements ICellRendererComp {
   }
 
   destroy() {
-    this.leaveSlot?.();
+    this.slot?.leave();
+    // A row that scrolls out of sight takes along what was typed in it.
+    this.field?.take();
   }
 
   private draw(params: Params) {
@@ -84,8 +77,6 @@ export class GridCell implements ICellRendererComp {
     const field = column.field || column.name || "";
     for (const name of this.styled.splice(0)) eGridCell.style.removeProperty(name);
     if (node.rowPinned === "top") return this.drawFilter(field, params);
-    this.leaveSlot?.();
-    this.leaveSlot = undefined;
     if (node.rowPinned || !data) {
       this.gui.textContent = data ? String((data as Record<string, unknown>)[field] ?? "") : "";
       return;
@@ -95,14 +86,18 @@ export class GridCell implements ICellRendererComp {
     const text = params.valueFormatted ?? (value == null ? "" : String(value));
     const info: CellInfo = { data, value, text, rowIndex: node.rowIndex ?? 0, column };
     const template = column.cellTemplate ?? column.template;
+    if (this.slot && this.gui.contains(document.activeElement)) return this.slot.update(info);
+    this.slot?.leave();
+    this.slot = undefined;
     if (typeof template === "string" && template) {
       const link = this.recordLink(field, data, host);
       this.gui.replaceChildren(...(link ? [link] : []));
-      this.leaveSlot = host.drawSlot(template, link ?? this.gui, info);
+      this.slot = host.drawSlot(template, link ?? this.gui, info);
       return;
     }
     if (host.isEditable(column)) return this.drawField(info, host);
 
+    this.field = undefined;
     this.gui.replaceChildren();
     if (typeof template === "function") {
       const markup = template(this.gui, info);
@@ -172,36 +167,11 @@ export class GridCell implements ICellRendererComp {
   }
 
   private drawField(info: CellInfo, host: CellHost) {
-    const { column } = info;
-    const isBoolean = column.type === "boolean";
-    const { edit, isNumber, display } = columnFormat(column);
-    let { value } = info;
-    let input = this.gui.querySelector("input");
-    if (!input) {
-      input = element("input", isBoolean ? "f-cell__check" : "f-cell__field");
-      input.type = isBoolean ? "checkbox" : "text";
-      input.inputMode = isNumber ? "decimal" : "text";
-      input.ariaLabel = column.title ?? column.caption ?? "";
-      input.addEventListener("keydown", goToNeighbour);
-      if (isNumber) input.addEventListener("keydown", typeDecimalComma);
-      this.gui.replaceChildren(input);
+    if (!this.field) {
+      this.field = new CellField(info, host.edited);
+      this.gui.replaceChildren(this.field.input);
     }
-    const rest = () => {
-      input.value = formatValue(value, display);
-    };
-    input.checked = isBoolean && Boolean(value);
-    // What is being typed is not overwritten by a redraw.
-    if (!isBoolean && input !== document.activeElement) rest();
-    input.onfocus = () => {
-      if (isBoolean) return;
-      input.value = formatValue(value, edit ?? display);
-      input.select();
-    };
-    input.onblur = rest;
-    input.onchange = () => {
-      value = isBoolean ? input.checked : isNumber ? readNumber(input.value) : input.value;
-      host.edited(info, value);
-    };
+    this.field.show(info);
   }
 
   private drawFilter(field: string, { column, host }: Params) {

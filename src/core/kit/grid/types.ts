@@ -43,6 +43,8 @@ export interface GridColumn<Row extends object = object> {
   allowReordering?: boolean;
   allowGrouping?: boolean;
   editable?: boolean;
+  /** Pattern in which a date typed into the cell is stored, such as "YYYY-MM-DD"; missing: as the value before. */
+  valueFormat?: string;
   /** Explanation on the caption. */
   helpMessage?: string;
 }

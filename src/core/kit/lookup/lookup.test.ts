@@ -66,6 +66,47 @@ describe("lookup", () => {
     expect(field.find(".f-field__error").text()).toBe("");
   });
 
+  it("lets go of the chosen record before it hands over a free text, and of none where there was none", async () => {
+    const order: unknown[] = [];
+    const { leave } = open({
+      disableInternalValidation: true,
+      onValue: (record: AnyRecord | null) => order.push(record && record.id),
+      "onUpdate:modelValue": (text: string) => order.push(text),
+    });
+    await leave("Carla");
+    await leave("bruno");
+    await leave("Davi");
+    expect(order).toEqual(["Carla", "Bruno", "3", null, "Davi"]);
+  });
+
+  it("is ready for a save as soon as its search has ended, though nobody left the field", async () => {
+    const form = mount(FForm, { slots: { default: () => h(Lookup, { component: "Pessoa", caption: "Cliente" }) }, attachTo: document.body });
+    await form.find("input").trigger("focus");
+    await form.find("input").setValue("bruno");
+    await form.vm.settle();
+    expect([form.vm.validateWithErrors().isValid, form.find("input").element.value]).toEqual([true, "Bruno"]);
+    form.unmount();
+  });
+
+  it("asks again once the filters or the register have changed", async () => {
+    registerScreen("Grupo", async () => ({ default: { render: () => null }, lookupService: () => ({ find: async () => [{ id: "9", nome: "Bares" }] }) as unknown as AnyService }));
+    const { field, input } = open({ filters: { type: "customer" } });
+    const list = async () => {
+      await input.trigger("keydown", { key: "ArrowDown" });
+      await flushPromises();
+      await input.trigger("keydown", { key: "Escape" });
+    };
+    await list();
+    await field.setProps({ filters: { type: "salesman" } });
+    await list();
+    expect(find.mock.calls.map(([filter]) => filter.type)).toEqual(["customer", "salesman"]);
+    await field.setProps({ component: "Grupo" });
+    await input.trigger("keydown", { key: "ArrowDown" });
+    await flushPromises();
+    expect(document.querySelector(".f-options")!.textContent).toContain("Bares");
+    field.unmount();
+  });
+
   it("clears the choice with its text", async () => {
     const { field, input } = open({ modelValue: "Bruno", valueId: "3" });
     await input.setValue("");

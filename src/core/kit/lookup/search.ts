@@ -1,4 +1,4 @@
-import { onBeforeUnmount, ref, shallowRef } from "vue";
+import { onBeforeUnmount, ref, shallowRef, watch } from "vue";
 import type { AnyRecord, AnyService } from "@/core/services/BaseService";
 import { getErrorMessage } from "@/core/services/errors";
 import { findScreen } from "@/core/screens";
@@ -21,7 +21,7 @@ export function useLookupSearch(searched: Searched) {
   /** The screen brings no service: the register is searched in its own window only. */
   const onlyInWindow = ref(false);
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let answered: { text: string; query: Promise<AnyRecord[]> } | undefined;
+  let answered: { text: string; filters: string; query: Promise<AnyRecord[]> } | undefined;
 
   async function serviceOf(component = "") {
     const screen = await findScreen(component)?.();
@@ -29,16 +29,22 @@ export function useLookupSearch(searched: Searched) {
   }
 
   async function query(text: string): Promise<AnyRecord[]> {
-    service.value ??= await serviceOf(searched.component);
-    onlyInWindow.value = !service.value;
-    if (!service.value) return [];
-    return service.value.find({ main: text, limit: LIMIT, ...searched.filters });
+    const { component } = searched;
+    const finder = service.value ?? (await serviceOf(component));
+    // Another register was asked for meanwhile.
+    if (component !== searched.component) return [];
+    service.value = finder;
+    onlyInWindow.value = !finder;
+    if (!finder) return [];
+    return finder.find({ main: text, limit: LIMIT, ...searched.filters });
   }
 
-  /** The records for a text; the same text is asked for once. Never rejects: `failure` says what went wrong. */
+  /** The records for a text; the same text is asked for once, as long as the filters are the same. Never rejects: `failure` says what went wrong. */
   async function search(text: string): Promise<AnyRecord[]> {
     clearTimeout(timer);
-    if (answered?.text !== text) answered = { text, query: query(text) };
+    const filters = JSON.stringify(searched.filters ?? {});
+    if (answered && answered.filters !== filters) found.value = [];
+    if (answered?.text !== text || answered.filters !== filters) answered = { text, filters, query: query(text) };
     const mine = answered;
     loading.value = true;
     failure.value = "";
@@ -72,6 +78,14 @@ export function useLookupSearch(searched: Searched) {
     found.value = [];
   }
 
+  watch(
+    () => searched.component,
+    () => {
+      forget();
+      service.value = undefined;
+    },
+    { flush: "sync" },
+  );
   onBeforeUnmount(() => clearTimeout(timer));
   return { found, service, loading, failure, onlyInWindow, search, searchSoon, forget };
 }

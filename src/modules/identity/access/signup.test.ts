@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { toCompanyRecord } from "@/core/kit/company/lookup";
 import { readOutcome } from "./oauth";
-import { addressLine, fillCompanyFromCnpj, signupFault } from "./signup";
+import { addressLine, changeDocument, fillCompanyFromCnpj, signupFault } from "./signup";
 
 describe("company of a sign-up", () => {
   const typed = { cpfCnpj: "1", razaoSocial: "Digitada", ramoAtividade: "Ótica" };
@@ -29,6 +29,17 @@ describe("company of a sign-up", () => {
       ramoAtividade: "Ótica",
     });
     expect(addressLine(company)).toBe("Rua das Flores, 10");
+  });
+
+  it("goes with its CNPJ and comes back with it, without what somebody typed", () => {
+    const brought = fillCompanyFromCnpj(typed, found("Ativa"));
+    const own = { ...brought, nomeFantasia: "Boa Vista" };
+    const begun = changeDocument(own, "1122233300018", brought);
+    expect(begun).toMatchObject({ rua: "Rua das Flores", cpfCnpj: "1122233300018" });
+    const other = changeDocument(begun, "11444777000161", brought);
+    expect(other).toMatchObject({ nomeFantasia: "Boa Vista", ramoAtividade: "Ótica" });
+    expect([other.razaoSocial, other.rua, other.telefone]).toEqual([undefined, undefined, undefined]);
+    expect(changeDocument(other, "11222333000181", brought)).toEqual(own);
   });
 
   it("stays as typed when the company found is closed", () => {

@@ -1,4 +1,5 @@
 import type { SignupOrganizationJson } from "#schema/user/auth_pb.js";
+import { documentKind } from "@/core/kit/company/document";
 import type { CompanyLookupRecord } from "@/core/kit/company/lookup";
 
 export const CLOSED_COMPANY =
@@ -35,6 +36,25 @@ export function fillCompanyFromCnpj(
   } = company;
   const found = { ie, simples, razaoSocial, nomeFantasia, cep, numero, cidade, cidadeCodigo, bairro, uf, email };
   return { ...organization, ...found, cpfCnpj: cnpj, rua: endereco, telefone: telefone1 };
+}
+
+/**
+ * The company's record under another document: what the look-up brought for the earlier one goes, and comes back with
+ * it. What the person typed stays.
+ */
+export function changeDocument(
+  organization: SignupOrganizationJson,
+  cpfCnpj: string,
+  brought: SignupOrganizationJson | undefined,
+): SignupOrganizationJson {
+  const next: Record<string, unknown> = { ...organization, cpfCnpj };
+  if (!brought || !documentKind(cpfCnpj)) return next;
+  const { cpfCnpj: earlier, ramoAtividade: _chosen, ...found } = brought;
+  for (const [member, value] of Object.entries(found)) {
+    if (cpfCnpj === earlier) next[member] ||= value;
+    else if (next[member] === value) next[member] = undefined;
+  }
+  return next;
 }
 
 /** "Rua Pernambuco, 850, Savassi, Belo Horizonte - MG" */

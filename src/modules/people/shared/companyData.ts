@@ -2,9 +2,42 @@ import type { PersonJson } from "#schema/person/person_pb.js";
 import type { CompanyLookupRecord } from "@/core/kit/company/lookup";
 import { newUuid } from "@/core/services/records";
 
+type Company = Partial<CompanyLookupRecord>;
+
+/** The company whose data a new person holds, until another CNPJ is typed. */
+const filled = new WeakMap<PersonJson, Company>();
+
+const addressOf = ({ rua, cep, numero, cidade, cidadeCodigo, bairro, uf = "" }: Company) => ({
+  address: rua, zipCode: cep, number: numero, city: cidade, cityCode: cidadeCodigo, neighborhood: bairro, state: uf,
+});
+const contactOf = ({ email, telefone1 }: Company) => ({ email, phone: telefone1 });
+
+/** Whether a row still holds what a look-up brought, and nothing besides. */
+function isUntouched(row: object, brought: object): boolean {
+  const members = Object.entries({ ...row, ...brought }).filter(([member]) => member !== "id" && member !== "types");
+  return members.every(([member]) => (row[member as never] || "") === (brought[member as never] || ""));
+}
+
+/** Takes the data of the company before out again; what somebody changed since stays. */
+function forget(person: PersonJson, company: Company) {
+  const { razaoSocial, nomeFantasia, ie = "", uf = "" } = company;
+  if (razaoSocial && person.name === razaoSocial) person.name = "";
+  if (nomeFantasia && person.name2 === nomeFantasia) person.name2 = "";
+  if (ie.trim().toLowerCase() === "isento") person.identFree = false;
+  else if (ie.trim()) {
+    if (person.ident === ie.trim()) person.ident = "";
+    person.ies = Object.fromEntries(Object.entries(person.ies ?? {}).filter(([state, own]) => state !== uf.toUpperCase() || own !== ie.trim()));
+  }
+  person.address = person.address?.filter((row) => !isUntouched(row, addressOf(company)));
+  person.contacts = person.contacts?.filter((row) => !isUntouched(row, contactOf(company)));
+}
+
 /** Fills a new person with what the public register knows of the company. A person that is stored stays as it is. */
-export function fillFromCompany(person: PersonJson, company: Partial<CompanyLookupRecord>): boolean {
+export function fillFromCompany(person: PersonJson, company: Company): boolean {
   if (person.id) return false;
+  const earlier = filled.get(person);
+  if (earlier) forget(person, earlier);
+  filled.set(person, company);
   const { razaoSocial, nomeFantasia, uf = "" } = company;
   if (razaoSocial) person.name = razaoSocial;
   if (nomeFantasia) person.name2 = nomeFantasia;
@@ -16,13 +49,7 @@ export function fillFromCompany(person: PersonJson, company: Partial<CompanyLook
     if (uf) person.ies = { ...person.ies, [uf.toUpperCase()]: ie };
   }
 
-  const { rua, cep, numero, cidade, cidadeCodigo, bairro, email, telefone1 } = company;
-  if (!person.address?.length && (rua || cep)) {
-    const address = { address: rua, zipCode: cep, number: numero, city: cidade, cityCode: cidadeCodigo, neighborhood: bairro, state: uf };
-    person.address = [{ id: newUuid(), ...address }];
-  }
-  if (!person.contacts?.length && (email || telefone1)) {
-    person.contacts = [{ id: newUuid(), email, phone: telefone1 }];
-  }
+  if (!person.address?.length && (company.rua || company.cep)) person.address = [{ id: newUuid(), ...addressOf(company) }];
+  if (!person.contacts?.length && (company.email || company.telefone1)) person.contacts = [{ id: newUuid(), ...contactOf(company) }];
   return true;
 }

@@ -56,6 +56,15 @@ describe("a new person takes from the company register", () => {
     expect(person).toEqual(expected);
   });
 
+  it("and drops the company before, but not what somebody changed of it", () => {
+    const person: PersonJson = { ies: { RJ: "9" } };
+    fillFromCompany(person, { ...found, email: "a@b.example" });
+    person.contacts![0]!.phone = "1130000001";
+    fillFromCompany(person, { razaoSocial: "C LTDA", uf: "MG", rua: "Rua D", telefone1: "3130000000" });
+    expect(person).toMatchObject({ name: "C LTDA", name2: "", ident: "", ies: { RJ: "9" }, address: [{ address: "Rua D" }] });
+    expect(person.contacts).toMatchObject([{ phone: "1130000001", email: "a@b.example" }]);
+  });
+
   it("and keeps address and contact that it has; a stored person stays as it is", () => {
     const own: PersonJson = { address: [{ address: "Rua C" }], contacts: [{ email: "a@b.example" }] };
     fillFromCompany(own, found);

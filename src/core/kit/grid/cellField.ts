@@ -1,0 +1,127 @@
+import { formatDatetime, toDate, toTimestamp, type DateValue } from "@/core/format/dates";
+import { readDate } from "../fields/typedDate";
+import { fitsNumber, NumberReader, numberStyle, typeDecimalComma } from "../fields/typedNumber";
+import { columnFormat, formatValue } from "./columns";
+import type { CellInfo, GridColumn } from "./types";
+
+type Column = Pick<GridColumn, "type" | "decimals" | "format" | "valueFormat">;
+
+/** A typed date in the form of the value before; a day keeps the time that stands beside it. */
+function likeBefore(date: Date, before: unknown, { type, valueFormat }: Column): unknown {
+  const old = toDate(before as DateValue);
+  if (valueFormat) return formatDatetime(date, valueFormat);
+  if (old && type === "date") date.setHours(old.getHours(), old.getMinutes(), old.getSeconds());
+  if (before instanceof Date) return date;
+  if (typeof before === "number") return date.getTime();
+  const isDay = typeof before === "string" && /^\d{4}-\d{2}-\d{2}$/.test(before);
+  return isDay ? formatDatetime(date, "YYYY-MM-DD") : toTimestamp(date);
+}
+
+const isDate = ({ type }: Column) => type === "date" || type === "datetime";
+
+/** The value of a text typed into a cell; undefined: the column cannot hold it. */
+export function readCell(text: string, column: Column, before?: unknown, reader = new NumberReader()): unknown {
+  const { isNumber, edit } = columnFormat(column);
+  if (!isNumber && !isDate(column)) return text;
+  if (!text.trim()) return null;
+  if (isNumber) return reader.read(text, numberStyle(edit).maxDecimals) ?? undefined;
+  const date = readDate(text, column.type === "datetime");
+  return date ? likeBefore(date, before, column) : undefined;
+}
+
+/** The field in a cell. What is typed counts once the field is left; Escape brings the old value back. */
+export class CellField {
+  readonly input = document.createElement("input");
+  private readonly isBoolean: boolean;
+  private info!: CellInfo;
+  private value: unknown;
+  /** The text that stands for the value; another one was typed. */
+  private rest = "";
+  private readonly reader = new NumberReader();
+  private readonly edited: (info: CellInfo, value: unknown) => void;
+
+  constructor({ column }: CellInfo, edited: (info: CellInfo, value: unknown) => void) {
+    const { input } = this;
+    this.edited = edited;
+    const { isNumber } = columnFormat(column);
+    this.isBoolean = column.type === "boolean";
+    input.className = this.isBoolean ? "f-cell__check" : "f-cell__field";
+    input.type = this.isBoolean ? "checkbox" : "text";
+    input.autocomplete = "off";
+    input.inputMode = isNumber ? "decimal" : isDate(column) ? "numeric" : "text";
+    input.ariaLabel = column.title ?? column.caption ?? "";
+    input.onchange = () => this.take();
+    input.onkeydown = (event) => this.onKey(event, isNumber);
+    if (this.isBoolean) return;
+    input.onfocus = () => {
+      this.write();
+      input.select();
+    };
+    input.onblur = () => {
+      this.take();
+      this.write();
+    };
+    if (!isNumber) return;
+    input.onbeforeinput = (event) => {
+      if (!fitsNumber(event)) event.preventDefault();
+    };
+    input.oninput = () => this.reader.read(input.value);
+  }
+
+  show(info: CellInfo) {
+    this.info = info;
+    this.value = info.value;
+    // What is being typed is not overwritten by a redraw.
+    if (this.isBoolean || this.input.value === this.rest) this.write();
+  }
+
+  /** Hands the typed value on; false when the text was none, and the old one stands again. */
+  take(): boolean {
+    const { input, info } = this;
+    const isSame = this.isBoolean ? input.checked === Boolean(this.value) : input.value === this.rest;
+    if (isSame) return true;
+    const value = this.isBoolean ? input.checked : readCell(input.value, info.column, this.value, this.reader);
+    if (value === undefined) {
+      this.write();
+      input.select();
+      return false;
+    }
+    this.value = value;
+    this.write();
+    this.edited(info, value);
+    return true;
+  }
+
+  /** Forgets what was typed. */
+  undo() {
+    this.write();
+  }
+
+  private write() {
+    const { input, value } = this;
+    if (this.isBoolean) {
+      input.checked = Boolean(value);
+      return;
+    }
+    const { display, edit } = columnFormat(this.info.column);
+    const isFocused = input === document.activeElement;
+    const text = formatValue(value, isFocused ? (edit ?? display) : display);
+    if (input.value !== text) input.value = text;
+    this.rest = text;
+    this.reader.start(text);
+  }
+
+  private onKey(event: KeyboardEvent, isNumber?: boolean) {
+    const { key } = event;
+    if (key === "Escape" && !this.isBoolean && this.input.value !== this.rest) {
+      // The next one is for the dialog around the list.
+      event.preventDefault();
+      event.stopPropagation();
+      this.undo();
+      this.input.select();
+    } else if (key === "Enter" || /^F\d+$/.test(key) || ((event.ctrlKey || event.metaKey) && key.toLowerCase() === "s")) {
+      // Keys of the screen around the list, such as the one that saves, find the typed value in its row.
+      if (!this.take()) event.preventDefault();
+    } else if (isNumber) typeDecimalComma(event);
+  }
+}

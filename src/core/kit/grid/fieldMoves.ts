@@ -1,0 +1,182 @@
+import type { CellPosition, Column, GridApi, IRowNode } from "ag-grid-community";
+import { ROW_ACTIONS, type CellHost } from "./cells";
+import type { GridColumn } from "./types";
+
+/** What the list does with keys that lead out of its rows. */
+interface Owner<Row> {
+  api(): GridApi<Row> | undefined;
+  frame(): HTMLElement | null;
+  /** Asks for a new row at the end; false where the list takes none. */
+  add(): boolean;
+  /** Asks for the row to go; false where it must stay. */
+  remove(row: Row): boolean;
+}
+
+const FIELDS = "input, textarea, select";
+const PAGE = 10;
+
+const isOpen = (element: HTMLElement) => !element.matches(":disabled, [readonly]") && element.tabIndex >= 0;
+
+/** Cells that may hold a field: editable ones, and slots with controls of their own. */
+function mayHoldField(column: Column): boolean {
+  const { column: described, host } = (column.getColDef().cellRendererParams ?? {}) as { column?: GridColumn; host?: CellHost };
+  if (!described || !host || column.getColId() === ROW_ACTIONS) return false;
+  return host.isEditable(described) || typeof (described.cellTemplate ?? described.template) === "string";
+}
+
+/**
+ * The keys with which people type down a list: Enter and Tab go from field to field across the rows, Up and Down stay in
+ * the column, Left and Right change it while the whole text is marked. Enter and Down behind the last row ask for a new
+ * one, Ctrl+Delete takes the row away.
+ */
+export function useFieldMoves<Row extends object>({ api, frame, add, remove }: Owner<Row>) {
+  /** Where the cursor goes once the owner has changed the rows. */
+  let awaited: ((grid: GridApi<Row>) => boolean) | undefined;
+
+  interface Place {
+    grid: GridApi<Row>;
+    field: HTMLInputElement;
+    column: Column;
+    index: number;
+  }
+
+  function enter(grid: GridApi<Row>, index: number, column: Column): boolean {
+    if (index < 0 || index >= grid.getDisplayedRowCount()) return false;
+    grid.ensureIndexVisible(index);
+    grid.ensureColumnVisible(column);
+    const cell = `[row-index="${index}"] [col-id="${CSS.escape(column.getColId())}"]`;
+    const field = [...(frame()?.querySelectorAll<HTMLElement>(cell) ?? [])]
+      .flatMap((element) => [...element.querySelectorAll<HTMLElement>(FIELDS)])
+      .find(isOpen);
+    if (!field) return false;
+    // Else the grid would go back to the cell of the last click when a row is gone.
+    grid.clearFocusedCell();
+    field.focus();
+    if (field instanceof HTMLInputElement) field.select();
+    return true;
+  }
+
+  const columnsOf = (grid: GridApi<Row>) => grid.getAllDisplayedColumns().filter(mayHoldField);
+
+  /** The first field from this place on, row by row. */
+  function seek(grid: GridApi<Row>, index: number, at: number, step: 1 | -1): boolean {
+    const columns = columnsOf(grid);
+    if (!columns.length) return false;
+    for (let row = index; row >= 0 && row < grid.getDisplayedRowCount(); row += step) {
+      for (; at >= 0 && at < columns.length; at += step) if (enter(grid, row, columns[at]!)) return true;
+      at = step > 0 ? 0 : columns.length - 1;
+    }
+    return false;
+  }
+
+  /** The same column in another row; lines of groups have no fields. */
+  function goDown(grid: GridApi<Row>, index: number, column: Column, step: number): boolean {
+    const last = grid.getDisplayedRowCount() - 1;
+    const way = Math.sign(step);
+    let row = Math.max(0, Math.min(last, index + step));
+    if (row === index) return false;
+    while (row >= 0 && row <= last && !enter(grid, row, column)) row += way;
+    return row >= 0 && row <= last;
+  }
+
+  function addRow(grid: GridApi<Row>): boolean {
+    const known = new Set<IRowNode<Row>>();
+    grid.forEachNode((node) => known.add(node));
+    awaited = () => {
+      let fresh: IRowNode<Row> | undefined;
+      grid.forEachNode((node) => void (known.has(node) || (fresh = node)));
+      return fresh?.rowIndex != null && seek(grid, fresh.rowIndex, 0, 1);
+    };
+    return add();
+  }
+
+  function removeRow(grid: GridApi<Row>, index: number, column: Column): boolean {
+    const row = grid.getDisplayedRowAtIndex(index)?.data;
+    const count = grid.getDisplayedRowCount();
+    awaited = () => {
+      const left = grid.getDisplayedRowCount();
+      return left < count && (left === 0 || enter(grid, Math.min(index, left - 1), column));
+    };
+    return row !== undefined && remove(row);
+  }
+
+  /** Lets the browser's own Tab go on from the edge of the list, not through its rows. */
+  function leave(backwards: boolean): false {
+    const edge = document.createElement("span");
+    edge.tabIndex = -1;
+    frame()?.[backwards ? "before" : "after"](edge);
+    edge.focus({ preventScroll: true });
+    setTimeout(() => edge.remove());
+    return false;
+  }
+
+  /** True when the key led somewhere. */
+  function go({ key, ctrlKey, shiftKey }: KeyboardEvent, { grid, field, column, index }: Place): boolean {
+    if (ctrlKey) return key === "Delete" && removeRow(grid, index, column);
+    const at = columnsOf(grid).indexOf(column);
+    const onward = (step: 1 | -1) => seek(grid, index, at + step, step);
+    const isLast = index === grid.getDisplayedRowCount() - 1;
+    const isWhole = field.type === "checkbox" || (field.selectionStart === 0 && field.selectionEnd === field.value.length);
+    switch (key) {
+      case "Tab":
+        return onward(shiftKey ? -1 : 1) || leave(shiftKey);
+      case "Enter":
+        return shiftKey ? onward(-1) : onward(1) || addRow(grid);
+      case "ArrowDown":
+        return isLast ? addRow(grid) : goDown(grid, index, column, 1);
+      case "ArrowUp":
+        return goDown(grid, index, column, -1);
+      case "PageDown":
+        return goDown(grid, index, column, PAGE);
+      case "PageUp":
+        return goDown(grid, index, column, -PAGE);
+      case "ArrowLeft":
+        return isWhole && !shiftKey && onward(-1);
+      case "ArrowRight":
+        return isWhole && !shiftKey && onward(1);
+      default:
+        return false;
+    }
+  }
+
+  function onKeydown(event: KeyboardEvent) {
+    const grid = api();
+    const field = event.target as HTMLInputElement;
+    const cell = field.closest("[col-id]");
+    const row = cell?.closest("[row-index]");
+    const index = Number(row?.getAttribute("row-index"));
+    const column = grid?.getColumn(cell?.getAttribute("col-id") ?? "");
+    // Pinned rows have no plain number.
+    if (!grid || !column || !row || Number.isNaN(index) || !field.matches(FIELDS)) return;
+    if (event.defaultPrevented || event.altKey || event.metaKey) return;
+    if (event.key === "Tab" ? event.ctrlKey : field.matches("textarea, select") || field.ariaExpanded === "true") return;
+
+    if (!go(event, { grid, field, column, index })) return;
+    event.preventDefault();
+    // A dialog around the list would take the next field for its last one.
+    event.stopPropagation();
+  }
+
+  return {
+    onKeydown,
+    /** Puts the cursor into the first field, or the last one; false where the list has none. */
+    enterList(fromBottom = false, index = 0): boolean {
+      const grid = api();
+      if (!grid) return false;
+      return fromBottom ? seek(grid, grid.getDisplayedRowCount() - 1, columnsOf(grid).length - 1, -1) : seek(grid, index, 0, 1);
+    },
+    /** From a cell that only shows something, Tab goes to the next field too. */
+    leaveCell({ rowIndex, column }: CellPosition, backwards: boolean): boolean {
+      const grid = api();
+      if (!grid) return false;
+      const columns = grid.getAllDisplayedColumns();
+      const at = columnsOf(grid).filter((field) => columns.indexOf(field) < columns.indexOf(column as Column)).length;
+      return seek(grid, rowIndex, backwards ? at - 1 : at, backwards ? -1 : 1);
+    },
+    /** The rows have changed and are drawn. */
+    onRows() {
+      const [grid, go] = [api(), awaited];
+      if (grid && go?.(grid)) awaited = undefined;
+    },
+  };
+}
