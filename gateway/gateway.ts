@@ -5,6 +5,7 @@ import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { collect } from "./core/collect.ts";
 import { enterOrg } from "./core/context.ts";
+import "./core/counterparts.ts";
 import { Refusal, StartFailure } from "./core/errors.ts";
 import { serveDist, sourceServer } from "./core/files.ts";
 import { noteCommit } from "./core/once.ts";

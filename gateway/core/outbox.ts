@@ -4,7 +4,7 @@
  */
 import type { Context } from "./context.ts";
 import { forbidden } from "./errors.ts";
-import { clientSettings, definePage, escapeHtml } from "./pages.ts";
+import { clientSettings, definePage, demoPage, escapeHtml } from "./pages.ts";
 import { newId } from "./records.ts";
 import type { Store } from "./store.ts";
 
@@ -45,13 +45,7 @@ export const mailsTo = (store: Store, to: string): SentMail[] => allMails(store)
 const allMails = (store: Store) => (store.live(MAIL, "") as unknown as SentMail[]).toReversed();
 
 const style = `
-  :root { color-scheme: light dark; --line: #d5dce3; --muted: #566370; --accent: #0f766e; --on: #fff; --card: #fff; --page: #f3f5f7; }
-  @media (prefers-color-scheme: dark) {
-    :root { --line: #2c3946; --muted: #a3b1bf; --accent: #3ac7b4; --on: #06211f; --card: #18212b; --page: #10161d; }
-  }
-  body { max-width: 640px; margin: 0 auto; padding: 32px 16px; background: var(--page); font: 15px/1.5 system-ui, sans-serif; }
-  h1 { margin: 0; font-size: 20px; }
-  header p, time, .to { color: var(--muted); font-size: 13px; }
+  time, .to { color: var(--muted); font-size: 13px; }
   article { margin-top: 16px; padding: 20px; border: 1px solid var(--line); border-radius: 10px; background: var(--card); }
   article h2 { margin: 4px 0 12px; font-size: 17px; }
   article p { white-space: pre-line; overflow-wrap: anywhere; }
@@ -81,20 +75,12 @@ definePage(OUTBOX_PATH, (store, { headers }) => {
     throw forbidden("As mensagens só aparecem na própria máquina.");
   }
   const mails = allMails(store);
-  return {
-    type: "text/html",
-    body: `<!doctype html>
-<html lang="pt-BR">
-<head><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>Caixa de saída · Orbiva</title><style>${style}</style></head>
-<body>
-  <header>
-    <h1>Caixa de saída</h1>
-    <p>Este servidor não envia e-mails nem mensagens: tudo fica aqui, e só esta máquina vê. <a href="">Atualizar</a></p>
-  </header>
-  ${mails.length ? mails.map(article).join("") : "<article>Nenhuma mensagem ainda.</article>"}
-</body>
-</html>`,
-  };
+  return demoPage({
+    title: "Caixa de saída",
+    intro: `Este servidor não envia e-mails nem mensagens: tudo fica aqui, e só esta máquina vê. <a href="">Atualizar</a>`,
+    body: mails.length ? mails.map(article).join("") : "<article>Nenhuma mensagem ainda.</article>",
+    style,
+  });
 });
 
 clientSettings.outboxUrl = OUTBOX_PATH;

@@ -23,6 +23,45 @@ export const findPage = (path: string): Writer | undefined => pages.get(path);
 export const escapeHtml = (text: string): string =>
   text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 
+const demoStyle = `
+  :root { color-scheme: light dark; --line: #d5dce3; --muted: #566370; --accent: #0f766e; --on: #fff; --card: #fff; --page: #f3f5f7; }
+  @media (prefers-color-scheme: dark) {
+    :root { --line: #2c3946; --muted: #a3b1bf; --accent: #3ac7b4; --on: #06211f; --card: #18212b; --page: #10161d; }
+  }
+  body { max-width: 640px; margin: 0 auto; padding: 32px 16px; background: var(--page); font: 15px/1.5 system-ui, sans-serif; }
+  h1 { margin: 0; font-size: 20px; }
+  .intro { color: var(--muted); font-size: 13px; }
+`;
+
+interface DemoPage {
+  title: string;
+  /** Markup, as the body. */
+  intro: string;
+  body: string;
+  style?: string;
+  script?: string;
+}
+
+/** A page on which the gateway shows or takes what would lie outside of it. */
+export const demoPage = ({ title, intro, body, style = "", script }: DemoPage): Page => ({
+  type: "text/html",
+  ...(script && {
+    policy:
+      "default-src 'none'; style-src 'unsafe-inline'; script-src 'unsafe-inline'; connect-src 'self'; frame-ancestors 'none'",
+  }),
+  body: `<!doctype html>
+<html lang="pt-BR">
+<head><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>${title} · Orbiva</title>
+<style>${demoStyle}${style}</style></head>
+<body>
+  <h1>${title}</h1>
+  <p class="intro">${intro}</p>
+  ${body}
+  ${script ? `<script>${script}</script>` : ""}
+</body>
+</html>`,
+});
+
 export function sendPage(response: ServerResponse, { type, body, policy }: Page): void {
   response.writeHead(200, {
     "Content-Type": `${type}; charset=utf-8`,

@@ -3,7 +3,7 @@
  * place where the checks of domains look them up.
  */
 import { invalid } from "../../../core/errors.ts";
-import { clientSettings, definePage, escapeHtml } from "../../../core/pages.ts";
+import { clientSettings, definePage, demoPage, escapeHtml } from "../../../core/pages.ts";
 import { path } from "../../../core/rules.ts";
 import type { Store } from "../../../core/store.ts";
 
@@ -45,13 +45,7 @@ path(
 );
 
 const style = `
-  :root { color-scheme: light dark; --line: #d5dce3; --muted: #566370; --accent: #0f766e; --on: #fff; --card: #fff; --page: #f3f5f7; }
-  @media (prefers-color-scheme: dark) {
-    :root { --line: #2c3946; --muted: #a3b1bf; --accent: #3ac7b4; --on: #06211f; --card: #18212b; --page: #10161d; }
-  }
-  body { max-width: 860px; margin: 0 auto; padding: 32px 16px; background: var(--page); font: 15px/1.5 system-ui, sans-serif; }
-  h1 { margin: 0; font-size: 20px; }
-  p { color: var(--muted); font-size: 13px; }
+  body { max-width: 860px; }
   textarea { box-sizing: border-box; width: 100%; height: 320px; padding: 12px; border: 1px solid var(--line); border-radius: 8px;
     background: var(--card); font: 13px/1.6 ui-monospace, monospace; white-space: pre; }
   button { padding: 10px 18px; border: 0; border-radius: 6px; background: var(--accent); color: var(--on); font: 500 15px system-ui; cursor: pointer; }
@@ -67,24 +61,18 @@ const script = `
   });
 `;
 
-definePage(DNS_PATH, (store) => ({
-  type: "text/html",
-  policy:
-    "default-src 'none'; style-src 'unsafe-inline'; script-src 'unsafe-inline'; connect-src 'self'; frame-ancestors 'none'",
-  body: `<!doctype html>
-<html lang="pt-BR">
-<head><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>DNS · Orbiva</title><style>${style}</style></head>
-<body>
-  <h1>DNS de demonstração</h1>
-  <p>Este servidor não consulta a internet: aqui ficam os registros que o provedor do domínio teria. Cole os que a tela de
-  domínios pede, um por linha, com nome, tipo e valor.</p>
-  <form>
+definePage(DNS_PATH, (store) =>
+  demoPage({
+    title: "DNS de demonstração",
+    intro: `Este servidor não consulta a internet: aqui ficam os registros que o provedor do domínio teria. Cole os que a tela
+      de domínios pede, um por linha, com nome, tipo e valor.`,
+    body: `<form>
     <textarea aria-label="Registros" spellcheck="false">${escapeHtml(textOf(store))}</textarea>
     <p><button>Publicar</button><output role="status"></output></p>
-  </form>
-  <script>${script}</script>
-</body>
-</html>`,
-}));
+  </form>`,
+    style,
+    script,
+  }),
+);
 
 clientSettings.dnsUrl = DNS_PATH;
