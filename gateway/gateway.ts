@@ -14,7 +14,7 @@ import { renew } from "./core/schema.ts";
 import { makeServer } from "./core/server.ts";
 import { readSession } from "./core/access/session.ts";
 import { setUp, type FirstUser, type SignIn } from "./setup.ts";
-import { prepareData } from "./core/starting.ts";
+import { prepareData, startClock } from "./core/starting.ts";
 import { Store } from "./core/store.ts";
 
 export interface GatewayOptions extends FirstUser {
@@ -73,7 +73,8 @@ export async function startGateway({ port, dataFolder, develop, ...firstUser }: 
     await prepareData(data);
     const closeRealtime = attachRealtime(server, { authenticate: (token) => realtimeUser(data, token) });
     serve({ store: data, findRoute, serveFile: develop ? await sourceServer(server) : serveDist });
-    return { address, signIn, close: () => (closeRealtime(), stop()) };
+    const stopClock = startClock(data);
+    return { address, signIn, close: () => (stopClock(), closeRealtime(), stop()) };
   } catch (error) {
     await stop();
     throw error;

@@ -2,7 +2,7 @@ import { readdirSync } from "node:fs";
 import { basename } from "node:path";
 
 /** What the files of an area bring, by how their names end: `person.rules.ts`, `person.samples.ts` … */
-type Kind = "rules" | "catalog" | "samples" | "permissions" | "lessons";
+type Kind = "rules" | "catalog" | "samples" | "permissions" | "lessons" | "reports";
 
 const gateway = new URL("..", import.meta.url);
 const names = ["core", "modules"]

@@ -8,23 +8,26 @@ export class Content {
   readonly bytes: Uint8Array;
   readonly type: string;
   readonly name: string;
+  /** Not kept by the browser: its address is for the moment. */
+  readonly isPrivate: boolean;
 
-  constructor(bytes: Uint8Array, type: string, name: string) {
+  constructor(bytes: Uint8Array, type: string, name: string, isPrivate = false) {
     this.bytes = bytes;
     this.type = type;
     this.name = name;
+    this.isPrivate = isPrivate;
   }
 }
 
 /** Sends a stored file. Any other kind than pictures and the like is offered for download, so that it opens no page here. */
-export function sendContent(response: ServerResponse, { bytes, type, name }: Content): void {
+export function sendContent(response: ServerResponse, { bytes, type, name, isPrivate }: Content): void {
   const isShown = shown.has(type);
   response.writeHead(200, {
     "Content-Type": isShown ? type : "application/octet-stream",
     "Content-Length": bytes.length,
     "Content-Disposition": `${isShown ? "inline" : "attachment"}; filename*=UTF-8''${encodeURIComponent(name)}`,
     "Content-Security-Policy": "default-src 'none'; sandbox",
-    "Cache-Control": "private, max-age=31536000, immutable",
+    "Cache-Control": isPrivate ? "no-store" : "private, max-age=31536000, immutable",
   });
   response.end(bytes);
 }

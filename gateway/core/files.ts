@@ -38,7 +38,7 @@ const policy = [
   "connect-src 'self' ws://localhost:* ws://127.0.0.1:* http://localhost:5000 http://127.0.0.1:5000",
   "worker-src 'self' blob:",
   "manifest-src 'self' blob:",
-  "frame-src 'self' blob: https: http://localhost:* http://127.0.0.1:*",
+  "frame-src 'self' blob: https: http://localhost:* http://*.localhost:* http://127.0.0.1:*",
   "object-src 'none'",
   "base-uri 'self'",
   "form-action 'self'",

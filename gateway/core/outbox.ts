@@ -2,10 +2,14 @@
  * The mail and the other messages that a real server would send. This one sends none: it keeps each message and shows it
  * on a page, where its links work.
  */
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { Content } from "./content.ts";
 import type { Context } from "./context.ts";
-import { forbidden } from "./errors.ts";
+import { forbidden, notFound } from "./errors.ts";
 import { clientSettings, definePage, demoPage, escapeHtml } from "./pages.ts";
 import { newId } from "./records.ts";
+import { path } from "./rules.ts";
 import type { Store } from "./store.ts";
 
 export interface Mail {
@@ -21,23 +25,59 @@ export interface Mail {
   action?: { text: string; path: string };
   /** A code that the reader types somewhere else. */
   code?: string;
+  /** Files that go along. */
+  files?: MailFile[];
+}
+
+export interface MailFile {
+  name: string;
+  contentType: string;
+  content: Uint8Array;
 }
 
 const MAIL = "gateway.Mail";
 const KEPT = 200;
 export const OUTBOX_PATH = "/caixa-de-saida";
 
-interface SentMail extends Mail {
+type KeptFile = Record<"id" | "name" | "contentType", string>;
+
+interface SentMail extends Omit<Mail, "files"> {
   sentAt: string;
+  files?: KeptFile[];
+}
+
+const folderOf = (store: Store) => join(store.folder, "mail");
+
+function keepFile(store: Store, { name, contentType, content }: MailFile): KeptFile {
+  const id = newId();
+  mkdirSync(folderOf(store), { recursive: true, mode: 0o700 });
+  writeFileSync(join(folderOf(store), id), content);
+  return { id, name, contentType };
 }
 
 export function sendMail({ store }: Context, ...mails: Mail[]): void {
+  const kept = mails.slice(-KEPT).map(({ files, ...mail }) => ({ ...mail, ...(files && { files: files.map((file) => keepFile(store, file)) }) }));
   store.transaction(() => {
     const sentAt = new Date().toISOString();
-    for (const mail of mails.slice(-KEPT)) store.put(MAIL, "", { id: newId(), data: { ...mail, sentAt } });
-    for (const { id } of store.list(MAIL, "").slice(0, -KEPT)) store.remove(MAIL, "", id);
+    for (const mail of kept) store.put(MAIL, "", { id: newId(), data: { ...mail, sentAt } });
+    for (const { id, data } of store.list(MAIL, "").slice(0, -KEPT)) {
+      store.remove(MAIL, "", id);
+      for (const file of (data as unknown as SentMail).files ?? []) rmSync(join(folderOf(store), file.id), { force: true });
+    }
   });
 }
+
+// A browser asks for it without a session; the outbox page, which this machine alone can see, knows the id.
+path(
+  "GET",
+  "/outbox-files/{id}",
+  ({ id }, { store }) => {
+    const file = allMails(store).flatMap(({ files = [] }) => files).find((entry) => entry.id === id);
+    if (!file) throw notFound("Arquivo não encontrado.");
+    return new Content(readFileSync(join(folderOf(store), file.id)), file.contentType, file.name);
+  },
+  { public: true },
+);
 
 /** The messages to an address, newest first. */
 export const mailsTo = (store: Store, to: string): SentMail[] => allMails(store).filter((mail) => mail.to === to);
@@ -57,7 +97,7 @@ const style = `
 
 const moment = new Intl.DateTimeFormat("pt-BR", { dateStyle: "short", timeStyle: "medium" });
 
-function article({ channel = "E-mail", to, subject, text, html, action, code, sentAt }: SentMail): string {
+function article({ channel = "E-mail", to, subject, text, html, action, code, files = [], sentAt }: SentMail): string {
   const paragraphs = text.split(/\n{2,}/).map((paragraph) => `<p>${escapeHtml(paragraph)}</p>`);
   return `<article>
     <time datetime="${sentAt}">${moment.format(new Date(sentAt))}</time>
@@ -65,6 +105,7 @@ function article({ channel = "E-mail", to, subject, text, html, action, code, se
     ${subject ? `<h2>${escapeHtml(subject)}</h2>` : ""}
     ${html ? `<iframe sandbox title="Corpo do e-mail" srcdoc="${escapeHtml(html)}"></iframe>` : paragraphs.join("")}
     ${code ? `<p class="code">${escapeHtml(code)}</p>` : ""}
+    ${files.map(({ id, name }) => `<p>Anexo: <a href="/api/outbox-files/${id}">${escapeHtml(name)}</a></p>`).join("")}
     ${action ? `<a class="action" href="${escapeHtml(action.path)}">${escapeHtml(action.text)}</a>` : ""}
   </article>`;
 }

@@ -20,6 +20,13 @@ export const definePage = (path: string, write: Writer): void => void pages.set(
 
 export const findPage = (path: string): Writer | undefined => pages.get(path);
 
+/** Host names that answer with one page and nothing else: what runs in it shares no origin with the client. */
+const hosts = new Map<string, Page>();
+
+export const defineHost = (name: string, page: Page): void => void hosts.set(name, page);
+
+export const findHost = (host = ""): Page | undefined => hosts.get(host.replace(/:\d+$/, "").toLowerCase());
+
 export const escapeHtml = (text: string): string =>
   text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 

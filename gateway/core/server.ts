@@ -4,12 +4,17 @@ import { Content, sendContent } from "./content.ts";
 import { Context } from "./context.ts";
 import { decodePart, forbidden, invalid, notFound, Refusal } from "./errors.ts";
 import { isObject, type Json, type JsonObject } from "./protoJson.ts";
-import { findPage, sendPage } from "./pages.ts";
+import { findHost, findPage, sendPage } from "./pages.ts";
 import { readSession } from "./access/session.ts";
 import type { findRoute as FindRoute } from "./routes.ts";
 import type { Store } from "./store.ts";
 
 const MAX_BODY = 32 * 1024 * 1024;
+/** Files of 50 MB, which travel as base64 text. */
+const MAX_FILE_BODY = 70 * 1024 * 1024;
+const takesFiles = (path: string) => /^\/api\/filemanager(\/batch)?$|\/files$/.test(path);
+/** A large file over a slow line takes its time. */
+const PATIENCE = 20 * 60_000;
 const MAX_DEPTH = 64;
 
 export interface Backend {
@@ -22,7 +27,7 @@ export interface Backend {
 /** Until `serve` is called, the server answers that it is not ready. */
 export function makeServer(): { server: Server; serve: (backend: Backend) => void } {
   let ready: Backend | undefined;
-  const server = createServer({ requestTimeout: 60_000 }, (request, response) => {
+  const server = createServer({ requestTimeout: PATIENCE }, (request, response) => {
     answer(request, response, ready).catch((error) => sendError(response, error));
   });
   return { server, serve: (backend) => void (ready = backend) };
@@ -32,6 +37,8 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   response.setHeader("X-Content-Type-Options", "nosniff");
   response.setHeader("Referrer-Policy", "same-origin");
   refuseStrangers(request);
+  const only = findHost(request.headers.host);
+  if (only) return sendPage(response, only);
   const url = new URL(`http://localhost${request.url}`);
   if (!backend) throw new Refusal(503, "UNAVAILABLE", "O sistema ainda está iniciando.");
   if (url.pathname === "/api/health") return sendJson(response, 200, { status: "ok" });
@@ -43,7 +50,7 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   const context = open(request, backend.store, found.route.public);
   if (!found.route.public) context.admit(found.route);
   const texts = { ...Object.fromEntries(url.searchParams), ...found.parameters };
-  const result = await found.route.run(await readBody(request), texts, context);
+  const result = await found.route.run(await readBody(request, takesFiles(url.pathname) ? MAX_FILE_BODY : MAX_BODY), texts, context);
   if (result instanceof Content) sendContent(response, result);
   else sendJson(response, 200, result);
 }
@@ -66,12 +73,12 @@ function open(request: IncomingMessage, store: Store, isPublic: boolean): Contex
   return new Context(store, { ...origin, user, session, token, orgId: header("grpc-metadata-tenant") || header("org") });
 }
 
-async function readBody(request: IncomingMessage): Promise<JsonObject> {
+async function readBody(request: IncomingMessage, most: number): Promise<JsonObject> {
   const parts: Buffer[] = [];
   let size = 0;
   for await (const part of request) {
     size += part.length;
-    if (size > MAX_BODY) throw new Refusal(413, "TOO_LARGE", "O conteúdo enviado é grande demais.");
+    if (size > most) throw new Refusal(413, "TOO_LARGE", "O conteúdo enviado é grande demais.");
     parts.push(part);
   }
   if (size === 0) return {};

@@ -9,3 +9,29 @@ export const atStart = (work: Work): void => void works.push(work);
 export async function prepareData(store: Store): Promise<void> {
   for (const work of works) await work(store);
 }
+
+const clockWorks: Work[] = [];
+
+/** What a module looks after each minute while the gateway runs, and once at its start: plans that are due. */
+export const everyMinute = (work: Work): void => void clockWorks.push(work);
+
+/** Returns the call that stops it. */
+export function startClock(store: Store): () => void {
+  let isBusy = false;
+  const tick = async () => {
+    // Work that takes longer than a minute is not begun a second time beside itself.
+    if (isBusy) return;
+    isBusy = true;
+    for (const work of clockWorks) {
+      try {
+        await work(store);
+      } catch (error) {
+        console.error(error);
+      }
+    }
+    isBusy = false;
+  };
+  const clock = setInterval(() => void tick(), 60_000);
+  void tick();
+  return () => clearInterval(clock);
+}

@@ -24,6 +24,11 @@ export interface Settings {
    * foreign script reaches neither session nor data; empty: no chat.
    */
   supportChatUrl: string;
+  /**
+   * Page in which documents print that bring scripts along. It must stand on an origin of its own and allow inline scripts;
+   * empty: they print from the client's own page, if that allows it.
+   */
+  printPageUrl: string;
   /** Site key of the human-verification widget; empty: no widget. */
   captchaSiteKey: string;
   /** Script of the human-verification widget. */
@@ -49,6 +54,7 @@ export const settings: Settings = {
   documentationUrl: "",
   videosUrl: "",
   supportChatUrl: "",
+  printPageUrl: "",
   captchaSiteKey: "",
   captchaScriptUrl: "https://challenges.cloudflare.com/turnstile/v0/api.js?render=explicit",
   outboxUrl: "",

@@ -1,69 +1,96 @@
-/** Stored files: records like all others, and their contents as files in the data folder. */
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
-import { FileManagerService, FileSchema } from "#schema/filemanager/filemanager_pb.js";
-import { Content } from "../../core/content.ts";
-import { invalid, notFound } from "../../core/errors.ts";
-import { newId } from "../../core/records.ts";
+/** The company's files: who sees which, and how their contents are reached. */
+import { FileManagerService, FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js";
+import type { Context } from "../../core/context.ts";
+import { forbidden, invalid, notFound } from "../../core/errors.ts";
+import { applyFilter } from "../../core/filter.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
 import { path, rule } from "../../core/rules.ts";
-import { fileOf, KIND } from "./shared/contents.ts";
+import { MAX_FILE, MAX_TOTAL, readContent, removeFile, signedAddress, storeFile, usedBytes } from "./shared/contents.ts";
+import { mayUse } from "./shared/ownerFiles.ts";
 
-function decode(base64: string): Buffer {
-  const bytes = Buffer.from(base64, "base64");
-  // Node skips what is no base64; a damaged upload must not be kept as if it were whole.
-  if (!bytes.length || bytes.toString("base64").replace(/=+$/, "") !== base64.replace(/=+$/, "")) {
-    throw invalid("O conteúdo do arquivo não chegou inteiro.", "file.base64Content");
-  }
-  return bytes;
+/** Files of a record go with the right to it; of all others everybody has his own, and colleagues' only by permission. */
+function mayTouch(context: Context, file: FileJson, action: "consulta" | "exclui"): boolean {
+  if (file.ownerResource) return mayUse(context, file.ownerResource, action === "consulta" ? "consulta" : "altera");
+  return file.fields?.userId === context.user.id || context.can(`sistema.arquivo.${action}`);
 }
 
+/** Whoever knows a file's id from a record can load its content; only restricted ones ask for more. */
+const isKnown = (context: Context, file: FileJson) => !file.restricted || mayTouch(context, file, "consulta");
+
+function findFile(context: Context, id: string, action: "consulta" | "exclui" = "consulta"): FileJson {
+  const file = context.records(FileSchema).get(id);
+  if (!mayTouch(context, file, action)) throw forbidden("Este arquivo é de outra pessoa, ou de um cadastro a que você não tem acesso.");
+  return file;
+}
+
+const withLink = (file: FileJson): FileJson => (file.link || file.restricted ? file : { ...file, link: `/api/filemanager/${file.id}` });
+
 rule(FileManagerService.method.create, ({ file = {}, skipUpload }, context) => {
-  const { base64Content = "", ...given } = file;
-  const fileName = given.fileName || given.name || "arquivo";
-  const known = {
-    ...given,
-    fileName,
-    name: given.name || fileName,
-    fileExtension: given.fileExtension || (/\.([^.]+)$/.exec(fileName)?.[1] ?? ""),
-    pathTable: given.pathTable || "uploads",
-    userName: context.user.name,
-    createdAt: new Date().toISOString(),
-  };
-  const records = context.records(FileSchema);
-  if (skipUpload) {
-    if (!/^https?:\/\//.test(given.link ?? "")) throw invalid("O endereço do arquivo deve começar com http.", "file.link");
-    return { file: records.create(known) };
-  }
-  const bytes = decode(base64Content);
-  const id = newId();
-  mkdirSync(join(context.store.folder, "files"), { recursive: true, mode: 0o700 });
-  writeFileSync(fileOf(context.store, id), bytes);
-  return context.transaction(() => {
-    context.store.put(KIND, "", { id, data: { contentType: given.contentType ?? "", fileName } });
-    return { file: records.create({ ...known, fileSize: bytes.length, path: id, link: `/api/filemanager/${id}` }, id) };
-  });
+  // An owner is named by his own path, which asks for the right to him.
+  const { ownerId: _id, ownerResource: _resource, ...given } = file;
+  return { file: storeFile(context, given, skipUpload) };
+});
+
+rule(FileManagerService.method.batchSave, ({ files = [], skipUpload }, context) => ({
+  files: context.transaction(() => files.map(({ ownerId: _id, ownerResource: _resource, ...file }) => storeFile(context, file, skipUpload))),
+}));
+
+rule(FileManagerService.method.update, ({ id = "", file = {} }, context) => {
+  const stored = findFile(context, id, "exclui");
+  // The content and whose it is stay; what people call it and where it is sorted may change.
+  const { name = stored.name, pathTable = stored.pathTable } = file;
+  return { file: context.records(FileSchema).update(id, { ...stored, name, pathTable }) };
 });
 
 rule(FileManagerService.method.delete, ({ id = "", hard }, context) => {
-  const records = context.records(FileSchema);
-  records.get(id);
-  if (!hard) records.hide(id);
-  else {
-    records.remove(id);
-    context.store.remove(KIND, "", id);
-    rmSync(fileOf(context.store, id), { force: true });
-  }
+  findFile(context, id, "exclui");
+  removeFile(context, id, hard);
   return { id };
 });
 
+rule(FileManagerService.method.get, ({ id = "" }, context) => {
+  const file = findFile(context, id);
+  const isElsewhere = /^https?:/.test(file.link ?? "");
+  const content = isElsewhere ? undefined : readContent(context.store, id, tokenOf(signedAddress(context, id)));
+  return { file: withLink(file), base64Content: content && Buffer.from(content.bytes).toString("base64") };
+});
+
+const tokenOf = (address: string) => new URL(address, "http://localhost").searchParams.get("token") ?? "";
+
+rule(FileManagerService.method.list, ({ ids = [], fileIds = [], filter = {}, pageSize = 0, pageToken }, context) => {
+  const all = context.records(FileSchema).list();
+  const wanted = all.filter((file) => {
+    if (ids.length) return ids.includes(file.id!) && isKnown(context, file);
+    if (fileIds.length && !fileIds.includes(file.ownerId!)) return false;
+    return mayTouch(context, file, "consulta");
+  });
+  const found = applyFilter(FileSchema, wanted as JsonObject[], filter) as FileJson[];
+  const start = Number(pageToken) || 0;
+  const page = pageSize ? found.slice(start, start + pageSize) : found;
+  return { fileList: page.map(withLink), nextPageToken: start + page.length < found.length ? String(start + page.length) : "" };
+});
+
+rule(FileManagerService.method.getSignedUrl, ({ ids = [], links = [] }, context) => {
+  const named = [...ids, ...links.map((link) => /\/api\/filemanager\/(\w+)/.exec(link)?.[1] ?? "")];
+  return { results: named.map((id) => ({ fileId: findFile(context, id).id, signedUrl: signedAddress(context, id) })) };
+});
+
+rule(FileManagerService.method.downloadFile, ({ id, path: place }, context) => {
+  if (!id && !place) throw invalid("A chamada não diz qual é o arquivo.", "path");
+  const records = context.records(FileSchema);
+  const file = id ? records.find(id) : records.list({ conditions: [{ fieldName: "path", value: place }] })[0];
+  if (!file) throw notFound("Arquivo não encontrado.");
+  findFile(context, file.id!);
+  const { bytes, type, name } = readContent(context.store, file.id!, tokenOf(signedAddress(context, file.id!)));
+  context.store.put(FileSchema.typeName, context.orgId, { id: file.id!, data: { ...file, downloadCount: (file.downloadCount ?? 0) + 1 } as JsonObject });
+  return { data: Buffer.from(bytes).toString("base64"), fileName: name, contentType: type };
+});
+
+rule(FileManagerService.method.getStorageUsage, (_request, context) => ({
+  usedBytes: String(usedBytes(context)),
+  maxTotalBytes: String(MAX_TOTAL),
+  maxFileBytes: String(MAX_FILE),
+}));
+
 // Pictures in a page are asked for without a session, so the address itself is the secret: nobody can guess an id.
-path(
-  "GET",
-  "/filemanager/{id}",
-  ({ id }, { store }) => {
-    const known = store.get(KIND, "", String(id));
-    if (!known) throw notFound("Arquivo não encontrado.");
-    return new Content(readFileSync(fileOf(store, known.id)), String(known.data.contentType), String(known.data.fileName));
-  },
-  { public: true },
-);
+path("GET", "/filemanager/{id}", ({ id, token }, { store }) => readContent(store, String(id), String(token ?? "")), { public: true });

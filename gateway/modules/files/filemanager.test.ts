@@ -2,13 +2,15 @@ import "../../core/zone.ts";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, expect, it } from "vitest";
+import { afterAll, describe, expect, it, vi } from "vitest";
 import type { FileJson } from "#schema/filemanager/filemanager_pb.js";
+import { TagSchema } from "#schema/tag/tag_pb.js";
 import { Content } from "../../core/content.ts";
 import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
 import "./filemanager.rules.ts";
+import "./ownerFiles.rules.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-files-"));
 const store = new Store(folder);
@@ -44,4 +46,45 @@ it("refuses a damaged content and an address that is none", async () => {
   await expect(create({ fileName: "a.png" })).rejects.toThrow("não chegou inteiro");
   await expect(create({ link: "javascript:alert(1)" }, true)).rejects.toThrow("http");
   expect(await create({ link: "https://fotos.example/1.png" }, true)).toMatchObject({ link: "https://fotos.example/1.png" });
+});
+
+describe("who sees which file", () => {
+  const text = (fileName: string, more: FileJson = {}): FileJson => ({ fileName, base64Content: Buffer.from(fileName).toString("base64"), ...more });
+  const colleague = new Context(store, { user: { id: "v", name: "Bruno" }, orgId: "loja" });
+  const names = async (body: object, context: Context) => (await call<{ fileList: FileJson[] }>("POST", "/filemanager/list", body, context)).fileList.map(({ fileName }) => fileName);
+
+  it("his own, and by id what a record shows him", async () => {
+    const own = await create(text("meu.txt"));
+    const secret = await create(text("contrato.txt", { restricted: true }));
+    expect(await names({}, colleague)).toEqual([]);
+    expect(await names({ ids: [own.id, secret.id] }, colleague)).toEqual(["meu.txt"]);
+    await expect(call("DELETE", `/filemanager/${own.id}`, {}, colleague)).rejects.toThrow("outra pessoa");
+  });
+
+  it("a restricted one through an address of the moment, and by path in his own company alone", async () => {
+    const { id, link, path } = await create(text("sigilo.txt", { restricted: true }));
+    expect(link).toBe("");
+    await expect(call("GET", `/filemanager/${id}`)).rejects.toThrow("não vale mais");
+    const { results } = await call<{ results: { signedUrl: string }[] }>("POST", "/filemanager/signed-url", { ids: [id] });
+    const token = new URL(results[0]!.signedUrl, "http://x").searchParams.get("token");
+    expect(Buffer.from((await call<Content>("GET", `/filemanager/${id}`, { token })).bytes).toString()).toBe("sigilo.txt");
+    vi.setSystemTime(Date.now() + 6 * 60_000);
+    await expect(call("GET", `/filemanager/${id}`, { token })).rejects.toThrow("não vale mais");
+    vi.useRealTimers();
+    const other = new Context(store, { user: { id: "u", name: "Ana" }, orgId: "outra" });
+    expect(await call("GET", "/filemanager/download", { path })).toMatchObject({ fileName: "sigilo.txt" });
+    await expect(call("GET", "/filemanager/download", { path }, other)).rejects.toThrow("não encontrado");
+  });
+
+  it("those of a record with the right to it; a removed one may be gone already", async () => {
+    const owner = clerk.records(TagSchema).create({ name: "VIP", type: "PERSON" });
+    clerk.can = () => true;
+    const at = `/tags/${owner.id}/files`;
+    const { record } = await call<{ record: { files: FileJson[] } }>("POST", at, { files: [text("a.txt"), text("b.txt")] });
+    expect(await names({ fileIds: [owner.id] }, clerk)).toEqual(["a.txt", "b.txt"]);
+    expect(await names({ fileIds: [owner.id] }, colleague)).toEqual([]);
+    await expect(call("POST", at, { files: [] }, colleague)).rejects.toThrow("permissão");
+    const remove = { fileIds: [record.files[0]!.id, "gone"], paths: [record.files[1]!.path] };
+    expect(await call("POST", `${at}/remove`, remove)).toMatchObject({ record: { files: [] } });
+  });
 });

@@ -3,6 +3,7 @@ import type { Plugin } from "vue";
 import { type AlertType, useAlertStore } from "@/core/stores/alert";
 import { type ConfirmAnswer, type ConfirmOptions, useConfirmStore } from "@/core/stores/confirm";
 import { type NoticeOptions, type NoticeType, useNoticeStore } from "@/core/stores/notice";
+import { type PrintCall, usePrintStore } from "@/core/stores/prints";
 
 /** Asks a question; resolves with "confirm" or "extra", rejects when the user cancels. */
 export function $confirm(
@@ -30,11 +31,18 @@ export function $notify(text: string, type?: NoticeType): void {
 }
 
 /**
- * Shows a report or a print: module key, data, report name, title, data provider, file name.
- * The viewer is not there yet, and says so.
+ * Opens what a module prints: its report key, the data, the layout's name, the title, a function that gets the data for
+ * the chosen layout, and the name for saved files. With an empty key the data are a finished page, or bring their layout.
  */
-export function $showReport(..._report: unknown[]): void {
-  void useAlertStore().show({ title: "Impressão", message: "A impressão ainda não está disponível.", type: "info" });
+export function $showReport(
+  key: string | null | undefined,
+  data: unknown,
+  name?: string | null,
+  title?: string | null,
+  provider?: PrintCall["provider"],
+  fileName?: string | null,
+): void {
+  usePrintStore().show({ key: key ?? "", data, name, title, provider, fileName });
 }
 
 /** Gives every template the calls by name. */
@@ -44,6 +52,7 @@ export const dialogPlugin: Plugin<[{ pinia: Pinia }]> = {
     useConfirmStore(pinia);
     useAlertStore(pinia);
     useNoticeStore(pinia);
+    usePrintStore(pinia);
     Object.assign(app.config.globalProperties, { $confirm, $alert, $showMessage, $notify, $showReport });
   },
 };

@@ -1,7 +1,20 @@
 import { FileManagerService as calls } from "#schema/filemanager/filemanager_calls.js";
-import type { FileJson } from "#schema/filemanager/filemanager_pb.js";
+import type {
+  FileJson,
+  GetStorageUsageResponseJson,
+  ImportExternalMediaRequestJson,
+  ImportExternalMediaResponseJson,
+  ListExternalMediaProvidersResponseJson,
+  ListRequestJson,
+  SearchExternalMediaRequestJson,
+  SearchExternalMediaResponseJson,
+} from "#schema/filemanager/filemanager_pb.js";
 import { getBase64 } from "@/core/format/files";
-import { BaseService } from "@/core/services/BaseService";
+import { BaseService, type DeleteResult, serverUrl } from "@/core/services/BaseService";
+import { errorRecord } from "@/core/services/errors";
+import { formatFileSize } from "./fileKinds";
+
+export * from "./fileKinds";
 
 interface StoreOptions {
   /** The area that owns the file, such as "org_logo". */
@@ -9,6 +22,20 @@ interface StoreOptions {
   /** Everybody may load it, such as the pictures of a store. */
   isPublic?: boolean;
 }
+
+export interface FileOwner {
+  /** Path of its register, such as "pedidos". */
+  parentResource: string;
+  id: string;
+}
+
+export const MAX_UPLOAD = 50 * 1024 * 1024;
+
+/** Bytes a second on the slowest line that is waited for. */
+const SLOWEST = 60_000;
+
+/** A call that carries so many bytes takes longer than others. */
+export const uploadTimeout = (size: number): number => 15_000 + Math.ceil((size * 4) / 3 / SLOWEST) * 1000;
 
 /** The company's stored files. */
 export class FileManagerService extends BaseService<FileJson> {
@@ -20,12 +47,30 @@ export class FileManagerService extends BaseService<FileJson> {
     base64Content: string,
     { fileName, contentType, ...owner }: StoreOptions & { fileName?: string; contentType?: string } = {},
   ): Promise<FileJson> {
-    const { file = {} } = await this.call(calls.create, { file: { base64Content, fileName, contentType, ...owner } });
+    const request = { file: { base64Content, fileName, contentType, ...owner } };
+    const { file = {} } = await this.call(calls.create, request, { timeout: uploadTimeout((base64Content.length * 3) / 4) });
     return file;
   }
 
   async upload(file: File, owner: StoreOptions = {}): Promise<FileJson> {
-    return this.uploadBase64(await getBase64(file), { fileName: file.name, contentType: file.type, ...owner });
+    return this.uploadBase64(await this.read(file), { fileName: file.name, contentType: file.type, ...owner });
+  }
+
+  /** Adds files to a record, such as an order; the answer is the record with all its files. */
+  async uploadToOwner({ parentResource, id }: FileOwner, files: readonly File[]): Promise<{ files?: FileJson[] } | undefined> {
+    const contents = await Promise.all(
+      files.map(async (file) => ({ path: "", fileName: file.name, contentType: file.type, base64Content: await this.read(file) })),
+    );
+    const timeout = uploadTimeout(files.reduce((sum, { size }) => sum + size, 0));
+    const { data } = await this.POST(`/${parentResource}/${encodeURIComponent(id)}/files`, { id, files: contents }, { timeout });
+    return data?.pedido ?? data?.record;
+  }
+
+  private async read(file: File): Promise<string> {
+    if (file.size > MAX_UPLOAD) throw errorRecord(`"${file.name}" tem ${formatFileSize(file.size)}. Limite: ${formatFileSize(MAX_UPLOAD)}.`);
+    // The server takes an empty content for a damaged one.
+    if (!file.size) throw errorRecord(`"${file.name}" está vazio.`);
+    return getBase64(file);
   }
 
   /** Makes an outside address a file of the company, without its content. */
@@ -33,7 +78,52 @@ export class FileManagerService extends BaseService<FileJson> {
     const { file = {} } = await this.call(calls.create, { file: { link: url, ...owner }, skipUpload: true });
     return file;
   }
+
+  async listFiles(request: ListRequestJson = {}): Promise<FileJson[]> {
+    return (await this.call(calls.list, { withLink: true, ...request })).fileList ?? [];
+  }
+
+  /** One that somebody else has deleted meanwhile counts as deleted. */
+  override async delete(id?: string): Promise<DeleteResult> {
+    try {
+      return await super.delete(id);
+    } catch (error) {
+      if ((error as { code?: unknown }).code !== "NOT_FOUND") throw error;
+      return true;
+    }
+  }
+
+  /** Where the browser loads the file from; the address of a restricted one holds for five minutes. */
+  async downloadAddress(file: FileJson): Promise<string> {
+    if (!file.restricted) return absolute(fileAddress(file));
+    const { results = [] } = await this.call(calls.getSignedUrl, { ids: [file.id!] }, { skipDedup: true });
+    const address = results[0]?.signedUrl;
+    if (!address) throw errorRecord("O servidor não deu um endereço para este arquivo.");
+    return absolute(address);
+  }
+
+  getStorageUsage(): Promise<GetStorageUsageResponseJson> {
+    return this.call(calls.getStorageUsage, {});
+  }
+
+  listExternalMediaProviders(): Promise<ListExternalMediaProvidersResponseJson> {
+    return this.call(calls.listExternalMediaProviders, {});
+  }
+
+  searchExternalMedia(request: SearchExternalMediaRequestJson): Promise<SearchExternalMediaResponseJson> {
+    return this.call(calls.searchExternalMedia, request);
+  }
+
+  importExternalMedia(request: ImportExternalMediaRequestJson): Promise<ImportExternalMediaResponseJson> {
+    return this.call(calls.importExternalMedia, request, { timeout: uploadTimeout(MAX_UPLOAD) });
+  }
 }
 
 /** The address of a stored file; empty for an answer that names none. */
 export const fileAddress = ({ link, id }: Pick<FileJson, "link" | "id">): string => link || (id ? `/api/filemanager/${id}` : "");
+
+/** An address on this server, complete. */
+const absolute = (address: string) => (address.startsWith("/") ? serverUrl(address) : address);
+
+/** Complete, for pictures and new tabs. */
+export const fileUrl = (file: Pick<FileJson, "link" | "id">): string => absolute(fileAddress(file));

@@ -25,3 +25,15 @@ export function RemoveItemByKey<T extends object>(list: T[], element: T | string
 export const ToString = (list: unknown[]): string => list.map((element) => `"${element}"`).join(",");
 
 export const quoteStingArray = (object: Row): string[] => Object.values(object).map((value) => `"${value}"`);
+
+/** The items by what they have in common, in the order in which each first comes. */
+export function groupBy<Item, Key>(items: readonly Item[], keyOf: (item: Item) => Key): Map<Key, Item[]> {
+  const groups = new Map<Key, Item[]>();
+  for (const item of items) {
+    const key = keyOf(item);
+    const group = groups.get(key);
+    if (group) group.push(item);
+    else groups.set(key, [item]);
+  }
+  return groups;
+}

@@ -1,14 +1,101 @@
-/** The contents of stored files: plain files in the data folder. */
-import { rmSync } from "node:fs";
+/** What stored files hold: files in the data folder, named by a secret that the address of each repeats. */
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
+import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js";
+import { Content } from "../../../core/content.ts";
 import type { Context } from "../../../core/context.ts";
+import { invalid, notFound } from "../../../core/errors.ts";
+import { newId } from "../../../core/records.ts";
 import type { Store } from "../../../core/store.ts";
+import { seal, unseal } from "../../../core/vault.ts";
 
 /** What the address of a content needs to know; it asks for no company. */
-export const KIND = "filemanager.Content";
+const KIND = "filemanager.Content";
 
-export const fileOf = (store: Store, id: string) => join(store.folder, "files", id);
+export const MAX_FILE = 50 * 1024 * 1024;
+export const MAX_TOTAL = 5 * 1024 * 1024 * 1024;
+
+const fileOf = (store: Store, id: string) => join(store.folder, "files", id);
+
+function decode(base64: string): Buffer {
+  const bytes = Buffer.from(base64, "base64");
+  // Node skips what is no base64; a damaged upload must not be kept as if it were whole.
+  if (!bytes.length || bytes.toString("base64").replace(/=+$/, "") !== base64.replace(/=+$/, "")) {
+    throw invalid("O conteúdo do arquivo não chegou inteiro.", "file.base64Content");
+  }
+  return bytes;
+}
+
+export const usedBytes = (context: Context): number => context.records(FileSchema).list().reduce((sum, file) => sum + (file.fileSize ?? 0), 0);
+
+/** Keeps a file of the company: its record, and its content unless that lies elsewhere. */
+export function storeFile(context: Context, { base64Content = "", ...given }: FileJson, skipUpload = false): FileJson {
+  const fileName = given.fileName || given.name || "arquivo";
+  const known: FileJson = {
+    ...given,
+    fileName,
+    name: given.name || fileName,
+    fileExtension: given.fileExtension || (/\.([^.]+)$/.exec(fileName)?.[1] ?? ""),
+    pathTable: given.pathTable || "uploads",
+    userName: context.caller.user?.name ?? "Sistema",
+    createdAt: context.caller.user ? new Date().toISOString() : given.createdAt,
+  };
+  const records = context.records(FileSchema);
+  if (skipUpload) {
+    if (!/^https?:\/\//.test(given.link ?? "")) throw invalid("O endereço do arquivo deve começar com http.", "file.link");
+    return records.create(known);
+  }
+  const bytes = decode(base64Content);
+  if (bytes.length > MAX_FILE) throw invalid(`O arquivo "${fileName}" passa do limite de 50 MB.`, "file.base64Content");
+  if (usedBytes(context) + bytes.length > MAX_TOTAL) throw invalid("O espaço da empresa para arquivos acabou. Exclua o que não usa mais.");
+  const id = newId();
+  mkdirSync(join(context.store.folder, "files"), { recursive: true, mode: 0o700 });
+  writeFileSync(fileOf(context.store, id), bytes);
+  return context.transaction(() => {
+    const { contentType = "", restricted = false } = given;
+    context.store.put(KIND, "", { id, data: { contentType, fileName, restricted } });
+    // A restricted file is loaded from an address that is made for the moment.
+    const link = restricted ? "" : `/api/filemanager/${id}`;
+    return records.create({ ...known, fileSize: bytes.length, path: id, link }, id);
+  });
+}
+
+export function removeFile(context: Context, id: string, hard = false): void {
+  const records = context.records(FileSchema);
+  if (!hard) return records.hide(id);
+  records.remove(id);
+  context.store.remove(KIND, "", id);
+  rmSync(fileOf(context.store, id), { force: true });
+}
+
+const MINUTES = 5;
+
+/** An address that leads to the content for five minutes. */
+export function signedAddress({ store }: Context, id: string): string {
+  const token = seal(store, JSON.stringify({ id, until: Date.now() + MINUTES * 60_000 }));
+  return `/api/filemanager/${id}?token=${encodeURIComponent(token)}`;
+}
+
+function isOpen(store: Store, id: string, token: string): boolean {
+  try {
+    const pass = JSON.parse(unseal(store, token)) as { id: string; until: number };
+    return pass.id === id && pass.until > Date.now();
+  } catch {
+    return false;
+  }
+}
+
+/** The content for whoever knows its address; of a restricted file the address must be a fresh one. */
+export function readContent(store: Store, id: string, token = ""): Content {
+  const known = store.get(KIND, "", id);
+  if (!known) throw notFound("Arquivo não encontrado.");
+  const { contentType, fileName, restricted } = known.data;
+  if (restricted && !isOpen(store, id, token)) throw notFound("Este endereço não vale mais. Baixe o arquivo de novo pelo sistema.");
+  return new Content(readFileSync(fileOf(store, id)), String(contentType), String(fileName), restricted === true);
+}
+
+export const hasContent = (store: Store, id: string): boolean =>
+  store.get(KIND, "", id) !== undefined && statSync(fileOf(store, id), { throwIfNoEntry: false }) !== undefined;
 
 /** Removes what a company has stored; its records of the files go elsewhere. */
 export function dropContents({ store }: Context, orgId: string): void {

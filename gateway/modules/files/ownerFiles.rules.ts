@@ -1,0 +1,28 @@
+/** Files of any register's record. An area whose record keeps more than a list of them brings calls of its own. */
+import type { FileJson } from "#schema/filemanager/filemanager_pb.js";
+import type { Context } from "../../core/context.ts";
+import { forbidden } from "../../core/errors.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { path } from "../../core/rules.ts";
+import { addOwnerFiles, filesOf, findOwner, mayUse, removeOwnerFiles } from "./shared/ownerFiles.ts";
+
+function open(context: Context, body: JsonObject) {
+  const [resource, id] = [String(body.resource), String(body.id)];
+  findOwner(context, resource, id);
+  if (!mayUse(context, resource, "altera")) throw forbidden();
+  return { resource, id, pathTable: resource };
+}
+
+const answer = (context: Context, id: string): JsonObject => ({ record: { id, files: filesOf(context, id) as JsonObject[] } });
+
+path("POST", "/{resource}/{id}/files", (body, context) => {
+  const owner = open(context, body);
+  addOwnerFiles(context, owner, (body.files ?? []) as FileJson[], body.skipUpload === true);
+  return answer(context, owner.id);
+});
+
+path("POST", "/{resource}/{id}/files/remove", (body, context) => {
+  const owner = open(context, body);
+  removeOwnerFiles(context, owner, { fileIds: body.fileIds as string[], paths: body.paths as string[] });
+  return answer(context, owner.id);
+});

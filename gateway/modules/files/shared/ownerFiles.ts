@@ -1,0 +1,44 @@
+/** Files of a record, such as those of an order: whoever may see the record sees them, whoever may change it adds and removes. */
+import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js";
+import type { Context } from "../../../core/context.ts";
+import { notFound } from "../../../core/errors.ts";
+import { findRegister } from "../../../core/schema.ts";
+import { removeFile, storeFile } from "./contents.ts";
+
+export interface Owner {
+  /** Path of its register, such as "pedidos". */
+  resource: string;
+  id: string;
+  /** Origin key of its files, such as "pedido". */
+  pathTable?: string;
+}
+
+/** Whether the user may look at the record's register, or change it. */
+export function mayUse(context: Context, resource: string, action: "consulta" | "altera"): boolean {
+  const permission = findRegister(resource)?.permission;
+  return !permission || context.can(`${permission}.${action}`);
+}
+
+export const filesOf = (context: Context, ownerId: string): FileJson[] =>
+  context.records(FileSchema).list({ conditions: [{ fieldName: "ownerId", value: ownerId }] });
+
+/** Stores files and gives the entries that the record keeps in its own list, if it has one. */
+export function addOwnerFiles(context: Context, { resource, id, pathTable = "" }: Owner, files: readonly FileJson[], skipUpload = false): FileJson[] {
+  return context.transaction(() =>
+    files.map((file) => storeFile(context, { ...file, pathTable: file.pathTable || pathTable, ownerId: id, ownerResource: resource }, skipUpload)),
+  );
+}
+
+/** Takes files away by id, or by path where an entry has no id. One that is gone already counts as removed. */
+export function removeOwnerFiles(context: Context, owner: Owner, { fileIds = [], paths = [] }: { fileIds?: string[]; paths?: string[] }): void {
+  const own = filesOf(context, owner.id);
+  for (const { id = "", path = "" } of own) if (fileIds.includes(id) || (path && paths.includes(path))) removeFile(context, id);
+}
+
+/** The register and the record behind a path of files. */
+export function findOwner(context: Context, resource: string, id: string) {
+  const register = findRegister(resource);
+  const record = register && context.records(register.record).find(id);
+  if (!register || !record) throw notFound("O registro destes arquivos não existe mais.");
+  return { register, record: record as Record<string, unknown> };
+}

@@ -1,0 +1,38 @@
+/**
+ * The page in which documents print that bring scripts along. It stands under a host name of its own, at which neither
+ * the client nor the API answers: whatever the scripts do, they find nothing there.
+ */
+import { clientSettings, defineHost } from "../../core/pages.ts";
+
+const HOST = "impressao.localhost";
+
+clientSettings.printPageUrl = ({ headers }) => {
+  const port = (headers.host ?? "").split(":")[1];
+  return `http://${HOST}${port ? `:${port}` : ""}/`;
+};
+
+const policy = [
+  "default-src data: blob: 'unsafe-inline'",
+  "script-src 'unsafe-inline'",
+  "img-src * data: blob:",
+  "style-src * 'unsafe-inline'",
+  "font-src * data:",
+  "connect-src 'none'",
+  "frame-ancestors http://localhost:* http://127.0.0.1:* http://*.localhost:*",
+  // Also when somebody opens it by itself.
+  "sandbox allow-scripts allow-modals",
+].join("; ");
+
+const body = `<!doctype html><meta charset="utf-8"><title>Impressão</title>
+<script>
+  addEventListener("message", function take({ source, data }) {
+    if (source !== parent || typeof data?.document !== "string") return;
+    removeEventListener("message", take);
+    document.open();
+    document.write(data.document);
+    document.close();
+  });
+  parent.postMessage("orbiva:print:ready", "*");
+</script>`;
+
+defineHost(HOST, { type: "text/html", body, policy });

@@ -1,0 +1,145 @@
+/** Layouts of reports: the system's own never change, companies keep their copies beside them. */
+import { ReportSchema, ReportService, type ReportJson } from "#schema/report/report_pb.js";
+import { ReportSubscriptionSchema } from "#schema/report/subscription_pb.js";
+import { ReportViewSchema } from "#schema/reportview/reportview_pb.js";
+import { LayoutError, readLayout } from "../../../src/modules/reports/shared/layout.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, unavailable } from "../../core/errors.ts";
+import { applyFilter } from "../../core/filter.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { rule } from "../../core/rules.ts";
+import { formatOf, isEmail, mailReport, makeReportFile } from "./shared/files.ts";
+import { filterInWords, readSource, reportOrg } from "./shared/sources.ts";
+import { allReports, chooseDefault, findReport } from "./shared/store.ts";
+
+/** Refuses a layout that nobody could print, and a name that another one has. */
+function settle(context: Context, report: ReportJson, own = ""): ReportJson {
+  const nome = report.nome?.trim() ?? "";
+  if (allReports(context).some((other) => other.nome === nome && other.id !== own)) {
+    throw invalid(`Já existe um relatório com o nome "${nome}".`, "report.nome");
+  }
+  const framework = /^\s*</.test(report.template ?? "") ? "FRAMEWORK_TYPE_HTML" : "FRAMEWORK_TYPE_BLOCKS";
+  try {
+    if (framework === "FRAMEWORK_TYPE_BLOCKS") readLayout(report.template ?? "");
+  } catch (error) {
+    if (error instanceof LayoutError) throw invalid(error.message, "report.template");
+    throw error;
+  }
+  const tipo = report.tipo === "DASHBOARD" ? "DASHBOARD" : "REPORT";
+  return { ...report, nome, framework, tipo, padraoSistema: false, padrao: false };
+}
+
+/** "Pedido_copia", "Pedido_copia2", … */
+function freeName(context: Context, nome: string): string {
+  const names = new Set(allReports(context).map((report) => report.nome));
+  const base = `${nome.replace(/_copia\d*$/, "")}_copia`;
+  for (let number = 1; ; number++) {
+    const name = number === 1 ? base : `${base}${number}`;
+    if (!names.has(name)) return name;
+  }
+}
+
+rule(ReportService.method.listReport, ({ ids = [], nome, modulo, tipo, padraoSistema, analytic, categoria, filter = {} }, context) => {
+  const wanted = allReports(context).filter(
+    (report) =>
+      (!ids.length || ids.includes(report.id!)) &&
+      (!nome || report.nome === nome) &&
+      (!modulo || report.modulo === modulo) &&
+      (!tipo || tipo === "REPORT_TYPE_UNSPECIFIED" || report.tipo === tipo) &&
+      (!padraoSistema || report.padraoSistema) &&
+      (!analytic || report.datasource) &&
+      (!categoria || report.categoria === categoria),
+  );
+  const sorted = wanted.toSorted((a, b) => (a.descricao ?? "").localeCompare(b.descricao ?? "", "pt-BR"));
+  return { reportList: applyFilter(ReportSchema, sorted as JsonObject[], filter) as ReportJson[] };
+});
+
+rule(ReportService.method.getReport, ({ id, reportName }, context) => {
+  // Print calls know the name alone.
+  return { report: findReport(context, { id, nome: reportName || id }) };
+});
+
+rule(ReportService.method.createReport, ({ report = {} }, context) => {
+  const { id: _id, ...given } = report;
+  return { report: context.records(ReportSchema).create(settle(context, given)) };
+});
+
+rule(ReportService.method.updateReport, ({ id = "", report = {}, updateMask }, context) => {
+  const stored = findReport(context, { id });
+  const { paths = [] } = updateMask ?? {};
+  const changes = paths.length ? Object.fromEntries(Object.entries(report).filter(([name]) => paths.includes(name))) : report;
+  const next: ReportJson = { ...stored, ...changes };
+  const records = context.records(ReportSchema);
+  if (stored.padraoSistema) {
+    const { id: _id, ...copy } = next;
+    const isRenamed = next.nome && next.nome !== stored.nome;
+    return { report: records.create(settle(context, { ...copy, nome: isRenamed ? next.nome : freeName(context, stored.nome!) })) };
+  }
+  return context.transaction(() => {
+    const saved = records.update(id, settle(context, next, id));
+    if (saved.nome !== stored.nome) rename(context, stored.nome!, saved.nome!);
+    return { report: findReport(context, { id }) };
+  });
+});
+
+/** Views, favourites and subscriptions find reports by name: they follow. */
+function rename(context: Context, before: string, after: string): void {
+  const renamed = (names: readonly string[] = []) => names.map((name) => (name === before ? after : name));
+  const views = context.records(ReportViewSchema);
+  for (const view of views.list()) {
+    if (view.reports_names?.includes(before)) views.update(view.id!, { ...view, reports_names: renamed(view.reports_names) });
+  }
+  const subscriptions = context.records(ReportSubscriptionSchema);
+  for (const entry of subscriptions.list()) {
+    if (entry.reportName === before) subscriptions.update(entry.id!, { ...entry, reportName: after });
+  }
+  const PREFERENCES = "gateway.Preferences";
+  for (const { id, orgs } of context.users.list()) {
+    const data = orgs?.[context.orgId] && context.store.get(PREFERENCES, "", id!)?.data;
+    const favourites = data && (data.favoriteReports as string[] | undefined);
+    if (!favourites?.includes(before)) continue;
+    context.store.put(PREFERENCES, "", { id: id!, data: { ...data, favoriteReports: renamed(favourites) } });
+  }
+}
+
+rule(ReportService.method.deleteReport, ({ id = "", hard }, context, generic) => {
+  if (findReport(context, { id }).padraoSistema) throw invalid("Os modelos do sistema não podem ser excluídos.", "id");
+  return generic({ id, hard });
+});
+
+rule(ReportService.method.setDefaultReport, ({ id = "", module = "" }, context) => {
+  const report = findReport(context, { id });
+  if (module && report.modulo !== module) throw invalid("Este relatório é de outro módulo.", "module");
+  chooseDefault(context, report.modulo ?? "", report.id!);
+  return { result: "OK" };
+});
+
+rule(ReportService.method.getReportData, ({ datasource = "", reportName, filter = {} }, context) => ({
+  reportData: {
+    org: reportOrg(context),
+    title: reportName ? findReport(context, { nome: reportName }).descricao : "",
+    filter: filterInWords(context, datasource, filter),
+    // Without a source it is the company alone that is asked for.
+    data: datasource ? JSON.stringify(readSource(context, datasource, filter)) : "",
+  },
+}));
+
+rule(ReportService.method.generateReport, async ({ reportName = "", data = "", outputFile = "" }, context) => {
+  const report = reportName ? findReport(context, { nome: reportName }) : undefined;
+  const format = formatOf(/\.(\w+)$/.exec(outputFile)?.[1]);
+  const file = await makeReportFile(context, { report, data, format, name: outputFile });
+  return { format: formatOf(file.name.split(".").at(-1)), result: Buffer.from(file.content).toString("base64") };
+});
+
+rule(ReportService.method.sendByEmail, async ({ email = "", subject = "", message = "", format, fileName = "", data = "", reportName = "" }, context) => {
+  // Known before the file is made, which takes its time.
+  if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
+  const report = reportName ? findReport(context, { nome: reportName }) : undefined;
+  const file = await makeReportFile(context, { report, data, format: formatOf(format), name: fileName });
+  mailReport(context, { to: email, subject: subject || fileName, text: message, file });
+  return { result: "OK" };
+});
+
+rule(ReportService.method.editLayoutWithAi, () => {
+  throw unavailable("A edição de layouts por IA");
+});

@@ -1,0 +1,111 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { request } from "node:http";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { ReportJson } from "#schema/report/report_pb.js";
+import { startGateway, type Gateway } from "../../gateway.ts";
+
+const dataFolder = mkdtempSync(join(tmpdir(), "orbiva-reports-"));
+let gateway: Gateway;
+let admin: Session, cashier: Session;
+type Session = ReturnType<typeof as>;
+
+interface Body {
+  token: string;
+  message: string;
+  report: ReportJson;
+  reportList: ReportJson[];
+  reportView: { id: string; reports_names: string[] };
+  reportData: { org: { name: string }; filter: string; data: string };
+  response: { data: string };
+  favoriteReports: string[];
+  format: string;
+  result: string;
+}
+
+const as = (token = "", org = "serra-azul") =>
+  async (verb: string, path: string, body?: unknown, tenant = org) => {
+    const headers = { Token: token, "Grpc-Metadata-tenant": tenant };
+    const answer = await fetch(`${gateway.address}/api${path}`, { method: verb, headers, body: body ? JSON.stringify(body) : undefined });
+    return { status: answer.status, body: (await answer.json()) as Body };
+  };
+const signIn = async (username: string) => as((await as()("POST", "/users/login", { username, password: "correta" })).body.token);
+
+beforeAll(async () => {
+  gateway = await startGateway({ port: 0, dataFolder, email: "dona@loja.example", password: "correta" });
+  [admin, cashier] = [await signIn("dona@loja.example"), await signIn("camila@serraazul.example")];
+});
+afterAll(async () => {
+  await gateway.close();
+  rmSync(dataFolder, { recursive: true });
+});
+
+const MODULE = "person_relatorios";
+const list = async (org?: string) => (await admin("POST", "/reports/list", { modulo: MODULE }, org)).body.reportList;
+const defaults = async (org?: string) => (await list(org)).filter(({ padrao }) => padrao).map(({ nome }) => nome);
+
+it("a company changes its copy, makes it the default, and no other company sees it", async () => {
+  const model = (await list()).find(({ padrao }) => padrao)!;
+  const template = model.template!.replace("Código", "Cód.");
+  const { report: copy } = (await admin("PUT", `/reports/${model.id}`, { report: { ...model, template, descricao: "Minha lista" } })).body;
+  expect(copy).toMatchObject({ nome: "PessoasLista_copia", descricao: "Minha lista", padraoSistema: false, padrao: false, template });
+  expect((await admin("PUT", `/reports/${copy.id}/default`, { module: MODULE })).status).toBe(200);
+  expect(await defaults()).toEqual(["PessoasLista_copia"]);
+  expect(await defaults("tavensa")).toEqual(["PessoasLista"]);
+  expect((await list()).find(({ id }) => id === model.id)!.template).toBe(model.template);
+
+  await admin("DELETE", `/reports/${copy.id}`);
+  expect(await defaults()).toEqual(["PessoasLista"]);
+  expect((await admin("DELETE", `/reports/${model.id}`)).body.message).toMatch(/modelos do sistema/);
+});
+
+it("a renamed report stays in views and favourites, and takes nobody's name", async () => {
+  const [model] = await list();
+  const { report } = (await admin("POST", "/reports", { report: { ...model, nome: "Meu", descricao: "Meu" } })).body;
+  const { reportView } = (await admin("POST", "/report-views", { reportView: { name: "Diretoria", reports_names: ["Meu", model!.nome] } })).body;
+  await admin("POST", "/users/preferences", { favoriteReports: ["x", "Meu"] });
+  expect((await admin("PUT", `/reports/${report.id}`, { report: { ...report, nome: model!.nome } })).status).toBe(400);
+  expect((await admin("PUT", `/reports/${report.id}`, { report: { ...report, nome: "Nosso" } })).status).toBe(200);
+  expect((await admin("GET", `/report-views/${reportView.id}`)).body.reportView.reports_names).toEqual(["Nosso", model!.nome]);
+  expect((await admin("GET", "/users/preferences")).body.favoriteReports).toEqual(["x", "Nosso"]);
+});
+
+it("data go to those who may see the records, under the filter and with its words", async () => {
+  const filter = { conditions: [{ fieldName: "address[*].state", operator: "IN", value: "MG" }] };
+  const { reportData } = (await admin("POST", "/reports/data", { datasource: "person", filter })).body;
+  const people = JSON.parse(reportData.data) as { address: { state: string }[]; status: string }[];
+  expect(people.length).toBeGreaterThan(10);
+  expect(people.every(({ address }) => address.some(({ state }) => state === "MG"))).toBe(true);
+  expect(reportData.filter).toBe("UF: MG");
+  expect(people[0]!.status).toBe("Ativo");
+  expect((await cashier("POST", "/reports/data", { datasource: "user" })).status).toBe(403);
+  expect((await cashier("POST", "/reports", { report: {} })).status).toBe(403);
+});
+
+it("makes files and mails them; a layout that cannot be drawn is refused", async () => {
+  const made = (await admin("POST", "/reports/generate", { reportName: "PessoasLista", data: '[{"name":"Ana"}]', outputFile: "a.pdf" })).body;
+  expect([made.format, Buffer.from(made.result, "base64").subarray(0, 5).toString()]).toEqual(["REPORT_FORMAT_PDF", "%PDF-"]);
+  const mail = { email: "a@b.example", subject: "Lista", format: "REPORT_FORMAT_CSV", fileName: "lista", data: '[{"name":"Ana"}]', reportName: "PessoasLista" };
+  expect((await admin("POST", "/reports/send-by-email", mail)).status).toBe(200);
+  expect((await admin("POST", "/reports/send-by-email", { ...mail, email: "a" })).status).toBe(400);
+  const outbox = await (await fetch(`${gateway.address}/caixa-de-saida`)).text();
+  const address = /href="(\/api\/outbox-files\/\w+)">lista.csv/.exec(outbox)![1];
+  expect(await (await fetch(gateway.address + address)).text()).toContain("Ana");
+  const broken = { report: { nome: "Quebrado", descricao: "x", template: '{"content":[{}]}' } };
+  expect((await admin("POST", "/reports", broken)).body.message).toMatch(/não diz o que é/);
+});
+
+it("answers one page at the printing host, whatever is asked there", async () => {
+  const { port } = new URL(gateway.address);
+  const answer = (path: string) =>
+    new Promise<[number, string]>((resolve) => {
+      request({ port, path, headers: { Host: `impressao.localhost:${port}` } }, (response) => {
+        let text = "";
+        response.on("data", (part) => (text += part)).on("end", () => resolve([response.statusCode!, text]));
+      }).end();
+    });
+  const [status, page] = await answer("/");
+  expect([status, page]).toEqual([200, expect.stringContaining("orbiva:print:ready")]);
+  expect((await answer("/api/health"))[1]).toBe(page);
+});

@@ -1,0 +1,178 @@
+/** Plans that send each customer a report about himself. Each closed period goes out once. */
+import type { MessageJson } from "#schema/apps/message/message_pb.js";
+import { OrgSchema } from "#schema/org/org_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { ReportPlanSchema, ReportPlanService, type CanalJson, type ReportPlanJson } from "#schema/reportplan/reportplan_pb.js";
+import { plainTextOf } from "../../../src/modules/messages/shared/plainText.ts";
+import { hasRole } from "../../../src/modules/people/shared/roles.ts";
+import { closedPeriod, lastDue, nextSend, type Period, periodText } from "../../../src/modules/reports/shared/schedule.ts";
+import { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { rule } from "../../core/rules.ts";
+import { everyMinute } from "../../core/starting.ts";
+import { send } from "../messages/shared/sending.ts";
+import { findPlanReport, planReports, type PlanReport } from "./shared/planReports.ts";
+
+/** So many customers are the most of one send. */
+const MOST = 500;
+/** So many of them a simulation names. */
+const NAMED = 50;
+
+interface Recipient {
+  person: PersonJson;
+  emails: string[];
+  telefones: string[];
+}
+
+const unique = (texts: (string | undefined)[]) => [...new Set(texts.filter((text) => text?.trim()))] as string[];
+
+function recipientsOf(context: Context, { filtro = {} }: ReportPlanJson): Recipient[] {
+  return context
+    .records(PersonSchema)
+    .list({ ...filtro, limit: 0, page: 0, skip: 0 })
+    .filter((person) => hasRole(person, "customer") && person.status !== "PERSON_STATUS_INACTIVE")
+    .map((person) => ({
+      person,
+      emails: unique((person.contacts ?? []).map(({ email }) => email)),
+      telefones: unique((person.contacts ?? []).map(({ phone }) => phone)),
+    }));
+}
+
+const channelsOf = ({ canais = [] }: ReportPlanJson): CanalJson[] => (canais.length ? canais : ["CANAL_EMAIL"]);
+
+/** Where the customer is reached: by his first address on each channel of the plan. */
+const addressesOf = (plan: ReportPlanJson, { emails, telefones }: Recipient) =>
+  channelsOf(plan).flatMap((channel) => {
+    const address = channel === "CANAL_EMAIL" ? emails[0] : telefones[0];
+    return address ? [{ channel, address }] : [];
+  });
+
+function demandReport({ relatorio }: ReportPlanJson): PlanReport {
+  const report = findPlanReport(relatorio);
+  if (!report) throw invalid("Escolha um relatório que os planos possam enviar.", "reportPlan.relatorio");
+  return report;
+}
+
+const count = (amount: number, one: string, many: string) => `${amount.toLocaleString("pt-BR")} ${amount === 1 ? one : many}`;
+
+/** Marks of the gateway's own: no version in the plan's history, and no quarrel with whoever edits it meanwhile. */
+function mark(context: Context, id: string, marks: ReportPlanJson): void {
+  const stored = context.records(ReportPlanSchema).find(id);
+  if (stored) context.store.put(ReportPlanSchema.typeName, context.orgId, { id, data: { ...stored, ...marks } as JsonObject });
+}
+
+function sendPlan(context: Context, id: string, period: Period, again = false) {
+  const plan = context.records(ReportPlanSchema).get(id);
+  const report = demandReport(plan);
+  const recipients = recipientsOf(context, plan);
+  const periodo = periodText(period);
+  if (recipients.length > MOST) {
+    throw invalid(`O plano alcança ${recipients.length.toLocaleString("pt-BR")} clientes, e um envio aceita ${MOST}. Restrinja o filtro ou divida em mais de um plano.`);
+  }
+  if (plan.ultimoPeriodo === period.from && !again) throw new Refusal(409, "ALREADY_SENT", `O período ${periodo} já foi enviado por este plano`);
+  // Before the first message goes: whoever asks meanwhile, or after a stop in between, does not send it all again.
+  mark(context, id, { ultimoPeriodo: period.from, ultimoEnvio: new Date().toISOString(), ultimosEnviados: 0 });
+  let [enviados, falhas, semContato] = [0, 0, 0];
+  for (const recipient of recipients) {
+    const addresses = addressesOf(plan, recipient);
+    if (!addresses.length) {
+      semContato++;
+      continue;
+    }
+    try {
+      const message = report.build(context, recipient.person, period);
+      if (!message) continue;
+      const messages = addresses.map(({ channel, address }): MessageJson => {
+        const isMail = channel === "CANAL_EMAIL";
+        return {
+          channel: isMail ? "CHANNEL_EMAIL" : "CHANNEL_WHATSAPP",
+          participantIds: [address],
+          title: message.assunto,
+          content: isMail ? message.conteudo : plainTextOf(message.conteudo),
+        };
+      });
+      enviados += send(context, messages).length;
+    } catch (error) {
+      if (!(error instanceof Refusal)) console.error(error);
+      falhas++;
+    }
+  }
+  mark(context, id, { ultimosEnviados: enviados });
+  const parts = [
+    enviados || !falhas ? count(enviados, "mensagem enviada", "mensagens enviadas") : "",
+    falhas ? count(falhas, "envio falhou", "envios falharam") : "",
+    semContato ? `${count(semContato, "cliente", "clientes")} sem contato` : "",
+  ];
+  return { enviados, falhas, semContato, periodo, resultado: parts.filter(Boolean).join(", ") };
+}
+
+const scheduled = ({ situacao, periodicidade, hora, diaDaSemana, diaDoMes }: ReportPlanJson = {}) =>
+  JSON.stringify([situacao, periodicidade, hora, diaDaSemana, diaDoMes]);
+
+/** A new schedule does not bring back what was due before it. */
+function noteSchedule(context: Context, plan: ReportPlanJson, before?: ReportPlanJson): ReportPlanJson {
+  if (before && scheduled(before) === scheduled(plan)) return plan;
+  mark(context, plan.id!, { agendadoEm: new Date().toISOString() });
+  return context.records(ReportPlanSchema).get(plan.id!);
+}
+
+rule(ReportPlanService.method.createReportPlan, (request, context, generic) => {
+  demandReport(request.reportPlan ?? {});
+  return { reportPlan: noteSchedule(context, generic(request).reportPlan!) };
+});
+
+rule(ReportPlanService.method.updateReportPlan, (request, context, generic) => {
+  const before = context.records(ReportPlanSchema).get(request.id || request.reportPlan?.id || "");
+  const { reportPlan = {} } = generic(request);
+  demandReport(reportPlan);
+  return { reportPlan: noteSchedule(context, reportPlan, before) };
+});
+
+rule(ReportPlanService.method.relatorios, () => ({ relatorios: planReports().map(({ build: _build, ...report }) => report) }));
+
+rule(ReportPlanService.method.simulaReportPlan, ({ reportPlan: plan = {} }, context) => {
+  const report = demandReport(plan);
+  const now = new Date();
+  const period = closedPeriod(plan, now);
+  const recipients = recipientsOf(context, plan);
+  const reached = recipients.filter((recipient) => addressesOf(plan, recipient).length);
+  let first;
+  for (const { person } of reached) if ((first = report.build(context, person, period))) break;
+  return {
+    periodo: periodText(period),
+    proximoEnvio: plan.situacao === "SITUACAO_INATIVO" ? undefined : nextSend(plan, now).toISOString(),
+    totalDestinatarios: recipients.length,
+    semContato: recipients.length - reached.length,
+    limiteExcedido: recipients.length > MOST,
+    destinatarios: recipients.slice(0, NAMED).map(({ person, emails, telefones }) => ({ pessoaId: person.id, nome: person.name, emails, telefones })),
+    ...first,
+  };
+});
+
+rule(ReportPlanService.method.enviaReportPlan, ({ id = "", forcar }, context) => {
+  const plan = context.records(ReportPlanSchema).get(id);
+  return sendPlan(context, id, closedPeriod(plan, new Date()), forcar);
+});
+
+everyMinute((store) => {
+  const now = new Date();
+  for (const { id: orgId, data } of store.list(OrgSchema.typeName, "")) {
+    if (data.status !== "STATUS_ACTIVE") continue;
+    const context = new Context(store, { orgId });
+    for (const plan of context.records(ReportPlanSchema).list()) {
+      if (plan.situacao === "SITUACAO_INATIVO") continue;
+      const due = lastDue(plan, now);
+      const period = closedPeriod(plan, due);
+      if (due.toISOString() <= (plan.agendadoEm ?? plan.fields?.createdAt ?? "") || (plan.ultimoPeriodo ?? "") >= period.from) continue;
+      try {
+        sendPlan(context, plan.id!, period);
+      } catch (error) {
+        // The plan says itself that it did not send; the next minute would only fail in the same way.
+        if (!(error instanceof Refusal)) throw error;
+        mark(context, plan.id!, { ultimoPeriodo: period.from });
+        console.warn(`Plano de relatórios "${plan.name}": ${error.message}`);
+      }
+    }
+  }
+});

@@ -1,0 +1,93 @@
+/** Reports that users have sent to themselves. They see what the user may see on the day of the send. */
+import { ReportSubscriptionSchema, ReportSubscriptionService, type ReportSubscriptionJson } from "#schema/report/subscription_pb.js";
+import { OrgSchema } from "#schema/org/org_pb.js";
+import { lastDue, nextSend, type Schedule } from "../../../src/modules/reports/shared/schedule.ts";
+import { Context } from "../../core/context.ts";
+import { forbidden, invalid, Refusal } from "../../core/errors.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { rule } from "../../core/rules.ts";
+import { everyMinute } from "../../core/starting.ts";
+import { headOf, isEmail, mailReport, makeReportFile } from "./shared/files.ts";
+import { filterInWords, readSource } from "./shared/sources.ts";
+import { findReport } from "./shared/store.ts";
+
+const scheduleOf = ({ periodicidade, hora, diaDaSemana, diaDoMes }: ReportSubscriptionJson): Schedule => ({ periodicidade, hora, diaDaSemana, diaDoMes });
+
+function settle(context: Context, given: ReportSubscriptionJson): void {
+  if (!isEmail(given.email ?? "")) throw invalid("Informe um e-mail válido.", "subscription.email");
+  const report = findReport(context, { nome: given.reportName });
+  if (report.nome !== given.reportName || !report.datasource) throw invalid("Este relatório não busca os próprios dados, e não pode ser agendado.", "subscription.reportName");
+  // Refused now rather than on the day of the first send.
+  readSource(context, report.datasource, { ...given.filter, limit: 1 });
+}
+
+function mark(context: Context, id: string, marks: ReportSubscriptionJson): ReportSubscriptionJson {
+  const data = { ...context.records(ReportSubscriptionSchema).get(id), ...marks };
+  context.store.put(ReportSubscriptionSchema.typeName, context.orgId, { id, data: data as JsonObject });
+  return data;
+}
+
+const own = (context: Context, id = "") => {
+  const subscription = context.records(ReportSubscriptionSchema).get(id);
+  if (subscription.userId !== context.user.id) throw forbidden("Este agendamento é de outra pessoa.");
+  return subscription;
+};
+
+const startNow = (subscription: ReportSubscriptionJson): ReportSubscriptionJson => {
+  const now = new Date();
+  return { scheduledAt: now.toISOString(), nextSendAt: nextSend(scheduleOf(subscription), now).toISOString(), lastError: "" };
+};
+
+rule(ReportSubscriptionService.method.create, ({ subscription = {} }, context) => {
+  settle(context, subscription);
+  const { id: _id, lastSentAt: _sent, ...given } = subscription;
+  return { subscription: context.records(ReportSubscriptionSchema).create({ ...given, userId: context.user.id, ...startNow(given) }) };
+});
+
+rule(ReportSubscriptionService.method.update, ({ id = "", subscription = {} }, context) => {
+  const stored = own(context, id);
+  const next = { ...stored, ...subscription, userId: stored.userId, lastSentAt: stored.lastSentAt };
+  settle(context, next);
+  return { subscription: context.records(ReportSubscriptionSchema).update(id, { ...next, ...startNow(next) }) };
+});
+
+rule(ReportSubscriptionService.method.delete, (request, context, generic) => {
+  own(context, request.id);
+  return generic(request);
+});
+
+rule(ReportSubscriptionService.method.list, (request, context, generic) => ({
+  subscriptionList: generic(request).subscriptionList?.filter(({ userId }) => userId === context.user.id),
+}));
+
+async function sendSubscription(context: Context, { reportName, filter = {}, email = "", format = "REPORT_FORMAT_PDF" }: ReportSubscriptionJson): Promise<void> {
+  const report = findReport(context, { nome: reportName });
+  const { datasource = "", descricao = "" } = report;
+  const data = { ...headOf(context, descricao), filter: filterInWords(context, datasource, filter), data: readSource(context, datasource, filter) };
+  const file = await makeReportFile(context, { report, data, format, name: descricao });
+  mailReport(context, { to: email, subject: descricao, text: `Segue o relatório "${descricao}", como você agendou.`, file });
+}
+
+everyMinute(async (store) => {
+  const now = new Date();
+  for (const { id: orgId, data } of store.list(OrgSchema.typeName, "")) {
+    if (data.status !== "STATUS_ACTIVE") continue;
+    const system = new Context(store, { orgId });
+    for (const subscription of system.records(ReportSubscriptionSchema).list()) {
+      const due = lastDue(scheduleOf(subscription), now).toISOString();
+      const last = [subscription.scheduledAt ?? "", subscription.lastSentAt ?? ""].sort().at(-1)!;
+      if (due <= last) continue;
+      const id = subscription.id!;
+      // Once, also when the gateway stops in the middle of it.
+      mark(system, id, { lastSentAt: now.toISOString(), nextSendAt: nextSend(scheduleOf(subscription), now).toISOString(), lastError: "" });
+      try {
+        const user = system.users.get(subscription.userId!);
+        if (user.orgs?.[orgId]?.status !== "USER_STATUS_ACTIVE") throw forbidden("Quem agendou não trabalha mais nesta empresa.");
+        await sendSubscription(new Context(store, { orgId, user }), subscription);
+      } catch (error) {
+        if (!(error instanceof Refusal)) console.error(error);
+        mark(system, id, { lastError: error instanceof Refusal ? error.message : "O relatório não pôde ser feito." });
+      }
+    }
+  }
+});

@@ -1,0 +1,44 @@
+/** The layouts that come with the system: each area lists its own in a file `*.reports.ts`. */
+import type { ReportJson } from "#schema/report/report_pb.js";
+import { collect } from "../../../core/collect.ts";
+import type { Layout } from "../../../../src/modules/reports/shared/layout.ts";
+
+export interface ReportDefinition {
+  /** Report key of the module that prints with it. */
+  modulo: string;
+  /** Unique in the whole system. */
+  nome: string;
+  descricao: string;
+  tipo?: "REPORT" | "DASHBOARD";
+  categoria?: string;
+  /** Key of a filter catalog or of a source; missing: the module hands the data over. */
+  datasource?: string;
+  /** Opens when a print call names none. */
+  padrao?: boolean;
+  /** Blocks, or a page with places as text. */
+  template: Layout | string;
+}
+
+const PREFIX = "sistema.";
+
+const found = (await collect("reports")) as { default: ReportDefinition[] }[];
+
+const toReport = ({ template, tipo = "REPORT", ...definition }: ReportDefinition): ReportJson => ({
+  id: PREFIX + definition.nome,
+  categoria: "",
+  datasource: "",
+  padrao: false,
+  ...definition,
+  tipo,
+  padraoSistema: true,
+  framework: typeof template === "string" ? "FRAMEWORK_TYPE_HTML" : "FRAMEWORK_TYPE_BLOCKS",
+  template: typeof template === "string" ? template : JSON.stringify(template, null, 2),
+});
+
+export const systemReports: readonly ReportJson[] = found.flatMap((file) => file.default).map(toReport);
+
+const names = new Set<string>();
+for (const { nome = "" } of systemReports) {
+  if (names.has(nome)) throw new Error(`Two reports are called "${nome}".`);
+  names.add(nome);
+}

@@ -1,0 +1,95 @@
+/** Where reports get their data: the records of a register under a filter, or what an area computes. */
+import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import type { ReportOrgJson } from "#schema/report/report_pb.js";
+import { DataSourceSchema } from "#schema/datasource/datasource_pb.js";
+import type { FilterFieldJson } from "#schema/filter/filter_pb.js";
+import { formatDatetime } from "../../../../src/core/format/dates.ts";
+import { catalogs, type Catalog } from "../../../core/catalogs.ts";
+import type { Context } from "../../../core/context.ts";
+import { notFound, unavailable } from "../../../core/errors.ts";
+import { applyFilter } from "../../../core/filter.ts";
+import type { JsonObject } from "../../../core/protoJson.ts";
+import { registerByRecord } from "../../../core/schema.ts";
+
+export interface Source {
+  /** Asked of whoever wants the data, such as "cadastros.pessoa.consulta". */
+  permission: string;
+  /** The entries, or an object with what the layout names. */
+  run: (context: Context, filter: FilterJson) => unknown;
+}
+
+const sources = new Map<string, Source>();
+
+/** Computed data for reports: `defineSource("vendasPorDia", { permission, run })`. */
+export const defineSource = (key: string, source: Source): void => void sources.set(key, source);
+
+/** A report shows the whole selection, whatever page of it a list shows. */
+const whole = (filter: FilterJson): FilterJson => ({ ...filter, limit: 0, page: 0, skip: 0 });
+
+/** Options read as in the filter: "Ativo", not "PERSON_STATUS_ACTIVE". */
+function withCaptions(records: readonly object[], fields: readonly FilterFieldJson[]): object[] {
+  const captions = fields
+    .filter(({ fieldName = "", values }) => values?.length && /^\w+$/.test(fieldName))
+    .map(({ fieldName = "", values = [] }) => [fieldName, new Map(values.map(({ value, label }) => [value, label]))] as const);
+  if (!captions.length) return [...records];
+  return records.map((record) => {
+    const copy = { ...record } as JsonObject;
+    for (const [name, labels] of captions) copy[name] = labels.get(String(copy[name])) ?? copy[name];
+    return copy;
+  });
+}
+
+function listCatalog(context: Context, { record, fields, list }: Catalog, filter: FilterJson): object[] {
+  const permission = registerByRecord.get(record.typeName)?.permission;
+  if (permission) context.demand(`${permission}.consulta`);
+  const records = list ? applyFilter(record, list(context) as JsonObject[], whole(filter)) : context.records(record).list(whole(filter));
+  return withCaptions(records as object[], fields);
+}
+
+export function readSource(context: Context, datasource: string, filter: FilterJson): unknown {
+  const source = sources.get(datasource);
+  if (source) {
+    if (source.permission) context.demand(source.permission);
+    return source.run(context, whole(filter));
+  }
+  const catalog = catalogs.get(datasource);
+  if (catalog) return listCatalog(context, catalog, filter);
+  if (context.records(DataSourceSchema).find(datasource)) throw unavailable("A leitura de fontes de dados externas");
+  throw notFound(`A fonte de dados "${datasource}" não existe.`);
+}
+
+const operators: Record<string, string> = { GT: "acima de ", GTE: "a partir de ", LT: "abaixo de ", LTE: "até ", NOT_NULL: "preenchido", NULL: "vazio" };
+
+function conditionInWords({ fieldName, label, value = "", lookupValue, operator = "EQUALS", not }: FilterConditionJson, fields: readonly FilterFieldJson[]) {
+  const field = fields.find((entry) => entry.fieldName === fieldName);
+  const parts = value.split(",").map((part) => part.replace(/^'(.*)'$/, "$1"));
+  const captions = parts.map((part) => field?.values?.find((option) => option.value === part)?.label ?? (/^\d{4}-\d\d-\d\d/.test(part) ? formatDatetime(part.replace("Z", ""), "DD/MM/YYYY") : part));
+  return `${field?.label || label || fieldName}: ${not ? "exceto " : ""}${operators[operator] ?? ""}${lookupValue || captions.join(", ")}`;
+}
+
+/** The filter as it stands on paper: "Cidade: Ouro Preto; Cadastro: a partir de 01/01/2026". */
+export function filterInWords(context: Context, datasource: string, { main, conditions = [], orConditions = [] }: FilterJson): string {
+  const catalog = catalogs.get(datasource);
+  const fields = catalog ? [...catalog.fields, ...(catalog.ownFields?.(context) ?? [])] : [];
+  const words = [...conditions, ...orConditions].filter(({ fieldName }) => fieldName).map((condition) => conditionInWords(condition, fields));
+  return [...(main ? [`"${main}"`] : []), ...words].join("; ");
+}
+
+/** The company as it stands at the head of what it prints. */
+export function reportOrg(context: Context): ReportOrgJson {
+  const org = context.orgs.get(context.orgId);
+  const street = [org.endEndereco, org.endNumero].filter(Boolean).join(", ");
+  const city = [org.endCidade, org.endUf].filter(Boolean).join("/");
+  return {
+    id: org.id,
+    name: org.orgCodinome || org.name2 || org.name,
+    legalName: org.name,
+    cpfCnpj: org.cpfCnpj,
+    ie: org.ie,
+    phone: org.telefone,
+    email: org.email,
+    address: [street, org.endBairro, city].filter(Boolean).join(" - "),
+    city: org.endCidade,
+    logo: org.logoLink || org.logoBase64,
+  };
+}

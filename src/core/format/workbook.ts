@@ -1,0 +1,80 @@
+/** Workbooks that spreadsheet programs open: one sheet, written as it is on both sides. */
+import { strToU8, zipSync } from "fflate";
+
+export interface SheetCell {
+  text?: string;
+  /** A number stays one; the text is then left aside. */
+  number?: number;
+  decimals?: number;
+  isMoney?: boolean;
+}
+
+export interface SheetLine {
+  cells: SheetCell[];
+  bold?: boolean;
+}
+
+export const WORKBOOK_TYPE = "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet";
+
+const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>';
+const MAIN = "http://schemas.openxmlformats.org/spreadsheetml/2006/main";
+const RELATIONS = "http://schemas.openxmlformats.org/package/2006/relationships";
+const OFFICE = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
+const TYPE = "application/vnd.openxmlformats-officedocument.spreadsheetml";
+
+// Characters that XML cannot hold go.
+const clean = (text: string) =>
+  text.replace(/[\x00-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]/g, "").replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);
+
+/** Number formats: money, then 0 to 6 decimals. Each has a second style in bold. */
+const patterns = ['"R$" #,##0.00', "#,##0", ...Array.from({ length: 6 }, (_, index) => `#,##0.${"0".repeat(index + 1)}`)];
+
+function styleOf({ number, decimals = 2, isMoney }: SheetCell, bold = false): number {
+  const format = number === undefined ? 0 : isMoney ? 1 : Math.min(Math.max(decimals, 0), 6) + 2;
+  return format * 2 + (bold ? 1 : 0);
+}
+
+function writeCell(cell: SheetCell, bold?: boolean): string {
+  const style = ` s="${styleOf(cell, bold)}"`;
+  if (cell.number !== undefined && Number.isFinite(cell.number)) return `<c${style}><v>${cell.number}</v></c>`;
+  // As an inline text a cell never runs as a formula, and a CPF keeps its zeros.
+  return cell.text ? `<c t="inlineStr"${style}><is><t xml:space="preserve">${clean(cell.text)}</t></is></c>` : `<c${style}/>`;
+}
+
+export interface Sheet {
+  name: string;
+  lines: SheetLine[];
+  /** So many lines stay in view. */
+  fixedLines?: number;
+}
+
+const styles = () => {
+  const formats = patterns.map((pattern, index) => `<numFmt numFmtId="${164 + index}" formatCode="${clean(pattern)}"/>`).join("");
+  const cells = [0, ...patterns.map((_, index) => 164 + index)].flatMap((id) =>
+    [0, 1].map((font) => `<xf numFmtId="${id}" fontId="${font}" applyNumberFormat="1" applyFont="1"/>`),
+  );
+  return `<styleSheet xmlns="${MAIN}"><numFmts count="${patterns.length}">${formats}</numFmts><fonts count="2"><font/><font><b/></font></fonts><fills count="1"><fill/></fills><borders count="1"><border/></borders><cellStyleXfs count="1"><xf/></cellStyleXfs><cellXfs count="${cells.length}">${cells.join("")}</cellXfs></styleSheet>`;
+};
+
+export function writeSheet({ name, lines, fixedLines = 0 }: Sheet): Uint8Array<ArrayBuffer> {
+  const count = lines.reduce((most, { cells }) => Math.max(most, cells.length), 1);
+  const widths = Array.from({ length: count }, () => 8);
+  // A line with one cell is a heading and flows over its neighbours.
+  for (const { cells } of lines.slice(0, 300)) {
+    if (cells.length > 1) cells.forEach(({ text = "" }, index) => (widths[index] = Math.min(60, Math.max(widths[index]!, text.length + 2))));
+  }
+  const columns = widths.map((width, index) => `<col min="${index + 1}" max="${index + 1}" width="${width}" customWidth="1"/>`);
+  const pane = fixedLines ? `<pane ySplit="${fixedLines}" topLeftCell="A${fixedLines + 1}" state="frozen"/>` : "";
+  // What spreadsheet programs refuse in the name of a sheet.
+  const title = clean(name.replace(/[\\/?*[\]:']/g, " ").trim().slice(0, 31) || "Planilha");
+  const rows = lines.map(({ cells, bold }) => `<row>${cells.map((cell) => writeCell(cell, bold)).join("")}</row>`);
+  const files = {
+    "[Content_Types].xml": `<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Override PartName="/xl/workbook.xml" ContentType="${TYPE}.sheet.main+xml"/><Override PartName="/xl/worksheets/sheet1.xml" ContentType="${TYPE}.worksheet+xml"/><Override PartName="/xl/styles.xml" ContentType="${TYPE}.styles+xml"/></Types>`,
+    "_rels/.rels": `<Relationships xmlns="${RELATIONS}"><Relationship Id="r1" Type="${OFFICE}/officeDocument" Target="xl/workbook.xml"/></Relationships>`,
+    "xl/workbook.xml": `<workbook xmlns="${MAIN}" xmlns:r="${OFFICE}"><sheets><sheet name="${title}" sheetId="1" r:id="r1"/></sheets></workbook>`,
+    "xl/_rels/workbook.xml.rels": `<Relationships xmlns="${RELATIONS}"><Relationship Id="r1" Type="${OFFICE}/worksheet" Target="worksheets/sheet1.xml"/><Relationship Id="r2" Type="${OFFICE}/styles" Target="styles.xml"/></Relationships>`,
+    "xl/styles.xml": styles(),
+    "xl/worksheets/sheet1.xml": `<worksheet xmlns="${MAIN}"><sheetViews><sheetView workbookViewId="0">${pane}</sheetView></sheetViews><cols>${columns.join("")}</cols><sheetData>${rows.join("")}</sheetData></worksheet>`,
+  };
+  return zipSync(Object.fromEntries(Object.entries(files).map(([path, xml]) => [path, strToU8(HEAD + xml)]))) as Uint8Array<ArrayBuffer>;
+}

@@ -1,0 +1,60 @@
+import { ReportPlanService as calls } from "#schema/reportplan/reportplan_calls.js";
+import type {
+  EnviaReportPlanResponseJson,
+  RelatorioDisponivelJson,
+  ReportPlanJson,
+  SimulaReportPlanResponseJson,
+} from "#schema/reportplan/reportplan_pb.js";
+import { BaseCrudService } from "@/core/services/BaseCrudService";
+
+/** A send to hundreds of customers goes on for a while. */
+const PATIENCE = 5 * 60_000;
+
+/** Plans that send customers a report about themselves. */
+export class ReportPlanService extends BaseCrudService<ReportPlanJson> {
+  constructor() {
+    super({
+      calls: { list: calls.listReportPlan, get: calls.getReportPlan, create: calls.createReportPlan, update: calls.updateReportPlan, delete: calls.deleteReportPlan },
+      entityKey: "reportPlan",
+      filterModule: "reportplan",
+      findGridColumns: [
+        { name: "name", caption: "Plano", width: "*" },
+        { name: "situacao", caption: "Situação", width: 110, cellTemplate: "custom-column-situacao" },
+        { name: "relatorio", caption: "Relatório", width: 220, cellTemplate: "custom-column-relatorio" },
+        { name: "agenda", caption: "Agenda", width: 330, cellTemplate: "custom-column-agenda" },
+        { name: "canais", caption: "Canais", width: 150, cellTemplate: "custom-column-canais" },
+        { name: "ultimoEnvio", caption: "Último envio", width: 170, cellTemplate: "custom-column-ultimo" },
+      ],
+      findFilters: [{ name: "main", label: "Buscar plano", type: "textbox" }],
+    });
+    this.setRecord();
+  }
+
+  override getModel(): ReportPlanJson {
+    return {
+      name: "",
+      situacao: "SITUACAO_ATIVO",
+      relatorio: "",
+      periodicidade: "PERIODICIDADE_MENSAL",
+      hora: 8,
+      diaDaSemana: 1,
+      diaDoMes: 1,
+      canais: ["CANAL_EMAIL"],
+      filtro: {},
+    };
+  }
+
+  /** The reports that plans may send. */
+  async relatorios(): Promise<RelatorioDisponivelJson[]> {
+    return (await this.call(calls.relatorios, {})).relatorios ?? [];
+  }
+
+  simula(reportPlan: ReportPlanJson): Promise<SimulaReportPlanResponseJson> {
+    return this.call(calls.simulaReportPlan, { reportPlan }, { timeout: PATIENCE });
+  }
+
+  /** Sends the last closed period; one that went out already only with `forcar`. */
+  envia(id: string, forcar: boolean): Promise<EnviaReportPlanResponseJson> {
+    return this.call(calls.enviaReportPlan, { id, forcar }, { timeout: PATIENCE, skipDedup: true });
+  }
+}

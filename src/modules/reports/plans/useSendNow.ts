@@ -1,0 +1,44 @@
+import { ref } from "vue";
+import { $alert, $confirm, $showMessage } from "@/core/dialogs";
+import { getErrorMessage } from "@/core/services/errors";
+import type { ReportPlanService } from "./ReportPlanService";
+
+const agrees = (...question: Parameters<typeof $confirm>) => $confirm(...question).then((answer) => answer === "confirm", () => false);
+
+/** Sends a plan's last closed period at once; one that went out already only when the user says so. */
+export function useSendNow(service: ReportPlanService) {
+  const isSending = ref(false);
+
+  async function deliver(id: string) {
+    try {
+      return await service.envia(id, false);
+    } catch (error) {
+      const message = getErrorMessage(error);
+      if (!/já foi enviado/i.test(message)) throw error;
+      const again = await agrees(`${message}. Enviar de novo?`, "Período já enviado", { confirmButtonText: "Enviar de novo" });
+      return again ? service.envia(id, true) : undefined;
+    }
+  }
+
+  async function sendNow(): Promise<void> {
+    const { id } = service.record;
+    if (!id || isSending.value) return;
+    const question = "Enviar agora o relatório do último período fechado aos clientes do plano?";
+    if (!(await agrees(question, "Enviar agora", { confirmButtonText: "Enviar" }))) return;
+    isSending.value = true;
+    try {
+      const answer = await deliver(id);
+      if (!answer) return;
+      $showMessage({ title: "Enviar agora", type: "success", message: `${answer.periodo}: ${answer.resultado}` });
+      const [plan] = await service.crudListByIds([id]);
+      // Meanwhile another plan may stand in the form, or somebody types in this one.
+      if (plan && service.record.id === id && !service.recordChanged()) service.setRecord(plan);
+    } catch (error) {
+      void $alert({ title: "Enviar agora", text: getErrorMessage(error), icon: "error" });
+    } finally {
+      isSending.value = false;
+    }
+  }
+
+  return { isSending, sendNow };
+}

@@ -1,0 +1,73 @@
+import { ReportService as calls } from "#schema/report/report_calls.js";
+import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import type {
+  EditLayoutWithAiRequestJson,
+  EditLayoutWithAiResponseJson,
+  GenerateReportRequestJson,
+  GenerateReportResponseJson,
+  ListReportRequestJson,
+  ListReportResponseJson,
+  ReportJson,
+  ReportOrgJson,
+  SendByEmailRequestJson,
+} from "#schema/report/report_pb.js";
+import { BaseService } from "@/core/services/BaseService";
+
+/** Long lists take their time to be gathered, and to become a file. */
+const PATIENCE = 120_000;
+
+/** The layouts of everything that is printed. */
+export class ReportService extends BaseService<ReportJson> {
+  /** The layouts of a module and kind. A name is in use once in a company. */
+  listReports(request: ListReportRequestJson): Promise<ListReportResponseJson> {
+    return this.call(calls.listReport, request);
+  }
+
+  async getReport(idOrName: string): Promise<ReportJson | undefined> {
+    return (await this.call(calls.getReport, { id: idOrName })).report;
+  }
+
+  async createReport({ id: _id, fields: _fields, ...report }: ReportJson): Promise<ReportJson | undefined> {
+    return (await this.call(calls.createReport, { report })).report;
+  }
+
+  async deleteReport(id: string): Promise<void> {
+    await this.call(calls.deleteReport, { id });
+  }
+
+  /** Stores a layout. One of the system's own stays as it is: the answer is the company's copy. */
+  async saveLayout(id: string, report: ReportJson): Promise<ReportJson> {
+    return (await this.call(calls.updateReport, { id, report })).report!;
+  }
+
+  async setDefaultReport(id: string, modulo: string): Promise<void> {
+    await this.call(calls.setDefaultReport, { id, module: modulo });
+  }
+
+  async sendByEmail(request: SendByEmailRequestJson): Promise<void> {
+    await this.call(calls.sendByEmail, request, { timeout: PATIENCE });
+  }
+
+  editLayoutWithAi(request: EditLayoutWithAiRequestJson): Promise<EditLayoutWithAiResponseJson> {
+    return this.call(calls.editLayoutWithAi, request, { timeout: PATIENCE });
+  }
+
+  /** Makes a file of a layout and its data on the server. */
+  generate(request: GenerateReportRequestJson): Promise<GenerateReportResponseJson> {
+    return this.call(calls.generateReport, request, { timeout: PATIENCE });
+  }
+
+  /** The data of a report under a filter, as JSON text for the viewer. */
+  async getReportData(datasource: string, filter: FilterJson | undefined, report: ReportJson): Promise<string> {
+    const request = { datasource, reportName: report.nome, ...(filter && { filter }) };
+    const { reportData } = await this.call(calls.getReportData, request, { timeout: PATIENCE });
+    if (!reportData?.data) return "";
+    const { data, ...head } = reportData;
+    return `${JSON.stringify(head).slice(0, -1)},"data":${data}}`;
+  }
+
+  /** The company as it stands at the head of a print whose data do not bring it. */
+  async getHead(): Promise<ReportOrgJson> {
+    return (await this.call(calls.getReportData, {})).reportData?.org ?? {};
+  }
+}

@@ -1,0 +1,81 @@
+/** A document as a workbook or as CSV: the same lines and figures as on paper. */
+import { type SheetCell, type SheetLine, writeSheet } from "../../../core/format/workbook.ts";
+import type { Line, Node, PrintDocument } from "./document.ts";
+
+type Table = Node & { kind: "table" };
+
+const heading = (text: string): SheetLine => ({ cells: [{ text }], bold: true });
+
+function tableLine(line: Line, { columns }: Table): SheetLine {
+  if (line.kind === "group") return heading(line.text);
+  const cells = line.cells.map((cell, index): SheetCell => {
+    const { decimals, isMoney } = columns[index]!;
+    return { text: cell?.text, number: cell?.number, decimals, isMoney };
+  });
+  if (line.kind === "total" && !cells[0]!.text) cells[0] = { text: line.text };
+  return { cells, bold: line.kind === "total" };
+}
+
+function tableLines(table: Table): SheetLine[] {
+  const titles = table.columns.map(({ title }) => ({ text: title }));
+  const head = titles.some(({ text }) => text) ? [{ cells: titles, bold: true }] : [];
+  return [...head, ...table.lines.map((line) => tableLine(line, table))];
+}
+
+/** Columns stand side by side: their first texts in one line, the second ones in the next. */
+function sideBySide(columns: SheetLine[][]): SheetLine[] {
+  const height = Math.max(...columns.map((lines) => lines.length), 0);
+  return Array.from({ length: height }, (_, index) => ({
+    cells: columns.flatMap((lines) => lines[index]?.cells ?? [{}]),
+    bold: columns.some((lines) => lines[index]?.bold),
+  }));
+}
+
+function linesOf(node: Node): SheetLine[] {
+  switch (node.kind) {
+    case "text":
+      return node.text ? [{ cells: [{ text: node.label ? `${node.label}: ${node.text}` : node.text }], bold: node.style.bold }] : [];
+    case "group":
+      return node.nodes.flatMap(linesOf);
+    case "columns":
+      return sideBySide(node.cells.map(({ nodes }) => nodes.flatMap(linesOf)));
+    case "table":
+      return tableLines(node);
+    case "card":
+      return [{ cells: [{ text: node.title }, { text: node.value }] }];
+    case "chart":
+      return [heading(node.chart.title), ...node.chart.entries.map(({ label, value }) => ({ cells: [{ text: label }, { number: value }] }))];
+    case "code":
+      return [{ cells: [{ text: node.value }] }];
+    default:
+      return [];
+  }
+}
+
+export function writeWorkbook({ title, header, content }: PrintDocument): Uint8Array<ArrayBuffer> {
+  return writeSheet({ name: title, lines: [...header, ...content].flatMap(linesOf) });
+}
+
+const tablesIn = (nodes: readonly Node[]): Table[] =>
+  nodes.flatMap((node) => {
+    if (node.kind === "table") return [node];
+    if (node.kind === "group") return tablesIn(node.nodes);
+    return node.kind === "columns" ? node.cells.flatMap((cell) => tablesIn(cell.nodes)) : [];
+  });
+
+/** A text that a spreadsheet would run as a formula gets a quote in front. */
+const harmless = (text: string) => (/^[=+\-@\t\r]/.test(text) ? `'${text}` : text);
+
+function csvCell({ text = "", number }: SheetCell): string {
+  if (number !== undefined) return String(number).replace(".", ",");
+  const safe = harmless(text);
+  return /[;"\r\n]/.test(safe) ? `"${safe.replaceAll('"', '""')}"` : safe;
+}
+
+/** Other programs read it: the bare rows of the tables. A document without a table hands over its lines. */
+export function writeCsv({ content }: PrintDocument): string {
+  const tables = tablesIn(content);
+  const rows = tables.flatMap((table) => tableLines({ ...table, lines: table.lines.filter(({ kind }) => kind === "row") }));
+  const lines = tables.length ? rows : content.flatMap(linesOf);
+  return `\uFEFF${lines.map(({ cells }) => cells.map(csvCell).join(";")).join("\r\n")}\r\n`;
+}

@@ -1,0 +1,150 @@
+/** Places for values in the texts of a layout: "Pedido {numero}", "{pessoa.nome}", "{valorTotal|moeda}". */
+import { convertCurrencyToWords } from "@brazilian-utils/brazilian-utils/convert-currency-to-words";
+import { formatDatetime, type DateValue } from "../../../core/format/dates.ts";
+import { formatCep, formatPhone, onlyCpfCnpj, onlyNumber } from "../../../core/format/text.ts";
+
+/** Where a text looks for its values: in the entry of the list that is being written, then around it. */
+export interface Scope {
+  value: unknown;
+  outer?: Scope;
+  /** Position in its list, from 1. */
+  position?: number;
+}
+
+const isObject = (value: unknown): value is Record<string, unknown> => typeof value === "object" && value !== null;
+
+/** A list in the middle of a path stands for its first entry. */
+function step(value: unknown, name: string): unknown {
+  const holder = Array.isArray(value) && !/^(\d+|length)$/.test(name) ? value[0] : value;
+  return isObject(holder) && Object.hasOwn(holder, name) ? holder[name] : undefined;
+}
+
+export function readValue(path: string, scope: Scope): unknown {
+  if (path === ".") return scope.value;
+  if (path === "#") return scope.position ?? scope.outer?.position;
+  const parts = path.split(".");
+  for (let place: Scope | undefined = scope; place; place = place.outer) {
+    // What stands nearer hides what is farther, also when it is empty.
+    if (step(place.value, parts[0]!) !== undefined) return parts.reduce(step, place.value);
+  }
+  return undefined;
+}
+
+export const isEmpty = (value: unknown): boolean =>
+  value === undefined || value === null || value === "" || value === false || value === 0 || value === "0" ||
+  (isObject(value) && !(value instanceof Date) && Object.keys(value).length === 0);
+
+/** The number behind a value; texts of whole numbers, as 64-bit fields travel, count too. */
+export function numberOf(value: unknown): number | undefined {
+  if (typeof value === "number") return Number.isFinite(value) ? value : undefined;
+  return typeof value === "string" && /^-?\d+(\.\d+)?$/.test(value) ? Number(value) : undefined;
+}
+
+/** Rounds the written decimal, half away from zero: 1.005 becomes 1.01. Whole units of the last decimal. */
+export function unitsOf(value: number, decimals: number): number {
+  const size = Math.abs(value);
+  // Very large and very small numbers write themselves with an exponent of their own.
+  const units = /e/.test(String(size)) ? Math.round(size * 10 ** decimals) : Math.round(Number(`${size}e${decimals}`));
+  return value < 0 && units > 0 ? -units : units;
+}
+
+function writeNumber(value: number, decimals: number, least = decimals): string {
+  return (unitsOf(value, decimals) / 10 ** decimals).toLocaleString("pt-BR", {
+    minimumFractionDigits: least,
+    maximumFractionDigits: decimals,
+  });
+}
+
+function cpfCnpj(value: unknown): string {
+  const text = onlyCpfCnpj(String(value ?? ""));
+  if (text.length === 11) return text.replace(/^(...)(...)(...)(..)$/, "$1.$2.$3-$4");
+  if (text.length === 14) return text.replace(/^(..)(...)(...)(....)(..)$/, "$1.$2.$3/$4-$5");
+  return String(value ?? "");
+}
+
+interface Format {
+  write: (value: unknown) => string;
+  /** Of numbers: with so many decimals they are added up, and stand in a workbook. */
+  decimals?: number;
+  isMoney?: boolean;
+}
+
+const numeric = (decimals: number, write: (value: number) => string, isMoney = false): Format => ({
+  decimals,
+  isMoney,
+  write: (value) => {
+    const number = numberOf(value);
+    return number === undefined ? String(value ?? "") : write(number);
+  },
+});
+
+const date = (pattern: string): Format => ({ write: (value) => formatDatetime(value as DateValue, pattern) });
+
+const formats: Record<string, Format> = {
+  moeda: numeric(2, (value) => `R$ ${writeNumber(value, 2)}`, true),
+  percentual: numeric(2, (value) => `${writeNumber(value, 2)}%`),
+  // As many decimals as the quantity has: "2", "0,355".
+  quantidade: numeric(4, (value) => writeNumber(value, 4, 0)),
+  extenso: { write: (value) => convertCurrencyToWords(numberOf(value) ?? 0) ?? "" },
+  data: date("DD/MM/YYYY"),
+  dataHora: date("DD/MM/YYYY HH:mm"),
+  hora: date("HH:mm"),
+  mes: date("MM/YYYY"),
+  cpfCnpj: { write: cpfCnpj },
+  telefone: { write: (value) => formatPhone(String(value ?? "")) },
+  cep: { write: (value) => formatCep(String(value ?? "")) },
+  // Access keys of fiscal notes, in groups of four.
+  chave: { write: (value) => onlyCpfCnpj(String(value ?? "")).replace(/(.{4})(?=.)/g, "$1 ") },
+  digitos: { write: (value) => onlyNumber(String(value ?? "")) },
+  maiusculas: { write: (value) => plain(value).toLocaleUpperCase("pt-BR") },
+  simNao: { write: (value) => (isEmpty(value) ? "Não" : "Sim") },
+};
+
+/** "numero:3" has three decimals, "numero" two. */
+export function findFormat(name: string): Format | undefined {
+  const decimals = /^numero(?::([0-6]))?$/.exec(name);
+  if (decimals) {
+    const count = Number(decimals[1] ?? 2);
+    return numeric(count, (value) => writeNumber(value, count));
+  }
+  return Object.hasOwn(formats, name) ? formats[name] : undefined;
+}
+
+export const formatNames = [...Object.keys(formats), "numero", "numero:0", "numero:3"].sort();
+
+/** A value without a format. */
+function plain(value: unknown): string {
+  if (Array.isArray(value)) return value.map(plain).filter(Boolean).join(", ");
+  if (value === undefined || value === null || isObject(value)) return "";
+  if (typeof value === "boolean") return value ? "Sim" : "Não";
+  return typeof value === "number" ? writeNumber(value, 6, 0) : String(value);
+}
+
+// A path has neither blanks nor quotes, so the braces of a style sheet or of JSON are left alone.
+const PLACE = /\{([\p{L}\d_.#$-]+)(?:\|([\w:]+))?\}/gu;
+
+export interface Place {
+  path: string;
+  format: string;
+}
+
+/** The places in a text, in order. */
+export const placesIn = (text: string): Place[] =>
+  [...text.matchAll(PLACE)].map(([, path, format = ""]) => ({ path: path!, format }));
+
+/** The one place that a text consists of; nothing when there is more in it. */
+export function onlyPlace(text: string): Place | undefined {
+  const [place] = placesIn(text);
+  return place && text === `{${place.path}${place.format && `|${place.format}`}}` ? place : undefined;
+}
+
+/** The text with its values. Nobody is printed "undefined": what is missing leaves an empty place. */
+export function fill(text: string, scope: Scope, change: (value: string) => string = (value) => value): string {
+  return text.replace(PLACE, (_, path: string, format?: string) => {
+    const value = readValue(path, scope);
+    if (isMissing(value)) return "";
+    return change((format && findFormat(format)?.write(value)) ?? plain(value));
+  });
+}
+
+const isMissing = (value: unknown) => value === undefined || value === null || value === "";
