@@ -1,20 +1,5 @@
 import { expect, it } from "vitest";
-import { barHeight, dayText, rangeOf, rateText, recentMessages } from "./dashboard";
-
-const iso = (...parts: [number, number, number, number?, number?, number?, number?]) => new Date(...parts).toISOString();
-
-it.each([
-  ["7d", new Date(2026, 2, 10, 15), iso(2026, 2, 4), iso(2026, 2, 10, 23, 59, 59, 999)],
-  ["mtd", new Date(2026, 2, 1, 9), iso(2026, 2, 1), iso(2026, 2, 1, 23, 59, 59, 999)],
-  ["nada", new Date(2026, 2, 10), iso(2026, 1, 9), iso(2026, 2, 10, 23, 59, 59, 999)],
-])("%s runs from the first moment of its first day to the last one of today", (period, now, from, to) => {
-  expect(rangeOf(period, {}, now)).toEqual({ from, to });
-});
-
-it("takes chosen dates as they were picked", () => {
-  expect(rangeOf("custom", { from: "2026-01-02", to: null })).toEqual({ from: "2026-01-02", to: "" });
-  expect(rangeOf("custom", { to: new Date(2026, 0, 2) })).toEqual({ from: "", to: iso(2026, 0, 2) });
-});
+import { barHeight, dayText, rateText, recentMessages } from "./dashboard";
 
 it("lists the ten newest messages, those without a time last and in their order", () => {
   const rows = [{ id: "a" }, { id: "b", created_at: { seconds: 200 } }, { id: "c" }, { id: "d", createdAt: "2026-01-01T00:00:00Z" }];

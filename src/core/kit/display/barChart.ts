@@ -1,21 +1,25 @@
-import { BarChart } from "echarts/charts";
+import { BarChart, LineChart } from "echarts/charts";
 import { GridComponent, LegendComponent, TitleComponent, TooltipComponent } from "echarts/components";
 import { init, use } from "echarts/core";
 import { CanvasRenderer } from "echarts/renderers";
 
 export interface ChartData {
   labels?: string[];
-  datasets?: { label?: string; data: number[]; backgroundColor?: string }[];
+  datasets?: { label?: string; data: number[]; backgroundColor?: string; type?: "bar" | "line" }[];
+  /** The bars of a label stand on one another. */
+  stacked?: boolean;
+  /** How values are written, such as `formataDinheiro`. */
+  format?: (value: number) => string;
 }
 
-use([BarChart, GridComponent, LegendComponent, TitleComponent, TooltipComponent, CanvasRenderer]);
+use([BarChart, LineChart, GridComponent, LegendComponent, TitleComponent, TooltipComponent, CanvasRenderer]);
 
 /** Draws bars into the element. Colours come from the theme, and are read again at each drawing. */
 export function createBarChart(element: HTMLElement, title: string) {
   const chart = init(element);
   const color = (name: string) => getComputedStyle(element).getPropertyValue(name).trim();
 
-  function draw({ labels = [], datasets = [] }: ChartData) {
+  function draw({ labels = [], datasets = [], stacked, format }: ChartData) {
     const text = { color: color("--text") };
     const line = { lineStyle: { color: color("--line") } };
     chart.setOption(
@@ -24,12 +28,13 @@ export function createBarChart(element: HTMLElement, title: string) {
         color: ["--accent", "--info", "--warning", "--success", "--danger"].map(color),
         title: { text: title, left: "center", textStyle: { ...text, fontSize: 14 } },
         legend: { top: title ? 28 : 0, textStyle: text },
-        tooltip: { trigger: "axis" },
+        tooltip: { trigger: "axis", confine: true, valueFormatter: format && ((value: unknown) => format(Number(value ?? 0))) },
         grid: { top: title ? 72 : 44, left: 8, right: 8, bottom: 8, containLabel: true },
         xAxis: { type: "category", data: labels, axisLabel: text, axisLine: line },
-        yAxis: { type: "value", min: 0, axisLabel: text, splitLine: line },
-        series: datasets.map(({ label, data, backgroundColor }) => ({
-          type: "bar",
+        yAxis: { type: "value", min: 0, axisLabel: { ...text, formatter: format }, splitLine: line },
+        series: datasets.map(({ label, data, backgroundColor, type = "bar" }) => ({
+          type,
+          stack: stacked && type === "bar" ? "bars" : undefined,
           name: label,
           data,
           itemStyle: { color: backgroundColor },

@@ -1,0 +1,44 @@
+import { reactive, ref, shallowRef } from "vue";
+import { type CustomRange, type PeriodId, type Range, rangeOf } from "./periods";
+
+/**
+ * The data of a dashboard for the chosen period; `<DashboardFrame :dashboard>` shows its state. Only the latest call
+ * counts, however late the earlier ones are answered. After a failure the data are `empty`: figures of another period
+ * must not stand under this one's name. A dashboard that keeps them catches the failure in `read`.
+ */
+export function useDashboard<Data>(read: (range: Range) => Promise<Data>, empty: Data, first: PeriodId = "30d") {
+  const period = ref<PeriodId>(first);
+  const custom = reactive<CustomRange>({ from: null, to: null });
+  const isLoading = ref(false);
+  const hasFailed = ref(false);
+  const data = shallowRef(empty);
+  let lastLoad = 0;
+
+  async function load(): Promise<void> {
+    const current = ++lastLoad;
+    isLoading.value = true;
+    hasFailed.value = false;
+    let answer = empty;
+    let failed = false;
+    try {
+      answer = await read(rangeOf(period.value, custom));
+    } catch (error) {
+      console.error("Erro ao carregar o painel:", error);
+      failed = true;
+    }
+    if (current !== lastLoad) return;
+    data.value = answer;
+    hasFailed.value = failed;
+    isLoading.value = false;
+  }
+
+  /** A period of the user's own waits for its dates. */
+  function choose(next: PeriodId) {
+    period.value = next;
+    if (next !== "custom") void load();
+  }
+
+  return { period, custom, isLoading, hasFailed, data, load, choose };
+}
+
+export type Dashboard = Omit<ReturnType<typeof useDashboard>, "data">;
