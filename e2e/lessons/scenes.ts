@@ -1,4 +1,4 @@
-// What each lesson shows, by the lesson's id in gateway/lessons. Those that change how the system looks come last, since
+// What each lesson shows, by the lesson's id in the *.lessons.ts files. Those that change how the system looks come last, since
 // all are played by the same user.
 import type { Stage } from "./stage.ts";
 

@@ -1,4 +1,4 @@
-/** What lists can be filtered by, and their presets: plain data, one file for each module in `catalogs/`. */
+/** What lists can be filtered by, and their presets: plain data, one `<name>.catalog.ts` for each register. */
 import type { DescMessage } from "@bufbuild/protobuf";
 import type { FilterDataJson, FilterFieldJson } from "#schema/filter/filter_pb.js";
 import { collect } from "./collect.ts";

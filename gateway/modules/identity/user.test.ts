@@ -92,7 +92,7 @@ describe("the catalogue", () => {
       return prefix ? [...own, `${prefix}.consulta`, `${prefix}.cria`, `${prefix}.altera`, `${prefix}.exclui`] : own;
     });
     const offered = permissionCatalog.map(({ code }) => code!);
-    // A missing one belongs into a file of gateway/permissions: until then nobody can grant it.
+    // A missing one belongs into a *.permissions.ts of its area: until then nobody can grant it.
     expect([...new Set(asked)].filter((key) => key && !offered.includes(key))).toEqual([]);
     expect(new Set(offered).size).toBe(offered.length);
   });

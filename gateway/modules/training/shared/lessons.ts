@@ -1,5 +1,5 @@
 /**
- * What people learn about the system: plain data, one file for each module in `lessons/`. A lesson that has a scene in
+ * What people learn about the system: plain data, one `<name>.lessons.ts` for each area. A lesson that has a scene in
  * e2e/lessons/scenes.ts gets a video with `npm run lessons`.
  */
 import { existsSync } from "node:fs";
