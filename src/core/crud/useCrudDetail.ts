@@ -76,14 +76,15 @@ function silent(message: string, members?: Partial<ErrorRecord>): ErrorRecord {
   return error;
 }
 
-function tellSaveFailure(failure: unknown): void {
+/** Ends when the user has read what he must have read before anything else. */
+async function tellSaveFailure(failure: unknown): Promise<void> {
   if (typeof failure === "object" && failure !== null) {
     if (told.has(failure)) return;
     told.add(failure);
   }
   const { code, messageList } = (failure ?? {}) as Partial<ErrorRecord>;
   if (code === "NO_RESPONSE") {
-    void $alert({
+    await $alert({
       title: "Sem resposta do servidor",
       text: "A gravação pode ter sido concluída. Confira na listagem antes de salvar de novo.",
       icon: "warning",
@@ -252,7 +253,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     try {
       await (isNested() ? storeRow() : schema.save({ isUnchanged }));
     } catch (failure) {
-      tellSaveFailure(failure);
+      void holdUp(tellSaveFailure(failure));
       throw failure;
     } finally {
       isStoring.value = false;
