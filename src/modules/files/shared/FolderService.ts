@@ -1,0 +1,76 @@
+import { FolderService as calls } from "#schema/folder/folder_calls.js";
+import type { FolderJson } from "#schema/folder/folder_pb.js";
+import { BaseService, type DeleteResult, type ListParams } from "@/core/services/BaseService";
+
+export const FolderArea = { marketingCampaign: "marketing.campaign" } as const;
+
+const folderAreaLabels: Record<string, string> = {
+  "marketing.campaign": "Campanhas",
+  "marketing.creative": "Criativos",
+  "marketing.segment": "Segmentos",
+};
+
+export const folderAreas = Object.entries(folderAreaLabels).map(([value, text]) => ({ value, text }));
+
+export interface ListedFolder extends FolderJson {
+  /** What the folder groups. */
+  areaLabel?: string;
+}
+
+const listed = (folder: FolderJson): ListedFolder => ({ ...folder, areaLabel: folderAreaLabels[folder.area ?? ""] || folder.area || "-" });
+
+/** The folders of one area, such as the campaigns; without an area, of all. */
+export class FolderService extends BaseService<ListedFolder> {
+  readonly area: string;
+
+  constructor(area = "") {
+    super();
+    this.area = area;
+    this.filterModule = "folder";
+    this.findGridColumns = [
+      { name: "name", caption: "Pasta", width: 320 },
+      { name: "areaLabel", caption: "Usada em", width: 200 },
+    ];
+    this.findFilters = [];
+    this.setRecord();
+  }
+
+  override getModel(): ListedFolder {
+    return { id: null as unknown as string, area: this.area || "", name: "", color: "", active: true, fields: null as unknown as undefined };
+  }
+
+  override async crudList({ ids, ...filter }: ListParams = {}): Promise<ListedFolder[]> {
+    if (ids) return this.crudListByIds(ids);
+    const { area = this.area, ...rest } = filter as { area?: string };
+    const { folderList = [] } = await this.call(calls.list, { filter: rest, ...(area && { area }) });
+    return folderList.map(listed);
+  }
+
+  override async crudListByIds(ids: string[]): Promise<ListedFolder[]> {
+    return ((await this.call(calls.list, { ids })).folderList ?? []).map(listed);
+  }
+
+  override async crudCreate(): Promise<{ record: ListedFolder }> {
+    return this.taken(await this.call(calls.create, { folder: { ...this.sent(), area: this.record.area || this.area } }));
+  }
+
+  override async crudUpdate(): Promise<{ record: ListedFolder }> {
+    return this.taken(await this.call(calls.update, { id: this.record.id, folder: this.sent() }));
+  }
+
+  override async crudDelete(id = this.record.id): Promise<DeleteResult> {
+    await this.call(calls.delete, { id });
+    this.record = {};
+    return {};
+  }
+
+  private sent(): FolderJson {
+    const { areaLabel: _label, ...folder } = this.record;
+    return folder;
+  }
+
+  private taken({ folder = {} }: { folder?: FolderJson }): { record: ListedFolder } {
+    this.setRecord(listed(folder));
+    return { record: this.record };
+  }
+}
