@@ -10,7 +10,6 @@ import { Refusal, StartFailure } from "./core/errors.ts";
 import { serveDist, sourceServer } from "./core/files.ts";
 import { noteCommit } from "./core/once.ts";
 import { attachRealtime, type RealtimeUser } from "./core/realtime.ts";
-import { renew } from "./core/schema.ts";
 import { makeServer } from "./core/server.ts";
 import { readSession } from "./core/access/session.ts";
 import { setUp, type FirstUser, type SignIn } from "./setup.ts";
@@ -65,7 +64,7 @@ export async function startGateway({ port, dataFolder, develop, ...firstUser }: 
     store?.close();
   };
   try {
-    const data = (store = new Store(dataFolder, renew, noteCommit));
+    const data = (store = new Store(dataFolder, noteCommit));
     await collect("rules");
     // Routes are made from the rules that the modules have brought by now.
     const { findRoute } = await import("./core/routes.ts");

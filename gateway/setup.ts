@@ -1,7 +1,7 @@
 /** The first start: companies, their users, and sample data. */
 import { randomInt } from "node:crypto";
 import type { OrgJson } from "#schema/org/org_pb.js";
-import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
+import { UserSchema } from "#schema/user/user_pb.js";
 import { passwordFault } from "../src/core/session/passwordRules.ts";
 import { createCompany, memberOf } from "./core/access/companies.ts";
 import { Context, MAKER } from "./core/context.ts";
@@ -94,7 +94,7 @@ export interface FirstUser {
  * a further user, and a password that is given replaces the old one: forgetting it is no dead end.
  */
 export async function setUp(store: Store, wanted: FirstUser): Promise<SignIn | undefined> {
-  const [first] = store.live(UserSchema.typeName, "") as readonly UserJson[];
+  const first = new Context(store).users.first();
   const known = wanted.email ? findUser(store, wanted.email) : first;
   if (known && !wanted.password) return undefined;
 

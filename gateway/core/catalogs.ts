@@ -1,5 +1,6 @@
 /** What lists can be filtered by, and their presets: plain data, one `<name>.catalog.ts` for each register. */
 import type { DescMessage } from "@bufbuild/protobuf";
+import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import type { FilterDataJson, FilterFieldJson } from "#schema/filter/filter_pb.js";
 import { collect } from "./collect.ts";
 import type { Context } from "./context.ts";
@@ -25,10 +26,9 @@ export interface Catalog {
   /** Further fields, which differ from company to company. */
   ownFields?: (context: Context) => FilterFieldJson[];
   presets?: CatalogPreset[];
-  /**
-   * The records that the module lists, where these are not simply all of its register; it refuses users who may not see
-   * them. Without it, a list with a rule of its own has no counts.
-   */
+  /** Which records of its register the module lists. Without `where` or `list`, a list with a rule of its own has no counts. */
+  where?: (context: Context) => FilterJson;
+  /** The records themselves, where they come from elsewhere; it refuses users who may not see them. */
   list?: (context: Context) => object[];
 }
 

@@ -114,6 +114,11 @@ export class Context {
   transaction<T>(work: () => T): T {
     return this.store.transaction(work);
   }
+
+  /** Runs once the transaction is stored, and not when it fails: for what cannot be taken back, such as a word to open pages. */
+  afterwards(work: () => void): void {
+    this.store.afterwards(work);
+  }
 }
 
 function granted({ administrator = false, permissions = {} }: UserGroupJson = {}): Record<string, boolean> {

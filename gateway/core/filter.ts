@@ -27,10 +27,16 @@ export function fold(text: string): string {
   return result;
 }
 
-interface Path {
+export interface Path {
   /** All values at the path; several when it leads through a list. */
   read: (record: JsonObject) => Value[];
   field: DescField;
+  /** The record's own field, with which the path starts. */
+  first: DescField;
+  /** The members on the way, as in JSON. */
+  steps: string[];
+  /** True when it leads through no list and no map. */
+  isPlain: boolean;
 }
 
 /** "situacao", "pessoa.id", "tags[*].value"; names as in JSON or as in the schema. */
@@ -39,6 +45,8 @@ export function findPath(desc: DescMessage, condition: Pick<FilterConditionJson,
   const unknown = () =>
     invalid(`Não é possível filtrar nem ordenar por "${condition.label || name}": este cadastro não tem o campo "${name}".`, name);
   const steps: { name: string; many: boolean }[] = [];
+  let first: DescField | undefined;
+  let isPlain = true;
   let message: DescMessage | undefined = desc;
   let field: DescField | undefined;
   let inMap = false;
@@ -51,14 +59,17 @@ export function findPath(desc: DescMessage, condition: Pick<FilterConditionJson,
     }
     field = message?.fields.find((candidate) => candidate.jsonName === word || candidate.name === word);
     if (!field || isSecret(field)) throw unknown();
+    first ??= field;
+    isPlain &&= field.fieldKind !== "list" && field.fieldKind !== "map";
     steps.push({ name: field.jsonName, many: field.fieldKind === "list" });
     inMap = field.fieldKind === "map";
     message = field.message;
   }
   if (!field) throw unknown();
+  const facts = { field, first: first!, steps: steps.map((step) => step.name), isPlain };
   if (steps.length === 1 && !steps[0].many) {
     const key = steps[0].name;
-    return { field, read: (record) => [record[key]] };
+    return { ...facts, read: (record) => [record[key]] };
   }
   const read = (value: Value, index: number): Value[] => {
     if (index === steps.length) return [value];
@@ -68,9 +79,9 @@ export function findPath(desc: DescMessage, condition: Pick<FilterConditionJson,
   };
   // The company's own fields keep several choices in one text.
   if (field.fieldKind === "map" && condition.fieldType === "MULTI_SELECT") {
-    return { field, read: (record) => read(record, 0).flatMap((value) => splitOptions(String(value ?? ""))) };
+    return { ...facts, read: (record) => read(record, 0).flatMap((value) => splitOptions(String(value ?? ""))) };
   }
-  return { field, read: (record) => read(record, 0) };
+  return { ...facts, read: (record) => read(record, 0) };
 }
 
 /** A member that nobody wrote is the same as one with its default. */
@@ -92,33 +103,55 @@ const numeric = new Set([
 
 const isTime = (field: DescField) => field.message?.typeName === "google.protobuf.Timestamp";
 
-/** How a record's value lies to the condition's operand: below, equal, above; nothing when it cannot be compared. */
-function compareTo(operand: string, condition: FilterConditionJson, { field }: Path): Comparison {
-  const { fieldType, label, fieldName } = condition;
+/** What values are compared with, read as the kind of value that the field holds. */
+export type Operand = { type: "time"; span: Span } | { type: "number"; value: number } | { type: "text"; value: string };
+
+function readOperand(operand: string, { fieldType, label, fieldName }: FilterConditionJson, field: DescField): Operand {
   const unreadable = (expected: string) => invalid(`O filtro "${label || fieldName}" espera ${expected}, e recebeu "${operand}".`, fieldName);
   if (isTime(field) || ((fieldType === "DATE" || fieldType === "DATE_TIME") && field.scalar === ScalarType.STRING)) {
-    let span = timeSpan(resolveRelativeDate(operand));
+    const span = timeSpan(resolveRelativeDate(operand));
     if (!span) throw unreadable("uma data");
     // A field that holds days is compared by days, whatever hour the client wrote into its bound.
-    if (fieldType === "DATE") span = localDay(span.start);
-    return (value) => compareTime(value, span);
+    return { type: "time", span: fieldType === "DATE" ? localDay(span.start) : span };
   }
   if (numeric.has(field.scalar!) || (field.scalar === ScalarType.STRING && (fieldType === "INT" || fieldType === "FLOAT"))) {
-    const bound = Number(operand);
-    if (operand.trim() === "" || Number.isNaN(bound)) throw unreadable("um número");
-    return (value) => (value === "" || value == null ? undefined : Math.sign(Number(value) - bound));
+    const value = Number(operand);
+    if (operand.trim() === "" || Number.isNaN(value)) throw unreadable("um número");
+    return { type: "number", value };
   }
-  if (field.scalar === ScalarType.BOOL) return (value) => Number(value ?? false) - Number(operand === "true");
-  const text = fold(operand);
+  if (field.scalar === ScalarType.BOOL) return { type: "number", value: Number(operand === "true") };
+  return { type: "text", value: fold(operand) };
+}
+
+/** The values of a condition; nothing for "CONTAINS" and for conditions without a value. */
+export function readOperands(condition: FilterConditionJson, field: DescField): Operand[] | undefined {
+  const operator = condition.operator ?? "EQUALS";
+  const operand = textOperand(condition);
+  if (operator === "CONTAINS" || operator === "NULL" || operator === "NOT_NULL") return undefined;
+  if (operator === "IN") return readList(operand).map((item) => readOperand(item, condition, field));
+  if (operator !== "BETWEEN") return [readOperand(operand, condition, field)];
+  const range = resolveDatePreset(operand);
+  if (!range) throw invalid(`O filtro "${condition.label || condition.fieldName}" traz um período desconhecido: "${operand}".`, condition.fieldName);
+  return [{ type: "time", span: { start: daySpan(range.start)!.start, end: daySpan(range.end)!.end } }];
+}
+
+/** How a record's value lies to the operand: below, equal, above; nothing when it cannot be compared. */
+function compareTo(operand: Operand, field: DescField): Comparison {
+  if (operand.type === "time") return (value) => compareTime(value, operand.span);
+  if (field.scalar === ScalarType.BOOL) return (value) => Number(value ?? false) - (operand.value as number);
+  if (operand.type === "number") return (value) => (value === "" || value == null ? undefined : Math.sign(Number(value) - operand.value));
+  const text = operand.value;
   return (value) => {
-    // A lookup may name the whole record: its id stands for it.
-    const own = fold(String((isObject(value) ? value.id : value) ?? ""));
+    const own = textOf(value);
     return own === text ? 0 : own < text ? -1 : 1;
   };
 }
 
+/** A lookup may name the whole record: its id stands for it. */
+const textOf = (value: Value) => fold(String((isObject(value) ? value.id : value) ?? ""));
+
 function compareTime(value: Value, { start, end }: Span): number | undefined {
-  if (typeof value !== "string" || value === "") return undefined;
+  if (typeof value !== "string" || !/^\d{4}-/.test(value)) return undefined;
   const time = daySpan(value)?.start ?? Date.parse(value);
   return Number.isNaN(time) ? undefined : time < start ? -1 : time > end ? 1 : 0;
 }
@@ -131,54 +164,63 @@ const accepts: Record<string, (order: number) => boolean> = {
   LTE: (order) => order <= 0,
 };
 
-function valueTest(condition: FilterConditionJson, path: Path): (value: Value) => boolean {
-  const operator = condition.operator ?? "EQUALS";
-  const operand = condition.value || (condition.values ?? []).map((option) => option.value).join(",");
-  switch (operator) {
-    case "CONTAINS": {
-      const text = fold(operand);
-      return (value) => fold(String(value ?? "")).includes(text);
-    }
-    case "IN": {
-      const tests = readList(operand).map((item) => compareTo(item, condition, path));
-      return (value) => tests.some((compare) => compare(value) === 0);
-    }
-    case "BETWEEN": {
-      const range = resolveDatePreset(operand);
-      if (!range) throw invalid(`O filtro "${condition.label || condition.fieldName}" traz um período desconhecido: "${operand}".`, condition.fieldName);
-      const span = { start: daySpan(range.start)!.start, end: daySpan(range.end)!.end };
-      return (value) => compareTime(value, span) === 0;
-    }
-    default: {
-      const compare = compareTo(operand, condition, path);
-      return (value) => {
-        const order = compare(value);
-        return order !== undefined && accepts[operator](order);
-      };
-    }
+function valueTest(condition: FilterConditionJson, field: DescField): (value: Value) => boolean {
+  const operands = readOperands(condition, field);
+  if (!operands) {
+    const text = fold(textOperand(condition));
+    return (value) => fold(String(value ?? "")).includes(text);
   }
+  const accept = accepts[condition.operator ?? "EQUALS"] ?? accepts.EQUALS;
+  const comparisons = operands.map((operand) => compareTo(operand, field));
+  return (value) =>
+    comparisons.some((compare) => {
+      const order = compare(value);
+      return order !== undefined && accept(order);
+    });
 }
 
-function conditionTest(desc: DescMessage, condition: FilterConditionJson): Test {
-  const path = findPath(desc, condition);
+export const textOperand = ({ value, values = [] }: FilterConditionJson): string => value || values.map((option) => option.value).join(",");
+
+export function conditionTest(path: Path, condition: FilterConditionJson): Test {
   let test: Test;
   if (condition.operator === "NULL") test = (record) => path.read(record).every(isEmpty);
   else if (condition.operator === "NOT_NULL") test = (record) => !path.read(record).every(isEmpty);
   else {
-    const holds = valueTest(condition, path);
+    const holds = valueTest(condition, path.field);
     test = (record) => path.read(record).some(holds);
   }
   return condition.not ? (record) => !test(record) : test;
 }
 
-/** Groups of alternatives; "AND_GROUP" opens the next one. */
-function alternatives(desc: DescMessage, conditions: readonly FilterConditionJson[]): Test[] {
-  const groups: Test[][] = [];
+type Plain = string | number | boolean;
+type Item<Value> = Value extends readonly (infer Member)[] ? Member : Value;
+type Wanted<Value> = Value | undefined | readonly (Value | undefined)[];
+
+/**
+ * Values that a record has; a list stands for any of them, `undefined` for an empty field. Texts are compared as in
+ * lists: without case and accents.
+ */
+export type Match<T = Record<string, Plain>> = {
+  readonly [Member in keyof T as Item<NonNullable<T[Member]>> extends Plain ? Member : never]?: Wanted<Item<NonNullable<T[Member]>>>;
+} & { readonly [path: `${string}.${string}`]: Wanted<Plain> };
+
+/** What rules ask the store for: the filter of lists, and values that must be there. */
+export type Query<T = Record<string, Plain>> = FilterJson & { match?: Match<T> };
+
+export function matchTest({ read, field }: Path, wanted: Value): Test {
+  const key = keyOf(field);
+  const keys = new Set([wanted].flat().map(key));
+  return (record) => read(record).some((value) => keys.has(key(value)));
+}
+
+/** Alternatives stand in groups; "AND_GROUP" opens the next one. */
+export function groupsOf(conditions: readonly FilterConditionJson[]): FilterConditionJson[][] {
+  const groups: FilterConditionJson[][] = [];
   for (const condition of conditions) {
     if (groups.length === 0 || condition.filterOperator === "AND_GROUP") groups.push([]);
-    groups.at(-1)!.push(conditionTest(desc, condition));
+    groups.at(-1)!.push(condition);
   }
-  return groups.map((group) => (record) => group.some((test) => test(record)));
+  return groups;
 }
 
 const searched = new WeakMap<DescMessage, DescField[]>();
@@ -187,7 +229,7 @@ const searched = new WeakMap<DescMessage, DescField[]>();
 function searchFields(desc: DescMessage): DescField[] {
   let fields = searched.get(desc);
   if (!fields) {
-    const marked = desc.fields.filter((field) => getOption(field, search));
+    const marked = desc.fields.filter((field) => getOption(field, search) && !field.enum);
     const texts = desc.fields.filter(
       (field) => field.fieldKind === "scalar" && field.scalar === ScalarType.STRING && !/(^|_)id$/i.test(field.name) && !isSecret(field),
     );
@@ -203,14 +245,18 @@ const searchValues = (desc: DescMessage, record: JsonObject): Value[] =>
     return message ? values.flatMap((item) => (isObject(item) ? searchValues(message, item) : [])) : values;
   });
 
+/** Changes with the searched fields. */
+export const searchSignature = (desc: DescMessage): string =>
+  `${desc.typeName}(${searchFields(desc).map(({ name, message }) => (message && message !== desc ? searchSignature(message) : name)).join(" ")})`;
+
 const searchTexts = new WeakMap<JsonObject, string>();
 
 /** A record's searched texts in one line. Numbers with punctuation stand there without it too. */
-function searchText(desc: DescMessage, record: JsonObject): string {
+export function searchText(desc: DescMessage, record: JsonObject): string {
   let text = searchTexts.get(record);
   if (text === undefined) {
     text = searchValues(desc, record)
-      .filter((value) => typeof value === "string" || typeof value === "number")
+      .filter((value) => (typeof value === "string" || typeof value === "number") && !isEmpty(value))
       .flatMap((value) => (isPunctuated(String(value)) ? [fold(String(value)), unpunctuated(String(value))] : fold(String(value))))
       .join("\n");
     searchTexts.set(record, text);
@@ -224,53 +270,54 @@ const isPunctuated = (text: string) =>
   (/^[\d\s./()+-]*\d[\d\s./()+-]*$/.test(text) && /\D/.test(text)) || /^\w{2}\.\w{3}\.\w{3}\/\w{4}-\d{2}$/.test(text);
 
 /** All words of the main text must be there, in any order. */
-function mainTest(desc: DescMessage, main: string): Test[] {
-  const words = isPunctuated(main) ? [unpunctuated(main)] : fold(main).split(/\s+/).filter(Boolean);
-  return words.map((word) => (record) => searchText(desc, record).includes(word));
-}
+export const searchWords = (main: string): string[] => (isPunctuated(main) ? [unpunctuated(main)] : fold(main).split(/\s+/).filter(Boolean));
 
-function sortKey(field: DescField): (value: Value) => string | number {
-  if (numeric.has(field.scalar!)) return (value) => Number(value ?? 0);
+/** By what the values of a field are sorted and matched. A member that is missing has its default. */
+export function keyOf(field: DescField): (value: Value) => string | number {
+  const isOptional = field.presence !== 2;
+  if (numeric.has(field.scalar!)) return (value) => (value == null ? (isOptional ? -Infinity : 0) : Number(value));
   if (field.scalar === ScalarType.BOOL) return (value) => Number(value ?? false);
-  return (value) => fold(String(value ?? ""));
+  const missing = field.enum && !isOptional ? field.enum.values[0].name : "";
+  return (value) => textOf(value ?? missing);
 }
 
-/** Sorted by the wanted fields; a list that asks for none comes by name, else the newest first. */
+/** The field by which a list comes when nobody asks for an order; without one, the newest comes first. */
+export const nameField = (desc: DescMessage): string | undefined =>
+  desc.fields.find(({ jsonName }) => jsonName === "name" || jsonName === "nome")?.jsonName;
+
+export function ordersOf(desc: DescMessage, orderBy: readonly OrderByJson[]): { path: Path; isDown: boolean }[] {
+  const wanted = orderBy.filter((order) => order.fieldName);
+  const name = nameField(desc);
+  const orders: readonly OrderByJson[] = wanted.length || !name ? wanted : [{ fieldName: name }];
+  return orders.map((order) => ({ path: findPath(desc, order), isDown: order.direction === "DESC" }));
+}
+
+/** Among equals a list that goes down has the newest first. */
 function sort(desc: DescMessage, records: readonly JsonObject[], orderBy: readonly OrderByJson[]): readonly JsonObject[] {
-  const name = desc.fields.find(({ jsonName }) => jsonName === "name" || jsonName === "nome");
-  const byName = name ? [{ fieldName: name.jsonName }] : [];
-  const orders = (orderBy.length > 0 ? orderBy : byName).map((order: OrderByJson) => {
-    const path = findPath(desc, order);
-    return { path, key: sortKey(path.field), sign: order.direction === "DESC" ? -1 : 1 };
-  });
+  const orders = ordersOf(desc, orderBy).map(({ path, isDown }) => ({ path, key: keyOf(path.field), sign: isDown ? -1 : 1 }));
   if (orders.length === 0) return records.toReversed();
-  const keyed = records.map((record) => ({ record, keys: orders.map(({ path, key }) => key(path.read(record)[0])) }));
+  const last = orders.at(-1)!.sign;
+  const keyed = records.map((record, place) => ({ record, place, keys: orders.map(({ path, key }) => key(path.read(record)[0])) }));
   keyed.sort((a, b) => {
     for (let i = 0; i < orders.length; i++) {
       if (a.keys[i] !== b.keys[i]) return a.keys[i] < b.keys[i] ? -orders[i].sign : orders[i].sign;
     }
-    return 0;
+    return (a.place - b.place) * last;
   });
   return keyed.map(({ record }) => record);
 }
 
-const orderings = new WeakMap<readonly JsonObject[], Map<string, readonly JsonObject[]>>();
-
-/** Remembers each order of a list for as long as the store answers the same one: most requests only filter and page. */
-function sorted(desc: DescMessage, records: readonly JsonObject[], orderBy: readonly OrderByJson[]): readonly JsonObject[] {
-  const wanted = orderBy.filter((order) => order.fieldName);
-  const known = orderings.get(records) ?? new Map<string, readonly JsonObject[]>();
-  orderings.set(records, known);
-  const key = JSON.stringify(wanted);
-  return known.get(key) ?? known.set(key, sort(desc, records, wanted)).get(key)!;
-}
-
 /** The records that pass the filter, whatever their order and page. */
-export function applyConditions(desc: DescMessage, records: readonly JsonObject[], filter: FilterJson): readonly JsonObject[] {
-  const tests = [
-    ...mainTest(desc, filter.main ?? ""),
-    ...(filter.conditions ?? []).map((condition) => conditionTest(desc, condition)),
-    ...alternatives(desc, filter.orConditions ?? []),
+export function applyConditions(desc: DescMessage, records: readonly JsonObject[], filter: Query): readonly JsonObject[] {
+  const testOf = (condition: FilterConditionJson) => conditionTest(findPath(desc, condition), condition);
+  const tests: Test[] = [
+    ...Object.entries(filter.match ?? {}).map(([fieldName, wanted]) => matchTest(findPath(desc, { fieldName }), wanted as Value)),
+    ...searchWords(filter.main ?? "").map((word) => (record: JsonObject) => searchText(desc, record).includes(word)),
+    ...(filter.conditions ?? []).map(testOf),
+    ...groupsOf(filter.orConditions ?? []).map((group) => {
+      const any = group.map(testOf);
+      return (record: JsonObject) => any.some((test) => test(record));
+    }),
   ];
   if (filter.ids?.length) {
     const ids = new Set(filter.ids);
@@ -279,9 +326,19 @@ export function applyConditions(desc: DescMessage, records: readonly JsonObject[
   return tests.length === 0 ? records : records.filter((record) => tests.every((test) => test(record)));
 }
 
+/** How many records carry each value at the path, the most frequent first. */
+export function countValues({ read }: Path, records: Iterable<JsonObject>, weight: (record: JsonObject) => number = () => 1): Map<string, number> {
+  const counts = new Map<string, number>();
+  for (const record of records) {
+    const values = new Set(read(record).map((value) => (typeof value === "object" ? "" : String(value ?? ""))));
+    for (const value of values) if (value) counts.set(value, (counts.get(value) ?? 0) + weight(record));
+  }
+  return new Map([...counts].toSorted(([a, countA], [b, countB]) => countB - countA || a.localeCompare(b)));
+}
+
 /** The records that a list request asks for, in their order and on their page. */
-export function applyFilter(desc: DescMessage, records: readonly JsonObject[], filter: FilterJson): JsonObject[] {
-  return [...pageOf(applyConditions(desc, sorted(desc, records, filter.orderBy ?? []), filter), filter)];
+export function applyFilter(desc: DescMessage, records: readonly JsonObject[], filter: Query): JsonObject[] {
+  return [...pageOf(applyConditions(desc, sort(desc, records, filter.orderBy ?? []), filter), filter)];
 }
 
 export function pageOf<T>(items: readonly T[], { limit = 0, page = 1, skip = 0 }: FilterJson): readonly T[] {

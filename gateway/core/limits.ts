@@ -10,7 +10,9 @@ import { optionOf } from "./options.ts";
 const MAX_TEXT = 1_000_000;
 
 /** What users call the fields that most registers have. */
-const captions: Record<string, string> = { name: "Nome", description: "Descrição", type: "Tipo", ...fieldCaptions };
+const captions: Record<string, string> = { name: "Nome", number: "Número", code: "Código", description: "Descrição", type: "Tipo", ...fieldCaptions };
+
+export const captionOf = (name: string): string => captions[name] ?? name;
 
 /** Refuses values outside the limits; unless told otherwise, also those of the messages inside. */
 export function checkLimits(desc: DescMessage, message: JsonObject, { path = "", deep = true } = {}): void {

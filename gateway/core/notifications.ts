@@ -95,24 +95,22 @@ export function notify(context: Context, notice: Notice, userIds?: string[]): nu
     if (wanted.length === 0) continue;
     told++;
     const inboxId = wanted.includes("CHANNEL_INBOX") ? deliver(context, event, notice, id!) : "";
-    if (wanted.includes("CHANNEL_WEB_PUSH")) void ring(context, event, notice, id!, inboxId);
+    if (wanted.includes("CHANNEL_WEB_PUSH")) context.afterwards(() => void ring(context, event, notice, id!, inboxId));
   }
   return told;
 }
 
-export const inboxOf = ({ store, orgId }: Context, userId: string): NotificationJson[] =>
-  store
-    .list(NotificationSchema.typeName, orgId)
-    .map((entry) => entry.data as NotificationJson)
-    .filter((notice) => notice.userId === userId);
+/** The user's notices in the order in which they came. */
+export const inboxOf = (context: Context, userId: string): NotificationJson[] =>
+  context.records(NotificationSchema).list({ match: { userId }, orderBy: [{ fieldName: "createdAt" }] });
 
 export const unreadOf = (context: Context, userId: string): number =>
-  inboxOf(context, userId).filter((notice) => !notice.read && !notice.archived).length;
+  context.records(NotificationSchema).count({ match: { userId, read: false, archived: false } });
 
 /** Tells the user's open pages that the inbox changed. */
 export function tellPages(context: Context, userId: string, event: "notification" | "unread", data: JsonObject = {}): void {
   const channel = channelAddress("notifications", { org: context.orgId, user: userId });
-  publish(channel, event, { ...data, unread_count: unreadOf(context, userId) });
+  context.afterwards(() => publish(channel, event, { ...data, unread_count: unreadOf(context, userId) }));
 }
 
 export function saveNotice({ store, orgId }: Context, notice: NotificationJson): void {

@@ -11,7 +11,7 @@ const folder = mkdtempSync(join(tmpdir(), "orbiva-once-"));
 const start = async () => {
   vi.resetModules();
   const { once, noteCommit } = await import("./once.ts");
-  return { once, store: new Store(folder, undefined, noteCommit) };
+  return { once, store: new Store(folder, noteCommit) };
 };
 let { once, store } = await start();
 afterAll(() => {

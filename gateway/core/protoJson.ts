@@ -88,6 +88,34 @@ function defaultOf(field: DescField): Json {
   }
 }
 
+const isDefault = (field: DescField, value: Json): boolean => {
+  if (field.fieldKind === "list") return (value as Json[]).length === 0;
+  if (field.fieldKind === "map") return Object.keys(value as JsonObject).length === 0;
+  return hasDefault(field) && value === defaultOf(field);
+};
+
+/** The message as it is stored: without what `readMessage` adds again. */
+export function withoutDefaults(desc: DescMessage, message: JsonObject): JsonObject {
+  if (desc.typeName.startsWith("google.")) return message;
+  const kept: JsonObject = { ...message };
+  for (const field of desc.fields) {
+    const name = field.jsonName;
+    const value = kept[name];
+    if (value == null || isDefault(field, value)) delete kept[name];
+    else if (field.message) kept[name] = mapMessages(field, value, (item) => withoutDefaults(field.message, item));
+  }
+  return kept;
+}
+
+/** A stored memberwith its defaults. One that no longer fits the schema comes as it is. */
+export function readStored(field: DescField, json: Json | undefined): Json | undefined {
+  try {
+    return readField(field, json, field.jsonName);
+  } catch {
+    return json;
+  }
+}
+
 function readEnum(desc: DescEnum, json: unknown, path: string): Json {
   const value = desc.values.find((entry) => entry.name === json || entry.number === json);
   if (!value) throw wrong(path, `um destes valores: ${desc.values.map((entry) => entry.name).join(", ")}`);

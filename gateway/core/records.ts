@@ -1,10 +1,10 @@
 /** One kind of record of one company, typed by its message: what registers and rules read and write. */
-import { type DescMessage, type MessageJsonType } from "@bufbuild/protobuf";
+import type { DescMessage, MessageJsonType } from "@bufbuild/protobuf";
 import { randomBytes } from "node:crypto";
 import { own, read_only } from "#schema/api/options_pb.js";
-import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import type { FilterFieldJson } from "#schema/filter/filter_pb.js";
 import { invalid, notFound } from "./errors.ts";
-import { applyFilter } from "./filter.ts";
+import { findPath, type Match, type Query } from "./filter.ts";
 import { checkLimits } from "./limits.ts";
 import { keepSecrets, readMessage, type JsonObject } from "./protoJson.ts";
 import { optionOf } from "./options.ts";
@@ -17,6 +17,9 @@ export const followRecords = (follower: Follower): void => void followers.push(f
 
 /** Grows with time, so that records made later sort after the earlier ones. */
 export const newId = () => Math.floor(Date.now() / 1000).toString(16).padStart(8, "0") + randomBytes(8).toString("hex");
+
+/** A field by its name in JSON, or the path of one inside. */
+export type FieldOf<T> = (keyof T & string) | `${string}.${string}`;
 
 export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType<Desc>> {
   private readonly store: Store;
@@ -35,8 +38,44 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
     return this.desc.typeName;
   }
 
-  list(filter: FilterJson = {}): T[] {
-    return applyFilter(this.desc, this.store.live(this.kind, this.org), filter) as T[];
+  list(query: Query<T> = {}): T[] {
+    return [...this.iterate(query)];
+  }
+
+  /** One after the other, for work on more records than memory should hold. The work may change them. */
+  iterate(query: Query<T> = {}): Generator<T> {
+    return this.store.select(this.desc, this.org, query as Query) as Generator<T>;
+  }
+
+  /** The first in the query's order. */
+  first(query: Query<T> = {}): T | undefined {
+    return this.list({ ...query, limit: 1 })[0];
+  }
+
+  count(query: Query<T> = {}): number {
+    return this.store.countMatches(this.desc, this.org, query as Query);
+  }
+
+  exists(query: Query<T> = {}): boolean {
+    return this.first(query) !== undefined;
+  }
+
+  /** The sum of a number over all matches. */
+  sum(field: FieldOf<T>, query: Query<T> = {}): number {
+    return this.store.sum(this.desc, this.org, field, query as Query);
+  }
+
+  /** How many matches carry each value of a field, the most frequent first. */
+  countValues(field: Pick<FilterFieldJson, "fieldName" | "fieldType" | "label">, query: Query<T> = {}): Map<string, number> {
+    return this.store.countValues(this.desc, this.org, findPath(this.desc, field), query as Query);
+  }
+
+  /**
+   * Draws the next number of a field: the highest that was ever given plus one, counted apart for each `match`, such as
+   * a series. Draw it in the transaction that stores the record: when that fails, the number is free again.
+   */
+  nextNumber(field: FieldOf<T>, match: Match<T> = {}): number {
+    return this.store.nextNumber(this.desc, this.org, field, match as Match);
   }
 
   find(id: string): T | undefined {

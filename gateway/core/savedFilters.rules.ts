@@ -1,11 +1,11 @@
 /** Filter catalogs, presets and saved filters of a module, and record counts for them. */
 import type { DescMessage, DescService } from "@bufbuild/protobuf";
-import { FilterDataSchema, FilterService, type FacetValueJson, type FilterDataJson, type FilterFieldJson } from "#schema/filter/filter_pb.js";
+import { FilterDataSchema, FilterService, type FilterDataJson, type FilterFieldJson } from "#schema/filter/filter_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { catalogs, systemFilters } from "./catalogs.ts";
 import type { Context } from "./context.ts";
 import { forbidden, notFound, unavailable } from "./errors.ts";
-import { applyConditions, findPath } from "./filter.ts";
+import { applyConditions, countValues as countInList, findPath } from "./filter.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { rule, rules } from "./rules.ts";
 import { actionOf, registers, type Register } from "./schema.ts";
@@ -52,52 +52,55 @@ rule(FilterService.method.delete, (request, context, generic) => {
 const hasOwnList = (service: DescService, { record }: Register) =>
   service.methods.some((method) => actionOf(method, record) === "list" && rules.has(method));
 
+/** How many records pass a filter, in all and by the values of a field. */
+interface Counts {
+  count: (filter: FilterJson) => number;
+  /** The most frequent first. */
+  countValues: (field: FilterFieldJson, filter: FilterJson) => Map<string, number>;
+}
+
+const countsInList = (record: DescMessage, records: JsonObject[]): Counts => ({
+  count: (filter) => applyConditions(record, records, filter).length,
+  countValues: (field, filter) => countInList(findPath(record, field), applyConditions(record, records, filter)),
+});
+
+function countsInRegister(record: DescMessage, context: Context, where: FilterJson): Counts {
+  const records = context.records(record);
+  const all = (filter: FilterJson) => ({ ...filter, conditions: [...(where.conditions ?? []), ...(filter.conditions ?? [])] });
+  return {
+    count: (filter) => records.count(all(filter)),
+    countValues: (field, filter) => records.countValues(field, all(filter)),
+  };
+}
+
 /** What a module lists, for users who may see its list. */
-function recordsOf(module: string, context: Context): { record: DescMessage; records: JsonObject[] } {
+function countsOf(module: string, context: Context): Counts {
   const catalog = catalogs.get(module);
   const found = [...registers].find(([, { record, names }]) => (catalog ? record === catalog.record : names.includes(module)));
   const permission = found?.[1].permission;
   if (permission) context.demand(`${permission}.consulta`);
-  if (catalog?.list) return { record: catalog.record, records: catalog.list(context) as JsonObject[] };
+  if (catalog?.list) return countsInList(catalog.record, catalog.list(context) as JsonObject[]);
+  if (catalog?.where) return countsInRegister(catalog.record, context, catalog.where(context));
   if (!found || hasOwnList(...found)) throw unavailable(`A contagem de registros de "${module}"`);
-  const [, { record }] = found;
-  return { record, records: context.records(record).list() as JsonObject[] };
+  return countsInRegister(found[1].record, context, {});
 }
 
 const MOST_VALUES = 200;
 
-/** How many records carry each value, the most frequent first. */
-function countValues(record: DescMessage, records: readonly JsonObject[], field: FilterFieldJson): FacetValueJson[] {
-  const { read } = findPath(record, field);
-  const counts = new Map<string, number>();
-  for (const entry of records) {
-    const values = new Set(read(entry).map((value) => (typeof value === "object" ? "" : String(value ?? ""))));
-    for (const value of values) if (value) counts.set(value, (counts.get(value) ?? 0) + 1);
-  }
-  return [...counts]
-    .toSorted(([a, countA], [b, countB]) => countB - countA || a.localeCompare(b))
-    .slice(0, MOST_VALUES)
-    .map(([value, count]) => ({ value, count: String(count) }));
-}
-
 rule(FilterService.method.facets, (request, context) => {
   const { module = "", filter = {}, facetFields = [], presets = [] } = request;
-  const { record, records } = recordsOf(module, context);
-  const matching = (conditions: FilterJson) => applyConditions(record, records, conditions);
-  const filtered = matching(filter);
+  const { count, countValues } = countsOf(module, context);
   const catalog = catalogs.get(module);
   const known = [...(catalog?.fields ?? []), ...(catalog?.ownFields?.(context) ?? [])];
   return {
-    total: String(records.length),
-    filteredTotal: String(filtered.length),
+    total: String(count({})),
+    filteredTotal: String(count(filter)),
     fields: facetFields.map((fieldName) => {
       const field = known.find((candidate) => candidate.fieldName === fieldName) ?? { fieldName };
-      const values = countValues(record, filtered, field);
-      return {
-        fieldName,
-        values: values.map((entry) => ({ ...entry, label: field.values?.find(({ value }) => value === entry.value)?.label })),
-      };
+      const labelOf = (text: string) => field.values?.find(({ value }) => value === text)?.label;
+      const values = [...countValues(field, filter)].slice(0, MOST_VALUES);
+      return { fieldName, values: values.map(([value, number]) => ({ value, count: String(number), label: labelOf(value) })) };
     }),
-    presets: presets.map((preset) => ({ id: preset.id, count: String(matching(preset.filter ?? {}).length) })),
+    presets: presets.map((preset) => ({ id: preset.id, count: String(count(preset.filter ?? {})) })),
   };
 });

@@ -1,13 +1,20 @@
 /**
- * Records as JSON in one SQLite file. A collection (one kind of record of one company) is read whole at its first use
- * and answers from memory afterwards; every change goes to the file before it is seen.
+ * Records as JSON in one SQLite file: a table for each kind, from which SQLite answers by its indexes. What was read
+ * last stays in memory; every change goes to the file first.
  */
+import type { DescMessage } from "@bufbuild/protobuf";
 import { existsSync, mkdirSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { DatabaseSync, type StatementSync } from "node:sqlite";
 import { isDeepStrictEqual } from "node:util";
+import { columnOf, indexesOf, quote, twinRefusal } from "./columns.ts";
 import { StartFailure } from "./errors.ts";
-import type { JsonObject } from "./protoJson.ts";
+import { countValues, findPath, fold, searchText, type Match, type Path, type Query } from "./filter.ts";
+import { olderState, readState } from "./versions.ts";
+import { withoutDefaults, type JsonObject } from "./protoJson.ts";
+import { FORMAT, takeOver } from "./oldFormats.ts";
+import { compile, type Compiled, type SqlValue, type StoredQuery } from "./query.ts";
+import { messages, renew } from "./schema.ts";
 
 export interface Entry<T = JsonObject> {
   readonly id: string;
@@ -31,22 +38,24 @@ export interface Version {
   data: JsonObject;
 }
 
-interface Collection {
-  entries: Map<string, Entry>;
-  /** The records in use; made anew after a change. */
-  live?: readonly JsonObject[];
+interface Row {
+  row: number;
+  id: string;
+  data: string;
+  deleted_at: string | null;
+  deleted_by: string | null;
 }
 
-const FORMAT = 1;
+const NUMBERS = "gateway.Numbers";
+/** Characters of JSON whose records are kept in memory, at about five bytes each. */
+const MOST_KEPT = 10_000_000;
+const MOST_STATEMENTS = 1000;
+
+/** `state` leads from what came after a version back to it; NULL where nothing changed. */
 const tables = `
-  CREATE TABLE records (
-    kind TEXT NOT NULL, org TEXT NOT NULL, id TEXT NOT NULL,
-    data TEXT NOT NULL, deleted_at TEXT, deleted_by TEXT,
-    PRIMARY KEY (kind, org, id)
-  ) STRICT;
   CREATE TABLE versions (
     kind TEXT NOT NULL, org TEXT NOT NULL, id TEXT NOT NULL, version INTEGER NOT NULL,
-    action TEXT NOT NULL, at TEXT NOT NULL, user_id TEXT NOT NULL, user_name TEXT NOT NULL, data TEXT NOT NULL,
+    action TEXT NOT NULL, at TEXT NOT NULL, user_id TEXT NOT NULL, user_name TEXT NOT NULL, state BLOB,
     PRIMARY KEY (kind, org, id, version)
   ) STRICT, WITHOUT ROWID;
   PRAGMA user_version = ${FORMAT};
@@ -62,36 +71,53 @@ function makeFolder(folder: string): void {
 export class Store {
   readonly folder: string;
   private readonly db: DatabaseSync;
-  private readonly collections = new Map<string, Collection>();
   private readonly statements = new Map<string, StatementSync>();
-  /** Collections changed by the open transaction; forgotten when it fails, and read again from the file. */
-  private changed: Set<string> | undefined;
+  /** The kinds whose tables and indexes were looked at; false while there is no table. */
+  private readonly kinds = new Map<string, boolean>();
+  /** Records by kind and row. */
+  private readonly kept = new Map<string, Map<number, Entry>>();
+  private keptSize = 0;
+  private questions: Compiled["questions"] = [];
+
+  /** How many transactions stand around the running work. */
+  private depth = 0;
+  /** What the open transaction wrote; forgotten when it fails. */
+  private written: [kind: string, row: number][] = [];
+  private madeTables = false;
+  private waiting: (() => void)[] = [];
+
   /** Runs within each transaction, after its work. */
   private readonly beforeCommit: () => void;
-  private readonly renew: (kind: string, data: JsonObject) => JsonObject;
 
-  /** `renew` brings a record that an older version wrote into today's form. */
-  constructor(folder: string, renew = (_kind: string, data: JsonObject) => data, beforeCommit = () => {}) {
-    this.renew = renew;
-    this.beforeCommit = beforeCommit;
+  constructor(folder: string, beforeCommit = () => {}) {
     this.folder = folder;
+    this.beforeCommit = beforeCommit;
     const file = join(folder, "orbiva.db");
     const isNew = !existsSync(file);
+    // SQLite removes it when the file is closed.
+    const hasCrashed = existsSync(`${file}-wal`);
     try {
       makeFolder(folder);
       if (!isNew && statSync(file).size === 0) throw new Error("file is not a database");
       this.db = new DatabaseSync(file);
       // One process at a time: a second one would not see what this one keeps in memory.
-      this.db.exec("PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;");
+      // Each change is on the disk before it is answered: a sale that was paid must outlast a power cut.
+      this.db.exec("PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA cache_size = -32000;");
       this.db.exec("BEGIN IMMEDIATE; COMMIT;");
     } catch (error) {
       throw new StartFailure(describeFailure(error as Error, file, folder));
     }
+    this.db.function("fold", { deterministic: true }, (text) => (text === null ? null : fold(String(text)) || null));
+    this.db.function("search", { deterministic: true }, (signature, data) => {
+      const kind = String(signature).split("(", 1)[0]!;
+      return searchText(messages.get(kind)!, JSON.parse(String(data)));
+    });
+    this.db.function("ask", (question, json) => this.questions[Number(question)]!(json as string | null));
     if (isNew) this.db.exec(`BEGIN; ${tables} COMMIT;`);
-    else this.check(file);
+    else this.check(file, hasCrashed);
   }
 
-  private check(file: string): void {
+  private check(file: string, hasCrashed: boolean): void {
     const read = (pragma: string): unknown => {
       try {
         return Object.values(this.db.prepare(`PRAGMA ${pragma}`).get() ?? {})[0];
@@ -99,88 +125,255 @@ export class Store {
         return undefined;
       }
     };
-    const format = read("user_version");
-    if (read("quick_check(1)") !== "ok") throw new StartFailure(`The data file ${file} is damaged. It was left as it is.`);
-    if (format !== FORMAT) throw new StartFailure(`The data file ${file} comes from another version. It was left as it is.`);
+    const isWhole = Number(read("page_count")) * Number(read("page_size")) <= statSync(file).size || hasCrashed;
+    if (!isWhole || (hasCrashed && read("quick_check(1)") !== "ok")) {
+      throw new StartFailure(`The data file ${file} is damaged. It was left as it is.`);
+    }
+    const format = Number(read("user_version"));
+    if (format === FORMAT) return;
+    const isKnown = this.transaction(() => takeOver(format, { db: this.db, tables, put: this.put.bind(this) }));
+    if (!isKnown) throw new StartFailure(`The data file ${file} comes from another version. It was left as it is.`);
   }
 
   private run(sql: string): StatementSync {
     let statement = this.statements.get(sql);
-    if (!statement) this.statements.set(sql, (statement = this.db.prepare(sql)));
+    if (!statement) {
+      if (this.statements.size >= MOST_STATEMENTS) this.statements.clear();
+      this.statements.set(sql, (statement = this.db.prepare(sql)));
+    }
     return statement;
   }
 
-  private collection(kind: string, org: string): Collection {
-    const key = `${kind} ${org}`;
-    let collection = this.collections.get(key);
-    if (!collection) {
-      const rows = this.run("SELECT id, data, deleted_at, deleted_by FROM records WHERE kind = ? AND org = ? ORDER BY rowid");
-      collection = { entries: new Map() };
-      for (const row of rows.iterate(kind, org) as Iterable<Record<string, string | null>>) {
-        const data = this.renew(kind, JSON.parse(row.data!));
-        collection.entries.set(row.id!, entry(row.id!, data, row.deleted_at ?? undefined, row.deleted_by ?? undefined));
-      }
-      this.collections.set(key, collection);
+  /** Whether records of this kind were ever written. Their indexes follow the schema. */
+  private has(kind: string): boolean {
+    let known = this.kinds.get(kind);
+    if (known === undefined) {
+      known = this.run("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?").get(kind) !== undefined;
+      if (known) this.renewIndexes(kind);
+      this.kinds.set(kind, known);
     }
-    return collection;
+    return known;
+  }
+
+  private makeTable(kind: string): void {
+    if (this.has(kind)) return;
+    // "live" is 1 for records in use, else NULL, so that hidden ones don't count where values must be unique.
+    this.db.exec(`CREATE TABLE ${quote(kind)} (
+      row INTEGER PRIMARY KEY, org TEXT NOT NULL, id TEXT NOT NULL, live INTEGER,
+      data TEXT NOT NULL, deleted_at TEXT, deleted_by TEXT, UNIQUE (org, id)
+    ) STRICT`);
+    this.renewIndexes(kind);
+    this.kinds.set(kind, true);
+  }
+
+  private renewIndexes(kind: string): void {
+    this.madeTables = true;
+    const wanted = indexesOf(kind, messages.get(kind));
+    const found = this.run("SELECT name, sql FROM sqlite_schema WHERE type = 'index' AND tbl_name = ? AND sql IS NOT NULL").all(kind);
+    for (const { name, sql } of found as { name: string; sql: string }[]) {
+      if (wanted.get(name) === sql) wanted.delete(name);
+      else this.db.exec(`DROP INDEX ${quote(name)}`);
+    }
+    for (const sql of wanted.values()) {
+      try {
+        this.db.exec(sql);
+      } catch (error) {
+        if (!isTwin(error)) throw error;
+        console.warn(`${kind} holds equal values that should be unique. New ones are refused once these are mended. ${sql}`);
+      }
+    }
+  }
+
+  private entryOf(kind: string, { row, id, data, deleted_at, deleted_by }: Row): Entry {
+    const read = entry(id, renew(kind, JSON.parse(data)), deleted_at ?? undefined, deleted_by ?? undefined);
+    this.keep(kind, row, read, data.length);
+    return read;
+  }
+
+  private keep(kind: string, row: number, entry: Entry, size: number): void {
+    this.keptSize += size;
+    if (this.keptSize > MOST_KEPT) {
+      this.kept.clear();
+      this.keptSize = size;
+    }
+    const entries = this.kept.get(kind) ?? new Map<number, Entry>();
+    this.kept.set(kind, entries.set(row, entry));
+  }
+
+  private at(kind: string, row: number): Entry | undefined {
+    const known = this.kept.get(kind)?.get(row);
+    if (known) return known;
+    const found = this.run(`SELECT row, id, data, deleted_at, deleted_by FROM ${quote(kind)} WHERE row = ?`).get(row);
+    return found && this.entryOf(kind, found as unknown as Row);
+  }
+
+  private rowOf(kind: string, org: string, id: string): number | undefined {
+    if (!this.has(kind)) return undefined;
+    return this.run(`SELECT row FROM ${quote(kind)} WHERE org = ? AND id = ?`).get(org, id)?.row as number | undefined;
   }
 
   /** The records in use, or the hidden ones, in the order in which they were made. */
   list(kind: string, org: string, { deleted = false } = {}): Entry[] {
-    return [...this.collection(kind, org).entries.values()].filter((candidate) => Boolean(candidate.deletedAt) === deleted);
+    if (!this.has(kind)) return [];
+    const sql = `SELECT row FROM ${quote(kind)} WHERE org = ? AND live IS ${deleted ? "NULL" : "1"} ORDER BY row`;
+    return this.run(sql).all(org).map(({ row }) => this.at(kind, row as number)!);
   }
 
-  /** The data of the records in use. The same array comes back until one of them changes. */
-  live(kind: string, org: string): readonly JsonObject[] {
-    const collection = this.collection(kind, org);
-    return (collection.live ??= this.list(kind, org).map((entry) => entry.data));
+  /** The data of the records in use. */
+  live(kind: string, org: string): JsonObject[] {
+    return this.list(kind, org).map((entry) => entry.data);
   }
 
   get(kind: string, org: string, id: string): Entry | undefined {
-    return this.collection(kind, org).entries.get(id);
+    const row = this.rowOf(kind, org, id);
+    return row === undefined ? undefined : this.at(kind, row);
+  }
+
+  private answer(select: string, { from, values, questions }: Compiled, rest = ""): Record<string, SqlValue>[] {
+    this.questions = questions;
+    return this.run(`SELECT ${select} ${from} ${rest}`).all(...values) as Record<string, SqlValue>[];
+  }
+
+  /** The records that a query asks for, in its order and on its page; read one by one, as they are by then. */
+  *select(desc: DescMessage, org: string, query: Query): Generator<JsonObject> {
+    const kind = desc.typeName;
+    const compiled = compile(desc, org, query);
+    if (!this.has(kind)) return;
+    const { limit = 0, page = 1, skip = 0 } = query;
+    const start = skip + limit * (Math.max(page, 1) - 1);
+    const part = limit || start ? `LIMIT ${limit > 0 ? Math.trunc(limit) : -1} OFFSET ${Math.trunc(start)}` : "";
+    for (const { row } of this.answer("row", compiled, `${compiled.order} ${part}`)) {
+      const entry = this.at(kind, row as number);
+      if (entry && !entry.deletedAt) yield entry.data;
+    }
+  }
+
+  countMatches(desc: DescMessage, org: string, query: Query): number {
+    const compiled = compile(desc, org, query);
+    return this.has(desc.typeName) ? Number(this.answer("count(*) AS count", compiled)[0]!.count) : 0;
+  }
+
+  sum(desc: DescMessage, org: string, fieldName: string, query: Query): number {
+    const compiled = compile(desc, org, query);
+    const path = findPath(desc, { fieldName });
+    const column = columnOf(path);
+    const add = (record: JsonObject) => path.read(record).reduce((sum: number, value) => sum + (Number(value) || 0), 0);
+    const sql = column?.type === "number" ? column.sql : compiled.ask(path.first, add);
+    return this.has(desc.typeName) ? Number(this.answer(`total(${sql}) AS sum`, compiled)[0]!.sum) : 0;
+  }
+
+  /** How many matches carry each value of a field, the most frequent first. */
+  countValues(desc: DescMessage, org: string, path: Path, query: Query): Map<string, number> {
+    const kind = desc.typeName;
+    const compiled = compile(desc, org, query);
+    if (!this.has(kind)) return new Map();
+    const column = columnOf(path);
+    if (column && !path.field.message) {
+      // One record of each group tells how the value is written.
+      const groups = this.answer("count(*) AS count, max(row) AS row", compiled, `GROUP BY ${column.sql}`);
+      const counts = new Map(groups.map(({ row, count }) => [this.at(kind, row as number)!.data, count as number]));
+      return countValues(path, counts.keys(), (record) => counts.get(record)!);
+    }
+    const read: JsonObject[] = [];
+    this.answer(`count(${compiled.ask(path.first, (record) => read.push(record))})`, compiled);
+    return countValues(path, read);
   }
 
   /** Writes a record, new or known. With an author the change becomes a version of its history. */
   put(kind: string, org: string, next: Entry, history?: { action: string; author: Author }): void {
     this.transaction(() => {
-      const data = JSON.stringify(next.data);
-      this.run(
-        `INSERT INTO records (kind, org, id, data, deleted_at, deleted_by) VALUES (?, ?, ?, ?, ?, ?)
-         ON CONFLICT DO UPDATE SET data = excluded.data, deleted_at = excluded.deleted_at, deleted_by = excluded.deleted_by`,
-      ).run(kind, org, next.id, data, next.deletedAt ?? null, next.deletedBy ?? null);
+      this.makeTable(kind);
+      const desc = messages.get(kind);
+      const data = JSON.stringify(desc ? withoutDefaults(desc, next.data) : next.data);
+      this.keepState(kind, org, next.id, data);
+      const write = this.run(
+        `INSERT INTO ${quote(kind)} (org, id, live, data, deleted_at, deleted_by) VALUES (?, ?, ?, ?, ?, ?)
+         ON CONFLICT (org, id) DO UPDATE
+         SET live = excluded.live, data = excluded.data, deleted_at = excluded.deleted_at, deleted_by = excluded.deleted_by
+         RETURNING row`,
+      );
+      let row: number;
+      try {
+        row = write.get(org, next.id, next.deletedAt ? null : 1, data, next.deletedAt ?? null, next.deletedBy ?? null)!.row as number;
+      } catch (error) {
+        throw desc && isTwin(error) ? twinRefusal(desc, (error as Error).message, next.data) : error;
+      }
       if (history) {
         const { action, author } = history;
         this.run(
-          `INSERT INTO versions (kind, org, id, version, action, at, user_id, user_name, data)
-           SELECT ?1, ?2, ?3, coalesce(max(version), 0) + 1, ?4, ?5, ?6, ?7, ?8 FROM versions
-           WHERE kind = ?1 AND org = ?2 AND id = ?3`,
-        ).run(kind, org, next.id, action, new Date().toISOString(), author.id, author.name, data);
+          `INSERT INTO versions (kind, org, id, version, action, at, user_id, user_name)
+           SELECT ?1, ?2, ?3, coalesce(max(version), 0) + 1, ?4, ?5, ?6, ?7 FROM versions WHERE kind = ?1 AND org = ?2 AND id = ?3`,
+        ).run(kind, org, next.id, action, new Date().toISOString(), author.id, author.name);
       }
-      this.touch(kind, org).set(next.id, entry(next.id, next.data, next.deletedAt, next.deletedBy));
+      this.written.push([kind, row]);
+      this.keep(kind, row, entry(next.id, next.data, next.deletedAt, next.deletedBy), data.length);
     });
+  }
+
+  /** The newest version is what the record says; before that changes, the version notes the way back. */
+  private keepState(kind: string, org: string, id: string, next: string): void {
+    const before = this.run(`SELECT data FROM ${quote(kind)} WHERE org = ? AND id = ?`).get(org, id)?.data as string | undefined;
+    if (before === undefined || before === next) return;
+    const newest = this.run(
+      "SELECT version, state FROM versions WHERE kind = ? AND org = ? AND id = ? ORDER BY version DESC LIMIT 1",
+    ).get(kind, org, id) as { version: number; state: Uint8Array | null } | undefined;
+    if (!newest) return;
+    const state = olderState(readState(newest.state, before), next);
+    this.run("UPDATE versions SET state = ? WHERE kind = ? AND org = ? AND id = ? AND version = ?").run(state, kind, org, id, newest.version);
+  }
+
+  /** One more than was ever drawn, and than any record says: numbers written by hand, hidden records and imports count. */
+  nextNumber(desc: DescMessage, org: string, fieldName: string, match: Match): number {
+    if (!this.depth) throw new Error("Draw numbers within a transaction, so that a failure gives them back.");
+    const id = `${desc.typeName} ${JSON.stringify([fieldName, match])}`;
+    const { last = 0 } = (this.get(NUMBERS, org, id)?.data ?? {}) as { last?: number };
+    const highest = (hidden: boolean) => this.highest(desc, org, fieldName, { match, hidden });
+    const next = Math.max(last, highest(false), highest(true)) + 1;
+    this.put(NUMBERS, org, { id, data: { last: next } });
+    return next;
+  }
+
+  private highest(desc: DescMessage, org: string, fieldName: string, query: StoredQuery): number {
+    const compiled = compile(desc, org, { ...query, orderBy: [{ fieldName, direction: "DESC" }] });
+    if (!this.has(desc.typeName)) return 0;
+    const [found] = this.answer("row", compiled, `${compiled.order} LIMIT 1`);
+    if (!found) return 0;
+    return Number(findPath(desc, { fieldName }).read(this.at(desc.typeName, found.row as number)!.data)[0] ?? 0);
   }
 
   /** Removes a record for good, with its history. */
   remove(kind: string, org: string, id: string): void {
+    const row = this.rowOf(kind, org, id);
+    if (row === undefined) return;
     this.transaction(() => {
-      this.run("DELETE FROM records WHERE kind = ? AND org = ? AND id = ?").run(kind, org, id);
+      this.run(`DELETE FROM ${quote(kind)} WHERE row = ?`).run(row);
       this.run("DELETE FROM versions WHERE kind = ? AND org = ? AND id = ?").run(kind, org, id);
-      this.touch(kind, org).delete(id);
+      this.forget(kind, row);
     });
+  }
+
+  private forget(kind: string, row: number): void {
+    this.written.push([kind, row]);
+    this.kept.get(kind)?.delete(row);
+  }
+
+  private allKinds(): string[] {
+    return this.run("SELECT name FROM sqlite_schema WHERE type = 'table' AND name LIKE '%.%'").all().map(({ name }) => String(name));
   }
 
   /** How many records a company has, without those that only the gateway knows. */
   count(org: string): number {
-    const sql = "SELECT count(*) AS count FROM records WHERE org = ? AND deleted_at IS NULL AND kind NOT LIKE 'gateway.%'";
-    return Number(this.run(sql).get(org)!.count);
+    const kinds = this.allKinds().filter((kind) => !kind.startsWith("gateway."));
+    const countOf = (kind: string) => this.run(`SELECT count(*) AS count FROM ${quote(kind)} WHERE org = ? AND live = 1`).get(org)!.count;
+    return kinds.reduce((sum, kind) => sum + Number(countOf(kind)), 0);
   }
 
   /** Removes everything that belongs to a company, with its history. */
   removeAll(org: string): void {
     this.transaction(() => {
-      const kinds = this.run("SELECT DISTINCT kind FROM records WHERE org = ?").all(org);
-      for (const { kind } of kinds) this.touch(String(kind), org).clear();
-      this.run("DELETE FROM records WHERE org = ?").run(org);
+      for (const kind of this.allKinds()) {
+        for (const { row } of this.run(`DELETE FROM ${quote(kind)} WHERE org = ? RETURNING row`).all(org)) this.forget(kind, row as number);
+      }
       this.run("DELETE FROM versions WHERE org = ?").run(org);
     });
   }
@@ -189,12 +382,20 @@ export class Store {
   renewAll(): Map<string, number> {
     const renewed = new Map<string, number>();
     this.transaction(() => {
-      for (const row of this.run("SELECT kind, org, id, data FROM records").all() as Record<string, string>[]) {
-        const before = JSON.parse(row.data);
-        const after = this.renew(row.kind, before);
-        if (isDeepStrictEqual(before, after)) continue;
-        this.run("UPDATE records SET data = ? WHERE kind = ? AND org = ? AND id = ?").run(JSON.stringify(after), row.kind, row.org, row.id);
-        renewed.set(row.kind, (renewed.get(row.kind) ?? 0) + 1);
+      for (const kind of this.allKinds()) {
+        const desc = messages.get(kind);
+        if (!desc) continue;
+        for (const { row } of this.run(`SELECT row FROM ${quote(kind)} ORDER BY row`).all()) {
+          const { org, id, data } = this.run(`SELECT org, id, data FROM ${quote(kind)} WHERE row = ?`).get(row) as Record<string, string>;
+          const before = JSON.parse(data);
+          const after = withoutDefaults(desc, renew(kind, before));
+          if (isDeepStrictEqual(before, after)) continue;
+          const next = JSON.stringify(after);
+          this.keepState(kind, org, id, next);
+          this.run(`UPDATE ${quote(kind)} SET data = ? WHERE row = ?`).run(next, row);
+          this.forget(kind, row as number);
+          renewed.set(kind, (renewed.get(kind) ?? 0) + 1);
+        }
       }
     });
     return renewed;
@@ -203,47 +404,79 @@ export class Store {
   /** The history of a record, newest first. */
   versions(kind: string, org: string, id: string): Version[] {
     const rows = this.run("SELECT * FROM versions WHERE kind = ? AND org = ? AND id = ? ORDER BY version DESC").all(kind, org, id);
-    return (rows as Record<string, string | number>[]).map((row) => ({
-      version: Number(row.version),
-      action: String(row.action),
-      at: String(row.at),
-      userId: String(row.user_id),
-      userName: String(row.user_name),
-      data: JSON.parse(String(row.data)),
-    }));
+    if (!rows.length) return [];
+    let data = String(this.run(`SELECT data FROM ${quote(kind)} WHERE org = ? AND id = ?`).get(org, id)!.data);
+    return rows.map((row) => {
+      data = readState(row.state as Uint8Array | null, data);
+      return {
+        version: Number(row.version),
+        action: String(row.action),
+        at: String(row.at),
+        userId: String(row.user_id),
+        userName: String(row.user_name),
+        data: renew(kind, JSON.parse(data)),
+      };
+    });
   }
 
-  private touch(kind: string, org: string): Map<string, Entry> {
-    this.changed!.add(`${kind} ${org}`);
-    const collection = this.collection(kind, org);
-    collection.live = undefined;
-    return collection.entries;
-  }
-
-  /** All of its changes or none. The work may not wait for anything: other calls would fall into the transaction. */
+  /**
+   * All of its changes or none; one inside another can fail on its own. The work may not wait for anything: other calls
+   * would fall into the transaction.
+   */
   transaction<T>(work: () => T): T {
-    if (this.changed) return work();
-    this.changed = new Set();
-    this.db.exec("BEGIN IMMEDIATE");
+    const isInner = this.depth > 0;
+    // Some failures, such as a full disk, undo everything at once. What follows must not be written on its own.
+    if (isInner && !this.db.isTransaction) throw new Error("The transaction around this one has failed.");
+    const waiting = this.waiting.length;
+    this.run(isInner ? "SAVEPOINT part" : "BEGIN IMMEDIATE").run();
+    this.depth++;
     try {
       const result = work();
-      if (result instanceof Promise) throw new Error("A transaction's work must not be asynchronous.");
-      this.beforeCommit();
-      this.db.exec("COMMIT");
+      if (typeof (result as PromiseLike<unknown> | undefined)?.then === "function") throw new Error("A transaction's work must not be asynchronous.");
+      if (!isInner) this.beforeCommit();
+      this.run(isInner ? "RELEASE part" : "COMMIT").run();
       return result;
     } catch (error) {
-      this.db.exec("ROLLBACK");
-      for (const key of this.changed) this.collections.delete(key);
+      this.waiting.length = waiting;
+      this.forgetWritten();
+      if (this.db.isTransaction) this.db.exec(isInner ? "ROLLBACK TO part; RELEASE part" : "ROLLBACK");
       throw error;
     } finally {
-      this.changed = undefined;
+      this.depth--;
+      if (!isInner) this.settle();
     }
   }
 
+  private forgetWritten(): void {
+    for (const [kind, row] of this.written) this.kept.get(kind)?.delete(row);
+    if (this.madeTables) this.kinds.clear();
+  }
+
+  private settle(): void {
+    this.written = [];
+    this.madeTables = false;
+    for (const work of this.waiting.splice(0)) {
+      try {
+        work();
+      } catch (error) {
+        // What was written stays written, so the caller must not hear of a failure.
+        console.error(error);
+      }
+    }
+  }
+
+  /** Runs once the open transaction is on the disk, and not at all when it fails: for what cannot be taken back. */
+  afterwards(work: () => void): void {
+    if (this.depth) this.waiting.push(work);
+    else work();
+  }
+
   close(): void {
-    this.db.close();
+    if (this.db.isOpen) this.db.close();
   }
 }
+
+const isTwin = (error: unknown) => /UNIQUE constraint failed/.test((error as Error).message);
 
 function freeze<T>(value: T): T {
   if (typeof value === "object" && value !== null && !Object.isFrozen(value)) {

@@ -35,9 +35,8 @@ export function companyDocument(text: string | undefined, member: string): strin
 /** A short code for links, such as "emporio-serra-azul"; a number follows when another company has it. */
 function freeCode(context: Context, name: string): string {
   const base = fold(name).replace(/[^a-z0-9]+/g, "-").slice(0, 40).replace(/^-|-$/g, "") || "empresa";
-  const taken = new Set(context.orgs.list().map(({ identification }) => identification));
   let code = base;
-  for (let number = 2; taken.has(code); number++) code = `${base}-${number}`;
+  for (let number = 2; context.orgs.exists({ match: { identification: code } }); number++) code = `${base}-${number}`;
   return code;
 }
 

@@ -7,7 +7,8 @@ import { isDeepStrictEqual } from "node:util";
 import { identity, own } from "#schema/api/options_pb.js";
 import { OrgGroupSchema, type OrgGroupDivergenceJson, type OrgGroupJson, type OrgGroupSyncJson } from "#schema/org/org_group_pb.js";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
-import { readMessage, type Json, type JsonObject } from "../protoJson.ts";
+import type { Match } from "../filter.ts";
+import { readMessage, type JsonObject } from "../protoJson.ts";
 import { optionOf } from "../options.ts";
 import { followRecords, keepMarked } from "../records.ts";
 import { registerByRecord } from "../schema.ts";
@@ -58,47 +59,33 @@ export function settleCopies<Desc extends DescMessage>(desc: Desc, settle: Settl
   settlers.set(desc.typeName, settle as unknown as Settle<JsonObject>);
 }
 
-const marksOf = (desc: DescMessage, data: JsonObject): string[] =>
-  desc.fields.filter((field) => optionOf(field, identity) && data[field.jsonName]).map(({ jsonName }) => `${jsonName} ${data[jsonName]}`);
-
-type Identities = Map<string, Json | undefined>;
-
-/** Kept as long as the store answers the same list: an import brings thousands of records, one by one. */
-const indexes = new WeakMap<readonly JsonObject[], Identities>();
-
-/** What the records of a company stand for, each with the id of its record. */
-function identitiesOf(store: Store, desc: DescMessage, orgId: string): Identities {
-  const records = store.live(desc.typeName, orgId);
-  const known: Identities = indexes.get(records) ?? new Map(records.flatMap((data) => marksOf(desc, data).map((mark) => [mark, data.id])));
-  indexes.set(records, known);
-  return known;
-}
+/** Whether another record of the company stands for the same thing. */
+const hasTwin = (store: Store, desc: DescMessage, orgId: string, { id, data }: Entry): boolean =>
+  desc.fields
+    .filter((field) => optionOf(field, identity) && data[field.jsonName])
+    .some(({ jsonName }) => {
+      const alike = store.select(desc, orgId, { match: { [jsonName]: data[jsonName] } as Match, limit: 2 });
+      return [...alike].some((other) => other.id !== id);
+    });
 
 type Outcome = "same" | "copied" | "twin";
 
 interface Copying {
   author: Author;
   dryRun?: boolean;
-  /** Of the company that gets the record. */
-  identities?: Identities;
 }
 
 /** Brings a record into another company. Where another record stands for the same thing already, it stays away. */
-function copy(store: Store, desc: DescMessage, { id, data }: Entry, orgId: string, { author, dryRun, identities }: Copying): Outcome {
+function copy(store: Store, desc: DescMessage, { id, data }: Entry, orgId: string, { author, dryRun }: Copying): Outcome {
   const kind = desc.typeName;
   const theirs = store.get(kind, orgId, id);
   const isInUse = theirs && !theirs.deletedAt;
   if (isInUse && isDeepStrictEqual(sharedPart(desc, theirs.data), sharedPart(desc, data))) return "same";
-  const marks = marksOf(desc, data);
-  const known = marks.length ? (identities ?? identitiesOf(store, desc, orgId)) : undefined;
-  if (marks.some((mark) => (known!.get(mark) ?? id) !== id)) return "twin";
+  if (hasTwin(store, desc, orgId, { id, data })) return "twin";
   if (dryRun) return "copied";
   const arrived = readMessage(desc, keepMarked(desc, data, theirs?.data, own));
   const settled = settlers.get(kind)?.(arrived, { store, orgId }) ?? arrived;
   store.put(kind, orgId, { id, data: settled }, { action: isInUse ? "UPDATE" : theirs ? "RESTORE" : "CREATE", author });
-  for (const mark of marks) known!.set(mark, id);
-  // A record that was there may have stood for something else before.
-  if (known && !theirs) indexes.set(store.live(kind, orgId), known);
   return "copied";
 }
 
@@ -129,7 +116,10 @@ followRecords((store, desc, { org, id, action, author }) => {
 /** Companies of the group that still have a record after it was deleted in one: what the user should know. */
 export function warningsAfterDelete(store: Store, desc: DescMessage, orgId: string, id: string): string[] {
   const { others = [] } = sharersOf(store, desc, orgId) ?? {};
-  const keepers = others.filter((other) => store.live(desc.typeName, other).some((record) => record.id === id));
+  const keepers = others.filter((other) => {
+    const entry = store.get(desc.typeName, other, id);
+    return entry && !entry.deletedAt;
+  });
   return keepers.map((other) => `O registro continua em ${nameOf(store, other)}.`);
 }
 
@@ -158,20 +148,22 @@ function compareRecords(
   collection: OrgGroupSyncJson["collection"],
   { author, dryRun, result }: { author: Author; dryRun: boolean; result: Comparison },
 ): void {
-  const newest = new Map<string, JsonObject>();
-  for (const data of orgIds.flatMap((orgId) => store.live(desc.typeName, orgId))) {
-    const known = newest.get(String(data.id));
-    if (!known || changedAt(data) > changedAt(known)) newest.set(String(data.id), data);
+  const newest = new Map<string, { orgId: string; at: string }>();
+  for (const orgId of orgIds) {
+    for (const data of store.select(desc, orgId, {})) {
+      const [id, at] = [String(data.id), changedAt(data)];
+      if (at > (newest.get(id)?.at ?? "") || !newest.has(id)) newest.set(id, { orgId, at });
+    }
   }
   result.checked += newest.size;
-  const identities = new Map(orgIds.map((orgId) => [orgId, identitiesOf(store, desc, orgId)]));
-  for (const [id, data] of newest) {
+  for (const [id, { orgId: source }] of newest) {
+    const { data } = store.get(desc.typeName, source, id)!;
     const found: Record<"lacking" | "different" | "twin", string[]> = { lacking: [], different: [], twin: [] };
     for (const orgId of orgIds) {
       const theirs = store.get(desc.typeName, orgId, id);
       // A company that deleted it on its own does not get it back.
       if (theirs?.deletedAt) continue;
-      const outcome = copy(store, desc, { id, data }, orgId, { author, dryRun, identities: identities.get(orgId) });
+      const outcome = copy(store, desc, { id, data }, orgId, { author, dryRun });
       if (outcome !== "same") found[outcome === "twin" ? "twin" : theirs ? "different" : "lacking"].push(orgId);
     }
     const concerned = Object.values(found).flat();

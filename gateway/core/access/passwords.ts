@@ -1,10 +1,10 @@
 /** Passwords. None is kept: only what can check one. */
 import { randomBytes, scrypt, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
-import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
+import type { UserJson } from "#schema/user/user_pb.js";
 import { passwordFault } from "../../../src/core/session/passwordRules.ts";
 import { demandPatience, failuresOf, forgetAttempts, isHeldUp, noteFailure } from "./attempts.ts";
-import type { Context } from "../context.ts";
+import { Context } from "../context.ts";
 import { invalid, Refusal } from "../errors.ts";
 import { fold } from "../filter.ts";
 import { dropTokens } from "./proofs.ts";
@@ -74,8 +74,9 @@ export async function isCredential(
 
 export function findUser(store: Store, username: string): UserJson | undefined {
   const name = fold(username.trim());
-  const users = store.live(UserSchema.typeName, "") as readonly UserJson[];
-  return name ? users.find((user) => fold(user.email ?? "") === name || fold(user.username ?? "") === name) : undefined;
+  if (!name) return undefined;
+  const { users } = new Context(store);
+  return users.first({ match: { email: name } }) ?? users.first({ match: { username: name } });
 }
 
 /** Mistakes that everybody makes; from then on a person has to show that he is one. */

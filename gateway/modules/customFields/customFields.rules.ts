@@ -38,7 +38,7 @@ function check(field: CustomFieldJson, context: Context): CustomFieldJson {
   if (defaultValue && readValue({ ...field, options: texts }, defaultValue) === undefined) {
     throw invalid("O valor inicial não serve para um campo deste tipo.", "customField.defaultValue");
   }
-  const others = context.records(CustomFieldSchema).list({ conditions: [{ fieldName: "entityType", value: entityType }] });
+  const others = context.records(CustomFieldSchema).list({ match: { entityType } });
   const isSame = (other: CustomFieldJson) => other.id !== id && keyFromLabel(other.label!) === keyFromLabel(label);
   if (others.some(isSame)) throw invalid(`Este cadastro já tem um campo "${label}".`, "customField.label");
   return { ...field, options: texts };
@@ -58,8 +58,9 @@ function newKey(label: string, entityType: string | undefined, context: Context)
 rule(CustomFieldService.method.createCustomField, ({ customField = {} }, context, generic) => {
   const field = check({ ...customField, id: undefined }, context);
   const { entityType, label = "" } = field;
-  const last = Math.max(0, ...context.records(CustomFieldSchema).list().filter((other) => other.entityType === entityType).map(({ position = 0 }) => position));
-  return generic({ customField: { ...field, key: newKey(label, entityType, context), position: field.position || last + 1 } });
+  const last = context.records(CustomFieldSchema).first({ match: { entityType }, orderBy: [{ fieldName: "position", direction: "DESC" }] });
+  const position = field.position || (last?.position ?? 0) + 1;
+  return generic({ customField: { ...field, key: newKey(label, entityType, context), position } });
 });
 
 rule(CustomFieldService.method.updateCustomField, ({ id, customField = {}, updateMask }, context, generic) => {

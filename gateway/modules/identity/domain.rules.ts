@@ -16,12 +16,7 @@ const now = () => new Date().toISOString();
 function settle(context: Context, domain: DomainJson, id = ""): DomainJson {
   const hostname = hostnameIn(domain.hostname);
   if (!hostname) throw invalid("Informe um domínio como loja.suaempresa.com.br.", "hostname");
-  if (
-    context
-      .records(DomainSchema)
-      .list()
-      .some((other) => other.id !== id && other.hostname === hostname)
-  ) {
+  if (context.records(DomainSchema).list({ match: { hostname } }).some((other) => other.id !== id)) {
     throw invalid(`O domínio ${hostname} já está cadastrado.`, "hostname");
   }
   if (!domain.usageType || domain.usageType === "DOMAIN_USAGE_TYPE_UNSPECIFIED")

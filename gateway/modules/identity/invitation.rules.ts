@@ -15,7 +15,7 @@ rule(InvitationService.method.invite, ({ user = {} }, context) => {
 
 rule(InvitationService.method.listInviteUser, ({ userId = "" }, context) => {
   listedUser(context, userId);
-  return { inviteUserList: context.records(InviteSchema).list().filter((invitation) => invitation.userId === userId) };
+  return { inviteUserList: context.records(InviteSchema).list({ match: { userId } }) };
 });
 
 rule(InvitationService.method.getInvitation, ({ inviteId = "" }, context) => {

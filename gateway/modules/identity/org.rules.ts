@@ -79,7 +79,7 @@ function freeAddress(context: Context, text: string, orgId: string, member: "ide
   if (!/^[a-z0-9](?:[a-z0-9-]{1,58})[a-z0-9]$/.test(code)) {
     throw invalid("Use de 3 a 60 letras sem acento, números e hifens, como em minha-loja.", member);
   }
-  if (context.orgs.list().some((org) => org.id !== orgId && org[member] === code)) {
+  if (context.orgs.list({ match: { [member]: code } }).some(({ id }) => id !== orgId)) {
     throw invalid(`"${code}" já é de outra empresa. Escolha outro.`, member);
   }
   return code;

@@ -1,5 +1,5 @@
 /** The group of companies to which the current one belongs: who is in it, and which registers they share. */
-import { GrupoPessoaSchema, type GrupoPessoaJson } from "#schema/grupopessoa/grupopessoa_pb.js";
+import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { OrgGroupSchema, OrgGroupService, type OrgGroupJson } from "#schema/org/org_group_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -104,13 +104,13 @@ export function leaveGroup(context: Context, orgId: string): void {
 }
 
 settleCopies(PersonSchema, (person, { store, orgId }) => {
-  const groups = store.live(GrupoPessoaSchema.typeName, orgId) as readonly GrupoPessoaJson[];
+  const groups = new Context(store).records(GrupoPessoaSchema, orgId);
   const { cliente, grupoNome } = person;
   // A customer's debt is that of each company, and so is what is left of his credit.
   const creditoDisponivel = Number(cliente?.limiteCredito ?? 0) - Number(cliente?.saldoDevedor ?? 0);
   return {
     ...person,
-    grupoId: (grupoNome && groups.find(({ nome }) => nome === grupoNome)?.id) || "",
+    grupoId: (grupoNome && groups.first({ match: { nome: grupoNome } })?.id) || "",
     ...(cliente && { cliente: { ...cliente, creditoDisponivel } }),
   };
 });

@@ -153,10 +153,8 @@ rule(RevendaService.method.mudaRevenda, ({ orgId = "", revendaId = "" }, context
   const org = context.orgs.find(orgId);
   if (!org || !looksAfter(context.orgId, org)) throw notFound("Esta empresa não está entre as que você atende.");
   const wanted = revendaId.trim().toLowerCase();
-  const reseller = context.orgs
-    .list()
-    .find(({ id, identification, revenda }) => revenda && (id === wanted || identification === wanted));
-  if (!reseller) throw notFound(`Não existe uma revenda com o código "${wanted}".`);
+  const reseller = context.orgs.find(wanted) ?? context.orgs.first({ match: { identification: wanted } });
+  if (!reseller?.revenda) throw notFound(`Não existe uma revenda com o código "${wanted}".`);
   if (reseller.id === orgId) throw invalid("Uma revenda não pode atender a si mesma.", "revendaId");
   const name = reseller.orgCodinome || reseller.name;
   if (org.revendaId === reseller.id) throw invalid(`Esta empresa já é atendida por ${name}.`, "revendaId");

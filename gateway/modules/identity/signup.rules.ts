@@ -27,8 +27,7 @@ const queryOf = (values: Record<string, string>) => new URLSearchParams(values).
 function companyOf(request: AuthRegisterRequestJson, context: Context): OrgJson {
   const { organization = {}, revenda, ramoAtividade, employees, currentSystem, goal } = request;
   const { razaoSocial = "", nomeFantasia = "", cpfCnpj, ie, simples, email } = organization;
-  const orgs = context.orgs.list();
-  const reseller = revenda ? orgs.find((org) => org.revenda && org.identification === revenda) : undefined;
+  const reseller = revenda ? context.orgs.list({ match: { identification: revenda } }).find((org) => org.revenda) : undefined;
   return {
     name: razaoSocial.trim(),
     name2: nomeFantasia.trim(),

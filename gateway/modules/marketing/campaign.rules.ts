@@ -49,9 +49,10 @@ rule(CampaignService.method.create, ({ campaign = {} }, context, generic) => {
   const { segmentId = "", creativeId = "" } = campaign;
   const segmentName = context.records(SegmentSchema).get(segmentId).name;
   const creativeName = context.records(CreativeSchema).get(creativeId).name;
-  const created = generic({ campaign: { ...campaign, segmentName, creativeName, status: "CAMPAIGN_STATUS_DRAFT" } }).campaign!;
-  const number = Math.max(0, ...records.list().map((other) => other.number ?? 0)) + 1;
-  return { campaign: records.update(created.id!, { ...created, number }) };
+  return context.transaction(() => {
+    const created = generic({ campaign: { ...campaign, segmentName, creativeName, status: "CAMPAIGN_STATUS_DRAFT" } }).campaign!;
+    return { campaign: records.update(created.id!, { ...created, number: records.nextNumber("number") }) };
+  });
 });
 
 /** What the texts can say to a contact. What nobody knows of him stays out of them: no customer should read a variable. */

@@ -38,6 +38,6 @@ const catalog: Catalog = {
       conditions: [{ fieldName: "status", fieldType: "MULTI_SELECT", operator: "IN", value: "STATUS_PENDING" }],
     },
   ],
-  list: listedMessages,
+  where: listedMessages,
 };
 export default catalog;

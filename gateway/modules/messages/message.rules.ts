@@ -7,6 +7,7 @@ import {
   type MessageJson,
   type SendResponseJson,
 } from "#schema/apps/message/message_pb.js";
+import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, unavailable } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -24,9 +25,9 @@ function page<Item>(items: Item[], size = 0, token = ""): { items: Item[]; nextP
 /** Deals are messages too, with a register and permissions of their own. */
 const notDeals = { fieldName: "type", value: "MESSAGE_TYPE_DEAL", not: true };
 
-export function listedMessages(context: Context): MessageJson[] {
+export function listedMessages(context: Context): FilterJson {
   followUp(context);
-  return context.records(MessageSchema).list({ conditions: [notDeals] });
+  return { conditions: [notDeals] };
 }
 
 rule(MessageService.method.list, (request, context, generic) => {

@@ -1,11 +1,8 @@
 /** Groups of people: their people follow a new name, and hold the group while they are in it. */
 import { GrupoPessoaSchema, GrupoPessoaService } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
-
-const peopleOf = (id: string, context: Context) => context.records(PersonSchema).list({ conditions: [{ fieldName: "grupoId", value: id }] });
 
 rule(GrupoPessoaService.method.update, (request, context, generic) =>
   context.transaction(() => {
@@ -14,14 +11,15 @@ rule(GrupoPessoaService.method.update, (request, context, generic) =>
     const answer = generic(request);
     const grupoNome = answer.grupoPessoa?.nome;
     if (grupoNome !== before) {
-      for (const person of peopleOf(id, context)) context.records(PersonSchema).update(person.id!, { ...person, grupoNome });
+      const people = context.records(PersonSchema);
+      for (const person of people.iterate({ match: { grupoId: id } })) people.update(person.id!, { ...person, grupoNome });
     }
     return answer;
   }),
 );
 
 rule(GrupoPessoaService.method.delete, (request, context, generic) => {
-  const { length } = peopleOf(request.id ?? "", context);
-  if (length > 0) throw invalid(`${length === 1 ? "Uma pessoa está" : `${length} pessoas estão`} neste grupo. Mude o grupo delas antes de excluí-lo.`);
+  const count = context.records(PersonSchema).count({ match: { grupoId: request.id } });
+  if (count > 0) throw invalid(`${count === 1 ? "Uma pessoa está" : `${count} pessoas estão`} neste grupo. Mude o grupo delas antes de excluí-lo.`);
   return generic(request);
 });

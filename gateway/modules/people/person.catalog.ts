@@ -69,6 +69,6 @@ const catalog: Catalog = {
       conditions: [{ fieldName: "status", fieldType: "SELECT", operator: "EQUALS", value: "PERSON_STATUS_INACTIVE" }],
     },
   ],
-  list: (context) => context.records(PersonSchema).list(),
+  where: () => ({}),
 };
 export default catalog;

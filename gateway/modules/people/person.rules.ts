@@ -72,7 +72,7 @@ export const isDocument = (document: string): boolean => (document.length === 14
 function checkDocument({ id, cpfCnpj = "" }: PersonJson, context: Context): void {
   if (!cpfCnpj) return;
   if (!isDocument(cpfCnpj)) throw invalid("O CPF/CNPJ não é válido. Confira os números.", "person.cpfCnpj");
-  const [other] = context.records(PersonSchema).list({ conditions: [{ fieldName: "cpfCnpj", value: cpfCnpj }] });
+  const other = context.records(PersonSchema).first({ match: { cpfCnpj } });
   if (other && other.id !== id) throw new Refusal(409, "PESSOA_JA_CADASTRADA", `Este CPF/CNPJ já está no cadastro de ${other.name}.`);
 }
 

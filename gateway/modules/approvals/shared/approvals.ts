@@ -41,16 +41,9 @@ function covers(granted: ApprovalJson["scope"], asked: ApprovalDemand["scope"]):
 /** Lets those pass who may decide themselves or hold a grant that still counts. Everybody else is told to ask. */
 export function demandApproval(context: Context, { type, recordId, reason, scope }: ApprovalDemand): void {
   if (context.can(type)) return;
-  const grants = context.records(ApprovalSchema).list().filter((approval) => approval.status === "STATUS_GRANTED");
-  const isGranted = grants.some(
-    (grant) =>
-      grant.userId === context.user.id &&
-      grant.type === type &&
-      grant.recordId === recordId &&
-      !isExpired(grant) &&
-      covers(grant.scope, scope),
-  );
-  if (isGranted) return;
+  const match = { status: "STATUS_GRANTED", userId: context.user.id, type, recordId } as const;
+  const grants = context.records(ApprovalSchema).list({ match });
+  if (grants.some((grant) => !isExpired(grant) && covers(grant.scope, scope))) return;
   const { recordLabel = "", scope: known } = approvalKinds.get(type)!.describe(recordId, context);
   const metadata = { type, recordId, recordLabel, scope: JSON.stringify({ ...(known as JsonObject), ...scope }) };
   throw new Refusal(403, "APPROVAL_REQUIRED", reason, [{ reason, metadata }]);

@@ -18,8 +18,7 @@ export const domainsNamed = (context: Context, hostname: string): Owned[] =>
   context.orgs.list().flatMap(({ id: orgId = "" }) =>
     context
       .records(DomainSchema, orgId)
-      .list()
-      .filter((domain) => domain.hostname === hostname)
+      .list({ match: { hostname } })
       .map((domain) => ({ orgId, domain })),
   );
 
@@ -63,7 +62,7 @@ export function resolveHost(context: Context, host: string): HostOwner | undefin
   const hostname = host.toLowerCase().replace(/:\d+$/, "");
   const known = domainsNamed(context, hostname).find(({ domain }) => domain.status === "DOMAIN_STATUS_ACTIVE");
   if (known) return known;
-  const reseller = context.orgs.list().find(({ revenda }) => revenda?.whiteLabel?.domain === hostname);
+  const reseller = context.orgs.first({ match: { "revenda.whiteLabel.domain": hostname } });
   if (!reseller) return undefined;
   const isInForce = reseller.revenda!.whiteLabel!.status === "WHITE_LABEL_STATUS_ACTIVE";
   return isInForce ? { orgId: reseller.id } : { blocked: true };

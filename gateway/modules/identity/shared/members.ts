@@ -36,7 +36,7 @@ export const colleagues = (context: Context): UserJson[] => listedUsers(context)
 
 /** The users of a company that the current one looks after: who they are there, and no more. */
 export function clientUsers(context: Context, orgId: string): UserJson[] {
-  const org = context.orgs.list().find(({ id, identification }) => id === orgId || identification === orgId);
+  const org = context.orgs.find(orgId) ?? context.orgs.first({ match: { identification: orgId } });
   if (!org || !looksAfter(context.orgId, org)) throw forbidden("Você não tem acesso a esta empresa.");
   context.demand("sistema.usuario.consulta");
   const client = new Context(context.store, { ...context.caller, orgId: org.id });
@@ -72,7 +72,8 @@ export function seenBy(context: Context, user: UserJson): UserJson {
 }
 
 /** Open pages then ask again what their user may do. */
-export const tellPermissions = ({ orgId }: Context): void => publish(channelAddress("permissions", { org: orgId }), "changed", {});
+export const tellPermissions = (context: Context): void =>
+  context.afterwards(() => publish(channelAddress("permissions", { org: context.orgId }), "changed", {}));
 
 /** Writes a user's membership in the current company. */
 export function changeMembership(context: Context, userId: string, change: UserOrgJson): UserJson {

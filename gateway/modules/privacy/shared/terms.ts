@@ -17,7 +17,7 @@ export function publishTerm(context: Context, term: TermJson, publishedAt = new 
 const newestFirst = (a: TermJson, b: TermJson) => b.publishedAt!.localeCompare(a.publishedAt!);
 
 export const versionsOf = (context: Context, slug: string): TermJson[] =>
-  context.records(TermSchema, "").list().filter((term) => term.slug === slug).sort(newestFirst);
+  context.records(TermSchema, "").list({ match: { slug } }).sort(newestFirst);
 
 export function termsInForce(context: Context): TermJson[] {
   const current = new Map<string, TermJson>();
@@ -27,11 +27,7 @@ export function termsInForce(context: Context): TermJson[] {
 
 /** What a person has accepted, newest first. */
 export const acceptancesOf = (context: Context, userId: string): AcceptanceJson[] =>
-  context
-    .records(AcceptanceSchema, "")
-    .list()
-    .filter(({ subjectId }) => subjectId === userId)
-    .sort((a, b) => b.acceptedAt!.localeCompare(a.acceptedAt!));
+  context.records(AcceptanceSchema, "").list({ match: { subjectId: userId }, orderBy: [{ fieldName: "acceptedAt", direction: "DESC" }] });
 
 export function acceptTerm(context: Context, userId: string, term: TermJson, surface = ""): AcceptanceJson {
   const { slug: termSlug, version: termVersion, contentHash } = term;

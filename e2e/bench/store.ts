@@ -1,0 +1,138 @@
+// How quick the gateway is with the records of a large shop: 200,000 messages for orders, 30,000 people for products.
+import { spawn, type ChildProcess } from "node:child_process";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { MessageSchema, type MessageJson } from "#schema/apps/message/message_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { startGateway } from "../../gateway/gateway.ts";
+import { readMessage } from "../../gateway/core/protoJson.ts";
+import { newId } from "../../gateway/core/records.ts";
+import { Store } from "../../gateway/core/store.ts";
+import { password, user } from "../system.ts";
+
+const ORDERS = 200_000;
+const PRODUCTS = 30_000;
+const ORG = "serra-azul";
+const PORT = 3987;
+
+const folder = mkdtempSync(join(tmpdir(), "orbiva-store-"));
+const author = { id: "", name: "Sistema" };
+const digits = (number: number) => String(number).padStart(6, "0");
+const names = ["Ana Souza", "José da Conceição", "Padaria São João", "Mercado Bom Preço", "Oficina Irmãos Lima"];
+
+/** An order of about 2 KB, in the form that the register of messages has. */
+const order = (number: number): MessageJson => ({
+  title: `Pedido ${digits(number)}`,
+  type: "MESSAGE_TYPE_MESSAGE",
+  content: `Cliente ${names[number % 5]}`,
+  status: number % 20 ? "STATUS_CLOSED" : "STATUS_OPEN",
+  createdAt: new Date(Date.UTC(2024, 0, 1) + number * 180_000).toISOString(),
+  interactions: Array.from({ length: 8 }, (_, line) => ({
+    id: newId(),
+    content: `Produto ${digits((number * 31 + line) % PRODUCTS)} · ${line + 1} un × R$ ${((number * 7 + line) % 9000) / 100}`,
+    authorId: newId(),
+    authorName: "Bruno Cardoso",
+    createdAt: new Date(Date.UTC(2024, 0, 1) + number * 180_000).toISOString(),
+  })),
+});
+
+const product = (number: number): PersonJson => ({
+  name: `Produto ${digits((number * 7919) % PRODUCTS)}`,
+  codigo: digits(number),
+  obs: "Conservar em lugar seco e arejado. ".repeat(12),
+  tags: [{ value: "supplier" }],
+});
+
+async function prepare(): Promise<void> {
+  const gateway = await startGateway({ port: 0, dataFolder: folder, email: user, password });
+  await gateway.close();
+  const store = new Store(folder);
+  store.transaction(() => {
+    const put = (schema: typeof MessageSchema | typeof PersonSchema, record: object) => {
+      const id = newId();
+      store.put(schema.typeName, ORG, { id, data: { ...readMessage(schema, record), id } }, { action: "CREATE", author });
+    };
+    for (let number = 1; number <= ORDERS; number++) put(MessageSchema, order(number));
+    for (let number = 1; number <= PRODUCTS; number++) put(PersonSchema, product(number));
+  });
+  store.close();
+}
+
+function start(): Promise<{ gateway: ChildProcess; ready: number }> {
+  const started = performance.now();
+  const gateway = spawn(process.execPath, ["--disable-warning=ExperimentalWarning", fileURLToPath(new URL("../../gateway/main.ts", import.meta.url))], {
+    env: { ...process.env, PORT: String(PORT), ORBIVA_DATA: folder },
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  return new Promise((resolve, reject) => {
+    gateway.stdout!.on("data", (text) => String(text).includes("ready") && resolve({ gateway, ready: performance.now() - started }));
+    gateway.on("exit", () => reject(new Error("The gateway stopped.")));
+  });
+}
+
+const headers: Record<string, string> = { "content-type": "application/json" };
+
+async function call<T>(verb: string, path: string, body: object): Promise<T> {
+  const answer = await fetch(`http://localhost:${PORT}/api${path}`, { method: verb, headers, body: JSON.stringify(body) });
+  if (!answer.ok) throw new Error(`${path}: ${await answer.text()}`);
+  return (await answer.json()) as T;
+}
+
+/** The first call, as somebody waits for it, and the median of further ones. */
+async function time(work: (round: number) => Promise<unknown>): Promise<string[]> {
+  const times: number[] = [];
+  for (let round = 0; round < 10; round++) {
+    const started = performance.now();
+    await work(round);
+    times.push(performance.now() - started);
+  }
+  const [first, ...others] = times;
+  return [`${first!.toFixed(0)} ms`, `${others.sort((a, b) => a - b)[4]!.toFixed(0)} ms`];
+}
+
+/** Resident memory, where the system tells it. */
+function memoryOf(pid: number): string {
+  try {
+    return `${(Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, "utf8"))![1]) / 1024).toFixed(0)} MB`;
+  } catch {
+    return "";
+  }
+}
+
+try {
+  await prepare();
+  const { gateway, ready } = await start();
+  try {
+    const login = await call<{ token: string }>("POST", "/users/login", { username: user, password });
+    Object.assign(headers, { Token: login.token, "Grpc-Metadata-tenant": ORG });
+    const orders = async (filter: object, expected: number) => {
+      const { messageList } = await call<{ messageList: MessageJson[] }>("POST", "/messages/list", { filter: { limit: 50, ...filter } });
+      if (messageList.length !== expected) throw new Error(`${JSON.stringify(filter)} found ${messageList.length}, not ${expected}.`);
+      return messageList;
+    };
+    const products = (filter: object) => call<{ personList: PersonJson[] }>("POST", "/pessoas/list", { filter: { limit: 50, ...filter } });
+    const [newest] = await orders({}, 50);
+    const lines: string[][] = [
+      ["ready", `${ready.toFixed(0)} ms`, "", "1000 ms"],
+      ["first 50 orders, newest first", ...(await time(() => orders({}, 50))), "50 ms"],
+      ["orders by status", ...(await time(() => orders({ conditions: [{ fieldName: "status", value: "STATUS_OPEN" }] }, 50))), "50 ms"],
+      ["orders by a typed number", ...(await time((round) => orders({ main: digits(4242 + round) }, 1))), "50 ms"],
+      ["one order saved", ...(await time((round) => call("PUT", "/messages", { id: newest!.id, message: { ...newest, title: `Pedido ${round}` } }))), "50 ms"],
+      ["first 50 products by name", ...(await time(() => products({}))), "50 ms"],
+      ["products by a typed word", ...(await time((round) => products({ main: digits(round) }))), "50 ms"],
+      ["memory", memoryOf(gateway.pid!), "", "300 MB"],
+    ];
+    const table = [["", "first", "then", "target"], ...lines];
+    const widths = table[0]!.map((_, column) => Math.max(...table.map((row) => row[column]!.length)));
+    console.log(`\n${ORDERS.toLocaleString("en")} records like orders, ${PRODUCTS.toLocaleString("en")} like products\n`);
+    for (const row of table) console.log(row.map((text, column) => (column ? text.padStart(widths[column]!) : text.padEnd(widths[column]!))).join("   "));
+  } finally {
+    gateway.removeAllListeners("exit");
+    gateway.kill();
+    await new Promise((resolve) => gateway.on("exit", resolve));
+  }
+} finally {
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+}

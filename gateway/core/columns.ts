@@ -1,0 +1,88 @@
+/** How SQLite reads the fields of stored records, and the indexes that it gets for this. */
+import { hasOption, ScalarType, type DescField, type DescMessage } from "@bufbuild/protobuf";
+import { identity, index, unique } from "#schema/api/options_pb.js";
+import { invalid, type Refusal } from "./errors.ts";
+import { findPath, nameField, searchSignature, type Path } from "./filter.ts";
+import { captionOf } from "./limits.ts";
+import type { JsonObject } from "./protoJson.ts";
+import { optionOf } from "./options.ts";
+
+export interface Column {
+  /** NULL is an empty text, a missing time, and a number that is optional and missing. */
+  sql: string;
+  type: "text" | "number" | "time";
+}
+
+export const quote = (name: string) => `"${name.replaceAll('"', '""')}"`;
+export const literal = (text: string) => `'${text.replaceAll("'", "''")}'`;
+
+const longs = new Set([ScalarType.INT64, ScalarType.UINT64, ScalarType.SINT64, ScalarType.FIXED64, ScalarType.SFIXED64]);
+
+/** Nothing for what only a function of filter.ts can read: lists, maps, and most of what lies in messages inside. */
+export function columnOf({ field, steps, isPlain }: Path): Column | undefined {
+  if (!isPlain) return undefined;
+  const value = (path: string) => `json_extract(data, ${literal(path)})`;
+  const path = `$.${steps.join(".")}`;
+  if (field.message) {
+    if (field.message.typeName === "google.protobuf.Timestamp") return { sql: value(path), type: "time" };
+    // The id stands for a record that another one holds.
+    const hasId = field.message.fields.some(({ jsonName, scalar }) => jsonName === "id" && scalar === ScalarType.STRING);
+    return hasId ? { sql: `fold(${value(`${path}.id`)})`, type: "text" } : undefined;
+  }
+  if (field.scalar === ScalarType.STRING) return { sql: `fold(${value(path)})`, type: "text" };
+  if (field.scalar === ScalarType.BOOL) return { sql: `coalesce(${value(path)}, 0)`, type: "number" };
+  // A default is not stored; without the message around it, it isn't there either.
+  if (steps.length > 1 || field.scalar === ScalarType.BYTES) return undefined;
+  const isOptional = field.presence !== 2;
+  if (field.enum) {
+    const name = isOptional ? value(path) : `coalesce(${value(path)}, ${literal(field.enum.values[0].name)})`;
+    return { sql: `lower(${name})`, type: "text" };
+  }
+  const number = longs.has(field.scalar!) ? `CAST(${value(path)} AS NUMERIC)` : value(path);
+  return { sql: isOptional ? number : `coalesce(${number}, 0)`, type: "number" };
+}
+
+const columnNamed = (desc: DescMessage, fieldName: string): Column => {
+  const column = columnOf(findPath(desc, { fieldName }));
+  if (!column) throw new Error(`${desc.typeName}.${fieldName} cannot have an index.`);
+  return column;
+};
+
+/** The searched texts of a record; part of the list's index, so that a search reads nothing else. */
+export const searchColumn = (desc: DescMessage) => `search(${literal(searchSignature(desc))}, data)`;
+
+export const listIndex = (kind: string) => quote(`${kind} list`);
+
+const isIndexed = (field: DescField) => optionOf(field, index) || optionOf(field, identity) || hasOption(field, unique);
+
+/** The indexes of a kind of record, by their names: its list in its usual order, and one for each marked field. */
+export function indexesOf(kind: string, desc: DescMessage | undefined): Map<string, string> {
+  const indexes = new Map<string, string>();
+  const add = (name: string, columns: string[], kindOfIndex = "INDEX") =>
+    indexes.set(`${kind} ${name}`, `CREATE ${kindOfIndex} ${quote(`${kind} ${name}`)} ON ${quote(kind)} (org, live, ${columns.join(", ")})`);
+  if (!desc) {
+    add("list", ["row"]);
+    return indexes;
+  }
+  const name = nameField(desc);
+  add("list", [...(name ? [columnNamed(desc, name).sql] : []), "row", searchColumn(desc)]);
+  for (const field of desc.fields) {
+    // Of the stamps, when the record was made.
+    const path = field.message?.typeName === "metadata.RecordFields" ? `${field.jsonName}.createdAt` : field.jsonName;
+    if (isIndexed(field)) add(field.jsonName, [columnNamed(desc, path).sql]);
+    if (!hasOption(field, unique)) continue;
+    // SQLite takes no two NULL for the same: hidden records and empty values may come twice.
+    const { sql, type } = columnNamed(desc, field.jsonName);
+    const others = optionOf(field, unique).with.map((other) => `coalesce(${columnNamed(desc, other).sql}, '')`);
+    add(`${field.jsonName} unique`, [type === "number" ? `nullif(${sql}, 0)` : sql, ...others], "UNIQUE INDEX");
+  }
+  return indexes;
+}
+
+/** What the user reads when SQLite refuses an equal value; its message names the index. */
+export function twinRefusal(desc: DescMessage, message: string, data: JsonObject): Refusal {
+  const field = desc.fields.find(({ jsonName }) => message.includes(`'${desc.typeName} ${jsonName} unique'`))!;
+  const names = [field.jsonName, ...optionOf(field, unique).with.map((name) => findPath(desc, { fieldName: name }).first.jsonName)];
+  const values = names.map((name) => `${captionOf(name)} "${data[name] ?? ""}"`).join(" e ");
+  return invalid(`Já existe um registro com ${values}.`, field.jsonName);
+}

@@ -1,0 +1,161 @@
+import { cpSync, mkdtempSync, rmSync, statSync, truncateSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { afterAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { CampaignSchema } from "#schema/marketing/campaign/campaign_pb.js";
+import { Context } from "./context.ts";
+import type { JsonObject } from "./protoJson.ts";
+import { Store } from "./store.ts";
+
+const root = mkdtempSync(join(tmpdir(), "orbiva-store-"));
+const kind = "gateway.Thing";
+const author = { id: "u1", name: "Ana" };
+let round = 0;
+let store: Store;
+const open: Store[] = [];
+const start = (folder: string) => (open.push((store = new Store(folder))), store);
+
+beforeEach(() => void start(join(root, String(++round))));
+afterAll(() => {
+  for (const one of open) one.close();
+  rmSync(root, { recursive: true });
+});
+
+const put = (id: string, value: unknown) => store.put(kind, "loja", { id, data: { value } as JsonObject }, { action: "SAVE", author });
+const value = (id: string) => store.get(kind, "loja", id)?.data.value;
+
+describe("a transaction", () => {
+  it("that fails leaves nothing behind, neither in the file nor in memory", () => {
+    put("a", 1);
+    const told = vi.fn();
+    const work = () => {
+      put("a", 2);
+      put("b", 2);
+      store.put("gateway.Other", "loja", { id: "x", data: {} });
+      store.remove(kind, "loja", "a");
+      expect(value("a")).toBeUndefined();
+      store.afterwards(told);
+      throw new Error("no");
+    };
+    expect(() => store.transaction(work)).toThrow("no");
+    expect([value("a"), value("b"), store.get("gateway.Other", "loja", "x")]).toEqual([1, undefined, undefined]);
+    expect(store.versions(kind, "loja", "a")).toHaveLength(1);
+    expect(told).not.toHaveBeenCalled();
+    store.put("gateway.Other", "loja", { id: "x", data: {} });
+    expect(store.list("gateway.Other", "loja")).toHaveLength(1);
+  });
+
+  it("inside another fails on its own, and goes with the other", () => {
+    const told: string[] = [];
+    const attempt = (fails: boolean) =>
+      store.transaction(() => {
+        put("a", "outer");
+        store.afterwards(() => told.push("outer"));
+        const inner = () => {
+          put("a", "inner");
+          put("b", "inner");
+          store.afterwards(() => told.push("inner"));
+          throw new Error("inner");
+        };
+        expect(() => store.transaction(inner)).toThrow("inner");
+        expect([value("a"), value("b")]).toEqual(["outer", undefined]);
+        if (fails) throw new Error("outer");
+      });
+    expect(() => attempt(true)).toThrow("outer");
+    expect(value("a")).toBeUndefined();
+    attempt(false);
+    expect([value("a"), told]).toEqual(["outer", ["outer"]]);
+  });
+
+  it("must not wait", () => {
+    expect(() => store.transaction(async () => put("a", 1))).toThrow("asynchronous");
+    expect(value("a")).toBeUndefined();
+  });
+});
+
+describe("the history", () => {
+  it("tells every state, and stores little more than what changed", () => {
+    const line = (id: number) => ({ id, product: `Product ${(id * 7919) % 1000}`, price: id / 7 });
+    const lines = Array.from({ length: 500 }, (_, id) => line(id));
+    const states = [lines, [...lines, line(500)], [line(501), ...lines.slice(3)], lines];
+    for (const state of states) put("a", state);
+    // A change without a version of its own must not change what the versions say.
+    store.put(kind, "loja", { id: "a", data: { value: "quietly" } });
+    expect(store.versions(kind, "loja", "a").map(({ version, data }) => [version, data.value])).toEqual(
+      states.map((state, index) => [index + 1, state]).toReversed(),
+    );
+    store.close();
+    const db = new DatabaseSync(join(store.folder, "orbiva.db"));
+    const { size } = db.prepare("SELECT sum(length(state)) AS size FROM versions").get()!;
+    db.close();
+    start(store.folder);
+    // The first version after the quiet change holds its 30,000 characters once.
+    expect(Number(size)).toBeLessThan(JSON.stringify(lines).length / 2);
+  });
+});
+
+describe("unique values", () => {
+  const campaigns = () => new Context(store, { orgId: "loja" }).records(CampaignSchema);
+
+  it("are held for records in use, and the refusal says which", () => {
+    const { id = "" } = campaigns().create({ name: "Natal", number: 7 });
+    const again = () => campaigns().create({ name: "Outra", number: 7 });
+    expect(again).toThrow('Já existe um registro com Número "7".');
+    campaigns().update(id, { name: "Natal 2", number: 7 });
+    campaigns().hide(id);
+    again();
+    expect(() => campaigns().restore(id)).toThrow("Já existe");
+    // Nobody wrote a number.
+    campaigns().create({ name: "A" });
+    campaigns().create({ name: "B" });
+    new Context(store, { orgId: "filial" }).records(CampaignSchema).create({ name: "Natal", number: 7 });
+  });
+});
+
+describe("the file", () => {
+  const file = (folder: string) => join(folder, "orbiva.db");
+
+  it("that was cut off is refused and stays as it is", () => {
+    for (let id = 0; id < 100; id++) put(String(id), "x".repeat(1000));
+    store.close();
+    const { size } = statSync(file(store.folder));
+    truncateSync(file(store.folder), size - 8192);
+    expect(() => new Store(store.folder)).toThrow("damaged");
+    expect(statSync(file(store.folder)).size).toBe(size - 8192);
+  });
+
+  it("brings all that was answered through a crash", () => {
+    put("a", 1);
+    const folder = join(root, "crashed");
+    cpSync(store.folder, folder, { recursive: true });
+    start(folder);
+    expect(value("a")).toBe(1);
+  });
+
+  it("of the first format is taken over with its history", () => {
+    const folder = join(root, "first");
+    start(folder);
+    store.close();
+    rmSync(file(folder));
+    const db = new DatabaseSync(file(folder));
+    db.exec(`
+      CREATE TABLE records (kind TEXT NOT NULL, org TEXT NOT NULL, id TEXT NOT NULL, data TEXT NOT NULL, deleted_at TEXT, deleted_by TEXT,
+        PRIMARY KEY (kind, org, id)) STRICT;
+      CREATE TABLE versions (kind TEXT NOT NULL, org TEXT NOT NULL, id TEXT NOT NULL, version INTEGER NOT NULL, action TEXT NOT NULL,
+        at TEXT NOT NULL, user_id TEXT NOT NULL, user_name TEXT NOT NULL, data TEXT NOT NULL,
+        PRIMARY KEY (kind, org, id, version)) STRICT, WITHOUT ROWID;
+      PRAGMA user_version = 1;
+    `);
+    const data = (name: string) => JSON.stringify({ id: "c", name, number: 0, subject: "" });
+    const type = CampaignSchema.typeName;
+    db.prepare("INSERT INTO records VALUES (?, 'loja', 'c', ?, '2026-01-02T00:00:00.000Z', 'Ana')").run(type, data("Depois"));
+    const version = db.prepare("INSERT INTO versions VALUES (?, 'loja', 'c', ?, 'UPDATE', '2026-01-01', 'u1', 'Ana', ?)");
+    version.run(type, 1, data("Antes"));
+    version.run(type, 2, data("Depois"));
+    db.close();
+    start(folder);
+    expect(store.list(type, "loja", { deleted: true })).toMatchObject([{ id: "c", deletedBy: "Ana", data: { name: "Depois", subject: "" } }]);
+    expect(store.versions(type, "loja", "c").map(({ data: { name } }) => name)).toEqual(["Depois", "Antes"]);
+  });
+});
