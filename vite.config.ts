@@ -81,5 +81,6 @@ export default defineConfig({
     env: { TZ: "America/Sao_Paulo" },
     // Checking passwords is slow by design, and slower still beside the other checks.
     testTimeout: 30_000,
+    hookTimeout: 30_000,
   },
 });

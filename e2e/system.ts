@@ -1,13 +1,11 @@
 // A running system of its own for each file of journeys: the built client, an empty data folder, a free port.
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { rm } from "node:fs/promises";
 import { after, before } from "node:test";
 import { chromium, type Browser, type BrowserContextOptions, type Page } from "playwright-core";
 import { startGateway } from "../gateway/gateway.ts";
+import { copyOfSamples, password, user } from "../gateway/testData.ts";
 
-export const user = "ana@exemplo.com.br";
-export const password = "Jornada-2026";
+export { password, user };
 
 export interface System {
   url: string;
@@ -34,8 +32,8 @@ export function useSystem(): System {
   let stop = async () => {};
 
   before(async () => {
-    const dataFolder = await mkdtemp(join(tmpdir(), "orbiva-"));
-    const gateway = await startGateway({ port: 0, dataFolder, email: user, password });
+    const dataFolder = await copyOfSamples();
+    const gateway = await startGateway({ port: 0, dataFolder });
     const browser = await launch();
     Object.assign(system, { url: gateway.address, browser });
     stop = async () => {

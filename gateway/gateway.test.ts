@@ -1,14 +1,13 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { rmSync } from "node:fs";
 import { request as httpRequest } from "node:http";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { ListDeletedResponseJson, ListResponseJson as History } from "#schema/audit/audit_pb.js";
 import type { CreateResponseJson, ListResponseJson, TagJson } from "#schema/tag/tag_pb.js";
 import type { AuthLoginResponseJson } from "#schema/user/auth_pb.js";
 import { startGateway, type Gateway } from "./gateway.ts";
+import { copyOfSamples, password, user } from "./testData.ts";
 
-const dataFolder = mkdtempSync(join(tmpdir(), "orbiva-gateway-"));
+let dataFolder = "";
 let gateway: Gateway;
 let admin: Session, cashier: Session;
 
@@ -31,12 +30,13 @@ function as(token = "", org = "serra-azul") {
   };
 }
 
-const signIn = (username: string, password = "correta") => as()<AuthLoginResponseJson>("POST", "/users/login", { username, password });
-const start = () => startGateway({ port: 0, dataFolder, email: "dona@loja.example", password: "correta" });
+const signIn = (username: string, word = password) => as()<AuthLoginResponseJson>("POST", "/users/login", { username, password: word });
+const start = () => startGateway({ port: 0, dataFolder });
 
 beforeAll(async () => {
+  dataFolder = await copyOfSamples();
   gateway = await start();
-  admin = as((await signIn("dona@loja.example")).body.token);
+  admin = as((await signIn(user)).body.token);
   cashier = as((await signIn("camila@serraazul.example")).body.token);
 });
 
@@ -50,7 +50,7 @@ const list = async (request: object, session = admin) => (await session<ListResp
 
 describe("sign-in", () => {
   it("answers the session with the user's companies and no secret", async () => {
-    const { body } = await signIn(" Dona@Loja.example ");
+    const { body } = await signIn(` ${user.toUpperCase()} `);
     expect(body).toMatchObject({ defaultOrgId: "serra-azul", user: { name: "Helena Martins" } });
     expect(body.orgs!.map(({ id }) => id)).toEqual(["serra-azul", "serra-azul-automacao", "tavensa"]);
     expect(body.orgs![0].permissions).toEqual({ "*": true });
@@ -65,7 +65,7 @@ describe("sign-in", () => {
   });
 
   it("ends with the sign-out", async () => {
-    const session = as((await signIn("dona@loja.example")).body.token);
+    const session = as((await signIn(user)).body.token);
     await session("POST", "/users/logout", {});
     expect(await session("POST", "/tags/list", {})).toMatchObject({ status: 401, body: { code: "SESSION_EXPIRED", message: "Invalid Token" } });
   });

@@ -1,14 +1,16 @@
-// Figures of the built client in a real browser, beside a bare page that fetches the same list into a plain table.
+// How quick the gateway is with the records of a large shop, and the built client in a real browser, beside a bare page
+// that fetches the same list into a plain table.
 import { spawn } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium } from "./chromium.js";
-import { build, install, main, node, root } from "./project.js";
+import { build, install, main, node, root, run } from "./project.js";
 
 main(async () => {
   install();
   build();
+  run(node, ["--disable-warning=ExperimentalWarning", "e2e/bench/store.ts"], { what: "The figures of the store" });
   const data = mkdtempSync(join(tmpdir(), "orbiva-bench-"));
   const bench = spawn(node, ["--disable-warning=ExperimentalWarning", "e2e/bench/run.ts"], {
     cwd: root,

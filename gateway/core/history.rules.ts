@@ -3,7 +3,6 @@ import type { JsonValue } from "@bufbuild/protobuf";
 import { AuditService, type ChangeJson } from "#schema/audit/audit_pb.js";
 import type { Context } from "./context.ts";
 import { invalid } from "./errors.ts";
-import { applyConditions, pageOf } from "./filter.ts";
 import { withoutSecrets, type JsonObject } from "./protoJson.ts";
 import { permissionActions } from "./registers.ts";
 import { rule } from "./rules.ts";
@@ -43,13 +42,9 @@ rule(AuditService.method.list, ({ module, recordId = "" }, context) => {
 
 rule(AuditService.method.listDeleted, ({ module, filter = {} }, context) => {
   const { record } = open(module, "delete", context);
-  const hidden = context.records(record).hidden();
-  const wanted = new Set(applyConditions(record, hidden.map((entry) => entry.data as JsonObject), filter));
-  const found = hidden
-    .filter((entry) => wanted.has(entry.data as JsonObject))
-    .sort((a, b) => b.deletedAt!.localeCompare(a.deletedAt!));
+  const { orderBy: _, ...wanted } = filter;
   return {
-    deletedList: pageOf(found, filter).map(({ id, data, deletedAt, deletedBy }) => ({
+    deletedList: context.records(record).hidden(wanted).map(({ id, data, deletedAt, deletedBy }) => ({
       id,
       deletedAt,
       userName: deletedBy,

@@ -140,8 +140,10 @@ export function compile(desc: DescMessage, org: string, query: StoredQuery): Com
     ...groupsOf(query.orConditions ?? []).map((group) => `(${group.map((condition) => compiler.condition(condition)).join(" OR ")})`),
   ];
   if (query.ids?.length) terms.push(`id IN (SELECT value FROM json_each(${compiler.bind(JSON.stringify(query.ids))}))`);
-  const orders = ordersOf(desc, query.orderBy ?? []);
-  const sorted = orders.map(({ path, isDown }) => `${compiler.order(path)} ${isDown ? "DESC" : "ASC"}`);
+  // What was deleted last is what people want back.
+  const isByDeletion = query.hidden && !query.orderBy?.length;
+  const orders = isByDeletion ? [] : ordersOf(desc, query.orderBy ?? []);
+  const sorted = isByDeletion ? ["deleted_at DESC"] : orders.map(({ path, isDown }) => `${compiler.order(path)} ${isDown ? "DESC" : "ASC"}`);
   const order = [...sorted, `row ${(orders.length ? orders.at(-1)!.isDown : true) ? "DESC" : "ASC"}`].join(", ");
 
   // The index of the list holds the searched texts: together they are read in no time, from the records in seconds. What

@@ -112,8 +112,9 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
     this.put(deleted, "DELETE");
   }
 
-  hidden(): Entry<T>[] {
-    return this.store.list(this.kind, this.org, { deleted: true }) as Entry<T>[];
+  /** The deleted records, the last one first. */
+  hidden(query: Query<T> = {}): Entry<T>[] {
+    return [...this.store.entries(this.desc, this.org, { ...(query as Query), hidden: true })] as Entry<T>[];
   }
 
   restore(id: string): T {

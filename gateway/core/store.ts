@@ -236,6 +236,10 @@ export class Store {
 
   /** The records that a query asks for, in its order and on its page; read one by one, as they are by then. */
   *select(desc: DescMessage, org: string, query: Query): Generator<JsonObject> {
+    for (const { data } of this.entries(desc, org, query)) yield data;
+  }
+
+  *entries(desc: DescMessage, org: string, query: StoredQuery): Generator<Entry> {
     const kind = desc.typeName;
     const compiled = compile(desc, org, query);
     if (!this.has(kind)) return;
@@ -244,7 +248,7 @@ export class Store {
     const part = limit || start ? `LIMIT ${limit > 0 ? Math.trunc(limit) : -1} OFFSET ${Math.trunc(start)}` : "";
     for (const { row } of this.answer("row", compiled, `${compiled.order} ${part}`)) {
       const entry = this.at(kind, row as number);
-      if (entry && !entry.deletedAt) yield entry.data;
+      if (entry && Boolean(entry.deletedAt) === Boolean(query.hidden)) yield entry;
     }
   }
 

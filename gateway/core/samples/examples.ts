@@ -44,19 +44,19 @@ export function addExamples({ store, orgId }: Context, samples: SampleFile[], si
 function inUse(store: Store, orgId: string, examples: Examples): Set<string> {
   const isTouched = (kind: string, id: string) => store.versions(kind, orgId, id).some(({ userId }) => userId);
   const used = new Set<string>();
-  const owned: JsonObject[] = [];
-  for (const kind of registerByRecord.keys()) {
-    for (const { id, data } of store.list(kind, orgId)) {
-      if (!(id in examples) || isTouched(kind, id)) owned.push(data);
-    }
-  }
-  // What an example in use names is in use as well.
-  for (const record of owned) {
+  // What a record in use names is in use as well.
+  const follow = (record: JsonObject) => {
     for (const [id] of JSON.stringify(record).matchAll(/\b[0-9a-f]{24}\b/g)) {
       if (!(id in examples) || used.has(id)) continue;
       used.add(id);
       const data = store.get(examples[id], orgId, id)?.data;
-      if (data) owned.push(data);
+      if (data) follow(data);
+    }
+  };
+  for (const { record } of registerByRecord.values()) {
+    for (const data of store.select(record, orgId, {})) {
+      const id = String(data.id);
+      if (!(id in examples) || isTouched(record.typeName, id)) follow(data);
     }
   }
   return used;

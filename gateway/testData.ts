@@ -1,0 +1,54 @@
+/** For tests: the data of a first start, made once for everybody and copied for each who needs them. */
+import { createHash } from "node:crypto";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { startGateway } from "./gateway.ts";
+
+/** The first user; the colleagues of the samples have the same password. */
+export const user = "ana@exemplo.com.br";
+export const password = "Jornada-2026";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
+const cache = join(root, "node_modules/.cache/orbiva");
+
+/** Changes with everything that may make other data, and each day, because samples tell of today. */
+function stamp(): string {
+  const hash = createHash("sha256").update(new Date().toDateString());
+  for (const folder of ["gateway", "schema/gen", "src/core", "src/modules"]) {
+    for (const entry of readdirSync(join(root, folder), { recursive: true, withFileTypes: true })) {
+      if (!/\.(ts|js)$/.test(entry.name) || entry.name.endsWith(".test.ts")) continue;
+      const path = join(entry.parentPath, entry.name);
+      hash.update(`${path} ${statSync(path).mtimeMs}\n`);
+    }
+  }
+  return hash.digest("hex").slice(0, 16);
+}
+
+async function preparedData(): Promise<string> {
+  const folder = join(cache, `data-${stamp()}`);
+  if (existsSync(folder)) return folder;
+  mkdirSync(cache, { recursive: true });
+  for (const name of readdirSync(cache)) {
+    const path = join(cache, name);
+    // Another run may still copy the ones from before the last change.
+    if (name.startsWith("data-") && Date.now() - statSync(path).mtimeMs > 3_600_000) rmSync(path, { recursive: true, force: true });
+  }
+  const making = mkdtempSync(join(cache, "making-"));
+  await (await startGateway({ port: 0, dataFolder: making, email: user, password })).close();
+  try {
+    renameSync(making, folder);
+  } catch {
+    // A test beside this one was quicker.
+    rmSync(making, { recursive: true });
+  }
+  return folder;
+}
+
+/** A folder of one's own, for `startGateway`. */
+export async function copyOfSamples(): Promise<string> {
+  const folder = mkdtempSync(join(tmpdir(), "orbiva-"));
+  cpSync(await preparedData(), folder, { recursive: true });
+  return folder;
+}
