@@ -17,6 +17,7 @@ const PRODUCTS = 30_000;
 const ORG = "serra-azul";
 const PORT = 3987;
 
+const root = fileURLToPath(new URL("../..", import.meta.url));
 const folder = mkdtempSync(join(tmpdir(), "orbiva-store-"));
 const author = { id: "", name: "Sistema" };
 const digits = (number: number) => String(number).padStart(6, "0");
@@ -62,14 +63,21 @@ async function prepare(): Promise<void> {
 
 function start(): Promise<{ gateway: ChildProcess; ready: number }> {
   const started = performance.now();
-  const gateway = spawn(process.execPath, ["--disable-warning=ExperimentalWarning", fileURLToPath(new URL("../../gateway/main.ts", import.meta.url))], {
-    env: { ...process.env, PORT: String(PORT), ORBIVA_DATA: folder },
+  const gateway = spawn(process.execPath, ["--disable-warning=ExperimentalWarning", join(root, "gateway/main.ts")], {
+    // As `npm start` does.
+    env: { NODE_COMPILE_CACHE: join(root, "node_modules/.cache/node"), ...process.env, PORT: String(PORT), ORBIVA_DATA: folder },
     stdio: ["ignore", "pipe", "inherit"],
   });
   return new Promise((resolve, reject) => {
     gateway.stdout!.on("data", (text) => String(text).includes("ready") && resolve({ gateway, ready: performance.now() - started }));
     gateway.on("exit", () => reject(new Error("The gateway stopped.")));
   });
+}
+
+function stop(gateway: ChildProcess): Promise<unknown> {
+  gateway.removeAllListeners("exit");
+  gateway.kill();
+  return new Promise((resolve) => gateway.on("exit", resolve));
 }
 
 const headers: Record<string, string> = { "content-type": "application/json" };
@@ -103,6 +111,8 @@ function memoryOf(pid: number): string {
 
 try {
   await prepare();
+  // The first start of a version compiles it.
+  await stop((await start()).gateway);
   const { gateway, ready } = await start();
   try {
     const login = await call<{ token: string }>("POST", "/users/login", { username: user, password });
@@ -129,9 +139,7 @@ try {
     console.log(`\n${ORDERS.toLocaleString("en")} records like orders, ${PRODUCTS.toLocaleString("en")} like products\n`);
     for (const row of table) console.log(row.map((text, column) => (column ? text.padStart(widths[column]!) : text.padEnd(widths[column]!))).join("   "));
   } finally {
-    gateway.removeAllListeners("exit");
-    gateway.kill();
-    await new Promise((resolve) => gateway.on("exit", resolve));
+    await stop(gateway);
   }
 } finally {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
