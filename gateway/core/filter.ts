@@ -6,7 +6,7 @@ import type { OrderByJson } from "#schema/metadata/metadata_pb.js";
 import { splitOptions } from "../../src/core/format/ownFields.ts";
 import { resolveDatePreset, resolveRelativeDate } from "../../src/core/filters/datePresets.ts";
 import { invalid } from "./errors.ts";
-import { isObject, isSecret, type Json, type JsonObject } from "./protoJson.ts";
+import { isObject, isSecret, missingValue, type Json, type JsonObject } from "./protoJson.ts";
 import { daySpan, localDay, timeSpan, type Span } from "./zone.ts";
 
 type Test = (record: JsonObject) => boolean;
@@ -66,14 +66,15 @@ export function findPath(desc: DescMessage, condition: Pick<FilterConditionJson,
     message = field.message;
   }
   if (!field) throw unknown();
+  const missing = missingValue(field);
   const facts = { field, first: first!, steps: steps.map((step) => step.name), isPlain };
   if (steps.length === 1 && !steps[0].many) {
     const key = steps[0].name;
-    return { ...facts, read: (record) => [record[key]] };
+    return { ...facts, read: (record) => [record[key] ?? missing] };
   }
   const read = (value: Value, index: number): Value[] => {
     if (index === steps.length) return [value];
-    const next = isObject(value) ? value[steps[index].name] : undefined;
+    const next = isObject(value) ? (value[steps[index].name] ?? (index === steps.length - 1 ? missing : undefined)) : undefined;
     if (!steps[index].many) return read(next, index + 1);
     return Array.isArray(next) ? next.flatMap((item) => read(item, index + 1)) : [];
   };

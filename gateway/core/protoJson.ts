@@ -88,11 +88,9 @@ function defaultOf(field: DescField): Json {
   }
 }
 
-const isDefault = (field: DescField, value: Json): boolean => {
-  if (field.fieldKind === "list") return (value as Json[]).length === 0;
-  if (field.fieldKind === "map") return Object.keys(value as JsonObject).length === 0;
-  return hasDefault(field) && value === defaultOf(field);
-};
+/** What a member stands for that is not there: the default of a plain field. */
+export const missingValue = (field: DescField): Json | undefined =>
+  field.fieldKind !== "list" && field.fieldKind !== "map" && hasDefault(field) ? defaultOf(field) : undefined;
 
 /** The message as it is stored: without what `readMessage` adds again. */
 export function withoutDefaults(desc: DescMessage, message: JsonObject): JsonObject {
@@ -107,10 +105,10 @@ export function withoutDefaults(desc: DescMessage, message: JsonObject): JsonObj
   return kept;
 }
 
-/** A stored memberwith its defaults. One that no longer fits the schema comes as it is. */
+/** A stored member with its defaults. One that no longer fits the schema comes as it is. */
 export function readStored(field: DescField, json: Json | undefined): Json | undefined {
   try {
-    return readField(field, json, field.jsonName);
+    return readField(field, json, field.jsonName, false);
   } catch {
     return json;
   }
