@@ -2,7 +2,7 @@
 import { hasOption, ScalarType, type DescField, type DescMessage } from "@bufbuild/protobuf";
 import { identity, index, unique } from "#schema/api/options_pb.js";
 import { invalid, type Refusal } from "./errors.ts";
-import { findPath, nameField, searchSignature, type Path } from "./filter.ts";
+import { findPath, nameField, searchFields, searchSignature, type Path } from "./filter.ts";
 import { captionOf } from "./limits.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { optionOf } from "./options.ts";
@@ -49,7 +49,10 @@ const columnNamed = (desc: DescMessage, fieldName: string): Column => {
 };
 
 /** The searched texts of a record; part of the list's index, so that a search reads nothing else. */
-export const searchColumn = (desc: DescMessage) => `search(${literal(searchSignature(desc))}, data)`;
+export function searchColumn(desc: DescMessage): string {
+  const members = searchFields(desc).map(({ jsonName }) => `${literal(jsonName)}, data -> ${literal(`$.${jsonName}`)}`);
+  return `search(${literal(searchSignature(desc))}, json_object(${members.join(", ")}))`;
+}
 
 export const listIndex = (kind: string) => quote(`${kind} list`);
 

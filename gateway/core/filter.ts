@@ -9,7 +9,7 @@ import { invalid } from "./errors.ts";
 import { isObject, isSecret, missingValue, type Json, type JsonObject } from "./protoJson.ts";
 import { daySpan, localDay, timeSpan, type Span } from "./zone.ts";
 
-type Test = (record: JsonObject) => boolean;
+export type Test = (record: JsonObject) => boolean;
 type Value = Json | undefined;
 
 const folded = new Map<string, string>();
@@ -227,7 +227,7 @@ export function groupsOf(conditions: readonly FilterConditionJson[]): FilterCond
 const searched = new WeakMap<DescMessage, DescField[]>();
 
 /** What the main text looks at: the fields marked for it, else all texts but ids. */
-function searchFields(desc: DescMessage): DescField[] {
+export function searchFields(desc: DescMessage): DescField[] {
   let fields = searched.get(desc);
   if (!fields) {
     const marked = desc.fields.filter((field) => getOption(field, search) && !field.enum);

@@ -105,15 +105,6 @@ export function withoutDefaults(desc: DescMessage, message: JsonObject): JsonObj
   return kept;
 }
 
-/** A stored member with its defaults. One that no longer fits the schema comes as it is. */
-export function readStored(field: DescField, json: Json | undefined): Json | undefined {
-  try {
-    return readField(field, json, field.jsonName, false);
-  } catch {
-    return json;
-  }
-}
-
 function readEnum(desc: DescEnum, json: unknown, path: string): Json {
   const value = desc.values.find((entry) => entry.name === json || entry.number === json);
   if (!value) throw wrong(path, `um destes valores: ${desc.values.map((entry) => entry.name).join(", ")}`);

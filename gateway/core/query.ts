@@ -3,30 +3,30 @@ import type { DescField, DescMessage } from "@bufbuild/protobuf";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { columnOf, listIndex, quote, searchColumn, type Column } from "./columns.ts";
 import {
-  conditionTest, findPath, fold, groupsOf, keyOf, matchTest, ordersOf, readOperands, searchWords, textOperand, type Path, type Query,
+  conditionTest, findPath, fold, groupsOf, keyOf, matchTest, ordersOf, readOperands, searchWords, textOperand, type Path, type Query, type Test,
 } from "./filter.ts";
-import { readStored, type Json, type JsonObject } from "./protoJson.ts";
+import type { Json } from "./protoJson.ts";
 import type { Span } from "./zone.ts";
 
 export type SqlValue = string | number | null;
-
-/** A function of a record of which only one member is read. */
-type Answer = (record: JsonObject) => boolean | SqlValue;
 
 export interface Compiled {
   /** "FROM … WHERE …" */
   from: string;
   order: string;
   values: SqlValue[];
-  /** What "ask(number, …)" in the SQL calls. */
+  /** What SQLite cannot tell itself, asked of each record that it finds; they look at these members only. */
+  tests: Test[];
+  members: Set<string>;
+  /** What "ask(number, …)" in the order calls. */
   questions: ((json: string | null) => SqlValue)[];
-  /** SQL for what a function reads from one member of each record. */
-  ask: (field: DescField, answer: Answer) => string;
 }
 
 class Compiler {
   readonly values: SqlValue[] = [];
   readonly questions: Compiled["questions"] = [];
+  readonly tests: Test[] = [];
+  readonly members = new Set<string>();
   private readonly desc: DescMessage;
 
   constructor(desc: DescMessage) {
@@ -37,25 +37,37 @@ class Compiler {
     return `?${this.values.push(value)}`;
   }
 
-  /** For what has no column: SQLite hands over the member, and a function answers. */
-  ask(field: DescField, answer: Answer): string {
-    const name = field.jsonName;
-    this.questions.push((json) => {
-      const result = answer({ [name]: readStored(field, json === null ? undefined : (JSON.parse(json) as Json)) });
-      return typeof result === "boolean" ? Number(result) : result;
-    });
-    return `ask(${this.questions.length - 1}, data -> '$.${name}')`;
+  /** The condition as SQL, or nothing. */
+  private translate(condition: FilterConditionJson): string | undefined {
+    const path = findPath(this.desc, condition);
+    const column = columnOf(path);
+    const sql = column && this.native(column, condition, path.field);
+    return sql && condition.not ? `(${sql}) IS NOT TRUE` : sql;
+  }
+
+  private test(test: Test, ...paths: Path[]): void {
+    this.tests.push(test);
+    for (const { first } of paths) this.members.add(first.jsonName);
   }
 
   condition(condition: FilterConditionJson): string {
     const path = findPath(this.desc, condition);
     // Made in any case: it refuses what nobody can compare.
     const test = conditionTest(path, condition);
-    const column = columnOf(path);
-    const native = column && this.native(column, condition, path.field);
-    if (native) return condition.not ? `(${native}) IS NOT TRUE` : native;
-    const days = column?.type === "text" && !condition.not && this.days(column.sql, condition, path.field);
-    return days ? `(${days} AND ${this.ask(path.first, test)})` : this.ask(path.first, test);
+    const sql = this.translate(condition);
+    if (sql) return sql;
+    this.test(test, path);
+    const column = condition.not ? undefined : columnOf(path);
+    return (column?.type === "text" && this.days(column.sql, condition, path.field)) || "1";
+  }
+
+  anyOf(conditions: FilterConditionJson[]): string {
+    const paths = conditions.map((condition) => findPath(this.desc, condition));
+    const tests = conditions.map((condition, index) => conditionTest(paths[index]!, condition));
+    const terms = conditions.map((condition) => this.translate(condition));
+    if (!terms.includes(undefined)) return `(${terms.join(" OR ")})`;
+    this.test((record) => tests.some((test) => test(record)), ...paths);
+    return "1";
   }
 
   private native({ sql, type }: Column, condition: FilterConditionJson, field: DescField): string | undefined {
@@ -110,7 +122,11 @@ class Compiler {
   match(fieldName: string, wanted: Json | undefined): string {
     const path = findPath(this.desc, { fieldName });
     const column = columnOf(path);
-    if (!column) return this.ask(path.first, matchTest(path, wanted));
+    if (!column) {
+      this.test(matchTest(path, wanted), path);
+      // A record without the id anywhere in its text need not be taken apart.
+      return isId(wanted) ? `instr(data, ${this.bind(wanted)}) > 0` : "1";
+    }
     const keys = [wanted].flat().map(keyOf(path.field));
     const values = keys.filter((key) => key !== "" && key !== -Infinity);
     const list = `${column.sql} IN (${values.map((value) => this.bind(value)).join(", ")})`;
@@ -118,10 +134,16 @@ class Compiler {
   }
 
   order(path: Path): string {
+    const column = columnOf(path);
+    if (column) return column.sql;
     const key = keyOf(path.field);
-    return columnOf(path)?.sql ?? this.ask(path.first, (record) => key(path.read(record)[0]));
+    const name = path.first.jsonName;
+    this.questions.push((json) => key(path.read(json === null ? {} : { [name]: JSON.parse(json) as Json })[0]));
+    return `ask(${this.questions.length - 1}, data -> '$.${name}')`;
   }
 }
+
+const isId = (value: Json | undefined): value is string => typeof value === "string" && /^[0-9a-f]{24}$/.test(value);
 
 const signs: Record<string, string | undefined> = { EQUALS: "=", IN: "=", GT: ">", GTE: ">=", LT: "<", LTE: "<=" };
 
@@ -137,7 +159,7 @@ export function compile(desc: DescMessage, org: string, query: StoredQuery): Com
   const terms = [
     ...Object.entries(query.match ?? {}).map(([name, wanted]) => compiler.match(name, wanted as Json | undefined)),
     ...(query.conditions ?? []).map((condition) => compiler.condition(condition)),
-    ...groupsOf(query.orConditions ?? []).map((group) => `(${group.map((condition) => compiler.condition(condition)).join(" OR ")})`),
+    ...groupsOf(query.orConditions ?? []).map((group) => compiler.anyOf(group)),
   ];
   if (query.ids?.length) terms.push(`id IN (SELECT value FROM json_each(${compiler.bind(JSON.stringify(query.ids))}))`);
   // What was deleted last is what people want back.
@@ -151,6 +173,6 @@ export function compile(desc: DescMessage, org: string, query: StoredQuery): Com
   const words = searchWords(query.main ?? "").map((word) => `instr(${searchColumn(desc)}, ${compiler.bind(word)}) > 0`);
   const source = words.length ? `${quote(kind)} INDEXED BY ${listIndex(kind)}` : quote(kind);
   const from = `FROM ${source} WHERE ${[scope, ...words, ...terms].join(" AND ")}`;
-  const { values, questions } = compiler;
-  return { from, order: `ORDER BY ${order}`, values, questions, ask: compiler.ask.bind(compiler) };
+  const { values, questions, tests, members } = compiler;
+  return { from, order: `ORDER BY ${order}`, values, questions, tests, members };
 }

@@ -84,6 +84,8 @@ export class Store {
   /** What the open transaction wrote; forgotten when it fails. */
   private written: [kind: string, row: number][] = [];
   private madeTables = false;
+  /** Changes since SQLite last looked at the values. */
+  private unlearned = 0;
   private waiting: (() => void)[] = [];
 
   /** Runs within each transaction, after its work. */
@@ -149,7 +151,8 @@ export class Store {
     let known = this.kinds.get(kind);
     if (known === undefined) {
       known = this.run("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?").get(kind) !== undefined;
-      if (known) this.renewIndexes(kind);
+      // An index whose values SQLite does not know yet would be taken for the best one.
+      if (known && this.renewIndexes(kind)) this.db.exec(`PRAGMA analysis_limit = 400; ANALYZE ${quote(kind)}`);
       this.kinds.set(kind, known);
     }
     return known;
@@ -166,7 +169,8 @@ export class Store {
     this.kinds.set(kind, true);
   }
 
-  private renewIndexes(kind: string): void {
+  /** True when there were any to make. */
+  private renewIndexes(kind: string): boolean {
     this.madeTables = true;
     const wanted = indexesOf(kind, messages.get(kind));
     const found = this.run("SELECT name, sql FROM sqlite_schema WHERE type = 'index' AND tbl_name = ? AND sql IS NOT NULL").all(kind);
@@ -182,6 +186,7 @@ export class Store {
         console.warn(`${kind} holds equal values that should be unique. New ones are refused once these are mended. ${sql}`);
       }
     }
+    return wanted.size > 0;
   }
 
   private entryOf(kind: string, { row, id, data, deleted_at, deleted_by }: Row): Entry {
@@ -243,27 +248,64 @@ export class Store {
     const kind = desc.typeName;
     const compiled = compile(desc, org, query);
     if (!this.has(kind)) return;
-    const { limit = 0, page = 1, skip = 0 } = query;
-    const start = skip + limit * (Math.max(page, 1) - 1);
-    const part = limit || start ? `LIMIT ${limit > 0 ? Math.trunc(limit) : -1} OFFSET ${Math.trunc(start)}` : "";
-    for (const { row } of this.answer("row", compiled, `${compiled.order} ${part}`)) {
-      const entry = this.at(kind, row as number);
+    const limit = query.limit && query.limit > 0 ? Math.trunc(query.limit) : Infinity;
+    const start = Math.trunc((query.skip ?? 0) + (query.limit ?? 0) * (Math.max(query.page ?? 1, 1) - 1));
+    for (const row of this.rowsOf(compiled, start, limit)) {
+      const entry = this.at(kind, row);
       if (entry && Boolean(entry.deletedAt) === Boolean(query.hidden)) yield entry;
+    }
+  }
+
+  private rowsOf(compiled: Compiled, start: number, limit: number): number[] {
+    if (!compiled.tests.length) {
+      const part = `LIMIT ${limit === Infinity ? -1 : limit} OFFSET ${start}`;
+      return this.answer("row", compiled, `${compiled.order} ${part}`).map(({ row }) => row as number);
+    }
+    const rows: number[] = [];
+    let passed = 0;
+    for (const { row } of this.scan(compiled, { order: compiled.order })) {
+      if (passed++ >= start) rows.push(row);
+      if (rows.length >= limit) break;
+    }
+    return rows;
+  }
+
+  /** Looks at the records one by one, at the members that count. */
+  private *scan({ from, values, questions, tests, members }: Compiled, { order = "", also = "" }): Generator<{ row: number; part: JsonObject }> {
+    const names = [...new Set(also ? [...members, also] : members)];
+    const select = ["row", ...names.map((name, index) => `data -> '$.${name}' AS m${index}`)].join(", ");
+    this.questions = questions;
+    // A statement of its own: this one stays open for a while.
+    for (const found of this.db.prepare(`SELECT ${select} ${from} ${order}`).iterate(...values)) {
+      const part: JsonObject = {};
+      names.forEach((name, index) => {
+        const json = found[`m${index}`];
+        if (json !== null) part[name] = JSON.parse(json as string);
+      });
+      if (tests.every((test) => test(part))) yield { row: found.row as number, part };
     }
   }
 
   countMatches(desc: DescMessage, org: string, query: Query): number {
     const compiled = compile(desc, org, query);
-    return this.has(desc.typeName) ? Number(this.answer("count(*) AS count", compiled)[0]!.count) : 0;
+    if (!this.has(desc.typeName)) return 0;
+    if (!compiled.tests.length) return Number(this.answer("count(*) AS count", compiled)[0]!.count);
+    let count = 0;
+    for (const _ of this.scan(compiled, {})) count++;
+    return count;
   }
 
   sum(desc: DescMessage, org: string, fieldName: string, query: Query): number {
     const compiled = compile(desc, org, query);
     const path = findPath(desc, { fieldName });
+    if (!this.has(desc.typeName)) return 0;
     const column = columnOf(path);
-    const add = (record: JsonObject) => path.read(record).reduce((sum: number, value) => sum + (Number(value) || 0), 0);
-    const sql = column?.type === "number" ? column.sql : compiled.ask(path.first, add);
-    return this.has(desc.typeName) ? Number(this.answer(`total(${sql}) AS sum`, compiled)[0]!.sum) : 0;
+    if (column?.type === "number" && !compiled.tests.length) return Number(this.answer(`total(${column.sql}) AS sum`, compiled)[0]!.sum);
+    let sum = 0;
+    for (const { part } of this.scan(compiled, { also: path.first.jsonName })) {
+      for (const value of path.read(part)) sum += Number(value) || 0;
+    }
+    return sum;
   }
 
   /** How many matches carry each value of a field, the most frequent first. */
@@ -272,15 +314,13 @@ export class Store {
     const compiled = compile(desc, org, query);
     if (!this.has(kind)) return new Map();
     const column = columnOf(path);
-    if (column && !path.field.message) {
+    if (column && !path.field.message && !compiled.tests.length) {
       // One record of each group tells how the value is written.
       const groups = this.answer("count(*) AS count, max(row) AS row", compiled, `GROUP BY ${column.sql}`);
       const counts = new Map(groups.map(({ row, count }) => [this.at(kind, row as number)!.data, count as number]));
       return countValues(path, counts.keys(), (record) => counts.get(record)!);
     }
-    const read: JsonObject[] = [];
-    this.answer(`count(${compiled.ask(path.first, (record) => read.push(record))})`, compiled);
-    return countValues(path, read);
+    return countValues(path, partsOf(this.scan(compiled, { also: path.first.jsonName })));
   }
 
   /** Writes a record, new or known. With an author the change becomes a version of its history. */
@@ -451,12 +491,20 @@ export class Store {
     }
   }
 
+  /** SQLite looks at how the values are spread, so that it picks the best of several indexes. */
+  private learn(): void {
+    this.db.exec("PRAGMA optimize = 0x10012");
+    this.unlearned = 0;
+  }
+
   private forgetWritten(): void {
     for (const [kind, row] of this.written) this.kept.get(kind)?.delete(row);
     if (this.madeTables) this.kinds.clear();
   }
 
   private settle(): void {
+    this.unlearned += this.written.length;
+    if (this.unlearned > 5000) this.learn();
     this.written = [];
     this.madeTables = false;
     for (const work of this.waiting.splice(0)) {
@@ -476,8 +524,14 @@ export class Store {
   }
 
   close(): void {
-    if (this.db.isOpen) this.db.close();
+    if (!this.db.isOpen) return;
+    if (this.unlearned > 100) this.learn();
+    this.db.close();
   }
+}
+
+function* partsOf(found: Iterable<{ part: JsonObject }>): Generator<JsonObject> {
+  for (const { part } of found) yield part;
 }
 
 const isTwin = (error: unknown) => /UNIQUE constraint failed/.test((error as Error).message);
