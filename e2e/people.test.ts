@@ -59,14 +59,14 @@ describe("people", () => {
     await page.route("**/pessoas/import", (route) => setTimeout(() => route.continue(), 700));
     const lines = Array.from({ length: 5000 }, (_, index) => `${index % 100 === 7 ? "" : `Ana Importada ${index}`};319${80000000 + index};Azul`);
     const file = { name: "clientes.csv", mimeType: "text/csv", buffer: Buffer.from(["Nome;Celular;Rota", ...lines].join("\n")) };
-    for (const result of ["4.950 pessoas incluídas.", "0 pessoas incluídas, 4.950 já estavam no cadastro."]) {
+    for (const result of ["4.950 linhas incluídas, 50 com erro.", "0 linhas incluídas, 4.950 já estavam no cadastro, 50 com erro."]) {
       await choose(page, "Importar pessoas");
       await page.locator("input[type=file]").setInputFiles(file);
       await page.getByText("5.000 linhas").waitFor();
-      await page.getByRole("button", { name: "Importar", exact: true }).click();
-      await page.getByText(/Importando 5\.000 linhas/).waitFor();
+      await page.getByRole("button", { name: "Importar 4.950 linhas" }).click();
+      await page.getByText("500 de 4.950 linhas").waitFor();
       await page.getByText(result, { exact: true }).waitFor({ timeout: 60_000 });
-      await page.getByText("Linha 9: Falta o nome.").waitFor();
+      await page.getByText("Linha 9 Falta preencher Nome.").waitFor();
       await page.getByRole("dialog").getByRole("button", { name: "Fechar" }).last().click();
     }
 

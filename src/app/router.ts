@@ -53,7 +53,10 @@ function startModules(router: Router): Promise<void> {
   modulesReady ??= import("./modules")
     .then(async ({ installModules }) => {
       await installModules(router);
-      useMenuStore().routeExists = (route) => router.resolve(route).name !== NOT_FOUND;
+      useMenuStore().routeMeta = (route) => {
+        const { name, meta } = router.resolve(route);
+        return name === NOT_FOUND ? undefined : meta;
+      };
     })
     .catch((error) => {
       // The next page tries again; without modules there would be no menu.

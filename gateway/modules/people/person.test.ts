@@ -120,8 +120,8 @@ describe("a file of people", () => {
     const first = await importFile(file, { cliente: true });
     expect(first).toMatchObject({ result: "2 pessoas incluídas.", successCount: 2, failedCount: 2 });
     expect(first.validationErrors).toEqual([
-      'Linha 4 (Bia): O CPF/CNPJ "123.456.789-00" não é válido; o e-mail "sem arroba" não é válido; a UF "XX" não existe.',
-      "Linha 5: Falta o nome.",
+      'Linha 4 (Bia): O CPF/CNPJ "123.456.789-00" não é válido; o e-mail "sem arroba" não é válido; UF: "XX" não é uma das opções.',
+      "Linha 5: Falta preencher Nome.",
     ]);
     expect(await importFile(file, { cliente: true })).toMatchObject({ result: "0 pessoas incluídas, 2 já estavam no cadastro.", failedCount: 2 });
     expect(await names({ type: "customer" })).toEqual(["Caio", "Ipê Ltda"]);

@@ -3,63 +3,22 @@ import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { PersonSchema, PersonService, type ContactJson, type PersonJson } from "#schema/person/person_pb.js";
 import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
 import { TagSchema } from "#schema/tag/tag_pb.js";
-import { parseCsvText } from "../../../src/core/format/csv.ts";
+import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
-import { customColumns, personColumns, type PersonColumn } from "../../../src/modules/people/shared/columns.ts";
+import { customColumns, personColumns } from "../../../src/modules/people/shared/columns.ts";
 import { freeTags, hasRole, joinTags, personRoles } from "../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid, Refusal } from "../../core/errors.ts";
+import { invalid } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
 import { fold } from "../../core/filter.ts";
+import { readTable, takeLines } from "../../core/imports.ts";
 import { rule } from "../../core/rules.ts";
 import { customFieldsOf } from "../customFields/shared/customFields.ts";
 import { isDocument, settlePerson } from "./person.rules.ts";
 
 const columnsOf = (context: Context) => [...personColumns, ...customColumns(customFieldsOf(context, "person"))];
 
-interface Line {
-  /** Where the user finds it: "Linha 12". */
-  place: string;
-  person: PersonJson;
-  problems: string[];
-}
-
 const plain = (text: string) => fold(text).replace(/[^a-z0-9]/g, "");
-
-/** Each cell of the captions' line with the column that it fills. */
-function matchColumns(captions: readonly string[], columns: readonly PersonColumn[]): (PersonColumn | undefined)[] {
-  const used = new Set<PersonColumn>();
-  return captions.map((caption) => {
-    const wanted = plain(caption);
-    const column = columns.find(
-      (candidate) => candidate.write && [candidate.caption, candidate.key, ...(candidate.aliases ?? [])].some((name) => plain(name) === wanted),
-    );
-    // A second column of phones must not write over the first.
-    if (!wanted || !column || used.has(column)) return undefined;
-    used.add(column);
-    return column;
-  });
-}
-
-function readFile(text: string, columns: readonly PersonColumn[]): Line[] {
-  const [captions = [], ...lines] = parseCsvText(text);
-  const found = matchColumns(captions, columns);
-  if (!found.some((column) => column?.key === "name")) {
-    throw invalid('A primeira linha do arquivo precisa dizer o que há em cada coluna, e uma delas deve ser "Nome".', "fileString");
-  }
-  return lines.flatMap((cells, index): Line[] => {
-    if (cells.every((cell) => !cell.trim())) return [];
-    const person: PersonJson = {};
-    const problems: string[] = [];
-    cells.forEach((cell, position) => {
-      // The quote that keeps a spreadsheet from running a text is no part of it.
-      const value = cell.trim().replace(/^'(?=[=+\-@])/, "");
-      const problem = value && found[position]?.write!(person, value);
-      if (problem) problems.push(problem);
-    });
-    return [{ place: `Linha ${index + 2}`, person, problems }];
-  });
-}
 
 const formatCpf = (cpf: string) => cpf.replace(/^(...)(...)(...)(..)$/, "$1.$2.$3-$4");
 const firstName = (name = "") => plain(name.trim().split(/\s+/)[0]!);
@@ -182,64 +141,52 @@ function resolver(context: Context, people: readonly PersonJson[]) {
 
 const count = (amount: number, one: string, many: string) => `${amount.toLocaleString("pt-BR")} ${amount === 1 ? one : many}`;
 
-/** "o CPF …; a UF …" as a sentence. */
-const sentence = (problems: readonly string[]) => `${problems.join("; ").replace(/^./, (letter) => letter.toUpperCase())}.`;
-
 rule(PersonService.method.import, ({ persons = [], fileString = "", cliente, fornecedor }, context) => {
   const records = context.records(PersonSchema);
-  const given = persons.map((person, index): Line => ({ place: `Registro ${index + 1}`, person: structuredClone(person), problems: [] }));
-  const lines = [...given, ...(fileString ? readFile(fileString, columnsOf(context)) : [])];
+  const given = persons.map((person, index) => ({ line: index + 1, record: structuredClone(person), problems: [] }));
+  const lines = [...given, ...(fileString ? readTable(fileString, columnsOf(context)) : [])];
   if (!lines.length) throw invalid("O arquivo não tem linhas para importar.", "fileString");
   const people = records.list();
   const known = new Known(people);
+  const resolve = resolver(context, people);
   const roles = [...(cliente ? ["customer"] : []), ...(fornecedor ? ["vendor"] : [])];
-  const refused: string[] = [];
-  let [created, more, same] = [0, 0, 0];
 
-  context.transaction(() => {
-    const resolve = resolver(context, people);
-    for (const { place, person, problems } of lines) {
-      const { id: _own, ...brought } = person;
-      if (!brought.name?.trim()) problems.push("falta o nome");
-      if (brought.cpfCnpj && !isDocument(brought.cpfCnpj)) problems.push(`o CPF/CNPJ "${brought.cpfCnpj}" não é válido`);
-      const owner = known.otherOwner(brought);
-      if (owner) problems.push(`o CPF ${formatCpf(brought.cpfCnpj!)} já está no cadastro de ${owner}`);
-      if (!problems.length) resolve(brought, problems);
-      if (!problems.length) {
-        brought.tags = joinTags([...roles, ...(brought.tags ?? []).map(({ value }) => value!)], freeTags(brought));
-        for (const rows of [brought.address, brought.contacts]) rows?.forEach((row, index) => (row.id ||= String(index + 1)));
-        const stored = known.find(brought);
-        try {
-          if (!stored) {
-            known.add(records.create(settlePerson(brought)));
-            created++;
-            continue;
-          }
-          const next = completed(stored, brought);
-          if (JSON.stringify(next) === JSON.stringify(stored)) same++;
-          else {
-            known.replace(stored, records.update(stored.id!, settlePerson(next, stored)));
-            more++;
-          }
-        } catch (error) {
-          // The register's own limits, such as the longest name.
-          if (!(error instanceof Refusal)) throw error;
-          problems.push(error.message.replace(/\.$/, ""));
-        }
-      }
-      if (problems.length) refused.push(`${place}${person.name ? ` (${person.name})` : ""}: ${sentence(problems)}`);
+  const { created, updated, unchanged, refused } = takeLines(context, lines, ({ id: _own, ...brought }, problems) => {
+    if (!brought.name?.trim() && !problems.length) problems.push("falta o nome");
+    if (brought.cpfCnpj && !isDocument(brought.cpfCnpj)) problems.push(`o CPF/CNPJ "${brought.cpfCnpj}" não é válido`);
+    const owner = known.otherOwner(brought);
+    if (owner) problems.push(`o CPF ${formatCpf(brought.cpfCnpj!)} já está no cadastro de ${owner}`);
+    if (!problems.length) resolve(brought, problems);
+    if (problems.length) return undefined;
+    brought.tags = joinTags([...roles, ...(brought.tags ?? []).map(({ value }) => value!)], freeTags(brought));
+    for (const rows of [brought.address, brought.contacts]) rows?.forEach((row, index) => (row.id ||= String(index + 1)));
+    const stored = known.find(brought);
+    if (!stored) {
+      known.add(records.create(settlePerson(brought)));
+      return "created";
     }
+    const next = completed(stored, brought);
+    if (JSON.stringify(next) === JSON.stringify(stored)) return "unchanged";
+    known.replace(stored, records.update(stored.id!, settlePerson(next, stored)));
+    return "updated";
   });
 
   const parts = [
     count(created, "pessoa incluída", "pessoas incluídas"),
-    ...(more ? [`${count(more, "cadastro completado", "cadastros completados")} com o que faltava`] : []),
-    ...(same ? [count(same, "já estava no cadastro", "já estavam no cadastro")] : []),
+    ...(updated ? [`${count(updated, "cadastro completado", "cadastros completados")} com o que faltava`] : []),
+    ...(unchanged ? [count(unchanged, "já estava no cadastro", "já estavam no cadastro")] : []),
   ];
-  return { result: `${parts.join(", ")}.`, successCount: created + more + same, failedCount: refused.length, validationErrors: refused };
+  return {
+    result: `${parts.join(", ")}.`,
+    successCount: created + updated + unchanged,
+    createdCount: created,
+    updatedCount: updated,
+    failedCount: refused.length,
+    validationErrors: refused.map(({ line, record, message }) => `Linha ${line}${record.name ? ` (${record.name})` : ""}: ${message}`),
+  };
 });
 
-const metadataColumns: PersonColumn[] = [
+const metadataColumns: TableColumn<PersonJson>[] = [
   { key: "createdAt", caption: "Cadastrado em", read: ({ fields }) => formatDatetime(fields?.createdAt, "DD/MM/YYYY HH:mm") },
   { key: "userName", caption: "Cadastrado por", read: ({ fields }) => fields?.userName },
   { key: "updatedAt", caption: "Alterado em", read: ({ fields }) => formatDatetime(fields?.updatedAt, "DD/MM/YYYY HH:mm") },
@@ -252,13 +199,6 @@ rule(PersonService.method.export, ({ format, filter = {}, includeMetadata, onlyC
   const people = context.records(PersonSchema).list({ ...filter, conditions, limit: 0, page: 0, skip: 0 });
   const all = columnsOf(context);
   const columns = [...(wanted.length ? all.filter(({ key }) => wanted.includes(key)) : all), ...(includeMetadata ? metadataColumns : [])];
-  const records = includeMetadata ? people : people.map(({ fields: _fields, ...person }) => person);
-  return {
-    export: exportTable(format, {
-      name: "Pessoas",
-      captions: columns.map(({ caption }) => caption),
-      rows: people.map((person) => columns.map(({ read }) => read(person))),
-      records,
-    }),
-  };
+  const whole = includeMetadata ? people : people.map(({ fields: _fields, ...person }) => person);
+  return { export: exportTable(format, { name: "Pessoas", columns, records: people, whole }) };
 });

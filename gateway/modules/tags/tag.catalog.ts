@@ -1,22 +1,12 @@
 import { TagSchema } from "#schema/tag/tag_pb.js";
-import { tagTypes } from "../../../src/core/tags/tagTypes.ts";
+import { filterFields } from "../../../src/core/fields/filters.ts";
+import { tagFields } from "../../../src/core/tags/fields.ts";
 import type { Catalog } from "../../core/catalogs.ts";
 
 const catalog: Catalog = {
   module: "tag",
   record: TagSchema,
-  fields: [
-    { fieldName: "name", label: "Nome", fieldType: "STRING", operator: "CONTAINS" },
-    {
-      fieldName: "type",
-      label: "Tipo",
-      fieldType: "MULTI_SELECT",
-      operator: "IN",
-      pin: true,
-      values: tagTypes,
-    },
-    { fieldName: "inactive", label: "Inativa", fieldType: "BOOLEAN" },
-  ],
+  fields: filterFields(tagFields, { name: {}, type: { pin: true }, inactive: {} }),
   presets: [
     {
       id: "ativas",

@@ -1,11 +1,11 @@
 import { menuGroups } from "@/core/menu/groups";
 import { hasModuleAccess, isModuleEnabled, type OrgRecord } from "@/core/stores/app";
-import { type MenuBuilder, type MenuItem, useMenuStore } from "@/core/stores/menu";
+import { type MenuBuilder, type MenuEntry, useMenuStore } from "@/core/stores/menu";
 
 /** The maker's own organisation. */
 const MAKER = "tavensa";
 
-const entries: { item: MenuItem; shown: (org: OrgRecord) => boolean }[] = [
+const entries: { item: MenuEntry; shown: (org: OrgRecord) => boolean }[] = [
   {
     item: { text: "Pessoas", description: "Cadastro de Pessoas", route: "/pessoas", iconClass: "ri-user-star-line" },
     shown: (org) => isModuleEnabled(org, "pessoa"),
@@ -48,14 +48,7 @@ export const generalRegisters: MenuBuilder = (org) => {
 };
 
 /** The frame of the sales group; the sales modules bring its entries under the same name. */
-const sales: MenuBuilder = () => ({
-  name: "vendas",
-  text: "Vendas",
-  description: "Orçamentos, pedidos e ponto de venda",
-  iconClass: "ri-shopping-cart-2-line",
-  order: 10,
-  items: [],
-});
+const sales: MenuBuilder = () => ({ ...menuGroups.sales, items: [] });
 
 export function registerShellMenus(): void {
   const { registerMenuBuilder } = useMenuStore();

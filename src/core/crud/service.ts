@@ -1,6 +1,7 @@
 import type { Component } from "vue";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { AnyRecord, AnyService, FindFilter, GridColumn, ListParams } from "@/core/services/BaseService";
+import type { FieldTable } from "@/core/fields/fields";
 import type { SummaryItem } from "./summary";
 
 export type { AnyRecord, FindFilter, GridColumn, ListParams };
@@ -41,7 +42,9 @@ export interface ScreenMembers {
   getReportConfig?: () => { grpcReportCategory: string }[];
   reportConfig?: unknown;
   reportHelpMessage?: string;
-  /** How the history of a record writes its fields and its coded values, where no column says it. */
+  /** The register's table of fields; the history takes its words from it. */
+  fields?: FieldTable;
+  /** How the history of a record writes its fields and its coded values, where neither table nor columns say it. */
   historyTexts?: Record<string, string>;
 }
 

@@ -27,7 +27,8 @@ export function parseCsvText(text?: string | null): string[][] {
       if (character !== '"') cell += character;
       else if (source[i + 1] === '"') cell += source[++i];
       else quoted = false;
-    } else if (character === '"') {
+    } else if (character === '"' && !cell && source.includes('"', i + 1)) {
+      // Only in front: the inches of 3/4" belong to the text.
       quoted = true;
     } else if (character === delimiter) {
       row.push(cell);
@@ -42,3 +43,18 @@ export function parseCsvText(text?: string | null): string[][] {
   if (cell || row.length) endRow();
   return rows;
 }
+
+export type Cell = string | number | undefined;
+
+/** A text that a spreadsheet would run as a formula gets a quote in front. */
+const harmless = (text: string) => (/^[=+\-@\t\r]/.test(text) ? `'${text}` : text);
+
+function csvCell(value: Cell): string {
+  if (typeof value === "number") return String(value).replace(".", ",");
+  const text = harmless(value ?? "");
+  return /[;"\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
+}
+
+/** As spreadsheets of this country read it: semicolons, decimal commas, and a mark that says UTF-8. */
+export const writeCsv = (lines: readonly (readonly Cell[])[]): string =>
+  `\uFEFF${lines.map((line) => line.map(csvCell).join(";")).join("\r\n")}\r\n`;

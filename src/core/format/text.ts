@@ -16,6 +16,14 @@ export const onlyNumber = (text?: string | number | null): string => String(text
 export const onlyCpfCnpj = (text?: string | number | null): string =>
   String(text ?? "").replace(/[^0-9a-z]/gi, "").toUpperCase();
 
+/** "123.456.789-09" or "12.345.678/0001-95"; a text of another length stays as it is. */
+export function formatDocument(text: string): string {
+  const document = onlyCpfCnpj(text);
+  if (document.length === 11) return document.replace(/^(...)(...)(...)(..)$/, "$1.$2.$3-$4");
+  if (document.length === 14) return document.replace(/^(..)(...)(...)(....)(..)$/, "$1.$2.$3/$4-$5");
+  return text;
+}
+
 /** How a phone number of these digits is written; one of another country stays as its digits. */
 export const phoneMask = (digits: string): string =>
   digits.length > 11 ? "#".repeat(15) : digits.length > 10 ? "(##) #####-####" : "(##) ####-####";

@@ -1,5 +1,44 @@
-/** Menu groups to which several modules add entries: `{ ...menuGroups.company, items: […] }`. */
+/** Menu groups to which several modules add entries: `{ ...menuGroups.company, items: […] }`. Empty ones don't show. */
 export const menuGroups = {
+  sales: {
+    name: "vendas",
+    text: "Vendas",
+    description: "Orçamentos, pedidos e ponto de venda",
+    iconClass: "ri-shopping-cart-2-line",
+    order: 10,
+  },
+  services: {
+    name: "servicos",
+    text: "Serviços",
+    description: "Ordens de serviço, do pedido à entrega",
+    iconClass: "ri-tools-line",
+    order: 15,
+  },
+  products: { name: "produtos", text: "Produtos", description: "Catálogo, preços e etiquetas", iconClass: "ri-box-3-line", order: 20 },
+  stock: { name: "estoque", text: "Estoque", description: "Movimentos, lotes, inventário e reposição", iconClass: "ri-archive-line", order: 25 },
+  purchasing: {
+    name: "compras",
+    text: "Compras",
+    description: "Cotações, pedidos a fornecedores e recebimento",
+    iconClass: "ri-truck-line",
+    order: 30,
+  },
+  production: { name: "producao", text: "Produção", description: "Fichas técnicas e ordens de produção", iconClass: "ri-hammer-line", order: 35 },
+  finance: {
+    name: "financeiro",
+    text: "Financeiro",
+    description: "Contas a pagar e a receber, caixa e conciliação",
+    iconClass: "ri-money-dollar-circle-line",
+    order: 40,
+  },
+  fiscal: {
+    name: "fiscal",
+    text: "Fiscal",
+    description: "Notas fiscais, tributação e arquivos para o contador",
+    iconClass: "ri-file-list-3-line",
+    order: 45,
+  },
+  communication: { name: "comunicacao", text: "Comunicação", description: "Mensagens a clientes", iconClass: "ri-chat-3-line", order: 60 },
   registers: {
     name: "modules",
     text: "Cadastros Gerais",

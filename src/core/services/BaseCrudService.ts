@@ -1,5 +1,6 @@
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { FindView } from "@/core/crud/service";
+import type { FieldTable } from "@/core/fields/fields";
 import { buildFilterConditions, type FilterValues } from "@/core/filters/conditions";
 import { legacyFiltersToCatalog } from "@/core/filters/legacyFilters";
 import {
@@ -21,6 +22,8 @@ export interface CrudServiceOptions extends ServiceOptions {
   collectionPath?: string;
   entityKey?: string;
   filterModule?: string;
+  /** The register's table of fields; the history takes its words from it. */
+  fields?: FieldTable;
   findGridColumns?: GridColumn[];
   findFilters?: FindFilter[];
   findViewModes?: (string | FindView)[];
@@ -39,12 +42,13 @@ function filterValues(filters: FindFilter[], params: ListParams): FilterValues {
 
 /** A register described by options alone; subclasses shape its records through the hooks of the base. */
 export class BaseCrudService<RecordType extends object = AnyRecord> extends BaseService<RecordType> {
+  declare fields?: FieldTable;
   declare findViewModes?: (string | FindView)[];
 
   constructor(options: CrudServiceOptions = {}) {
     super(options);
-    const { calls, collectionPath, entityKey, filterModule, findGridColumns, findFilters, findViewModes } = options;
-    Object.assign(this, { calls, collectionPath, entityKey, filterModule, findGridColumns, findFilters, findViewModes });
+    const { calls, collectionPath, entityKey, filterModule, fields, findGridColumns, findFilters, findViewModes } = options;
+    Object.assign(this, { calls, collectionPath, entityKey, filterModule, fields, findGridColumns, findFilters, findViewModes });
   }
 
   override crudList(params?: ListParams): Promise<RecordType[]> {

@@ -1,5 +1,6 @@
 import { defineStore } from "pinia";
 import { computed, shallowReactive, shallowRef } from "vue";
+import type { RouteMeta } from "vue-router";
 import { type OrgRecord, useAppStore } from "./app";
 
 export interface MenuItem {
@@ -22,6 +23,12 @@ export interface MenuItem {
   items?: MenuItem[];
 }
 
+/** An entry as a module writes it: `text` and `iconClass` come from its route's `meta` when missing. */
+export interface MenuEntry extends Omit<MenuItem, "text" | "items"> {
+  text?: string;
+  items?: MenuEntry[];
+}
+
 export interface MenuGroup extends MenuItem {
   /** Groups of one name become one. */
   name: string;
@@ -29,7 +36,7 @@ export interface MenuGroup extends MenuItem {
 }
 
 /** Gives the group that an organisation sees, or nothing. */
-export type MenuBuilder = (org: OrgRecord) => MenuGroup | null | undefined;
+export type MenuBuilder = (org: OrgRecord) => (Omit<MenuGroup, "items"> & { items: MenuEntry[] }) | null | undefined;
 
 /** Key of an entry in preferences and badges: the same on every build, in every organisation. */
 export const menuKey = (item: MenuItem): string =>
@@ -66,16 +73,23 @@ export function reachable<T extends MenuItem>(items: T[], isOpen: (item: MenuIte
 /** The menu, composed of what the modules' builders give for the current organisation. */
 export const useMenuStore = defineStore("menu", () => {
   const builders = shallowReactive(new Map<string, MenuBuilder>());
-  const routeExists = shallowRef<(route: string) => boolean>(() => true);
+  /** The `meta` of the screen at an address; nothing when there is none. */
+  const routeMeta = shallowRef<(route: string) => RouteMeta | undefined>(() => ({}));
+  const routeExists = (route: string) => Boolean(routeMeta.value(route));
 
   function registerMenuBuilder(key: string, builder: MenuBuilder) {
     builders.set(key, builder);
   }
 
+  function complete(entry: MenuEntry): MenuItem {
+    const { title = "", iconClass } = (entry.route && routeMeta.value(entry.route)) || {};
+    return { iconClass, ...entry, text: entry.text ?? title, items: entry.items?.map(complete) };
+  }
+
   function build(key: string, builder: MenuBuilder, org: OrgRecord): MenuGroup[] {
     try {
       const group = builder(org);
-      return group ? [group] : [];
+      return group ? [{ ...group, items: group.items.map(complete) }] : [];
     } catch (error) {
       console.error(`Menu "${key}" não montado:`, error);
       return [];
@@ -89,9 +103,9 @@ export const useMenuStore = defineStore("menu", () => {
     const groups = [...builders].flatMap(([key, builder]) => build(key, builder, org));
     // A module may name screens that another one brings later.
     const isOpen = ({ route, permission }: MenuItem) =>
-      (!route || routeExists.value(route)) && (!permission || useAppStore().hasPermission(permission));
+      (!route || routeExists(route)) && (!permission || useAppStore().hasPermission(permission));
     return reachable(mergeGroups(groups), isOpen);
   });
 
-  return { menu, routeExists, registerMenuBuilder };
+  return { menu, routeMeta, routeExists, registerMenuBuilder };
 });

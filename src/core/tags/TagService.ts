@@ -1,10 +1,9 @@
 import { TagService as calls } from "#schema/tag/tag_calls.js";
 import type { TagJson } from "#schema/tag/tag_pb.js";
+import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { DEFAULT_TAG_COLOR } from "./entries";
-import { tagTypes } from "./tagTypes";
-
-const typeName = (type?: string) => tagTypes.find(({ value }) => value === type)?.label ?? type ?? "";
+import { tagFields } from "./fields";
 
 export class TagService extends BaseCrudService<TagJson> {
   constructor() {
@@ -12,11 +11,12 @@ export class TagService extends BaseCrudService<TagJson> {
       calls,
       entityKey: "tag",
       filterModule: "tag",
-      findGridColumns: [
-        { name: "name", caption: "Tag", width: "*", cellTemplate: "custom-column-tag" },
-        { name: "type", caption: "Tipo", width: 200, calculateCellValue: (tag) => typeName(tag.type) },
-        { name: "inactive", caption: "Inativa", type: "boolean", width: 100 },
-      ],
+      fields: tagFields,
+      findGridColumns: gridColumns(tagFields, {
+        name: { caption: "Tag", width: "*", cellTemplate: "custom-column-tag" },
+        type: { width: 200 },
+        inactive: { width: 100 },
+      }),
       findFilters: [{ name: "main", label: "Buscar tag", type: "textbox" }],
     });
     this.setRecord();

@@ -21,10 +21,8 @@ export default defineModule({
       ...menuGroups.team,
       items: [
         {
-          text: "Liberações",
           description: "Operações que aguardam a decisão de um usuário autorizado",
           route: "/liberacoes",
-          iconClass: "ri-shield-check-line",
         },
       ],
     }),

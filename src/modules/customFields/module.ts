@@ -6,10 +6,8 @@ const CustomFields = () => import("./CustomFields.vue");
 
 const entry = {
   permission: "cadastros.campo_personalizado.consulta",
-  text: "Campos personalizados",
   description: "Campos que a empresa acrescenta aos seus cadastros",
   route: "/campos-personalizados",
-  iconClass: "ri-input-field",
 };
 
 export default defineModule({

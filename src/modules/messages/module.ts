@@ -1,3 +1,4 @@
+import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
 
 const Message = () => import("./Message.vue");
@@ -7,24 +8,18 @@ const MessageTemplate = () => import("./templates/MessageTemplate.vue");
 const entries = [
   {
     permission: "comunicacao.mensagem.consulta",
-    text: "Mensagens",
     description: "O que foi enviado, e se chegou",
     route: "/mensagens",
-    iconClass: "ri-send-plane-line",
   },
   {
     permission: "comunicacao.mensagem.consulta",
-    text: "Painel de mensagens",
     description: "Enviadas, lidas e com falha por dia",
     route: "/mensagens/painel",
-    iconClass: "ri-bar-chart-2-line",
   },
   {
     permission: "comunicacao.modelo.consulta",
-    text: "Modelos de mensagem",
     description: "Os textos que o sistema envia aos clientes",
     route: "/modelos-mensagem",
-    iconClass: "ri-file-text-line",
   },
 ];
 
@@ -47,9 +42,7 @@ export default defineModule({
   ],
   menu: {
     messages: () => ({
-      name: "comunicacao",
-      text: "Comunicação",
-      iconClass: "ri-chat-3-line",
+      ...menuGroups.communication,
       items: entries,
     }),
   },

@@ -12,7 +12,7 @@ export default defineModule({
     nameLists: () => ({
       ...menuGroups.registers,
       items: [
-        { text: "Listas de nomes", description: "Listas curtas usadas nos cadastros", route: "/listas", iconClass: "ri-list-unordered" },
+        { description: "Listas curtas usadas nos cadastros", route: "/listas" },
       ],
     }),
   },

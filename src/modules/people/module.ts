@@ -9,17 +9,13 @@ const Teams = () => import("./teams/Teams.vue");
 const entries = [
   {
     permission: "cadastros.grupo_pessoa.consulta",
-    text: "Grupos de pessoas",
     description: "Como a empresa separa seus clientes e fornecedores",
     route: "/grupos-pessoa",
-    iconClass: "ri-group-line",
   },
   {
     permission: "cadastros.time.consulta",
-    text: "Times de vendas",
     description: "Vendedores, gerentes e regiões",
     route: "/times",
-    iconClass: "ri-team-line",
   },
 ];
 

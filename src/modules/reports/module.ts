@@ -16,20 +16,16 @@ export default defineModule({
     reports: () => ({
       ...menuGroups.reports,
       items: [
-        { text: "Relatórios", description: "Listas e painéis de todos os cadastros", route: "/ui/reports", iconClass: "ri-file-chart-line" },
+        { description: "Listas e painéis de todos os cadastros", route: "/ui/reports" },
         {
           permission: "relatorios.visao.consulta",
-          text: "Visões de relatórios",
           description: "Seleções de relatórios abertas por um link",
           route: "/visoes-relatorio",
-          iconClass: "ri-folder-chart-line",
         },
         {
           permission: "relatorios.plano.consulta",
-          text: "Planos de relatórios",
           description: "Relatórios que os clientes recebem de tempos em tempos",
           route: "/planos-relatorio",
-          iconClass: "ri-calendar-schedule-line",
         },
       ],
     }),

@@ -13,10 +13,8 @@ export default defineModule({
       ...menuGroups.company,
       items: [
         {
-          text: "Sequenciais",
           description: "Numeração de documentos e controles",
           route: "/sequenciais",
-          iconClass: "ri-sort-number-asc",
         },
       ],
     }),

@@ -28,10 +28,8 @@ export default defineModule({
         {
           permission: "sistema.config.consulta",
           order: 1,
-          text: "Configurações",
           description: "Dados, regras e documentos da empresa",
           route: "/configuracoes",
-          iconClass: "ri-settings-3-line",
         },
       ],
     }),

@@ -21,10 +21,8 @@ export default defineModule({
       items: [
         {
           permission: "sistema.usuario.consulta",
-          text: "Treinamento da equipe",
           description: "O que cada usuário já aprendeu, e onde ficou dúvida",
           route: "/treinamento/equipe",
-          iconClass: "ri-graduation-cap-line",
         },
       ],
     }),

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { applyMask, caretAfter } from "./textMask";
-import { readDate } from "./typedDate";
+import { readDate } from "@/core/format/typedDate";
 import { NumberReader, numberStyle, readNumber, writeNumber, type NumberFormat } from "./typedNumber";
 
 describe("numbers", () => {

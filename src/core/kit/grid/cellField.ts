@@ -1,5 +1,5 @@
 import { formatDatetime, toDate, toTimestamp, type DateValue } from "@/core/format/dates";
-import { readDate } from "../fields/typedDate";
+import { readDate } from "@/core/format/typedDate";
 import { fitsNumber, NumberReader, numberStyle, typeDecimalComma } from "../fields/typedNumber";
 import { columnFormat, formatValue } from "./columns";
 import type { CellInfo, GridColumn } from "./types";

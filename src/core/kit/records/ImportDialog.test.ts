@@ -1,24 +1,57 @@
 // @vitest-environment happy-dom
 import { flushPromises, mount } from "@vue/test-utils";
 import { expect, it, vi } from "vitest";
+import type { FieldTable } from "@/core/fields/fields";
+import { tableColumns } from "@/core/fields/table";
 import AppButton from "../AppButton.vue";
 import Upload from "../files/Upload.vue";
 import ImportDialog from "./ImportDialog.vue";
+import type { ImportPart } from "./importTable";
+
+const columns = tableColumns<{ nome?: string; preco?: number }, FieldTable>(
+  { nome: { caption: "Nome" }, preco: { caption: "Preço", type: "currency" } },
+  { nome: { required: true }, preco: {} },
+);
+
+async function open(text: string, send: (part: ImportPart) => Promise<object>) {
+  const dialog = mount(ImportDialog, { props: { modelValue: true, columns, send }, global: { stubs: { teleport: true, Grid: true } } });
+  await flushPromises();
+  dialog.findComponent(Upload).vm.$emit("filesChanged", [new File([text], "p.csv")]);
+  await vi.waitFor(() => expect(dialog.text()).toContain("para importar"));
+  const press = async () => {
+    await dialog.findAllComponents(AppButton).at(-1)!.trigger("click");
+    await flushPromises();
+  };
+  const errors = () => dialog.findAll(".import-dialog__errors li").map((line) => line.text());
+  return { dialog, press, errors };
+}
 
 it("sends the good lines, and afterwards still names all that were left out", async () => {
-  const send = vi.fn(async () => [{ line: 4, message: "Já cadastrado" }]);
-  const fields = [{ name: "nome", caption: "Nome", required: true }, { name: "preco", caption: "Preço", type: "number" as const }];
-  const dialog = mount(ImportDialog, { props: { modelValue: true, fields, send }, global: { stubs: { teleport: true, Grid: true } } });
-  await flushPromises();
-  dialog.findComponent(Upload).vm.$emit("filesChanged", [new File(["Nome;Preço\nCafé;12,5\n;3\nChá;1\nPão;x"], "p.csv")]);
-  await vi.waitFor(() => expect(dialog.text()).toContain("2 linhas para importar"));
-  await dialog.findAllComponents(AppButton).at(-1)!.trigger("click");
-  await flushPromises();
-  expect(send).toHaveBeenCalledExactlyOnceWith([
-    { line: 2, record: { nome: "Café", preco: 12.5 } },
-    { line: 4, record: { nome: "Chá", preco: 1 } },
-  ]);
-  expect(dialog.text()).toContain("1 linha importada, 3 com erro");
-  expect(dialog.getComponent({ name: "Grid" }).props("data")).toMatchObject([{ line: 3 }, { line: 4 }, { line: 5 }]);
+  const send = vi.fn(async () => ({ refused: [{ line: 4, message: "Já cadastrado" }] }));
+  const { dialog, press, errors } = await open("Nome;Preço\nCafé;12,5\n;3\nChá;1\nPão;x", send);
+  expect(dialog.text()).toContain("2 linhas para importar; 2 linhas com erro ficam de fora");
+  await press();
+  expect(send).toHaveBeenCalledOnce();
+  expect(send.mock.calls[0]).toMatchObject([{ text: "\uFEFFNome;Preço\r\nCafé;12,5\r\n\r\nChá;1\r\n", lines: [{ line: 2 }, { line: 4 }] }]);
+  expect(dialog.text()).toContain("1 linha incluída, 3 com erro");
+  expect(errors()).toEqual(["Linha 3 Falta preencher Nome.", "Linha 4 Já cadastrado", 'Linha 5 Preço: "x" não é um número.']);
+  dialog.unmount();
+});
+
+it("stops where the connection broke, and goes on from there", async () => {
+  const sent: number[] = [];
+  let isBroken = true;
+  const { dialog, press } = await open(["Nome", ...Array.from({ length: 1200 }, (_, index) => `P${index}`)].join("\n"), async ({ lines }) => {
+    if (sent.length === 1 && isBroken) throw new Error("Sem conexão");
+    sent.push(lines.length);
+    return {};
+  });
+  await press();
+  expect(dialog.text()).toContain("500 linhas incluídas. Faltam 700 linhas.");
+  expect(dialog.text()).toContain("Sem conexão");
+  isBroken = false;
+  await press();
+  expect(sent).toEqual([500, 500, 200]);
+  expect(dialog.text()).toContain("1.200 linhas incluídas.");
   dialog.unmount();
 });

@@ -1,32 +1,39 @@
-import { toDayText } from "@/core/format/dates";
-import { plainText } from "../fields/options";
-import { readDate } from "../fields/typedDate";
-import { readNumber } from "../fields/typedNumber";
+import type { TableColumn, TableLine } from "@/core/fields/table";
+import { parseCsvText, writeCsv } from "@/core/format/csv";
 
-/** A member that the imported rows can fill. */
-export interface ImportField {
-  name: string;
-  caption: string;
-  required?: boolean;
-  type?: "text" | "number" | "date" | "boolean";
-  /** Other captions under which files bring it. */
-  aliases?: readonly string[];
-}
+// Dialogs take the columns of any record.
+// eslint-disable-next-line @typescript-eslint/no-explicit-any
+export type ImportColumn = TableColumn<any>;
+export type ImportLine = TableLine<Record<string, unknown>>;
 
 export interface LineError {
-  /** Line of the file; the captions are line 1. */
-  line: number;
+  /** Line of the file; nothing for a fault that belongs to none. */
+  line?: number;
   message: string;
 }
 
-export interface ImportedRow {
-  line: number;
-  record: Record<string, unknown>;
+/** Some of the good lines, on their way to the server. */
+export interface ImportPart {
+  /** A CSV text of the known columns under their own captions. Each line stands where `lines` says it does. */
+  text: string;
+  lines: readonly ImportLine[];
+  /** Keys of the columns that the file fills. */
+  keys: readonly string[];
+  fileName: string;
 }
 
-/** The text of a file: UTF-8, or the encoding in which older spreadsheets save. */
-export async function readText(file: Blob): Promise<string> {
-  const bytes = await file.arrayBuffer();
+/** What became of a part. Missing counts are 0; lines that nobody speaks of were new. */
+export interface ImportAnswer {
+  created?: number;
+  updated?: number;
+  /** Were here already. */
+  unchanged?: number;
+  refused?: readonly LineError[];
+}
+
+/** The text of a file: UTF-8, UTF-16 with its mark, or the encoding in which older spreadsheets save. */
+export function decodeText(bytes: Uint8Array): string {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder("utf-16le").decode(bytes);
   try {
     return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
   } catch {
@@ -34,56 +41,47 @@ export async function readText(file: Blob): Promise<string> {
   }
 }
 
-/** Column of each field, found by its caption; -1 where the file has none. */
-export function matchColumns(fields: readonly ImportField[], captions: readonly string[]): Record<string, number> {
-  const plain = captions.map(plainText);
-  return Object.fromEntries(
-    fields.map(({ name, caption, aliases = [] }) => {
-      const known = [caption, name, ...aliases].map(plainText);
-      return [name, plain.findIndex((text) => text !== "" && known.includes(text))];
-    }),
-  );
+const begins = (bytes: Uint8Array, ...mark: number[]) => mark.every((byte, index) => bytes[index] === byte);
+
+/** Rows and cells of a workbook or of a CSV file, whatever its name ends in. */
+export async function readFileRows(file: Blob): Promise<string[][]> {
+  const bytes = new Uint8Array(await file.arrayBuffer());
+  if (begins(bytes, 0xd0, 0xcf, 0x11, 0xe0)) throw new Error("Este formato do Excel é antigo. Salve a planilha como .xlsx ou .csv.");
+  if (!begins(bytes, 0x50, 0x4b)) return parseCsvText(decodeText(bytes));
+  const { readWorkbook } = await import("@/core/format/readWorkbook");
+  return readWorkbook(bytes);
 }
 
-function convert(text: string, { type, caption }: ImportField): { value: unknown } | { problem: string } {
-  switch (type) {
-    case "number": {
-      const value = readNumber(text);
-      return value === null ? { problem: `${caption}: “${text}” não é um número` } : { value };
-    }
-    case "date":
-      return readDate(text) ? { value: toDayText(readDate(text)) } : { problem: `${caption}: “${text}” não é uma data` };
-    case "boolean":
-      return { value: ["sim", "s", "1", "true", "x"].includes(plainText(text)) };
-    default:
-      return { value: text };
-  }
-}
+const LINES_IN_PART = 500;
+const MOST_PARTS = 40;
 
-/** The rows below the captions as records; a line with an error is named and left out. */
-export function readRows(
-  fields: readonly ImportField[],
-  lines: readonly (readonly string[])[],
-  columns: Readonly<Record<string, number>>,
-): { rows: ImportedRow[]; errors: LineError[] } {
-  const rows: ImportedRow[] = [];
-  const errors: LineError[] = [];
-  lines.forEach((cells, index) => {
-    if (index === 0 || cells.every((cell) => !cell.trim())) return;
-    const record: Record<string, unknown> = {};
-    const problems: string[] = [];
-    for (const field of fields) {
-      const text = cells[columns[field.name] ?? -1]?.trim() ?? "";
-      if (text) {
-        const result = convert(text, field);
-        if ("problem" in result) problems.push(result.problem);
-        else record[field.name] = result.value;
-      } else if (field.required) {
-        problems.push(`Falta preencher ${field.caption}`);
-      }
-    }
-    if (problems.length) errors.push({ line: index + 1, message: problems.join("; ") });
-    else rows.push({ line: index + 1, record });
+/** The lines as they travel: some hundred at a time, and together what shares its key (the items of an order). */
+export function partsOf(lines: readonly ImportLine[], keyOf?: (record: Record<string, unknown>) => unknown): ImportLine[][] {
+  const size = Math.max(LINES_IN_PART, Math.ceil(lines.length / MOST_PARTS));
+  const parts: ImportLine[][] = [];
+  lines.forEach((line, index) => {
+    const part = parts.at(-1);
+    const belongs = keyOf && index > 0 && keyOf(line.record) === keyOf(lines[index - 1]!.record);
+    if (part && (part.length < size || belongs)) part.push(line);
+    else parts.push([line]);
   });
-  return { rows, errors };
+  return parts;
+}
+
+/** The CSV text of some lines. Empty ones before them keep each where it stands in the file. */
+export function partText(lines: readonly ImportLine[], found: readonly (ImportColumn | undefined)[], cellsOf: (line: number) => readonly string[]): string {
+  const known = found.flatMap((column, at) => (column ? [{ column, at }] : []));
+  const rows: string[][] = [known.map(({ column }) => column.caption)];
+  for (const { line } of lines) {
+    const cells = cellsOf(line);
+    while (rows.length < line - 1) rows.push([]);
+    rows.push(known.map(({ at }) => cells[at]?.trim() ?? ""));
+  }
+  return writeCsv(rows);
+}
+
+/** "Linha 12 (Ana): Falta o nome." as servers write it. */
+export function readRefusal(text: string): LineError {
+  const [, line, name, message] = /^Linha (\d+)(?: \((.*?)\))?: (.*)$/s.exec(text) ?? [];
+  return line ? { line: Number(line), message: name ? `${name}: ${message}` : message! } : { message: text };
 }

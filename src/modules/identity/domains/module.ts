@@ -14,10 +14,8 @@ export default defineModule({
       items: [
         {
           permission: "sistema.dominio.consulta",
-          text: "Domínios",
           description: "Endereços próprios para a loja, os portais e o sistema",
           route: "/dominios",
-          iconClass: "ri-global-line",
         },
       ],
     }),

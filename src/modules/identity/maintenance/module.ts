@@ -30,10 +30,8 @@ export default defineModule({
       items: [
         {
           permission: "sistema.config.consulta",
-          text: "Módulos em uso",
           description: "O que do sistema a empresa usa",
           route: "/modulos",
-          iconClass: "ri-apps-2-line",
         },
       ],
     }),
@@ -46,16 +44,12 @@ export default defineModule({
             order: 95,
             items: [
               {
-                text: "Jobs",
                 description: "Tarefas do servidor, com a última execução",
                 route: "/jobs",
-                iconClass: "ri-play-list-2-line",
               },
               {
-                text: "Migração",
                 description: "Situação dos dados guardados",
                 route: "/migracao",
-                iconClass: "ri-database-2-line",
               },
             ],
           }

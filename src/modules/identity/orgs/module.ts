@@ -7,17 +7,13 @@ const Org = () => import("./Org.vue");
 const entries = [
   {
     permission: "sistema.config.consulta",
-    text: "Minhas empresas",
     description: "Trocar de empresa, adicionar outra e escolher a padrão",
     route: "/minhas-empresas",
-    iconClass: "ri-building-line",
   },
   {
     permission: "sistema.config.altera",
-    text: "Grupo de empresas",
     description: "Cadastros compartilhados entre empresas do mesmo dono",
     route: "/grupo-empresas",
-    iconClass: "ri-links-line",
   },
 ];
 
@@ -26,13 +22,10 @@ const makerEntries = [
     text: "Cadastro de empresas",
     description: "Dados, situação e código de todas as empresas",
     route: "/empresas",
-    iconClass: "ri-building-4-line",
   },
   {
-    text: "Tentativas e bloqueios",
     description: "Cadastros em análise, empresas e contas bloqueadas",
     route: "/tentativas-cadastro",
-    iconClass: "ri-user-forbid-line",
   },
 ];
 

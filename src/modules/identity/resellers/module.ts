@@ -38,10 +38,8 @@ export default defineModule({
             ...menuGroups.resellers,
             items: [
               {
-                text: "Empresas clientes",
                 description: "Situação, último acesso, suporte e bloqueio das empresas atendidas",
                 route: "/suporte/revendaclientes",
-                iconClass: "ri-building-2-line",
               },
             ],
           }
@@ -50,10 +48,8 @@ export default defineModule({
       ...menuGroups.team,
       items: [
         {
-          text: "Acessos do suporte",
           description: "Quem do suporte entrou na empresa, quando e por quê",
           route: "/acessos-suporte",
-          iconClass: "ri-shield-user-line",
         },
       ],
     }),

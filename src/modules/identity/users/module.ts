@@ -8,24 +8,18 @@ const Acessos = () => import("./Acessos.vue");
 const entries = [
   {
     permission: "sistema.usuario.consulta",
-    text: "Usuários",
     description: "Quem entra na empresa, com que acesso e por quais dispositivos",
     route: "/usuarios",
-    iconClass: "ri-user-settings-line",
   },
   {
     permission: "sistema.grupo.consulta",
-    text: "Grupos de usuários",
     description: "Permissões e horários de acesso",
     route: "/grupos",
-    iconClass: "ri-group-line",
   },
   {
     permission: "sistema.usuario.consulta",
-    text: "Acessos",
     description: "Quem entrou no sistema, quando e de onde",
     route: "/acessos",
-    iconClass: "ri-login-circle-line",
   },
 ];
 

@@ -1,9 +1,10 @@
 import { PersonService as calls } from "#schema/person/person_calls.js";
 import type { ExportPersonsRequestJson, ImportRequestJson, PersonJson } from "#schema/person/person_pb.js";
-import { formatDocument } from "@/core/kit/company/document";
-import { formatPhone } from "@/core/format/text";
+import { type ImportAnswer, type ImportPart, readRefusal } from "@/core/kit/records/importTable";
+import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, ListParams } from "@/core/services/BaseService";
+import { personFields } from "./fields";
 import { historyTexts } from "./historyTexts";
 import { PessoaContatoService, PessoaDependenteService, PessoaEnderecoService } from "./personLists";
 import { roleNames } from "./roles";
@@ -31,19 +32,20 @@ export class PersonService extends BaseCrudService<PersonJson> {
       calls,
       entityKey: "person",
       filterModule: "person",
-      findGridColumns: [
-        { name: "name", caption: "Nome", width: "*", minWidth: 240 },
-        { name: "name2", caption: "Nome fantasia", width: 190 },
-        { name: "cpfCnpj", caption: "CPF/CNPJ", width: 160, calculateCellValue: ({ cpfCnpj }) => formatDocument(cpfCnpj ?? "") },
-        { name: "tags", caption: "Tipo", width: 150, allowSorting: false, calculateCellValue: (person) => roleNames(person).join(", ") },
-        { name: "contacts", caption: "Telefone", width: 140, allowSorting: false, calculateCellValue: ({ contacts }) => formatPhone(contacts?.[0]?.phone) },
-        { name: "address", caption: "Cidade", width: 170, allowSorting: false, calculateCellValue: cityOf },
-        { name: "grupoNome", caption: "Grupo", width: 160, visible: false },
-        { name: "codigo", caption: "Código", width: 90, visible: false },
-        { name: "cliente.vendedorNome", caption: "Vendedor", width: 180, visible: false },
-        { name: "cliente.limiteCredito", caption: "Limite de crédito", type: "currency", width: 130, visible: false },
-        { name: "cliente.saldoDevedor", caption: "Saldo devedor", type: "currency", width: 130, visible: false },
-      ],
+      fields: personFields,
+      findGridColumns: gridColumns(personFields, {
+        name: { width: "*", minWidth: 240 },
+        name2: { width: 190 },
+        cpfCnpj: { width: 160 },
+        tags: { caption: "Tipo", width: 150, allowSorting: false, calculateCellValue: (person) => roleNames(person).join(", ") },
+        "contacts[*].phone": { width: 140, allowSorting: false },
+        "address[*].city": { width: 170, allowSorting: false, calculateCellValue: cityOf },
+        grupoNome: { width: 160, visible: false },
+        codigo: { width: 90, visible: false },
+        "cliente.vendedorNome": { width: 180, visible: false },
+        "cliente.limiteCredito": { width: 130, visible: false },
+        "cliente.saldoDevedor": { width: 130, visible: false },
+      }),
       findFilters: [{ name: "main", label: "Buscar nome, CPF/CNPJ, telefone ou e-mail", type: "textbox" }],
     });
     this.addressSchema = new PessoaEnderecoService({ parent: this, parentField: "address" });
@@ -97,6 +99,18 @@ export class PersonService extends BaseCrudService<PersonJson> {
 
   importFile(request: ImportRequestJson) {
     return this.call(calls.import, request, { timeout: FILE_TIMEOUT });
+  }
+
+  /** Some lines of a file; what is said of them again changes nothing. */
+  async importPart({ text, fileName }: ImportPart, roles: Pick<ImportRequestJson, "cliente" | "fornecedor">): Promise<ImportAnswer> {
+    const { error, successCount = 0, createdCount = 0, updatedCount: updated = 0, validationErrors = [] } = await this.importFile({
+      fileString: text,
+      fileName,
+      ...roles,
+    });
+    if (error) throw new Error(error);
+    const unchanged = successCount - createdCount - updated;
+    return { created: createdCount, updated, unchanged, refused: validationErrors.map(readRefusal) };
   }
 
   async exportFile(request: ExportPersonsRequestJson) {

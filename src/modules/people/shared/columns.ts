@@ -1,42 +1,13 @@
-/** A person as one line of a table: what imports read and exports write, under the same captions. */
 import type { CustomFieldJson } from "#schema/customfields/customfields_pb.js";
-import type { AddressJson, ContactJson, PersonJson } from "#schema/person/person_pb.js";
+import type { ContactJson, PersonJson } from "#schema/person/person_pb.js";
 import { readValue, showValue } from "../../../core/format/ownFields.ts";
-import { readNumber } from "../../../core/format/numbers.ts";
-import { UtilsMixing } from "../../../core/format/options.ts";
+import { labelOf } from "../../../core/fields/fields.ts";
+import { type TableColumn, tableColumns } from "../../../core/fields/table.ts";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../core/format/text.ts";
+import { personFields } from "./fields.ts";
 import { freeTags, joinTags, personRoles, roleNames } from "./roles.ts";
 
-export interface PersonColumn {
-  key: string;
-  caption: string;
-  /** Other captions under which files bring it. */
-  aliases?: readonly string[];
-  read: (person: PersonJson) => string | number | undefined;
-  /** Writes a file's text into the person, and answers what is wrong with it. Missing: the column is only exported. */
-  write?: (person: PersonJson, text: string) => string | void;
-}
-
-const address = (person: PersonJson): AddressJson => ((person.address ??= []), (person.address[0] ??= { types: ["Principal"] }));
 const contact = (person: PersonJson): ContactJson => ((person.contacts ??= []), (person.contacts[0] ??= {}));
-
-type TextMember<T> = { [K in keyof T]-?: NonNullable<T[K]> extends string ? K : never }[keyof T];
-
-const own = (key: TextMember<PersonJson> & string, caption: string, ...aliases: string[]): PersonColumn => ({
-  key,
-  caption,
-  aliases,
-  read: (person) => person[key],
-  write: (person, text) => void Object.assign(person, { [key]: text }),
-});
-
-const ofAddress = (key: TextMember<AddressJson> & string, caption: string, ...aliases: string[]): PersonColumn => ({
-  key,
-  caption,
-  aliases,
-  read: (person) => person.address?.[0]?.[key],
-  write: (person, text) => void Object.assign(address(person), { [key]: text }),
-});
 
 /** A CPF or CNPJ from a file. Spreadsheets take the zeros in front away. */
 export function readDocument(text: string): string | undefined {
@@ -55,25 +26,21 @@ export function readPhone(text: string): string | undefined {
   return phone.length >= 8 && phone.length <= 11 ? phone : undefined;
 }
 
-const states = UtilsMixing.stateBr.map(({ value }) => value);
 const roleWords = personRoles.map(({ value, label }) => ({ value, label: label.toLowerCase() }));
 
-export const personColumns: PersonColumn[] = [
-  own("codigo", "Código"),
-  {
-    key: "cpfCnpj",
-    caption: "CPF/CNPJ",
+const columns: TableColumn<PersonJson>[] = tableColumns(personFields, {
+  codigo: {},
+  cpfCnpj: {
     aliases: ["CPF", "CNPJ", "CPF ou CNPJ", "Documento"],
-    read: (person) => person.cpfCnpj,
     write: (person, text) => {
       const document = readDocument(text);
       if (!document) return `o CPF/CNPJ "${text}" não é válido`;
       person.cpfCnpj = document;
     },
   },
-  own("name", "Nome", "Razão social", "Nome completo", "Nome/Razão social", "Cliente", "Fornecedor"),
-  own("name2", "Nome fantasia", "Apelido", "Fantasia"),
-  {
+  name: { required: true, aliases: ["Razão social", "Nome completo", "Nome/Razão social", "Cliente", "Fornecedor"] },
+  name2: { aliases: ["Apelido", "Fantasia"] },
+  "tags[*].value": {
     key: "roles",
     caption: "Tipo",
     aliases: ["Papel", "Papéis"],
@@ -86,9 +53,7 @@ export const personColumns: PersonColumn[] = [
       person.tags = joinTags(roles.map((role) => role!.value), freeTags(person));
     },
   },
-  {
-    key: "ident",
-    caption: "IE ou RG",
+  ident: {
     aliases: ["IE", "RG", "Inscrição estadual", "Identidade"],
     read: (person) => (person.identFree ? "ISENTO" : person.ident),
     write: (person, text) => {
@@ -96,82 +61,41 @@ export const personColumns: PersonColumn[] = [
       else person.ident = text;
     },
   },
-  own("inscricaoMunicipal", "Inscrição municipal"),
-  {
-    key: "contactName",
-    caption: "Contato",
-    aliases: ["Nome do contato"],
-    read: (person) => person.contacts?.[0]?.name,
-    write: (person, text) => void (contact(person).name = text),
-  },
-  {
-    key: "phone",
-    caption: "Telefone",
+  inscricaoMunicipal: {},
+  "contacts[*].name": { aliases: ["Nome do contato"] },
+  "contacts[*].phone": {
     aliases: ["Celular", "WhatsApp", "Fone", "Telefone 1"],
-    read: (person) => person.contacts?.[0]?.phone,
     write: (person, text) => {
       const phone = readPhone(text);
       if (!phone) return `o telefone "${text}" não tem DDD e número`;
       contact(person).phone = phone;
     },
   },
-  {
-    key: "email",
-    caption: "E-mail",
+  "contacts[*].email": {
     aliases: ["Email", "Correio eletrônico"],
-    read: (person) => person.contacts?.[0]?.email,
     write: (person, text) => {
       if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text)) return `o e-mail "${text}" não é válido`;
       contact(person).email = text.toLowerCase();
     },
   },
-  {
-    key: "zipCode",
-    caption: "CEP",
-    read: (person) => person.address?.[0]?.zipCode,
+  "address[*].zipCode": {
     write: (person, text) => {
       const cep = onlyNumber(text).padStart(8, "0");
       if (cep.length !== 8) return `o CEP "${text}" não tem 8 números`;
-      address(person).zipCode = cep;
+      person.address![0]!.zipCode = cep;
     },
   },
-  ofAddress("address", "Endereço", "Rua", "Logradouro"),
-  ofAddress("number", "Número", "Nº", "Num"),
-  ofAddress("complement", "Complemento"),
-  ofAddress("neighborhood", "Bairro"),
-  ofAddress("city", "Cidade", "Município"),
-  {
-    key: "state",
-    caption: "UF",
-    aliases: ["Estado"],
-    read: (person) => person.address?.[0]?.state,
-    write: (person, text) => {
-      const uf = text.toUpperCase();
-      if (!states.includes(uf)) return `a UF "${text}" não existe`;
-      address(person).state = uf;
-    },
-  },
-  own("grupoNome", "Grupo"),
-  {
-    key: "vendedorNome",
-    caption: "Vendedor",
-    read: (person) => person.cliente?.vendedorNome,
-    write: (person, text) => void ((person.cliente ??= {}).vendedorNome = text),
-  },
-  {
-    key: "limiteCredito",
-    caption: "Limite de crédito",
-    aliases: ["Limite"],
-    read: (person) => Number(person.cliente?.limiteCredito) || undefined,
-    write: (person, text) => {
-      const limit = readNumber(text, 2);
-      if (limit === null || limit < 0) return `o limite de crédito "${text}" não é um valor`;
-      (person.cliente ??= {}).limiteCredito = limit;
-    },
-  },
-  { key: "saldoDevedor", caption: "Saldo devedor", read: (person) => Number(person.cliente?.saldoDevedor) || undefined },
-  {
-    key: "tags",
+  "address[*].address": { aliases: ["Rua", "Logradouro"] },
+  "address[*].number": { aliases: ["Nº", "Num"] },
+  "address[*].complement": {},
+  "address[*].neighborhood": {},
+  "address[*].city": { aliases: ["Município"] },
+  "address[*].state": { aliases: ["Estado"] },
+  grupoNome: {},
+  "cliente.vendedorNome": {},
+  "cliente.limiteCredito": { aliases: ["Limite"], read: (person) => Number(person.cliente?.limiteCredito) || undefined },
+  "cliente.saldoDevedor": { read: (person) => Number(person.cliente?.saldoDevedor) || undefined, write: undefined },
+  tags: {
     caption: "Tags",
     read: (person) => freeTags(person).map(({ value }) => value).join(", "),
     write: (person, text) => {
@@ -179,21 +103,24 @@ export const personColumns: PersonColumn[] = [
       person.tags = [...(person.tags ?? []), ...tags.map((value) => ({ value, color: "" }))];
     },
   },
-  {
-    key: "status",
-    caption: "Situação",
-    read: (person) => (person.status === "PERSON_STATUS_INACTIVE" ? "Inativo" : "Ativo"),
-    write: (person, text) => {
-      const word = /^(in)?ativ[oa]$/i.exec(text);
-      if (!word) return `a situação "${text}" não existe; use Ativo ou Inativo`;
-      person.status = word[1] ? "PERSON_STATUS_INACTIVE" : "PERSON_STATUS_ACTIVE";
-    },
+  status: { read: ({ status = "PERSON_STATUS_ACTIVE" }) => labelOf(personFields.status, status) },
+  obs: { aliases: ["Observação", "Obs"] },
+});
+
+/** An address that a file brings is the main one. */
+const ofMainAddress = (column: TableColumn<PersonJson>): TableColumn<PersonJson> => ({
+  ...column,
+  write: (person, text) => {
+    person.address ??= [{ types: ["Principal"] }];
+    return column.write!(person, text);
   },
-  own("obs", "Observações", "Observação", "Obs"),
-];
+});
+
+/** A person as one line of a table: what imports read and exports write, under the same captions. */
+export const personColumns = columns.map((column) => (column.key.startsWith("address[*]") ? ofMainAddress(column) : column));
 
 /** A column for each of the company's own fields. */
-export const customColumns = (fields: readonly CustomFieldJson[]): PersonColumn[] =>
+export const customColumns = (fields: readonly CustomFieldJson[]): TableColumn<PersonJson>[] =>
   fields.map((field) => {
     const { key = "", label = "" } = field;
     return {

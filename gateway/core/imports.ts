@@ -1,0 +1,60 @@
+/** Records from tables: the lines that are right are taken, the others are named. */
+import { matchColumns, problemText, readLines, type TableColumn, type TableLine } from "../../src/core/fields/table.ts";
+import { parseCsvText } from "../../src/core/format/csv.ts";
+import type { Context } from "./context.ts";
+import { invalid, Refusal } from "./errors.ts";
+
+/** The lines of a CSV text, whose first line says what stands in each column. */
+export function readTable<Row extends object>(text: string, columns: readonly TableColumn<Row>[], member = "fileString"): TableLine<Row>[] {
+  const [captions = [], ...rows] = parseCsvText(text);
+  const found = matchColumns(captions, columns);
+  const missing = columns.find((column) => column.required && !found.includes(column));
+  if (missing || !found.some(Boolean)) {
+    const wanted = missing ? `, e uma delas deve ser "${missing.caption}"` : "";
+    throw invalid(`A primeira linha do arquivo precisa dizer o que há em cada coluna${wanted}.`, member);
+  }
+  return readLines(rows, found);
+}
+
+export interface Taken<Row> {
+  created: number;
+  updated: number;
+  /** Said nothing new: an import that comes again changes nothing. */
+  unchanged: number;
+  refused: { line: number; record: Row; message: string }[];
+}
+
+const onlyChecked = Symbol("checked");
+
+/**
+ * Takes each line by itself. `take` stores the record and says what became of it, or adds to the problems; a refusal of
+ * the register counts as one. With `validateOnly` everything is tried and nothing stays.
+ */
+export function takeLines<Row extends object>(
+  context: Context,
+  lines: readonly TableLine<Row>[],
+  take: (record: Row, problems: string[], line: number) => "created" | "updated" | "unchanged" | undefined,
+  { validateOnly = false } = {},
+): Taken<Row> {
+  const taken: Taken<Row> = { created: 0, updated: 0, unchanged: 0, refused: [] };
+  const takeAll = () => {
+    for (const { line, record, problems: found } of lines) {
+      const problems = [...found];
+      try {
+        const result = take(record, problems, line);
+        if (result && !problems.length) taken[result]++;
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error;
+        problems.push(error.message.replace(/\.$/, ""));
+      }
+      if (problems.length) taken.refused.push({ line, record, message: problemText(problems) });
+    }
+    if (validateOnly) throw onlyChecked;
+  };
+  try {
+    context.transaction(takeAll);
+  } catch (error) {
+    if (error !== onlyChecked) throw error;
+  }
+  return taken;
+}

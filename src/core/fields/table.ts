@@ -1,0 +1,144 @@
+/** A record as one line of a table: what imports read and exports write, under the same captions. */
+import type { Cell } from "../format/csv.ts";
+import { toTimestamp } from "../format/dates.ts";
+import { readNumber } from "../format/numbers.ts";
+import { readDate } from "../format/typedDate.ts";
+import { type Chosen, chosenFields, type Field, type FieldTable, labelOf, showField, valueAt } from "./fields.ts";
+
+export interface TableColumn<Row extends object> {
+  key: string;
+  caption: string;
+  /** Other captions under which files bring it. */
+  aliases?: readonly string[];
+  /** A line without it is refused. */
+  required?: boolean;
+  read: (record: Row) => Cell;
+  /** Writes a file's text into the record, and answers what is wrong with it. Missing: the column is only exported. */
+  write?: (record: Row, text: string) => string | void;
+}
+
+/** Captions and words without case, accents and signs. */
+export const plainWord = (text: string): string => text.normalize("NFD").toLowerCase().replace(/[^a-z0-9]/g, "");
+
+const yes = ["sim", "s", "x", "1", "true", "verdadeiro", "ativo"];
+const no = ["nao", "n", "0", "false", "falso", "inativo"];
+
+/** The value that a text stands for; nothing when it is none of the field's kind. */
+export function readField({ type, decimals, options }: Field, text: string): unknown {
+  const word = plainWord(text);
+  if (options) return options.find(({ value, label }) => plainWord(label) === word || plainWord(value) === word)?.value;
+  switch (type) {
+    case "boolean":
+      return yes.includes(word) ? true : no.includes(word) ? false : undefined;
+    case "date":
+    case "datetime":
+      return toTimestamp(readDate(text, type === "datetime"));
+    case "number":
+    case "currency":
+    case "%": {
+      const most = decimals ?? (type === "number" ? 0 : 2);
+      const number = readNumber(text);
+      return number === null || (type === "number" && !most && !Number.isInteger(number)) ? undefined : Number(number.toFixed(most));
+    }
+    default:
+      return text;
+  }
+}
+
+/** Puts a value at a path; of a list, into its first row. */
+function putAt(record: object, path: string, value: unknown): void {
+  const parts = path.split(".");
+  const last = parts.pop()!;
+  const owner = parts.reduce<Record<string, unknown>>((inside, part) => {
+    if (!part.endsWith("[*]")) return (inside[part] ??= {}) as Record<string, unknown>;
+    const rows = (inside[part.slice(0, -3)] ??= []) as Record<string, unknown>[];
+    return (rows[0] ??= {});
+  }, record as Record<string, unknown>);
+  owner[last] = value;
+}
+
+function cellOf(field: Field, value: unknown): Cell {
+  if (value == null || value === "") return undefined;
+  if (field.options) return Array.isArray(value) ? showField(field, value) : labelOf(field, value);
+  if (field.type === "number" || field.type === "currency" || field.type === "%") return Number(value);
+  // Files hold codes as they are: a CPF without its points is found again.
+  return field.type ? showField(field, value) : String(value);
+}
+
+const kinds: Partial<Record<NonNullable<Field["type"]>, string>> = { boolean: "sim ou não", date: "uma data", datetime: "uma data" };
+
+/**
+ * Columns of a file: `tableColumns(productFields, { nome: { required: true }, preco: { aliases: ["Valor"] } })`. A column
+ * that reads or writes in a way of its own says so with `read` and `write`; `write: undefined` only exports it.
+ */
+export const tableColumns = <Row extends object, Table extends FieldTable>(
+  fields: Table,
+  chosen: Chosen<Table, Partial<TableColumn<Row>>>,
+): TableColumn<Row>[] =>
+  chosenFields(fields, chosen).map(([path, field, own]) => ({
+    key: path,
+    caption: field.caption,
+    read: (record) => cellOf(field, valueAt(record, path)),
+    write: (record, text) => {
+      const value = readField(field, text);
+      if (value !== undefined) return putAt(record, path, value);
+      const { options } = field;
+      const few = options && options.length <= 8 ? ` (${options.map(({ label }) => label).join(", ")})` : "";
+      return `${own.caption ?? field.caption}: "${text}" não é ${options ? `uma das opções${few}` : ((field.type && kinds[field.type]) ?? "um número")}`;
+    },
+    ...own,
+  }));
+
+/** Each caption of a file with the column that it fills. A second column of phones must not write over the first. */
+export function matchColumns<Row extends object>(captions: readonly string[], columns: readonly TableColumn<Row>[]): (TableColumn<Row> | undefined)[] {
+  const byWord = new Map<string, TableColumn<Row>>();
+  for (const column of columns) {
+    if (!column.write) continue;
+    for (const name of [column.caption, column.key, ...(column.aliases ?? [])]) {
+      if (!byWord.has(plainWord(name))) byWord.set(plainWord(name), column);
+    }
+  }
+  const used = new Set<TableColumn<Row>>();
+  return captions.map((caption) => {
+    const column = byWord.get(plainWord(caption));
+    if (!plainWord(caption) || !column || used.has(column)) return undefined;
+    used.add(column);
+    return column;
+  });
+}
+
+export interface TableLine<Row> {
+  /** Where the user finds it; the captions are line 1. */
+  line: number;
+  record: Row;
+  problems: string[];
+}
+
+/** The lines below the captions as records, each with what is wrong in it. Empty lines count, and are left out. */
+export function readLines<Row extends object>(
+  rows: readonly (readonly string[])[],
+  found: readonly (TableColumn<Row> | undefined)[],
+  firstLine = 2,
+): TableLine<Row>[] {
+  const required = found.filter((column) => column?.required);
+  return rows.flatMap((cells, index): TableLine<Row>[] => {
+    if (cells.every((cell) => !cell.trim())) return [];
+    const record = {} as Row;
+    const problems: string[] = [];
+    const filled = new Set<unknown>();
+    cells.forEach((cell, position) => {
+      const column = found[position];
+      // The quote that keeps a spreadsheet from running a text is no part of it.
+      const text = cell.trim().replace(/^'(?=[=+\-@])/, "");
+      if (!text || !column) return;
+      filled.add(column);
+      const problem = column.write!(record, text);
+      if (problem) problems.push(problem);
+    });
+    for (const column of required) if (!filled.has(column)) problems.push(`falta preencher ${column!.caption}`);
+    return [{ line: index + firstLine, record, problems }];
+  });
+}
+
+/** "o CPF …; a UF …" as a sentence. */
+export const problemText = (problems: readonly string[]): string => `${problems.join("; ").replace(/^./, (letter) => letter.toUpperCase())}.`;

@@ -1,0 +1,105 @@
+/** Rows of the first sheet of a workbook (.xlsx), each cell as the text that people see there. */
+import { strFromU8, unzipSync } from "fflate";
+
+/** Content that unpacks to more than this is no list of records. */
+const MAX_BYTES = 300_000_000;
+
+const element = (name: string) => new RegExp(`<(?:\\w+:)?${name}\\b([^>]*?)(?:/>|>([\\s\\S]*?)</(?:\\w+:)?${name}>)`, "g");
+const elements = (xml: string, name: string) => Array.from(xml.matchAll(element(name)), ([, attributes = "", content = ""]) => ({ attributes, content }));
+const attribute = (attributes: string, name: string) => new RegExp(`(?:^|\\s)${name}="([^"]*)"`).exec(attributes)?.[1];
+
+const names: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" };
+const decode = (text: string) =>
+  text.replace(/&(?:#x([\da-f]+)|#(\d+)|(\w+));/gi, (whole, hex?: string, digits?: string, name?: string) =>
+    name ? (names[name] ?? whole) : String.fromCodePoint(hex ? parseInt(hex, 16) : Number(digits)),
+  );
+
+/** The text of a string item; parts of it may look different. */
+const textOf = (xml: string) => elements(xml.replace(element("rPh"), ""), "t").map(({ content }) => decode(content)).join("");
+
+/** What a cell's style makes of its number. */
+type Kind = "date" | "percent" | undefined;
+
+function kindOfFormat(id: number, code?: string): Kind {
+  if (code === undefined) return (id >= 14 && id <= 22) || (id >= 45 && id <= 47) ? "date" : id === 9 || id === 10 ? "percent" : undefined;
+  const bare = code.replace(/"[^"]*"|\\.|\[[^\]]*\]/g, "").split(";")[0]!;
+  return /[dmyhs]/i.test(bare) && !/[0#]/.test(bare) ? "date" : bare.includes("%") ? "percent" : undefined;
+}
+
+function stylesOf(xml: string): Kind[] {
+  const codes = new Map(elements(xml, "numFmt").map(({ attributes }) => [attribute(attributes, "numFmtId"), decode(attribute(attributes, "formatCode") ?? "")]));
+  const formats = elements(xml, "cellXfs")[0]?.content ?? "";
+  return elements(formats, "xf").map(({ attributes }) => {
+    const id = attribute(attributes, "numFmtId") ?? "0";
+    return kindOfFormat(Number(id), codes.get(id));
+  });
+}
+
+const two = (number: number) => String(number).padStart(2, "0");
+
+function numberText(text: string, kind: Kind, is1904: boolean): string {
+  const number = Number(text);
+  if (!Number.isFinite(number)) return text;
+  if (kind === "date") {
+    // Days since 30.12.1899, or since 1904 in books that began on a Mac.
+    const date = new Date(Math.round((number + (is1904 ? 1462 : 0) - 25_569) * 86_400) * 1000);
+    const time = `${two(date.getUTCHours())}:${two(date.getUTCMinutes())}`;
+    if (number < 1) return time;
+    const day = `${two(date.getUTCDate())}/${two(date.getUTCMonth() + 1)}/${date.getUTCFullYear()}`;
+    return time === "00:00" ? day : `${day} ${time}`;
+  }
+  // Fifteen digits are what a sheet shows: 0.1 + 0.2 is 0,3 there.
+  const shown = Number((kind === "percent" ? number * 100 : number).toPrecision(15));
+  const plain = Math.abs(shown) >= 1e21 || (shown !== 0 && Math.abs(shown) < 1e-6) ? shown.toFixed(15).replace(/0+$/, "") : String(shown);
+  return plain.replace(".", ",") + (kind === "percent" ? "%" : "");
+}
+
+/** "AB12" stands in column 27. */
+const columnOf = (place: string) => [.../^[A-Z]*/.exec(place)![0]].reduce((column, letter) => column * 26 + letter.charCodeAt(0) - 64, 0) - 1;
+
+export function readWorkbook(bytes: Uint8Array): string[][] {
+  let total = 0;
+  const files = unzipSync(bytes, {
+    filter: ({ name, originalSize }) => {
+      if (!/\.(xml|rels)$/.test(name) || /\/(theme|drawings|charts)\//.test(name)) return false;
+      total += originalSize;
+      if (total > MAX_BYTES) throw new Error("A planilha é grande demais. Salve só a lista, como CSV.");
+      return true;
+    },
+  });
+  const read = (name: string) => (files[name] ? strFromU8(files[name]) : "");
+  const book = read("xl/workbook.xml");
+  const sheets = elements(book, "sheet").map(({ attributes }) => attributes);
+  const first = sheets.find((sheet) => !/hidden/i.test(attribute(sheet, "state") ?? "")) ?? sheets[0];
+  if (!first) throw new Error("O arquivo não é uma planilha do Excel.");
+  const relation = elements(read("xl/_rels/workbook.xml.rels"), "Relationship").find(
+    ({ attributes }) => attribute(attributes, "Id") === attribute(first, "(?:\\w+:)?id"),
+  );
+  const target = attribute(relation?.attributes ?? "", "Target") ?? "worksheets/sheet1.xml";
+  const sheet = read(target.startsWith("/") ? target.slice(1) : `xl/${target}`);
+  const shared = elements(read("xl/sharedStrings.xml"), "si").map(({ content }) => textOf(content));
+  const styles = stylesOf(read("xl/styles.xml"));
+  const is1904 = /date1904="(1|true)"/.test(book);
+
+  const rows: string[][] = [];
+  for (const { attributes, content } of elements(sheet, "row")) {
+    const row: string[] = [];
+    for (const cell of elements(content, "c")) {
+      const place = attribute(cell.attributes, "r");
+      const at = place ? columnOf(place) : row.length;
+      while (row.length < at) row.push("");
+      const type = attribute(cell.attributes, "t") ?? "n";
+      const value = decode(elements(cell.content, "v")[0]?.content ?? "");
+      if (type === "inlineStr") row[at] = textOf(cell.content);
+      else if (type === "s") row[at] = shared[Number(value)] ?? "";
+      else if (type === "b") row[at] = value === "1" ? "Sim" : "Não";
+      else if (type === "n") row[at] = value && numberText(value, styles[Number(attribute(cell.attributes, "s") ?? 0)], is1904);
+      else row[at] = type === "e" ? "" : value;
+    }
+    // Empty rows keep their place, so that an error names the line that the sheet shows.
+    const line = Number(attribute(attributes, "r")) || rows.length + 1;
+    while (rows.length < line - 1) rows.push([]);
+    rows.push(row);
+  }
+  return rows;
+}
