@@ -114,8 +114,17 @@ describe("fields in cells", () => {
     expect(place()).toEqual(["2", "total"]);
     press("Enter");
     await vi.waitFor(() => expect(place()).toEqual(["3", "nome"]));
-    press("Delete", { ctrlKey: true });
+    press("ArrowDown");
+    press("ArrowUp");
     await vi.waitFor(() => expect(place()).toEqual(["2", "nome"]));
+    expect(data).toHaveLength(2);
+    press("ArrowDown");
+    await vi.waitFor(() => expect(place()).toEqual(["3", "nome"]));
+    field().value = "Caio";
+    press("ArrowUp");
+    expect([place(), data[2]]).toEqual([["2", "nome"], { id: "3", nome: "Caio" }]);
+    press("Delete", { ctrlKey: true });
+    await vi.waitFor(() => expect(place()).toEqual(["3", "nome"]));
     expect(data).toHaveLength(2);
   });
 

@@ -98,8 +98,8 @@ export class GridCell implements ICellRendererComp {
     if (host.isEditable(column)) return this.drawField(info, host);
 
     this.field = undefined;
-    this.gui.replaceChildren();
     if (typeof template === "function") {
+      this.gui.replaceChildren();
       const markup = template(this.gui, info);
       if (isFilled(markup)) setCellHtml(this.gui, markup);
     } else {
@@ -113,8 +113,12 @@ export class GridCell implements ICellRendererComp {
     if (isFilled(look)) return setCellHtml(this.gui, look);
     if (look && typeof look === "object") this.applyStyle(cell, look as Record<string, unknown>);
     if (column.type !== "boolean") {
-      this.gui.textContent = text;
-    } else if (value === true || value === "true") {
+      // Each value typed into a row draws all rows in view; what stays the same need not be painted again.
+      if (this.gui.firstElementChild || this.gui.textContent !== text) this.gui.textContent = text;
+      return;
+    }
+    this.gui.replaceChildren();
+    if (value === true || value === "true") {
       const mark = element("i", iconClass("check"));
       mark.role = "img";
       mark.ariaLabel = "Sim";

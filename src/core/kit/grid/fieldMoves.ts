@@ -1,4 +1,4 @@
-import type { CellPosition, Column, GridApi, IRowNode } from "ag-grid-community";
+import type { Column, GridApi, IRowNode } from "ag-grid-community";
 import { ROW_ACTIONS, type CellHost } from "./cells";
 import type { GridColumn } from "./types";
 
@@ -27,11 +27,13 @@ function mayHoldField(column: Column): boolean {
 /**
  * The keys with which people type down a list: Enter and Tab go from field to field across the rows, Up and Down stay in
  * the column, Left and Right change it while the whole text is marked. Enter and Down behind the last row ask for a new
- * one, Ctrl+Delete takes the row away.
+ * one, Up takes it back as long as it is blank, Ctrl+Delete takes any row away.
  */
 export function useFieldMoves<Row extends object>({ api, frame, add, remove }: Owner<Row>) {
   /** Where the cursor goes once the owner has changed the rows. */
   let awaited: ((grid: GridApi<Row>) => boolean) | undefined;
+  /** The row that came last by the keyboard, and what it held then: nobody needs a second blank one. */
+  let added: { row?: Row; text: string } | undefined;
 
   interface Place {
     grid: GridApi<Row>;
@@ -82,22 +84,28 @@ export function useFieldMoves<Row extends object>({ api, frame, add, remove }: O
   function addRow(grid: GridApi<Row>): boolean {
     const known = new Set<IRowNode<Row>>();
     grid.forEachNode((node) => known.add(node));
+    if (!add()) return false;
     awaited = () => {
       let fresh: IRowNode<Row> | undefined;
       grid.forEachNode((node) => void (known.has(node) || (fresh = node)));
-      return fresh?.rowIndex != null && seek(grid, fresh.rowIndex, 0, 1);
+      if (fresh?.rowIndex == null) return false;
+      added = { row: fresh.data, text: JSON.stringify(fresh.data) };
+      return seek(grid, fresh.rowIndex, 0, 1);
     };
-    return add();
+    return true;
   }
+
+  const isBlank = (row?: Row) => row !== undefined && row === added?.row && JSON.stringify(row) === added.text;
 
   function removeRow(grid: GridApi<Row>, index: number, column: Column): boolean {
     const row = grid.getDisplayedRowAtIndex(index)?.data;
     const count = grid.getDisplayedRowCount();
+    if (!row || !remove(row)) return false;
     awaited = () => {
       const left = grid.getDisplayedRowCount();
       return left < count && (left === 0 || enter(grid, Math.min(index, left - 1), column));
     };
-    return row !== undefined && remove(row);
+    return true;
   }
 
   /** Lets the browser's own Tab go on from the edge of the list, not through its rows. */
@@ -116,16 +124,17 @@ export function useFieldMoves<Row extends object>({ api, frame, add, remove }: O
     const at = columnsOf(grid).indexOf(column);
     const onward = (step: 1 | -1) => seek(grid, index, at + step, step);
     const isLast = index === grid.getDisplayedRowCount() - 1;
+    const isNew = isLast && isBlank(grid.getDisplayedRowAtIndex(index)?.data);
     const isWhole = field.type === "checkbox" || (field.selectionStart === 0 && field.selectionEnd === field.value.length);
     switch (key) {
       case "Tab":
         return onward(shiftKey ? -1 : 1) || leave(shiftKey);
       case "Enter":
-        return shiftKey ? onward(-1) : onward(1) || addRow(grid);
+        return shiftKey ? onward(-1) : onward(1) || (!isNew && addRow(grid));
       case "ArrowDown":
-        return isLast ? addRow(grid) : goDown(grid, index, column, 1);
+        return isLast ? isNew || addRow(grid) : goDown(grid, index, column, 1);
       case "ArrowUp":
-        return goDown(grid, index, column, -1);
+        return (isNew && removeRow(grid, index, column)) || goDown(grid, index, column, -1);
       case "PageDown":
         return goDown(grid, index, column, PAGE);
       case "PageUp":
@@ -139,19 +148,37 @@ export function useFieldMoves<Row extends object>({ api, frame, add, remove }: O
     }
   }
 
-  function onKeydown(event: KeyboardEvent) {
+  function placeOf({ target }: KeyboardEvent): Place | undefined {
     const grid = api();
-    const field = event.target as HTMLInputElement;
+    const field = target as HTMLInputElement;
     const cell = field.closest("[col-id]");
     const row = cell?.closest("[row-index]");
     const index = Number(row?.getAttribute("row-index"));
     const column = grid?.getColumn(cell?.getAttribute("col-id") ?? "");
     // Pinned rows have no plain number.
-    if (!grid || !column || !row || Number.isNaN(index) || !field.matches(FIELDS)) return;
+    return grid && column && row && !Number.isNaN(index) ? { grid, field, column, index } : undefined;
+  }
+
+  /** From a cell that only shows something, Tab goes to the next field too; the grid itself would leave the list. */
+  function onCellTab(event: KeyboardEvent) {
+    const place = event.key === "Tab" && (event.target as HTMLElement).matches(".ag-cell") && placeOf(event);
+    if (!place) return;
+    const { grid, index, column } = place;
+    const columns = grid.getAllDisplayedColumns();
+    const at = columnsOf(grid).filter((field) => columns.indexOf(field) < columns.indexOf(column)).length;
+    if (!seek(grid, index, event.shiftKey ? at - 1 : at, event.shiftKey ? -1 : 1)) return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  function onKeydown(event: KeyboardEvent) {
+    const place = placeOf(event);
+    const field = event.target as HTMLInputElement;
+    if (!place || !field.matches(FIELDS)) return;
     if (event.defaultPrevented || event.altKey || event.metaKey) return;
     if (event.key === "Tab" ? event.ctrlKey : field.matches("textarea, select") || field.ariaExpanded === "true") return;
 
-    if (!go(event, { grid, field, column, index })) return;
+    if (!go(event, place)) return;
     event.preventDefault();
     // A dialog around the list would take the next field for its last one.
     event.stopPropagation();
@@ -159,19 +186,12 @@ export function useFieldMoves<Row extends object>({ api, frame, add, remove }: O
 
   return {
     onKeydown,
+    onCellTab,
     /** Puts the cursor into the first field, or the last one; false where the list has none. */
     enterList(fromBottom = false, index = 0): boolean {
       const grid = api();
       if (!grid) return false;
       return fromBottom ? seek(grid, grid.getDisplayedRowCount() - 1, columnsOf(grid).length - 1, -1) : seek(grid, index, 0, 1);
-    },
-    /** From a cell that only shows something, Tab goes to the next field too. */
-    leaveCell({ rowIndex, column }: CellPosition, backwards: boolean): boolean {
-      const grid = api();
-      if (!grid) return false;
-      const columns = grid.getAllDisplayedColumns();
-      const at = columnsOf(grid).filter((field) => columns.indexOf(field) < columns.indexOf(column as Column)).length;
-      return seek(grid, rowIndex, backwards ? at - 1 : at, backwards ? -1 : 1);
     },
     /** The rows have changed and are drawn. */
     onRows() {
