@@ -78,7 +78,7 @@ describe("who may do what", () => {
     ["no company", "POST", "/tags/list", { "Grpc-Metadata-tenant": "" }, 403],
     ["an action without the permission", "POST", "/tags", {}, 403],
     ["a page of another site", "POST", "/tags/list", { Origin: "http://evil.example" }, 403],
-    ["an operation that nobody wrote", "POST", "/pessoas/report", {}, 501],
+    ["an operation that nobody wrote", "POST", "/pedidos/le-documento-ia", {}, 501],
     ["an unknown path", "GET", "/nada", {}, 404],
   ])("refuses %s", async (_what, verb, path, headers, status) => {
     const answer = await cashier(verb, path, verb === "GET" ? undefined : { tag: { name: "X" } }, headers);
