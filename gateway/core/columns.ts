@@ -13,6 +13,11 @@ export interface Column {
   type: "text" | "number" | "time";
 }
 
+/*
+ * Indexes keep the answers of "fold" and "search". Whoever changes what these functions answer gives them another name
+ * here and in store.ts: the indexes are then made anew.
+ */
+
 export const quote = (name: string) => `"${name.replaceAll('"', '""')}"`;
 export const literal = (text: string) => `'${text.replaceAll("'", "''")}'`;
 

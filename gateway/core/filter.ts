@@ -14,7 +14,7 @@ type Value = Json | undefined;
 
 const folded = new Map<string, string>();
 
-/** Text as it is compared: without case and accents. */
+/** Text as it is compared: without case and accents. Indexes hold what it answers; see `columns.ts` before changing it. */
 export function fold(text: string): string {
   if (/^[\x00-\x7f]*$/.test(text)) return text.toLowerCase();
   let result = folded.get(text);

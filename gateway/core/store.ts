@@ -504,7 +504,7 @@ export class Store {
 
   private settle(): void {
     this.unlearned += this.written.length;
-    if (this.unlearned > 5000) this.learn();
+    if (this.unlearned > 5000) this.waiting.push(() => this.learn());
     this.written = [];
     this.madeTables = false;
     for (const work of this.waiting.splice(0)) {
