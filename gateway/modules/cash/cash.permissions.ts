@@ -1,0 +1,12 @@
+import type { PermissionModule } from "../../core/permissions.ts";
+
+const module: PermissionModule = {
+  name: "Financeiro",
+  resources: {
+    "financeiro.caixa": { name: "Contas de caixa e banco", description: "Onde o dinheiro da empresa está" },
+    "financeiro.movimento_caixa": { name: "Movimentos de caixa", description: "Entradas e saídas de cada conta" },
+    "cadastros.plano_contas": { name: "Plano de contas" },
+    "cadastros.centro_custo": { name: "Centros de custo" },
+  },
+};
+export default module;

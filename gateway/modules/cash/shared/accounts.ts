@@ -1,0 +1,17 @@
+/** The accounts through which money moves. Other records name them by id; "VENDAS" stands for the account of sales. */
+import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+
+export const SALES_ACCOUNT = "VENDAS";
+
+/** The account with this id or name; of sales if none is named. That one is made when the company first needs it. */
+export function accountOf(context: Context, idOrName = ""): CaixaJson {
+  const records = context.records(CaixaSchema);
+  const wanted = idOrName.trim() || SALES_ACCOUNT;
+  const account = records.find(wanted) ?? records.first({ match: { nome: wanted } });
+  if (account) return account;
+  if (wanted !== SALES_ACCOUNT) throw invalid("A conta de caixa ou banco escolhida não existe mais. Escolha outra.", "caixaId");
+  const [deleted] = records.hidden({ match: { nome: SALES_ACCOUNT } });
+  return deleted ? records.restore(deleted.id) : records.create({ nome: SALES_ACCOUNT, tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL" });
+}

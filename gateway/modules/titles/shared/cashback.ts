@@ -1,0 +1,137 @@
+/** What customers earn with their purchases: each sale credits once, and uses take from the oldest credit first. */
+import { CashbackSchema, type CashbackJson, type CreditJson } from "#schema/contacashback/conta_cashback_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
+import { addDays } from "../../../../src/core/money/dueDates.ts";
+import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+import { newId } from "../../../core/records.ts";
+
+export interface Holder {
+  personId: string;
+  personName?: string;
+  personCpfCnpj?: string;
+}
+
+const SOON_DAYS = 30;
+
+const isLive = ({ status }: CreditJson) => status === "ATIVO";
+const isAvailable = (credit: CreditJson, now: string) => isLive(credit) && (credit.availableAt ?? "") <= now;
+const sum = (credits: readonly CreditJson[]): Cents => credits.reduce((total, { balance }) => total + toCents(balance), 0);
+
+/** The account with what follows from its credits at this moment. */
+export function settledAccount(account: CashbackJson, now = new Date().toISOString()): CashbackJson {
+  const credits = (account.credits ?? []).map((credit) =>
+    isLive(credit) && credit.expiresAt && credit.expiresAt <= now ? { ...credit, status: "EXPIRADO", balance: 0 } : credit,
+  );
+  const live = credits.filter((credit) => isAvailable(credit, now));
+  const ending = live.filter(({ expiresAt }) => expiresAt).toSorted((a, b) => a.expiresAt!.localeCompare(b.expiresAt!));
+  const soon = startOf(addDays(today(), SOON_DAYS));
+  const { nextExpiration: _, ...rest } = account;
+  return {
+    ...rest,
+    credits,
+    balance: fromCents(sum(live)),
+    pending: fromCents(sum(credits.filter((credit) => isLive(credit) && !isAvailable(credit, now)))),
+    expiring: fromCents(sum(ending.filter(({ expiresAt }) => expiresAt! <= soon))),
+    ...(ending[0] && { nextExpiration: ending[0].expiresAt }),
+  };
+}
+
+export const findAccount = (context: Context, personId: string): CashbackJson | undefined =>
+  context.records(CashbackSchema).first({ match: { personId } });
+
+function accountFor(context: Context, holder: Holder): CashbackJson {
+  if (!holder.personId) throw invalid("Escolha o cliente da conta de cashback.", "cashbackTransaction.personId");
+  return findAccount(context, holder.personId) ?? context.records(CashbackSchema).create({ ...holder, credits: [], history: [], usages: [] });
+}
+
+const keep = (context: Context, account: CashbackJson) =>
+  context.records(CashbackSchema).update(account.id!, settledAccount(account));
+
+export interface Movement {
+  originId: string;
+  amount: Cents;
+  description?: string;
+}
+
+/** Credits what a sale earned. The settings say from which day it can be spent, and when it ends. */
+export function creditCashback(context: Context, holder: Holder, { originId, amount, description = "" }: Movement, now = new Date()): CashbackJson {
+  if (amount <= 0) throw invalid("Informe o valor do cashback.", "cashbackTransaction.value");
+  return context.transaction(() => {
+    const account = accountFor(context, holder);
+    if (originId && account.credits?.some((credit) => credit.originId === originId && credit.status !== "CANCELADO")) return settledAccount(account);
+    const { financeiro } = context.records(ConfigSchema).find(context.orgId) ?? {};
+    const from = dayOf(now);
+    const availableAfter = financeiro?.cashbackDiasCredito ?? 0;
+    const endsAfter = financeiro?.cashbackDiasExpira ?? 0;
+    const availableAt = availableAfter ? startOf(addDays(from, availableAfter)) : now.toISOString();
+    const credit: CreditJson = {
+      id: newId(),
+      originId,
+      description,
+      value: fromCents(amount),
+      balance: fromCents(amount),
+      createdAt: now.toISOString(),
+      availableAt,
+      // Counted from the day on which it can be spent, and good until that day is over.
+      ...(endsAfter > 0 && { expiresAt: startOf(addDays(dayOf(availableAt), endsAfter + 1)) }),
+      status: "ATIVO",
+    };
+    return keep(context, { ...account, credits: [...(account.credits ?? []), credit] });
+  });
+}
+
+/** Takes back what a cancelled sale had earned; of a credit that is partly spent, what is left of it. */
+export function cancelCashback(context: Context, holder: Holder, originId: string): CashbackJson {
+  return context.transaction(() => {
+    const account = accountFor(context, holder);
+    const isMeant = (credit: CreditJson) => credit.originId === originId && credit.status !== "CANCELADO";
+    if (!originId || !account.credits?.some(isMeant)) throw invalid("Este documento não gerou cashback para o cliente.", "cashbackTransaction.originId");
+    return keep(context, { ...account, credits: account.credits.map((credit) => (isMeant(credit) ? { ...credit, status: "CANCELADO", balance: 0 } : credit)) });
+  });
+}
+
+export function spendCashback(context: Context, holder: Holder, { originId, amount, description = "" }: Movement): CashbackJson {
+  if (amount <= 0) throw invalid("Informe o valor a usar do cashback.", "cashbackTransaction.value");
+  return context.transaction(() => {
+    const account = settledAccount(accountFor(context, holder));
+    if (originId && account.usages?.some((usage) => usage.originId === originId)) return account;
+    if (toCents(account.balance) < amount) throw invalid(`O cliente tem ${formataDinheiro(account.balance)} de cashback.`, "cashbackTransaction.value");
+    let left = amount;
+    const now = new Date().toISOString();
+    const taken = new Map<string, number>();
+    for (const credit of account.credits!.filter((candidate) => isAvailable(candidate, now)).toSorted((a, b) => a.createdAt!.localeCompare(b.createdAt!))) {
+      const part = Math.min(left, toCents(credit.balance));
+      if (part > 0) taken.set(credit.id!, part);
+      left -= part;
+    }
+    const credits = account.credits!.map((credit) => {
+      const part = taken.get(credit.id!);
+      if (!part) return credit;
+      const balance = toCents(credit.balance) - part;
+      return { ...credit, balance: fromCents(balance), status: balance ? credit.status : "UTILIZADO" };
+    });
+    return keep(context, withUse(context, { ...account, credits }, { originId, amount, description }));
+  });
+}
+
+function withUse(context: Context, account: CashbackJson, { originId, amount, description = "" }: Movement): CashbackJson {
+  const { balance } = settledAccount(account);
+  return {
+    ...account,
+    usages: [...(account.usages ?? []), { originId, value: fromCents(amount), description }],
+    history: [
+      ...(account.history ?? []),
+      { createdAt: new Date().toISOString(), user: context.caller.user?.name ?? "Sistema", valueUsed: fromCents(amount), remainingBalance: balance },
+    ],
+  };
+}
+
+/** A payment that used cashback was taken back: the customer has it again, as a new credit of that payment. */
+export function returnCashback(context: Context, holder: Holder, originId: string): void {
+  const use = findAccount(context, holder.personId)?.usages?.find((usage) => usage.originId === originId);
+  if (use) creditCashback(context, holder, { originId: `${originId}-estorno`, amount: toCents(use.value), description: `Devolução: ${use.description}`.slice(0, 200) });
+}

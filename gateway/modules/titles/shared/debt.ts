@@ -1,0 +1,130 @@
+/** What is owed of a title on a day, and how a payment divides. Whole cents, halves up. */
+import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
+import { isBusinessDay } from "../../../../src/core/brazil/holidays.ts";
+import { dayOf, today } from "../../../../src/core/money/days.ts";
+import { addDays, daysBetween, toBusinessDay, type Day } from "../../../../src/core/money/dueDates.ts";
+import { fromCents, multiply, percentOf, proportion, round, toCents, type Cents } from "../../../../src/core/money/money.ts";
+
+export const isBooked = ({ situacao }: PagamentoJson): boolean => situacao !== "CANCELADO";
+
+/** What a payment took off the title's amount: not fine nor interest, but what was let off. */
+const principalOf = ({ valor, valorMulta, valorJuros, valorDesconto }: PagamentoJson): Cents =>
+  toCents(valor) - toCents(valorMulta) - toCents(valorJuros) + toCents(valorDesconto);
+
+export interface Debt {
+  /** Of the title's amount. */
+  open: Cents;
+  discount: Cents;
+  fine: Cents;
+  interest: Cents;
+  total: Cents;
+  daysLate: number;
+}
+
+const dueDay = ({ vencimento }: ContasJson, day: Day): Day => (vencimento ? dayOf(vencimento) : day);
+
+/** The amount that was open on each day since the due date: amount × days, and how many days something was open. */
+function openSince(amount: Cents, payments: readonly PagamentoJson[], from: Day, to: Day): { centDays: Cents; days: number } {
+  let open = amount;
+  let [centDays, days] = [0, 0];
+  let start = from;
+  const stretch = (end: Day) => {
+    const length = Math.max(0, daysBetween(start, end));
+    if (open > 0) [centDays, days] = [centDays + open * length, days + length];
+    if (length) start = end;
+  };
+  for (const payment of payments.toSorted((a, b) => (a.dataHora ?? "").localeCompare(b.dataHora ?? ""))) {
+    const paidOn = dayOf(payment.dataHora ?? "");
+    if (paidOn > to) break;
+    stretch(paidOn);
+    open -= principalOf(payment);
+  }
+  stretch(to);
+  return { centDays, days };
+}
+
+/** The fine falls due once, on what was open when the last free day was over. */
+function fineOf(title: ContasJson, amount: Cents, payments: readonly PagamentoJson[], lastFreeDay: Day): Cents {
+  const inTime = payments.filter(({ dataHora }) => dataHora && dayOf(dataHora) <= lastFreeDay);
+  const late = amount - inTime.reduce((sum, payment) => sum + principalOf(payment), 0);
+  if (late <= 0) return 0;
+  return percentOf(late, Number(title.multaPercentual ?? 0) + Number(title.multaDiaPercentual ?? 0)) + toCents(title.multaDiaValor);
+}
+
+/** Simple interest: the daily amount, else the daily rate, else a thirtieth of the monthly one. */
+function interestOf(title: ContasJson, { centDays, days }: { centDays: Cents; days: number }): Cents {
+  if (title.jurosDiaValor) return toCents(title.jurosDiaValor) * days;
+  if (title.jurosDiaPercentual) return proportion(centDays, title.jurosDiaPercentual, 100);
+  return proportion(centDays, title.jurosMesPercentual, 3000);
+}
+
+/** What is owed on a day, after the payments that stand in the title. */
+export function debtOn(title: ContasJson, day: Day = today()): Debt {
+  const payments = (title.pagamentos ?? []).filter(isBooked);
+  const amount = toCents(title.valor);
+  const open = Math.max(0, amount - payments.reduce((sum, payment) => sum + principalOf(payment), 0));
+  const due = dueDay(title, day);
+  const daysLate = open > 0 ? Math.max(0, daysBetween(due, day)) : 0;
+  const debt: Debt = { open, discount: 0, fine: 0, interest: 0, total: open, daysLate };
+  if (!open || title.baixadoSistema || title.situacao === "CANCELADO") return { ...debt, open: 0, total: 0, daysLate: 0 };
+
+  const lastFreeDay = toBusinessDay(due, isBusinessDay);
+  if (day > lastFreeDay) {
+    const paid = (member: "valorMulta" | "valorJuros") => payments.reduce((sum, payment) => sum + toCents(payment[member]), 0);
+    if (daysLate >= (title.multaDiasAposVencimento || 1)) {
+      debt.fine = Math.max(0, fineOf(title, amount, payments, lastFreeDay) - paid("valorMulta"));
+    }
+    const from = addDays(due, Math.max(0, (title.jurosDiasAposVencimento || 1) - 1));
+    debt.interest = Math.max(0, interestOf(title, openSince(amount, payments, from, day)) - paid("valorJuros"));
+  } else if (day <= addDays(due, -Number(title.descontoDiasAteVencimento ?? 0))) {
+    debt.discount = Math.min(open, percentOf(open, title.descontoDiaPercentual) + toCents(title.descontoDiaValor));
+  }
+  debt.total = open - debt.discount + debt.fine + debt.interest;
+  return debt;
+}
+
+/** How an amount covers fine, interest and then the title's own amount. What pays all of it takes the discount along. */
+export function divide(paid: Cents, debt: Debt): Pick<PagamentoJson, "valorMulta" | "valorJuros" | "valorDesconto"> {
+  const fine = Math.min(paid, debt.fine);
+  const interest = Math.min(paid - fine, debt.interest);
+  return { valorMulta: fromCents(fine), valorJuros: fromCents(interest), valorDesconto: paid === debt.total ? fromCents(debt.discount) : 0 };
+}
+
+const plural = (count: number) => `${count} ${count === 1 ? "dia" : "dias"}`;
+
+function dueText(title: ContasJson, day: Day): string {
+  if (title.situacao === "CANCELADO") return "Cancelada";
+  if (title.situacao === "QUITADO") return "Quitada";
+  const days = daysBetween(dueDay(title, day), day);
+  if (days === 0) return "Vence HOJE";
+  return days > 0 ? `Atrasada ${plural(days)}` : `A vencer em ${plural(-days)}`;
+}
+
+/** An amount of the title in reais. */
+export const inReais = ({ tipoMoeda, cotacaoMoeda }: ContasJson, amount: number): number =>
+  tipoMoeda === "USD" && cotacaoMoeda ? multiply(amount, cotacaoMoeda) : amount;
+
+/** The title with everything that follows from its amount, its payments and the day. */
+export function settled(title: ContasJson, day: Day = today()): ContasJson {
+  const payments = (title.pagamentos ?? []).filter(isBooked);
+  const isOff = title.situacao === "CANCELADO" || title.baixadoSistema;
+  const debt = debtOn(title, day);
+  const situacao = isOff ? title.situacao : debt.open === 0 && payments.length ? "QUITADO" : "PENDENTE";
+  const last = payments.reduce((latest, { dataHora = "" }) => (dataHora > latest ? dataHora : latest), "");
+  const { dataHoraQuitacao, ...rest } = title;
+  const paidOff = isOff ? dataHoraQuitacao : situacao === "QUITADO" ? last : undefined;
+  const rate = Number(title.cotacaoMoeda ?? 0);
+  return {
+    ...rest,
+    situacao,
+    situacaoDias: dueText({ ...title, situacao }, day),
+    ...(paidOff && { dataHoraQuitacao: paidOff }),
+    totalPago: fromCents(payments.reduce((sum, { valor }) => sum + toCents(valor), 0)),
+    valorAberto: inReais(title, fromCents(debt.open)),
+    divida: fromCents(debt.total),
+    valorMulta: fromCents(debt.fine),
+    valorJuros: fromCents(debt.interest),
+    diasAtraso: debt.daysLate,
+    valorCotacao: rate ? round(title.tipoMoeda === "USD" ? Number(title.valor ?? 0) * rate : Number(title.valor ?? 0) / rate) : 0,
+  };
+}

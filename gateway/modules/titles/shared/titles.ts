@@ -1,0 +1,310 @@
+/**
+ * Titles for everybody who makes or settles them, within the caller's own transaction: `makeTitles`, `takeBackTitles`,
+ * `bookPayment`, `cancelPayment`. Each origin's line has a key, so that no document makes the same title twice.
+ */
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
+import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { dayOf, dayText, today } from "../../../../src/core/money/days.ts";
+import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import type { TitleKind } from "../../../../src/modules/titles/shared/kinds.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+import type { JsonObject } from "../../../core/protoJson.ts";
+import { newId, type Records } from "../../../core/records.ts";
+import { accountOf } from "../../cash/shared/accounts.ts";
+import { postMovement, reverseMovement } from "../../cash/shared/movements.ts";
+import { returnCashback, spendCashback } from "./cashback.ts";
+import { returnToLetter, spendLetter } from "./creditLetters.ts";
+import { debtOn, divide, inReais, isBooked, settled } from "./debt.ts";
+
+export const titles = (context: Context): Records<typeof ContasSchema> => context.records(ContasSchema);
+
+/** "a conta nº 17 (Ana Reis, R$ 80,50, vence em 10/01/2027)". */
+export function titleLabel({ numero, pessoaNome, valor, tipoMoeda, vencimento }: ContasJson): string {
+  const facts = [pessoaNome, formataDinheiro(valor, tipoMoeda), vencimento && `vence em ${dayText(dayOf(vencimento))}`];
+  return `a conta nº ${numero} (${facts.filter(Boolean).join(", ")})`;
+}
+
+const capital = (text: string) => text[0].toUpperCase() + text.slice(1);
+
+// --- Storing
+
+/** Its cards are owed by the acquirer, whatever the customer's own titles are. */
+const ownDebt = { fieldName: "tipoPagamento", operator: "IN", value: "CARTAO CREDITO,CARTAO DEBITO", not: true } as const;
+
+/** What the customer owes himself, in reais. */
+export const outstandingBalance = (context: Context, pessoaId: string): number =>
+  pessoaId ? fromCents(toCents(titles(context).sum("valorAberto", { match: { tipo: "rec", situacao: "PENDENTE", pessoaId }, conditions: [ownDebt] }))) : 0;
+
+function tellPerson(context: Context, pessoaId = ""): void {
+  const person = pessoaId ? context.records(PersonSchema).find(pessoaId) : undefined;
+  if (!person) return;
+  const saldoDevedor = outstandingBalance(context, pessoaId);
+  if (toCents(person.cliente?.saldoDevedor) === toCents(saldoDevedor)) return;
+  const cliente = { ...person.cliente, saldoDevedor, creditoDisponivel: Number(person.cliente?.limiteCredito ?? 0) - saldoDevedor };
+  // No version of its history: the person did not change by anybody's hand.
+  context.store.put(PersonSchema.typeName, context.orgId, { id: pessoaId, data: { ...person, cliente } as JsonObject });
+}
+
+/** Stores a title with all that follows from it. */
+export function keepTitle(context: Context, title: ContasJson, before?: ContasJson): ContasJson {
+  return context.transaction(() => {
+    const next = settled(title);
+    const kept = before ? titles(context).update(before.id!, next) : titles(context).create(next, title.id || newId());
+    if (kept.tipo === "rec") tellPerson(context, kept.pessoaId);
+    if (before?.tipo === "rec" && before.pessoaId !== kept.pessoaId) tellPerson(context, before.pessoaId);
+    return kept;
+  });
+}
+
+export function removeTitle(context: Context, title: ContasJson): void {
+  demandNoPayments(title, "excluída");
+  context.transaction(() => {
+    titles(context).hide(title.id!);
+    if (title.tipo === "rec") tellPerson(context, title.pessoaId);
+  });
+}
+
+// --- Making
+
+/** What a document owes or is owed. `key` names the line in its document: "entrada", a payment's id, "2". */
+export interface TitleLine extends ContasJson {
+  key: string;
+}
+
+export interface TitleOrigin {
+  tipo: TitleKind;
+  /** Kind of document: "PEDIDO", "ENTRADA", "NFE", "CONTRATO", "DEVOLUCAO" … */
+  origem: string;
+  origemId: string;
+}
+
+/** Long enough for the form to save it again, and not too long. */
+export const describe = (text: string): string => {
+  const trimmed = text.trim().slice(0, 120);
+  return trimmed.length < 5 ? `Conta ${trimmed}`.trim().padEnd(5, ".") : trimmed;
+};
+
+/** What the company's settings say for postings that name no account of their own. */
+function usualPlaces(context: Context, tipo: TitleKind): ContasJson {
+  const { vendas = {} } = context.records(ConfigSchema).find(context.orgId) ?? {};
+  const [planoContaId, planoContaNome] =
+    tipo === "rec" ? [vendas.planoContaEntradaId, vendas.planoContaEntradaNome] : [vendas.planoContaSaidaId, vendas.planoContaSaidaNome];
+  return {
+    ...(planoContaId && { planoContaId, planoContaNome }),
+    ...(vendas.centroCustoId && { centroCustoId: vendas.centroCustoId, centroCustoNome: vendas.centroCustoNome }),
+  };
+}
+
+export function makeTitles(context: Context, { tipo, origem, origemId }: TitleOrigin, lines: readonly TitleLine[]): ContasJson[] {
+  const org = context.orgs.find(context.orgId);
+  const usual = usualPlaces(context, tipo);
+  return context.transaction(() =>
+    lines.map(({ key, ...line }) => {
+      const origemChave = `${origem}:${origemId}:${key}`;
+      const known = titles(context).first({ match: { origemChave } });
+      if (known) return known;
+      if (toCents(line.valor) <= 0) throw invalid(`O valor de "${line.descricao}" deve ser maior que zero.`, "valor");
+      return keepTitle(context, {
+        ...usual,
+        ...line,
+        tipo,
+        descricao: describe(line.descricao ?? ""),
+        vencimento: line.vencimento ?? new Date().toISOString(),
+        numero: titles(context).nextNumber("numero"),
+        pagamentos: [],
+        origem,
+        origemId,
+        origemChave,
+        orgId: context.orgId,
+        orgNome: org?.orgCodinome || org?.name,
+      });
+    }),
+  );
+}
+
+/** The titles of a document, but for cancelled ones. */
+export const titlesOf = (context: Context, origem: string, origemId: string): ContasJson[] =>
+  titles(context).list({ match: { origem, origemId, situacao: ["PENDENTE", "QUITADO"] } });
+
+/**
+ * The document was cancelled or undone: its titles are cancelled, or with `remove` deleted. One with payments stands in
+ * the way, since money would be left without a reason. Afterwards the document may make them again.
+ */
+export function takeBackTitles(context: Context, origin: { origem: string; origemId: string; keys?: readonly string[] }, motivo: string, { remove = false } = {}): void {
+  const { origem, origemId, keys } = origin;
+  const wanted = keys && new Set(keys.map((key) => `${origem}:${origemId}:${key}`));
+  context.transaction(() => {
+    for (const title of titlesOf(context, origem, origemId)) {
+      if (wanted && !wanted.has(title.origemChave ?? "")) continue;
+      if (remove) removeTitle(context, title);
+      else cancelTitle(context, { ...title, origemChave: "" }, motivo);
+    }
+  });
+}
+
+function demandNoPayments(title: ContasJson, done: string): void {
+  if (title.pagamentos?.some(isBooked)) throw invalid(`${capital(titleLabel(title))} tem pagamentos. Cancele-os antes: assim o dinheiro também é estornado.`);
+  if (title.faturaId) throw invalid(`${capital(titleLabel(title))} faz parte de uma fatura e não pode ser ${done} sozinha. Cancele a fatura.`);
+}
+
+/** Cancels it; those that it had gathered are open again. */
+export function cancelTitle(context: Context, title: ContasJson, motivo: string): ContasJson {
+  if (title.situacao === "CANCELADO") return title;
+  demandNoPayments(title, "cancelada");
+  const { user } = context.caller;
+  return context.transaction(() => {
+    for (const part of titles(context).list({ match: { faturaId: title.id } })) {
+      keepTitle(context, { ...part, baixadoSistema: false, faturaId: "", situacao: "PENDENTE", dataHoraQuitacao: undefined }, part);
+    }
+    return keepTitle(
+      context,
+      {
+        ...title, situacao: "CANCELADO", motivoCancelamento: motivo, cancelamentoPessoaId: user?.id, cancelamentoPessoa: user?.name ?? "Sistema",
+        boletoUrl: "", boletoLinhaDigitavel: "", boletoVencimento: undefined, checkoutUrl: "",
+      },
+      titles(context).get(title.id!),
+    );
+  });
+}
+
+// --- Paying
+
+export interface Payment extends PagamentoJson {
+  /** "LANCADO": typed by a user; "EFETIVADO": came from a sale, a bank, a card or a statement. */
+  situacao?: "LANCADO" | "EFETIVADO";
+  /** For a movement that stands in the account already, such as a statement's line that is reconciled. */
+  movimentoCaixaId?: string;
+}
+
+export const methodOf = (context: Context, id = ""): PaymentMethodJson | undefined => (id ? context.records(PaymentMethodSchema).find(id) : undefined);
+
+function demandPayable(title: ContasJson): void {
+  const name = capital(titleLabel(title));
+  if (title.situacao === "CANCELADO") throw invalid(`${name} foi cancelada.`);
+  if (title.baixadoSistema && title.faturaId) throw invalid(`${name} faz parte de uma fatura. Pague a fatura.`);
+  if (title.situacao === "QUITADO") throw invalid(`${name} já está quitada.`);
+}
+
+/** When it was paid, which is never later than now. */
+function paidAt(dataHora = new Date().toISOString()): string {
+  if (Date.parse(dataHora) <= Date.now() + 60_000) return dataHora;
+  if (dayOf(dataHora) === today()) return new Date().toISOString();
+  throw invalid("A data do pagamento não pode estar no futuro.", "pagamento.dataHora");
+}
+
+/**
+ * Books a payment of a title: the payment, the movement of the account and the use of a credit letter or cashback are
+ * stored together or not at all. Without an amount it pays what is owed on its day. A payment that comes with an id is
+ * booked once under it.
+ */
+export function bookPayment(context: Context, titleId: string, payment: Payment): { title: ContasJson; payment: PagamentoJson } {
+  return context.transaction(() => {
+    const title = titles(context).get(titleId);
+    const known = payment.id ? title.pagamentos?.find(({ id }) => id === payment.id) : undefined;
+    if (known) return { title, payment: known };
+    demandPayable(title);
+    const dataHora = paidAt(payment.dataHora);
+    const debt = debtOn(title, dayOf(dataHora));
+    const amount = payment.valor == null ? debt.total : toCents(payment.valor);
+    if (amount <= 0) throw invalid("Informe o valor do pagamento.", "pagamento.valor");
+    if (amount > debt.total) {
+      throw invalid(`O valor (${formataDinheiro(fromCents(amount), title.tipoMoeda)}) passa da dívida de ${formataDinheiro(fromCents(debt.total), title.tipoMoeda)}.`, "pagamento.valor");
+    }
+    const method = methodOf(context, payment.formaPagamentoId);
+    const booked: PagamentoJson = {
+      ...payment,
+      id: payment.id || newId(),
+      situacao: payment.situacao ?? "LANCADO",
+      dataHora,
+      valor: fromCents(amount),
+      ...divide(amount, debt),
+      formaPagamentoNome: method?.nome ?? payment.formaPagamentoNome,
+      tipoPagamento: method?.tipoPagamento ?? payment.tipoPagamento,
+      userId: context.caller.user?.id,
+      userName: context.caller.user?.name,
+      createdAt: new Date().toISOString(),
+    };
+    const moved = moveMoney(context, title, booked, amount, method);
+    const kept = keepTitle(context, { ...title, pagamentos: [...(title.pagamentos ?? []), moved] }, title);
+    return { title: kept, payment: kept.pagamentos!.find(({ id }) => id === booked.id)! };
+  });
+}
+
+function moveMoney(context: Context, title: ContasJson, payment: PagamentoJson, amount: Cents, method?: PaymentMethodJson): PagamentoJson {
+  if (payment.movimentoCaixaId) return payment;
+  const reais = toCents(inReais(title, fromCents(amount)));
+  const holder = { personId: title.pessoaId ?? "", personName: title.pessoaNome, personCpfCnpj: title.pessoaCpfCnpj };
+  if (payment.cartaCreditoId || payment.tipoPagamento === "CARTA CREDITO") {
+    if (title.tipo === "pag") throw invalid("Uma carta de crédito só paga contas a receber.", "pagamento.cartaCreditoId");
+    if (!payment.cartaCreditoId) throw invalid("Informe a carta de crédito.", "pagamento.cartaCreditoId");
+    const letter = spendLetter(context, { reference: payment.cartaCreditoId, amount: reais, personId: holder.personId, key: payment.id });
+    return { ...payment, cartaCreditoId: letter.id, caixaId: "", caixaNome: "" };
+  }
+  if (method?.usarCarteiraCashback) {
+    spendCashback(context, holder, { originId: payment.id!, amount: reais, description: title.descricao });
+    return { ...payment, caixaId: "", caixaNome: "" };
+  }
+  if (method?.naoMovimentaCaixa) return { ...payment, caixaId: "", caixaNome: "" };
+
+  const account = accountOf(context, payment.caixaId || method?.caixaId || title.formaPagamentoPadrao?.caixaId);
+  const isForeign = title.tipoMoeda === "USD" && account.tipoMoeda === "USD";
+  const signed = (isForeign ? amount : reais) * (title.tipo === "pag" ? -1 : 1);
+  const movement = postMovement(context, {
+    account: account.id,
+    amount: signed,
+    source: "TITULO",
+    sourceId: title.id!,
+    key: payment.id!,
+    competence: payment.dataHora,
+    descricao: `${title.tipo === "pag" ? "Pagamento" : "Recebimento"} da conta nº ${title.numero}: ${title.descricao}`.slice(0, 200),
+    pessoaId: title.pessoaId,
+    pessoaNome: title.pessoaNome,
+    planoContaId: title.planoContaId,
+    planoContaNome: title.planoContaNome,
+    centroCustoId: title.centroCustoId,
+    centroCustoNome: title.centroCustoNome,
+    tipoPagamento: payment.tipoPagamento,
+    formaPagamentoId: payment.formaPagamentoId,
+    formaPagamentoNome: payment.formaPagamentoNome,
+    docNumber: title.numDocumento,
+  });
+  return { ...payment, caixaId: account.id, caixaNome: account.nome, movimentoCaixaId: movement.id };
+}
+
+/** Takes a payment back, with a counter-movement. One that was typed here leaves the title when it is removed. */
+export function cancelPayment(context: Context, titleId: string, paymentId: string, motivo: string, { remove = false } = {}): ContasJson {
+  return context.transaction(() => {
+    const title = titles(context).get(titleId);
+    const payment = title.pagamentos?.find(({ id }) => id === paymentId);
+    // Another user, or a first try whose answer was lost, has taken it back.
+    if (!payment || !isBooked(payment)) return title;
+    if (title.faturaId) throw invalid(`${capital(titleLabel(title))} faz parte de uma fatura. Cancele a fatura antes.`);
+    if (payment.movimentoCaixaId) reverseMovement(context, payment.movimentoCaixaId, motivo);
+    if (payment.cartaCreditoId) returnToLetter(context, payment.cartaCreditoId, paymentId);
+    returnCashback(context, { personId: title.pessoaId ?? "", personName: title.pessoaNome, personCpfCnpj: title.pessoaCpfCnpj }, paymentId);
+    const cancelled = { ...payment, situacao: "CANCELADO", motivoCancelamento: motivo, canceladoEm: new Date().toISOString(), canceladoPor: context.caller.user?.name ?? "Sistema" };
+    const pagamentos = title.pagamentos!.flatMap((other) => (other !== payment ? other : remove ? [] : cancelled));
+    return keepTitle(context, { ...title, pagamentos }, title);
+  });
+}
+
+// --- Credit
+
+/** Refuses a sale on credit beyond the customer's limit, unless the company or the payment method says otherwise. */
+export function demandCredit(context: Context, personId: string, amount: Cents, method?: PaymentMethodJson): void {
+  const limit = toCents(context.records(PersonSchema).find(personId)?.cliente?.limiteCredito);
+  const { vendas } = context.records(ConfigSchema).find(context.orgId) ?? {};
+  if (!limit || method?.naoVerificaLimiteCredito || vendas?.naoVerificaLimiteCredito) return;
+  const left = limit - toCents(outstandingBalance(context, personId));
+  if (amount > left) {
+    throw invalid(`O cliente tem ${formataDinheiro(fromCents(Math.max(0, left)))} de crédito disponível, e esta venda pede ${formataDinheiro(fromCents(amount))}.`, "formaPagamentoId");
+  }
+}
+
+/** The account's name, where a title proposes one. */
+export const accountName = (context: Context, id = ""): string => (id && context.records(CaixaSchema).find(id)?.nome) || "";

@@ -1,0 +1,24 @@
+/** Payables and receivables are one record; what differs between them stands here. */
+export type TitleKind = "pag" | "rec";
+
+export const titleKinds = {
+  pag: { permission: "financeiro.contas_pagar", name: "conta a pagar", plural: "Contas a pagar", screen: "ContasPagar", path: "/contas-pagar" },
+  rec: { permission: "financeiro.contas_receber", name: "conta a receber", plural: "Contas a receber", screen: "ContasReceber", path: "/contas-receber" },
+} as const;
+
+export const isTitleKind = (kind: unknown): kind is TitleKind => kind === "pag" || kind === "rec";
+
+const cards = new Set(["CARTAO CREDITO", "CARTAO DEBITO", "VALE ALIMENTACAO", "VALE COMBUSTIVEL", "VALE REFEICAO", "VALE PRESENTE"]);
+
+/** Owed by the acquirer, not by the customer. */
+export const isCard = (tipoPagamento = ""): boolean => cards.has(tipoPagamento);
+
+interface Carrier {
+  tipo?: string;
+  situacao?: string;
+  tipoPagamento?: string;
+}
+
+/** A boleto can be made for every open receivable but those of cards and cheques. */
+export const canCarryBoleto = ({ tipo, situacao, tipoPagamento }: Carrier): boolean =>
+  tipo !== "pag" && situacao === "PENDENTE" && !isCard(tipoPagamento) && tipoPagamento !== "CHEQUE";
