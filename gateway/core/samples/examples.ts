@@ -62,6 +62,11 @@ function inUse(store: Store, orgId: string, examples: Examples): Set<string> {
   return used;
 }
 
+const owners = new Map<string, (data: JsonObject) => unknown>();
+
+/** Records of this kind are parts of another one, such as the movements of a product: they stay or go with it. */
+export const keepWithOwner = (typeName: string, ownerOf: (data: JsonObject) => unknown): void => void owners.set(typeName, ownerOf);
+
 /** Removes the examples for good, but for those that the company uses: they are its own from now on. */
 export function removeExamples(context: Context): { removed: number; kept: number } {
   const { store, orgId } = context;
@@ -70,7 +75,8 @@ export function removeExamples(context: Context): { removed: number; kept: numbe
     const used = inUse(store, orgId, examples);
     let removed = 0;
     for (const [id, kind] of Object.entries(examples)) {
-      if (used.has(id) || !store.get(kind, orgId, id)) continue;
+      const entry = store.get(kind, orgId, id);
+      if (!entry || used.has(id) || used.has(String(owners.get(kind)?.(entry.data)))) continue;
       context.records(messages.get(kind)!).remove(id);
       removed++;
     }

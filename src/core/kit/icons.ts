@@ -30,6 +30,11 @@ const names: Record<string, string> = {
   chevronleft: "ri-arrow-left-s-line",
   chevronright: "ri-arrow-right-s-line",
   chevrondown: "ri-arrow-down-s-line",
+  "file-alt": "ri-file-text-line",
+  "list-check": "ri-list-check-2",
+  "money-bill-trend-up": "ri-line-chart-line",
+  "scale-balanced": "ri-scales-3-line",
+  "wand-magic-sparkles": "ri-magic-line",
 };
 
 /** The classes that draw an icon: its own font classes as they are, a short name through the table. */

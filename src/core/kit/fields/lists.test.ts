@@ -18,6 +18,7 @@ describe("options", () => {
     expect(texts(searchOptions(cities, "sao"))).toEqual(["São Paulo", "Campo São João"]);
     expect(texts(searchOptions(cities, "joao campo"))).toEqual(["Campo São João"]);
     expect(texts(searchOptions(cities, " "))).toHaveLength(3);
+    expect(texts(searchOptions(toOptions(["PP", "P", "M"]), "p"))).toEqual(["P", "PP"]);
   });
 
   it("knows an id as text and as number", () => {

@@ -51,9 +51,9 @@ export function searchOptions<Option extends { text: string; group?: string }>(o
     .filter(({ text }) => words.every((word) => text.includes(word)));
   // A grouped list keeps its order, so that no heading stands twice.
   if (options[0]?.group !== undefined) return found.map(({ option }) => option);
-  const first = found.filter(({ text }) => text.startsWith(wanted));
-  const others = found.filter(({ text }) => !text.startsWith(wanted));
-  return [...first, ...others].map(({ option }) => option);
+  // Enter takes the first entry: of the sizes "PP" and "P", a typed "P" means the second.
+  const rank = (text: string) => (text === wanted ? 0 : text.startsWith(wanted) ? 1 : 2);
+  return found.toSorted((a, b) => rank(a.text) - rank(b.text)).map(({ option }) => option);
 }
 
 /** Ids travel as text and as numbers; both name the same entry. */

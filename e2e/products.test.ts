@@ -1,0 +1,61 @@
+import assert from "node:assert/strict";
+import { describe, it } from "node:test";
+import type { Page } from "playwright-core";
+import { desktop, phone, useSystem } from "./system.ts";
+
+const system = useSystem();
+
+async function open(page: Page, name: string): Promise<void> {
+  await page.getByPlaceholder("Buscar", { exact: true }).fill(name);
+  await page.getByText(name, { exact: true }).first().click();
+  await page.getByRole("tab", { name: "Cadastro" }).waitFor();
+}
+
+describe("products", () => {
+  it("get new prices from their cost, after a question when they move far", async () => {
+    const page = await system.signIn({ ...desktop, path: "/produtos" });
+    await open(page, "Queijo Minas artesanal");
+    await page.getByRole("button", { name: "Calcular preços" }).click();
+    await page.getByText("R$ 50,64").waitFor();
+    await page.getByRole("button", { name: "Aplicar" }).click();
+    await page.getByText("variação de +31.9% sobre os atuais").waitFor();
+    await page.getByRole("button", { name: "Sim, aplicar" }).click();
+    await page.keyboard.press("Control+s");
+    await page.getByText("sucesso").first().waitFor();
+    const prices = await Promise.all(["à Vista", "a Prazo", "Atacado"].map((kind) => page.getByLabel(`Preço Venda ${kind}`).inputValue()));
+    assert.deepEqual(prices, ["65,83", "69,12", "59,25"]);
+    await page.getByText("1,30×").waitFor();
+  });
+
+  it("keep a variation and its stock when it is renamed, and have each combination once", async () => {
+    const page = await system.signIn({ ...desktop, path: "/produtos" });
+    await open(page, "Avental de algodão");
+    await page.getByRole("tab", { name: "Variações" }).click();
+    await page.getByRole("button", { name: "Alterar Azul, M" }).click();
+    const dialog = page.getByRole("dialog");
+    const change = async (size: string) => {
+      await dialog.getByLabel("Tamanho").fill(size);
+      await page.keyboard.press("Enter");
+      await dialog.getByRole("button", { name: "Salvar" }).click();
+    };
+    await change("P");
+    await page.getByText("Já existe uma variação com essa combinação.").waitFor();
+    await change("GG");
+    await page.getByRole("row", { name: /Azul GG AV-2 5/ }).waitFor();
+  });
+
+  it("get labels whose barcodes are drawn, whatever stands beside them", async () => {
+    const page = await system.signIn({ ...desktop, path: "/produtos" });
+    await open(page, "Café da casa torrado e moído 500 g");
+    await page.getByRole("button", { name: "Opções" }).click();
+    await page.getByText("Imprimir Etiquetas").click();
+    await page.frameLocator('iframe[title="Prévia das etiquetas"]').locator("svg.barcode rect").first().waitFor();
+  });
+
+  it("are found on a phone", async () => {
+    const page = await system.signIn({ ...phone, path: "/produtos" });
+    await open(page, "Avental de algodão");
+    const width = await page.evaluate(() => document.documentElement.scrollWidth);
+    assert.ok(width <= phone.viewport.width, "nothing stands out of the page");
+  });
+});

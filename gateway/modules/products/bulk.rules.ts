@@ -1,0 +1,89 @@
+/** Changes of many products at once. */
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { ProdutoService, type AlteracoesConjuntasRequestJson, type ReprecificacaoJson } from "#schema/produto/service_pb.js";
+import { round } from "../../../src/core/money/money.ts";
+import { calculaPrecos, custoComMargem, lucroDaMargemSobreVenda } from "../../../src/modules/products/shared/costs.ts";
+import { invalid } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { storeProduct } from "./family.ts";
+import { listProducts } from "./products.rules.ts";
+
+/** The costs and margins that the change brings; a percentage that is missing leaves the product's own. */
+function withMargins(product: ProdutoJson, changes: ReprecificacaoJson): ProdutoJson {
+  const { margemSobreVenda, reajusteCustoPercentual, margemComissao } = changes;
+  const profit = changes.margemLucro ?? (margemSobreVenda === undefined ? undefined : round(lucroDaMargemSobreVenda(margemSobreVenda)));
+  const base = product.precoCusto || product.precoUltimaCompra || 0;
+  const precoCusto = reajusteCustoPercentual && base ? round(base * (1 + reajusteCustoPercentual / 100)) : product.precoCusto;
+  const commission = margemComissao ?? product.margemComissao ?? 0;
+  const follows = margemComissao !== undefined || (reajusteCustoPercentual && commission);
+  return {
+    ...product,
+    precoCusto,
+    margemComissao: commission,
+    custoComissao: follows ? round(((precoCusto || base) * commission) / 100) : product.custoComissao,
+    margemLucro: profit ?? product.margemLucro,
+    margemCusto: changes.margemCusto ?? product.margemCusto,
+    margemOutrasDespesas: changes.margemOutrasDespesas ?? product.margemOutrasDespesas,
+    margemLucroAprazo: changes.margemLucroAprazo ?? product.margemLucroAprazo,
+    margemDescontoAtacado: changes.margemDescontoAtacado ?? product.margemDescontoAtacado,
+  };
+}
+
+/** New prices on top of the cost; nothing without a cost. */
+function repriced(product: ProdutoJson): ProdutoJson | undefined {
+  const cost = custoComMargem(product);
+  if (!cost) return undefined;
+  const { margemLucro = 0, margemLucroAprazo, margemDescontoAtacado } = product;
+  const prices = calculaPrecos({ custo: cost, margemLucro, margemAprazo: margemLucroAprazo || margemLucro, descontoAtacado: margemDescontoAtacado });
+  return { ...product, valorUnitario: prices.avista, precoVendaAprazo: prices.aprazo, precoVendaAtacado: prices.atacado };
+}
+
+function changedProduct(product: ProdutoJson, request: AlteracoesConjuntasRequestJson): ProdutoJson {
+  const { fabricante, categoria, unidade, situacao, fracionavel, naoFracionavel, reprecificacao } = request;
+  const next: ProdutoJson = {
+    ...product,
+    ...(fabricante?.id && { fabricanteId: fabricante.id, fabricanteNome: fabricante.nome }),
+    ...(categoria?.id && { categoriaId: categoria.id, categoriaNome: categoria.nome }),
+    ...(unidade && { un: unidade }),
+    ...(situacao && { situacao }),
+    ...((fracionavel || naoFracionavel) && { isFracionavel: Boolean(fracionavel) }),
+  };
+  return reprecificacao ? withMargins(next, reprecificacao) : next;
+}
+
+rule(ProdutoService.method.alteracoesConjuntas, (request, context) => {
+  const { filtro, fracionavel, naoFracionavel, reprecificacao } = request;
+  if (!filtro?.ids?.length) throw invalid("Adicione ao menos um produto à lista antes de continuar.", "filtro.ids");
+  if (fracionavel && naoFracionavel) throw invalid("Escolha entre tornar fracionável e não fracionável.", "naoFracionavel");
+  const products = listProducts(context, { ids: filtro.ids });
+  const withoutCost: string[] = [];
+  context.transaction(() => {
+    for (const stored of products) {
+      const next = changedProduct(stored, request);
+      const priced = reprecificacao?.recalcularPrecos ? repriced(next) : next;
+      if (!priced) withoutCost.push(stored.nome!);
+      storeProduct(context, stored, priced ?? next);
+    }
+  });
+  const quantidadeAlterada = products.length;
+  return { quantidadeAlterada, status: `${quantidadeAlterada} produto(s) alterado(s).`, produtosSemCusto: withoutCost };
+});
+
+const priceMembers = { avista: "valorUnitario", aprazo: "precoVendaAprazo", atacado: "precoVendaAtacado" } as const;
+
+rule(ProdutoService.method.alteraPreco, ({ fabricante, categoria, descricao, tipoPrecoAlterar = "", percentual = 0 }, context) => {
+  const member = priceMembers[tipoPrecoAlterar as keyof typeof priceMembers];
+  if (!member) throw invalid("Escolha o preço que muda: à vista, a prazo ou atacado.", "tipoPrecoAlterar");
+  if (!percentual) throw invalid("Informe o percentual da alteração.", "percentual");
+  if (percentual <= -100) throw invalid("Uma redução de 100% ou mais deixaria os produtos sem preço.", "percentual");
+  const found = listProducts(context, { fabricanteId: fabricante, categoriaId: categoria, includeVariationChildren: true, filter: { main: descricao } });
+  const products = found.filter((product) => product[member]);
+  context.transaction(() => {
+    // Children first: their parent, which keeps a copy of their prices, is read anew.
+    for (const { id = "" } of products.toSorted((a, b) => Number(Boolean(b.variation?.parentId)) - Number(Boolean(a.variation?.parentId)))) {
+      const stored = context.records(ProdutoSchema).get(id);
+      storeProduct(context, stored, { ...stored, [member]: round(stored[member]! * (1 + percentual / 100)) });
+    }
+  });
+  return { sucesso: true, quantidadeAlterada: products.length };
+});

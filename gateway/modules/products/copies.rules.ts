@@ -1,0 +1,25 @@
+/** A product that another company of the group has written, as it belongs here. */
+import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import type { DescMessage } from "@bufbuild/protobuf";
+import { fold } from "../../core/filter.ts";
+import type { Store } from "../../core/store.ts";
+import { settleCopies } from "../../core/access/orgGroups.ts";
+
+/** The company's own record of this name; a register that the group shares has the same id in both. */
+function idByName(store: Store, org: string, desc: DescMessage, id = "", name = ""): string {
+  if (!id || store.get(desc.typeName, org, id)) return id;
+  return String(store.live(desc.typeName, org).find(({ nome }) => fold(String(nome)) === fold(name))?.id ?? "");
+}
+
+settleCopies(ProdutoSchema, (product: ProdutoJson, { store, orgId }) => {
+  const stockOf = (id = "") => (store.get(ProdutoSchema.typeName, orgId, id)?.data as ProdutoJson | undefined)?.quantidadeEstoqueTotal ?? 0;
+  const variations = Object.entries(product.variations ?? {}).map(([key, entry]) => [key, { ...entry, quantity: stockOf(entry.id) }] as const);
+  return {
+    ...product,
+    categoriaId: idByName(store, orgId, CategoriaSchema, product.categoriaId, product.categoriaNome),
+    fabricanteId: idByName(store, orgId, FabricanteSchema, product.fabricanteId, product.fabricanteNome),
+    variations: Object.fromEntries(variations),
+  };
+});

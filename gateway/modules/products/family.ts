@@ -1,0 +1,125 @@
+/** Families of products: the parent holds the combinations, and one child product stands for each of them. */
+import { ProdutoSchema, type ProdutoJson, type ProdutoVariationJson, type VariationEntryJson } from "#schema/produto/produto_pb.js";
+import { isDeepStrictEqual } from "node:util";
+import { combinationKey, combinationName, variationLineName } from "../../../src/modules/products/shared/variations.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { moveStock } from "../stock/shared/moveStock.ts";
+import { settleProduct, withPriceChanges } from "./settle.ts";
+
+/** What a variation keeps for itself; everything else is its parent's. */
+const own = [
+  "id", "situacao", "codigoProduto", "codigoBarra", "codes", "codigoReferencia", "valorUnitario", "precoVendaAprazo", "precoVendaAtacado",
+  "precoUltimaCompra", "custoMedio", "historicoPreco", "quantidadeEstoqueTotal", "estoques", "estoquesList", "localizacoes", "media",
+  "primaryMedia", "fields",
+] as const satisfies (keyof ProdutoJson)[];
+
+const pickOwn = (product: ProdutoJson): ProdutoJson => Object.fromEntries(own.map((member) => [member, product[member]]));
+
+/** The combinations under the keys that their values give; two of the same are refused. */
+function keyed(variations: Record<string, VariationEntryJson>): Map<string, VariationEntryJson> {
+  const entries = new Map<string, VariationEntryJson>();
+  for (const entry of Object.values(variations)) {
+    const attributes = entry.attributes ?? {};
+    if (!Object.keys(attributes).length || Object.values(attributes).some((value) => !value.trim())) {
+      throw invalid("Preencha todos os atributos da variação.", "produto.variations");
+    }
+    const key = combinationKey(attributes);
+    if (entries.has(key)) throw invalid("Já existe uma variação com essa combinação.", "produto.variations");
+    entries.set(key, { ...entry, active: entry.active ?? true, displayName: entry.displayName?.trim() || combinationName(attributes) });
+  }
+  return entries;
+}
+
+function childOf(parent: ProdutoJson, stored: ProdutoJson | undefined, key: string, entry: VariationEntryJson): ProdutoJson {
+  const { templateId, templateName } = parent.variation ?? {};
+  const { sku, code, barcode = "", displayName = "", attributes } = entry;
+  const variation: ProdutoVariationJson = {
+    templateId, templateName, isVariationChild: true, variationKey: key, displayName, attributes,
+    hiddenFromProductSearch: true, sku, code, parentId: parent.id,
+  };
+  return {
+    ...parent,
+    ...pickOwn(stored ?? {}),
+    nome: variationLineName(parent.nome, displayName).slice(0, 120),
+    situacao: entry.active && parent.situacao !== "INATIVO" ? "ATIVO" : "INATIVO",
+    codigoBarra: barcode,
+    codes: stored?.codes ?? [],
+    valorUnitario: entry.valorUnitario ?? 0,
+    precoVendaAprazo: entry.precoVendaAprazo ?? 0,
+    precoVendaAtacado: entry.precoVendaAtacado ?? 0,
+    variation,
+    variations: {},
+    composto: false,
+    composicao: [],
+  };
+}
+
+const isAlike = (a: ProdutoJson, b: ProdutoJson) => {
+  const { fields: _1, ...left } = a;
+  const { fields: _2, ...right } = b;
+  // A member that is missing and one that nobody filled are the same.
+  return isDeepStrictEqual(JSON.parse(JSON.stringify(left)), JSON.parse(JSON.stringify(right)));
+};
+
+/**
+ * Brings the children of a parent in line with its combinations. A child is found by the entry's id, so that it stays the
+ * same product when "M" becomes "G"; one whose entry is gone stays in documents and stock, but is no longer sold.
+ */
+export function settleFamily(context: Context, parent: ProdutoJson, stored: ProdutoJson = {}): ProdutoJson {
+  const before = stored.variations ?? {};
+  const wanted = parent.variations ?? {};
+  if (!Object.keys(before).length && !Object.keys(wanted).length) return parent;
+  const records = context.records(ProdutoSchema);
+  const kept = new Set<string>();
+  const variations: Record<string, VariationEntryJson> = {};
+  const counted: { id: string; quantity: number }[] = [];
+  for (const [key, entry] of keyed(wanted)) {
+    const known = entry.id ? records.find(entry.id) : undefined;
+    if (entry.id && known?.variation?.parentId !== parent.id) throw invalid("Esta variação é de outro produto.", "produto.variations");
+    const child = settleProduct(childOf(parent, known, key, entry), context, known);
+    const id = known?.id ?? newId();
+    if (!known) records.create({ ...child, quantidadeEstoqueTotal: 0, estoques: {}, estoquesList: [], historicoPreco: [], custoMedio: 0 }, id);
+    else if (!isAlike(known, child)) records.update(id, withPriceChanges(child, known, context));
+    kept.add(id);
+    const { quantity, ...rest } = entry;
+    variations[key] = { ...rest, id, quantity: known?.quantidadeEstoqueTotal ?? 0 };
+    if (quantity !== undefined && quantity !== variations[key].quantity) counted.push({ id, quantity });
+  }
+  for (const { id = "" } of Object.values(before)) {
+    const gone = kept.has(id) ? undefined : records.find(id);
+    if (gone && gone.situacao !== "INATIVO") records.update(id, { ...gone, situacao: "INATIVO" });
+  }
+  const settled = records.update(parent.id!, { ...parent, variations });
+  for (const { id, quantity } of counted) count(context, settled, id, quantity);
+  return records.get(parent.id!);
+}
+
+/** What somebody has counted comes into the balance as the difference. */
+function count(context: Context, parent: ProdutoJson, id: string, quantity: number): void {
+  const { quantidadeEstoqueTotal = 0 } = context.records(ProdutoSchema).get(id);
+  const document = { origem: "AJUSTE", origemId: newId(), referencia: "Grade de variações", motivo: "Quantidade informada na grade" };
+  moveStock(context, document, [{ lineId: id, produtoId: parent.id!, variationProductId: id, quantidade: quantity - quantidadeEstoqueTotal }]);
+}
+
+/** A child that was changed on its own form, back in its parent's combinations. */
+export function mirrorChild(context: Context, child: ProdutoJson): void {
+  const records = context.records(ProdutoSchema);
+  const { parentId = "", variationKey = "", sku, code } = child.variation ?? {};
+  const parent = parentId ? records.find(parentId) : undefined;
+  const entry = parent?.variations?.[variationKey];
+  if (!parent || !entry) return;
+  const { codigoBarra: barcode, valorUnitario, precoVendaAprazo, precoVendaAtacado, situacao } = child;
+  const next = { ...entry, sku, code, barcode, valorUnitario, precoVendaAprazo, precoVendaAtacado };
+  if (parent.situacao === "ATIVO") next.active = situacao === "ATIVO";
+  if (!isDeepStrictEqual(next, entry)) records.update(parentId, { ...parent, variations: { ...parent.variations, [variationKey]: next } });
+}
+
+/** Writes a changed product with everything that hangs on it: price history, its variations, or its parent's copy of it. */
+export function storeProduct(context: Context, stored: ProdutoJson, next: ProdutoJson): ProdutoJson {
+  const settled = withPriceChanges(settleProduct(next, context, stored), stored, context);
+  const updated = context.records(ProdutoSchema).update(stored.id!, { ...settled, variations: stored.variations });
+  if (stored.variation?.isVariationChild) mirrorChild(context, updated);
+  return settleFamily(context, { ...updated, variations: settled.variations }, stored);
+}

@@ -1,0 +1,95 @@
+import "./files.rules.ts";
+import "./labels.rules.ts";
+import "./products.rules.ts";
+import type { ImportResponseJson } from "#schema/produto/service_pb.js";
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { afterAll, describe, expect, it } from "vitest";
+import { writeTemplate } from "../../../src/modules/products/shared/labelTemplate.ts";
+import { findRoute } from "../../core/routes.ts";
+import { makeTestCompanies } from "../../core/testCompanies.ts";
+import { fillTemplate } from "./labelPage.ts";
+import { scaleFault, scaleLine } from "./scaleFile.ts";
+
+const companies = makeTestCompanies([{ id: "emporio", name: "Empório" }], findRoute);
+afterAll(companies.close);
+const context = companies.as("emporio.admin");
+const records = context.records(ProdutoSchema);
+const find = (nome: string) => records.list().find((product) => product.nome === nome)!;
+
+describe("import", () => {
+  const file = [
+    "Nome;Código;EAN;Preço;Estoque;NCM;Categoria;Marca",
+    "Pão de queijo;10;;12,50;8;19059090;Quitandas;Vó Tereza",
+    "Café;11;7891000100103;12,5O;;09012100;Cafés;",
+    "Mel;12;;28,90;3;0409000;Méis;",
+    "Chá;13;7891000100103;9,90;;;Chás;",
+    "Chá verde;14;7891000100103;9,90;;;Chás;",
+    "<script>alert(1)</script>;15;;1,00;;;;",
+    ";16;;1,00;;;;",
+  ].join("\r\n");
+  const run = (options: object = {}, fileString = file) =>
+    companies.call<ImportResponseJson>(context, "POST", "/produtos/import", { fileString, fileName: "loja.csv", importCategoria: true, importFabricante: true, ...options });
+  const failures = ({ errorGroup }: ImportResponseJson) => errorGroup!.errors!.map(({ product, reason }) => `${product}: ${reason}`);
+
+  it("checks without storing, and names each line that is wrong", async () => {
+    const answer = await run({ validateOnly: true });
+    expect(answer).toMatchObject({ created: 2, failed: 5 });
+    expect(failures(answer)).toEqual([
+      'Linha 3 (Café): "12,5O" não é um número em "Preço à vista".',
+      'Linha 4 (Mel): O NCM "0409000" não tem 8 dígitos.',
+      "Linha 5 (Chá): O código de barras 7891000100103 já está na linha 3.",
+      "Linha 6 (Chá verde): O código de barras 7891000100103 já está na linha 3.",
+      "Linha 8: Falta o nome.",
+    ]);
+    expect(records.list()).toEqual([]);
+  });
+
+  it("takes the good lines once, with their stock as movements", async () => {
+    await run();
+    const bread = find("Pão de queijo");
+    expect(bread).toMatchObject({ valorUnitario: 12.5, quantidadeEstoqueTotal: 8, categoriaNome: "Quitandas", fabricanteNome: "Vó Tereza" });
+    expect(await run()).toMatchObject({ created: 0, unchanged: 2 });
+    expect(context.records(MovimentoEstoqueSchema).list()).toHaveLength(1);
+  });
+
+  it("fills what is missing, or replaces what the file has columns for", async () => {
+    const next = "Nome;Código;Preço;Preço de custo\r\nPão de queijo mineiro;10;13,00;7,00";
+    await run({ updateIfExists: true }, next);
+    expect(find("Pão de queijo")).toMatchObject({ valorUnitario: 12.5, precoCusto: 7 });
+    await run({ overwriteIfExists: true }, next);
+    expect(find("Pão de queijo mineiro")).toMatchObject({ valorUnitario: 13, categoriaNome: "Quitandas", quantidadeEstoqueTotal: 8 });
+  });
+});
+
+describe("label pages", () => {
+  const template = writeTemplate({
+    fields: [{ src: "Nome", tipo: "texto" }, { src: "Codigo", tipo: "barra" }, { src: "Preco", tipo: "preco" }],
+    colunas: 3,
+    width: 100,
+    height: 30,
+  });
+
+  it("hold eight labels in three lines, and no markup of the data", () => {
+    const rows = Array.from({ length: 8 }, (_, index) => ({ Nome: `<b>${index}</b>`, Codigo: "1", Preco: 1234.5 }));
+    const html = fillTemplate(template, rows, 3);
+    expect(html.match(/class="linha"/g)).toHaveLength(3);
+    expect(html.match(/class="etiqueta"/g)).toHaveLength(8);
+    expect(html).toContain("&#60;b&#62;7&#60;/b&#62;");
+    expect(html).toContain("R$ 1.234,50");
+    expect(html).toContain("width: 33.3mm");
+  });
+
+  it.each(["{{ $etq.Nome.Length }}", "{{ template \"x\" }}", "{{ range . }}", "{{ end }}"])("refuse %s", (action) => {
+    expect(() => fillTemplate(action, [{ Nome: "a" }], 1)).toThrow(/modelo/);
+  });
+});
+
+it("scales get lines of fixed length, and products that do not fit are named", () => {
+  const cheese: ProdutoJson = { nome: "Queijo coalho açaí", codigoProduto: "17", valorUnitario: 58.9, un: "KG" };
+  expect(scaleLine(cheese, { diasValidade: 5 })).toBe("000017PQUEIJO COALHO ACAI    0005890005");
+  expect(scaleLine(cheese, { formato: "ITENSMGV.TXT", diasValidade: 5 }).slice(0, 18)).toBe("010000017005890005");
+  expect(scaleFault({ ...cheese, codigoProduto: "A1" }, {})).toMatch(/não é um número/);
+  expect(scaleFault({ ...cheese, valorUnitario: 0 }, {})).toMatch(/preço/);
+  expect(scaleFault(cheese, {})).toBeUndefined();
+});

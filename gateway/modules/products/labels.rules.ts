@@ -1,0 +1,39 @@
+/** Label models. Those of the system stay as they are; copies are the company's own. */
+import { EtiquetaSchema, EtiquetaService } from "#schema/etiqueta/etiqueta_pb.js";
+import { invalid, notFound } from "../../core/errors.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+import { fillTemplate } from "./labelPage.ts";
+
+rule(EtiquetaService.method.list, ({ modulo, ...request }, context) => {
+  const conditions = [...(request.filter?.conditions ?? []), ...(modulo ? [{ fieldName: "modulo", value: modulo }] : [])];
+  const ids = [...(request.filter?.ids ?? []), ...(request.ids ?? [])];
+  return { etiquetaList: context.records(EtiquetaSchema).list({ ...request.filter, conditions, ids }) };
+});
+
+rule(EtiquetaService.method.update, ({ id = "", etiqueta = {}, updateMask }, context) => {
+  const records = context.records(EtiquetaSchema);
+  const stored = records.get(id || etiqueta.id || "");
+  const next = changed(EtiquetaSchema, stored, etiqueta, updateMask);
+  // Whether a model of the system is offered is each company's choice; the rest comes with the system.
+  return { etiqueta: records.update(stored.id!, stored.registroPadrao ? { ...stored, disponivel: next.disponivel } : next) };
+});
+
+rule(EtiquetaService.method.delete, (request, context, generic) => {
+  if (context.records(EtiquetaSchema).get(request.id ?? "").registroPadrao) {
+    throw invalid("Este modelo vem com o sistema e não pode ser excluído. Você pode deixar de oferecê-lo.", "id");
+  }
+  return generic(request);
+});
+
+rule(EtiquetaService.method.gera, ({ modelo = "", template = "", colunas = 0, data = [] }, context) => {
+  let [page, columns] = [template, colunas];
+  if (!page.trim()) {
+    const model = context.records(EtiquetaSchema).list().find(({ nome }) => nome === modelo);
+    if (!model) throw notFound(`O modelo de etiqueta "${modelo}" não existe.`);
+    page = model.template ?? "";
+    columns ||= model.colunas ?? 1;
+  }
+  return { html: data.length ? fillTemplate(page, data as JsonObject[], columns) : "" };
+});

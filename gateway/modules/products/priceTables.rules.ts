@@ -1,0 +1,38 @@
+/** Price tables, and the prices that follow from them. */
+import { TabelaPrecoSchema, TabelaPrecoService, type TabelaPrecoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
+import { invalid } from "../../core/errors.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+import { resolvePrices, tablesOf } from "./shared/prices.ts";
+
+/** As it is kept: captioned, and each entry for one product or one maker alone. */
+function settleTable(table: TabelaPrecoJson): TabelaPrecoJson {
+  const seen = new Set<string>();
+  const itens = (table.itens ?? []).map((item, index) => {
+    const { id = "", produtoId = "", fabricanteId = "", produtoNome, fabricanteNome } = item;
+    const name = produtoNome || fabricanteNome || `Item ${index + 1}`;
+    if (!produtoId === !fabricanteId) throw invalid(`Escolha um produto ou um fabricante para ${name}.`, `tabelaPreco.itens[${index}]`);
+    const key = produtoId || fabricanteId;
+    if (seen.has(key)) throw invalid(`${name} está duas vezes na tabela.`, `tabelaPreco.itens[${index}]`);
+    seen.add(key);
+    return { ...item, id: id || key };
+  });
+  return { ...table, nome: table.nome?.trim(), itens, situacaoCaption: table.inativa ? "INATIVO" : "ATIVO" };
+}
+
+rule(TabelaPrecoService.method.create, ({ tabelaPreco = {} }, context) => ({
+  tabelaPreco: context.records(TabelaPrecoSchema).create(settleTable(tabelaPreco)),
+}));
+
+rule(TabelaPrecoService.method.update, ({ id = "", tabelaPreco = {}, updateMask }, context) => {
+  const records = context.records(TabelaPrecoSchema);
+  const stored = records.get(id || tabelaPreco.id || "");
+  return { tabelaPreco: records.update(stored.id!, settleTable(changed(TabelaPrecoSchema, stored, tabelaPreco, updateMask))) };
+});
+
+rule(TabelaPrecoService.method.resolvePrecos, (request, context) => ({ precos: resolvePrices(context, request) }));
+
+rule(TabelaPrecoService.method.getTabelaDoCliente, ({ clienteId, canal }, context) => {
+  const [table] = tablesOf(context, { clienteId, canal });
+  return { tabelaId: table?.id, tabelaNome: table?.nome };
+});

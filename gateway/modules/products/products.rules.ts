@@ -1,0 +1,192 @@
+/** The product register. */
+import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { ProdutoService, type ListProdutoRequestJson } from "#schema/produto/service_pb.js";
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { custoComMargem } from "../../../src/modules/products/shared/costs.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { applyFilter, pageOf } from "../../core/filter.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { followRecords, keepReadOnly } from "../../core/records.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+import { settleFamily, storeProduct } from "./family.ts";
+import { settleProduct } from "./settle.ts";
+import { findByCode } from "./shared/find.ts";
+
+// --- The list
+
+/** Each member of the request as a condition, when it asks for something. */
+function conditionsOf(request: ListProdutoRequestJson): FilterConditionJson[] {
+  const equal = (fieldName: string, value?: string) => (value ? [{ fieldName, value }] : []);
+  const among = (fieldName: string, values: readonly string[] = []): FilterConditionJson[] =>
+    values.length ? [{ fieldName, operator: "IN", value: `'${values.join("','")}'` }] : [];
+  const filled = (fieldName: string, wanted?: boolean): FilterConditionJson[] => (wanted ? [{ fieldName, operator: "NOT_NULL" }] : []);
+  const range = (fieldName: string, least?: number, most?: number): FilterConditionJson[] => [
+    ...(least ? [{ fieldName, operator: "GTE", value: String(least) } as const] : []),
+    ...(most ? [{ fieldName, operator: "LTE", value: String(most) } as const] : []),
+  ];
+  return [
+    ...among("nome", request.names),
+    ...among("codigoBarra", request.eanCodes),
+    ...among("codigoProduto", request.productCodes),
+    ...among("codigoBarra", request.codigoBarra),
+    ...among("codigoProduto", request.codigoProduto),
+    ...among("un", request.unidade),
+    ...among("categoriaId", request.categoriaIds),
+    ...equal("codes", request.codigoReferencia),
+    ...equal("categoriaNome", request.categoriaNome),
+    ...equal("categoriaId", request.categoriaId),
+    ...equal("fabricanteNome", request.fabricanteNome),
+    ...equal("fabricanteId", request.fabricanteId),
+    ...equal("situacao", request.situacao),
+    ...equal("variation.parentId", request.parentProductId),
+    ...filled("categoriaId", request.temCategoria),
+    ...filled("fabricanteId", request.temFabricante),
+    ...range("precoCusto", request.precoCustoGte, request.precoCustoLte),
+    ...range("valorUnitario", request.precoVendaAvistaGte, request.precoVendaAvistaLte),
+    ...range("precoVendaAprazo", request.precoVendaAprazoGte, request.precoVendaAprazoLte),
+    ...range("quantidadeEstoqueTotal", request.quantidadeGte, request.quantidadeLte),
+    ...(request.excludeInsumos ? [{ fieldName: "insumo", value: "false" }] : []),
+  ];
+}
+
+type Test = (product: ProdutoJson) => boolean;
+
+const MONTH = 30 * 24 * 60 * 60 * 1000;
+
+/** What no single member of a product tells. */
+function testsOf({ markupGte = 0, markupLte = 0, rentabilidade = 0, stockMovement = 0 }: ListProdutoRequestJson): Test[] {
+  const markup = (product: ProdutoJson) => {
+    const cost = custoComMargem(product);
+    return cost ? (product.valorUnitario ?? 0) / cost : undefined;
+  };
+  const since = new Date(Date.now() - MONTH).toISOString();
+  const hasMoved: Test = ({ estoquesList = [] }) => estoquesList.some(({ updatedAt = "" }) => updatedAt >= since);
+  return [
+    ...(markupGte ? [(product: ProdutoJson) => (markup(product) ?? 0) >= markupGte] : []),
+    ...(markupLte ? [(product: ProdutoJson) => (markup(product) ?? Infinity) <= markupLte] : []),
+    ...(rentabilidade ? [(product: ProdutoJson) => (rentabilidade === 1 ? (markup(product) ?? 0) > 1 : (markup(product) ?? 2) <= 1)] : []),
+    ...(stockMovement ? [(product: ProdutoJson) => hasMoved(product) === (stockMovement === 1)] : []),
+  ];
+}
+
+const speaksOf = ({ conditions = [], orConditions = [] }: FilterJson, fieldName: string) =>
+  [...conditions, ...orConditions].some((condition) => condition.fieldName === fieldName);
+
+export function listProducts(context: Context, request: ListProdutoRequestJson): ProdutoJson[] {
+  const { filter = {}, includeVariationChildren, parentProductId, ignoreSituacaoPadrao, situacao, orderByDirection } = request;
+  const records = context.records(ProdutoSchema);
+  const ids = [...(request.ids ?? []), ...(filter.ids ?? [])];
+  const wanted = conditionsOf(request);
+  const tests = testsOf(request);
+  const asksMore = wanted.length || tests.length || filter.main || filter.conditions?.length || filter.orConditions?.length;
+  // Products that somebody names are wanted whatever their situation, and however many.
+  if (ids.length && !asksMore) return [...new Set(ids)].flatMap((id) => records.find(id) ?? []);
+
+  const isEverySituation = ignoreSituacaoPadrao || situacao || ids.length || speaksOf(filter, "situacao");
+  const conditions = [
+    ...(filter.conditions ?? []),
+    ...wanted,
+    ...(isEverySituation ? [] : [{ fieldName: "situacao", value: "ATIVO" }]),
+    ...(includeVariationChildren || parentProductId ? [] : [{ fieldName: "variation.hiddenFromProductSearch", value: "true", not: true }]),
+  ];
+  const orderBy = orderByDirection ? [{ fieldName: "nome", direction: orderByDirection === "DESC" ? "DESC" : "ASC" } as const] : filter.orderBy;
+  const search = (question: FilterJson): ProdutoJson[] => {
+    const asked = { ...filter, ...question, conditions, orderBy };
+    if (!tests.length) return records.list(asked);
+    const found = records.list({ ...asked, limit: 0, page: 0, skip: 0 }).filter((product) => tests.every((test) => test(product)));
+    return [...pageOf(found, filter)];
+  };
+  // A code names one product; as a text it may also stand inside the codes of others.
+  const coded = filter.main ? findByCode(context, filter.main).filter((product) => tests.every((test) => test(product))) : [];
+  const found = applyFilter(ProdutoSchema, coded as JsonObject[], { ...filter, conditions, orderBy, main: "", ids });
+  return found.length ? (found as ProdutoJson[]) : search({ ids });
+}
+
+rule(ProdutoService.method.list, (request, context) => {
+  const deleted = request.includeDeleted ? context.records(ProdutoSchema).hidden().map(({ data }) => data) : [];
+  return { produtoList: [...listProducts(context, request), ...deleted] };
+});
+
+rule(ProdutoService.method.listCategories, ({ ids = [] }, context) => ({
+  produtoList: ids.length ? listProducts(context, { categoriaIds: ids }) : [],
+}));
+
+rule(ProdutoService.method.getProductsAdditionalData, ({ productIds = [] }, context) => {
+  const products = listProducts(context, { ids: productIds });
+  return {
+    additionalData: Object.fromEntries(
+      products.map(({ id = "", nome, categoriaId, categoriaNome, fabricanteId, fabricanteNome }) => [
+        id,
+        { productName: nome, categoryId: categoriaId, categoryName: categoriaNome, manufacturerId: fabricanteId, manufacturerName: fabricanteNome },
+      ]),
+    ),
+  };
+});
+
+// --- One product
+
+export function createProduct(context: Context, product: ProdutoJson): ProdutoJson {
+  return context.transaction(() => {
+    const { id: _own, ...given } = keepReadOnly(ProdutoSchema, product as never, undefined) as ProdutoJson;
+    const settled = settleProduct(given, context);
+    const created = context.records(ProdutoSchema).create({ ...settled, variations: {} });
+    return settleFamily(context, { ...created, variations: settled.variations });
+  });
+}
+
+/** Replaces a product but for what only the gateway writes, such as its stock. */
+export function updateProduct(context: Context, id: string, product: ProdutoJson): ProdutoJson {
+  return context.transaction(() => {
+    const stored = context.records(ProdutoSchema).get(id);
+    return storeProduct(context, stored, changed(ProdutoSchema, stored, product));
+  });
+}
+
+rule(ProdutoService.method.create, ({ produto }, context) => {
+  if (!produto) throw invalid('A chamada não traz o registro em "produto".', "produto");
+  return { produto: createProduct(context, produto) };
+});
+
+rule(ProdutoService.method.update, ({ id = "", produto, updateMask }, context) => {
+  if (!produto) throw invalid('A chamada não traz o registro em "produto".', "produto");
+  const stored = context.records(ProdutoSchema).get(id || produto.id || "");
+  return { produto: updateProduct(context, stored.id!, changed(ProdutoSchema, stored, produto, updateMask)) };
+});
+
+const isMoved = (context: Context, id: string) =>
+  context.records(MovimentoEstoqueSchema).exists({ match: { produtoId: id } });
+
+rule(ProdutoService.method.delete, (request, context, generic) => {
+  const { id = "", nome, variation, variations = {} } = context.records(ProdutoSchema).get(request.id ?? "");
+  if (request.hard && isMoved(context, id)) throw invalid(`${nome} tem movimentação de estoque e não pode ser apagado de vez.`, "id");
+  return context.transaction(() => {
+    for (const child of Object.values(variations)) {
+      if (child.id && context.records(ProdutoSchema).find(child.id)) generic({ ...request, id: child.id });
+    }
+    const parent = variation?.parentId ? context.records(ProdutoSchema).find(variation.parentId) : undefined;
+    if (parent) {
+      const { [variation!.variationKey!]: _gone, ...left } = parent.variations ?? {};
+      context.records(ProdutoSchema).update(parent.id!, { ...parent, variations: left });
+    }
+    return generic(request);
+  });
+});
+
+/** A family that was deleted together comes back together. */
+followRecords((store, { typeName }, { org, id, action }) => {
+  if (typeName !== ProdutoSchema.typeName || action !== "RESTORE") return;
+  const { variations = {} } = store.get(typeName, org, id)!.data as ProdutoJson;
+  for (const child of Object.values(variations)) {
+    const hidden = child.id ? store.get(typeName, org, child.id) : undefined;
+    if (hidden?.deletedAt) store.put(typeName, org, { id: hidden.id, data: hidden.data });
+  }
+});
+
+rule(ProdutoService.method.clone, ({ id = "" }, context) => {
+  const { nome = "", variation: _1, ...product } = context.records(ProdutoSchema).get(id);
+  const copy = { ...product, nome: `CÓPIA DE ${nome}`.slice(0, 120), codigoProduto: "", codigoBarra: "", codes: [], variations: {} };
+  return { produto: createProduct(context, copy) };
+});

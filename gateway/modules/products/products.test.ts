@@ -1,0 +1,146 @@
+import "./bulk.rules.ts";
+import "./priceTables.rules.ts";
+import "./products.rules.ts";
+import "./registers.rules.ts";
+import "./stock.rules.ts";
+import type { ProdutoJson, VariationEntryJson } from "#schema/produto/produto_pb.js";
+import type { AlteracoesConjuntasResponseJson, ListProdutoRequestJson } from "#schema/produto/service_pb.js";
+import type { PrecoResolvidoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { afterAll, describe, expect, it } from "vitest";
+import { findRoute } from "../../core/routes.ts";
+import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
+import { moveStock } from "../stock/shared/moveStock.ts";
+
+const companies = makeTestCompanies([{ id: "emporio", name: "Empório" }], findRoute);
+afterAll(companies.close);
+const context = companies.as("emporio.admin");
+
+const call = <T>(verb: string, path: string, body?: object) => companies.call<T>(context, verb, path, body);
+const create = async (produto: ProdutoJson) => (await call<{ produto: ProdutoJson }>("POST", "/produtos", { produto })).produto;
+const save = async (produto: ProdutoJson) => (await call<{ produto: ProdutoJson }>("PUT", "/produtos", { id: produto.id, produto })).produto;
+const get = (id = "") => context.records(ProdutoSchema).get(id);
+const list = async (request: ListProdutoRequestJson) =>
+  (await call<{ produtoList: ProdutoJson[] }>("POST", "/produtos/list", request)).produtoList.map(({ nome }) => nome);
+
+describe("a product", () => {
+  it("needs no more than a name, and keeps what follows from its data", async () => {
+    const honey = await create({ nome: " Mel silvestre ", codigoReferencia: "A1", hasSerialControl: true, classeTerapeutica: 3, ncm: "0409.00.00" });
+    expect(honey).toMatchObject({
+      nome: "Mel silvestre", un: "UN", situacao: "ATIVO", codes: ["A1"], codigoReferencia: "", ncm: "04090000", hasBatchControl: true, hasSerialControl: false,
+    });
+  });
+
+  it("shares its codes with no other, and remembers its prices", async () => {
+    const coffee = await create({ nome: "Café", codigoBarra: "7891000000012", valorUnitario: 30 });
+    expect(await outcome(create({ nome: "Outro", codigoBarra: "7891000000012" }))).toMatch(/PRODUTO_JA_CADASTRADO.*já está em Café/);
+    expect(await outcome(save({ ...coffee, ncm: "0901" }))).toMatch(/8 dígitos/);
+    await save({ ...coffee, valorUnitario: 32.9 });
+    const { historicoPreco } = await save({ ...get(coffee.id), precoVendaAtacado: 29 });
+    expect(historicoPreco).toMatchObject([
+      { tipoPreco: "avista", valor: 32.9, precoAnterior: 30, userNome: "emporio.admin" },
+      { tipoPreco: "atacado", valor: 29, precoAnterior: 0 },
+    ]);
+  });
+});
+
+it("a list shows what is on sale, and every product that is named", async () => {
+  const ids: string[] = [];
+  for (let i = 0; i < 60; i++) ids.push((await create({ nome: `Doce ${i}`, codigoProduto: `D${i}`, situacao: i ? "ATIVO" : "INATIVO" })).id!);
+  expect(await list({ ids })).toHaveLength(60);
+  expect(await list({ filter: { ids, limit: 50 } })).toHaveLength(60);
+  expect(await list({ filter: { main: "doce", limit: 100 } })).toHaveLength(59);
+  expect(await list({ filter: { main: "doce", limit: 100 }, ignoreSituacaoPadrao: true })).toHaveLength(60);
+  expect(await list({ filter: { main: "doce", conditions: [{ fieldName: "situacao", value: "INATIVO" }] } })).toEqual(["Doce 0"]);
+  // "D1" stands in ten other codes.
+  expect(await list({ filter: { main: "d1" } })).toEqual(["Doce 1"]);
+  expect(await list({ productCodes: ["D1", "D2"] })).toEqual(["Doce 1", "Doce 2"]);
+});
+
+describe("variations", () => {
+  const entry = (color: string, size: string, more: VariationEntryJson = {}): VariationEntryJson => ({ attributes: { Cor: color, Tamanho: size }, ...more });
+  const inFamily = (product: ProdutoJson, name: string) => Object.values(product.variations!).find(({ displayName }) => displayName === name)!;
+
+  it("keep their identity and their stock when they are renamed", async () => {
+    const apron = await create({ nome: "Avental", valorUnitario: 79.9, variations: { a: entry("Azul", "M", { quantity: 5 }), b: entry("Azul", "G") } });
+    const medium = inFamily(apron, "Azul, M");
+    expect([apron.quantidadeEstoqueTotal, medium.quantity]).toEqual([5, 5]);
+    expect(get(medium.id)).toMatchObject({ nome: "Avental - Azul, M", quantidadeEstoqueTotal: 5, variation: { parentId: apron.id, isVariationChild: true } });
+
+    const { quantity: _, displayName: __, ...same } = medium;
+    const renamed = await save({ ...apron, variations: { x: { ...same, attributes: { Cor: "Azul", Tamanho: "GG" } } } });
+    expect(inFamily(renamed, "Azul, GG")).toMatchObject({ id: medium.id, quantity: 5 });
+    expect(Object.keys(renamed.variations!)).toHaveLength(1);
+    expect(get(inFamily(apron, "Azul, G").id).situacao).toBe("INATIVO");
+    expect(get(medium.id).nome).toBe("Avental - Azul, GG");
+  });
+
+  it("are each there once, hide from searches and show on request", async () => {
+    const twice = { nome: "Boné", variations: { a: entry("Azul", "M"), b: entry("azul ", "m") } };
+    expect(await outcome(create(twice))).toMatch(/Já existe uma variação com essa combinação/);
+    const cap = await create({ nome: "Boné", variations: { a: entry("Preto", "U", { barcode: "7891000000029" }) } });
+    expect(await list({ filter: { main: "boné" } })).toEqual(["Boné"]);
+    expect(await list({ filter: { main: "boné" }, includeVariationChildren: true })).toEqual(["Boné", "Boné - Preto, U"]);
+    expect(await list({ filter: { main: "7891000000029" }, includeVariationChildren: true })).toEqual(["Boné - Preto, U"]);
+    expect(await list({ parentProductId: cap.id, includeVariationChildren: true, filter: { limit: 1000 } })).toEqual(["Boné - Preto, U"]);
+  });
+
+  it("take no stock back from a form that did not count", async () => {
+    const shirt = await create({ nome: "Camisa", variations: { a: entry("Azul", "M", { quantity: 5 }) } });
+    const [[key, { quantity: _, ...row }]] = Object.entries(shirt.variations!);
+    moveStock(context, { origem: "VENDA", origemId: "1" }, [{ lineId: "1", produtoId: shirt.id!, variationProductId: row.id, quantidade: -2 }]);
+    await save({ ...shirt, variations: { [key]: { ...row, valorUnitario: 50 } } });
+    expect(get(row.id)).toMatchObject({ quantidadeEstoqueTotal: 3, valorUnitario: 50 });
+    expect(get(shirt.id).quantidadeEstoqueTotal).toBe(3);
+    // A change on the child's own form shows in its parent.
+    await save({ ...get(row.id), valorUnitario: 45 });
+    expect(inFamily(get(shirt.id), "Azul, M").valorUnitario).toBe(45);
+  });
+});
+
+describe("changes of many", () => {
+  const change = (request: object) => call<AlteracoesConjuntasResponseJson>("POST", "/produtos/alteracoes-conjuntas", request);
+
+  it("reprice on top of the cost, and name what has none", async () => {
+    const tea = await create({ nome: "Chá", precoCusto: 10, valorUnitario: 13.5, margemLucro: 35 });
+    const gift = await create({ nome: "Brinde", valorUnitario: 5 });
+    const answer = await change({
+      filtro: { ids: [tea.id, gift.id] },
+      reprecificacao: { recalcularPrecos: true, reajusteCustoPercentual: 5 },
+    });
+    expect(answer).toMatchObject({ quantidadeAlterada: 2, produtosSemCusto: ["Brinde"] });
+    expect([get(tea.id).precoCusto, get(tea.id).valorUnitario, get(gift.id).valorUnitario]).toEqual([10.5, 14.18, 5]);
+    await change({ filtro: { ids: [tea.id] }, reprecificacao: { recalcularPrecos: true, margemSobreVenda: 30 } });
+    expect([get(tea.id).margemLucro, get(tea.id).valorUnitario]).toEqual([42.86, 15]);
+  });
+
+  it("by a percentage ask for a right and leave a price", async () => {
+    const body = { descricao: "chá", tipo_preco_alterar: "avista", percentual: -100 };
+    expect(await outcome(call("POST", "/altera_preco", body))).toMatch(/sem preço/);
+    expect(await call("POST", "/altera_preco", { ...body, percentual: 10 })).toMatchObject({ sucesso: true, quantidadeAlterada: 1 });
+  });
+});
+
+it("a price table counts for the group that it names", async () => {
+  const { fabricante } = await call<{ fabricante: { id: string } }>("POST", "/fabricantes/create", { fabricante: { nome: "Serra Azul" } });
+  const coffee = await create({ nome: "Café torrado", valorUnitario: 32.9, fabricanteId: fabricante.id });
+  await call("POST", "/tabelas-preco", {
+    tabelaPreco: { nome: "Restaurantes", grupos: [{ grupoId: "bars" }], itens: [{ fabricanteId: fabricante.id, percentual: -8 }] },
+  });
+  const people = context.records(PersonSchema);
+  const [bar, ana] = [people.create({ name: "Bar", grupoId: "bars" }), people.create({ name: "Ana" })];
+  const price = async (clienteId = "") => {
+    const { precos } = await call<{ precos: PrecoResolvidoJson[] }>("POST", "/tabelas-preco/resolve", { produtos: [{ produtoId: coffee.id }], clienteId });
+    return precos[0].preco;
+  };
+  expect([await price(bar.id), await price(ana.id), await price()]).toEqual([30.27, 0, 0]);
+  expect(await call("POST", "/tabelas-preco/cliente", { clienteId: bar.id })).toMatchObject({ tabelaNome: "Restaurantes" });
+});
+
+it("a maker's new name reaches its products, which it counts", async () => {
+  const { fabricanteList } = await call<{ fabricanteList: { id: string; productsCount: number }[] }>("POST", "/fabricantes/list", {});
+  expect(fabricanteList[0].productsCount).toBe(1);
+  await call("PUT", "/fabricantes/update", { id: fabricanteList[0].id, fabricante: { nome: "Serra Verde" } });
+  expect(await list({ fabricanteNome: "Serra Verde" })).toEqual(["Café torrado"]);
+});

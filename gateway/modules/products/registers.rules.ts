@@ -1,0 +1,137 @@
+/** Categories, makers and what products vary in. Products bear the names of the first two. */
+import type { MessageJsonType } from "@bufbuild/protobuf";
+import { CategoriaSchema, CategoriaService, type CategoriaJson } from "#schema/categoria/categoria_pb.js";
+import { FabricanteSchema, FabricanteService, type FabricanteJson } from "#schema/fabricante/fabricante_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { VariationSchema, VariationService, type VariationJson } from "#schema/variation/variation_pb.js";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { fold } from "../../core/filter.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+
+interface Named {
+  id?: string;
+  nome?: string;
+}
+
+function checkName(records: readonly Named[], { id, nome = "" }: Named, what: string, field: string): void {
+  const taken = records.some((other) => other.id !== id && fold(other.nome!) === fold(nome.trim()));
+  if (taken) throw invalid(`Já existe ${what} "${nome.trim()}".`, field);
+}
+
+/** The name goes on into the products; nobody changed them, so their history does not tell of it. */
+function renameIn(context: Context, member: "categoria" | "fabricante", { id, nome }: Named): void {
+  const { store, orgId } = context;
+  for (const data of context.records(ProdutoSchema).iterate({ match: { [`${member}Id`]: id } }) as Iterable<ProdutoJson>) {
+    if (data[`${member}Nome`] === nome) continue;
+    store.put(ProdutoSchema.typeName, orgId, { id: data.id!, data: { ...data, [`${member}Nome`]: nome } as JsonObject });
+  }
+}
+
+// --- Categories
+
+/** A category that is inside itself would never end in the store's menu. */
+function checkParent(records: readonly CategoriaJson[], { id, parentId }: CategoriaJson): void {
+  for (let above = parentId, steps = 0; above; steps++) {
+    if (above === id || steps > 20) throw invalid("Uma categoria não pode ficar dentro dela mesma.", "categoria.parentId");
+    above = records.find((category) => category.id === above)?.parentId;
+  }
+}
+
+function saveCategory(context: Context, categoria: CategoriaJson, id = ""): CategoriaJson {
+  const records = context.records(CategoriaSchema);
+  const others = records.list();
+  const next = { ...categoria, id, nome: categoria.nome?.trim() };
+  checkName(others, next, "a categoria", "categoria.nome");
+  checkParent(others, next);
+  if (!id) return records.create(next);
+  return context.transaction(() => {
+    const updated = records.update(id, next);
+    renameIn(context, "categoria", updated);
+    return updated;
+  });
+}
+
+function updateCategory(context: Context, { id = "", categoria = {}, updateMask }: MessageJsonType<(typeof CategoriaService.method.update)["input"]>) {
+  const stored = context.records(CategoriaSchema).get(id || categoria.id || "");
+  return saveCategory(context, changed(CategoriaSchema, stored, categoria, updateMask), stored.id);
+}
+
+rule(CategoriaService.method.create, ({ categoria = {} }, context) => ({ categoria: saveCategory(context, categoria) }));
+rule(CategoriaService.method.update, (request, context) => ({ categoria: updateCategory(context, request) }));
+rule(CategoriaService.method.batchCreateCategoria, ({ requests = [] }, context) => ({
+  categorias: context.transaction(() => requests.map(({ categoria = {} }) => saveCategory(context, categoria))),
+}));
+rule(CategoriaService.method.batchUpdateCategoria, ({ requests = [] }, context) => ({
+  categorias: context.transaction(() => requests.map((request) => updateCategory(context, request))),
+}));
+
+// --- Makers
+
+function saveMaker(context: Context, fabricante: FabricanteJson, id = ""): FabricanteJson {
+  const records = context.records(FabricanteSchema);
+  const next = { ...fabricante, id, nome: fabricante.nome?.trim() };
+  checkName(records.list(), next, "o fabricante", "fabricante.nome");
+  if (!id) return records.create(next);
+  return context.transaction(() => {
+    const updated = records.update(id, next);
+    renameIn(context, "fabricante", updated);
+    return updated;
+  });
+}
+
+function updateMaker(context: Context, { id = "", fabricante = {}, updateMask }: MessageJsonType<(typeof FabricanteService.method.update)["input"]>) {
+  const stored = context.records(FabricanteSchema).get(id || fabricante.id || "");
+  return saveMaker(context, changed(FabricanteSchema, stored, fabricante, updateMask), stored.id);
+}
+
+rule(FabricanteService.method.create, ({ fabricante = {} }, context) => ({ fabricante: saveMaker(context, fabricante) }));
+rule(FabricanteService.method.update, (request, context) => ({ fabricante: updateMaker(context, request) }));
+rule(FabricanteService.method.batchCreateFabricante, ({ requests = [] }, context) => ({
+  fabricantes: context.transaction(() => requests.map(({ fabricante = {} }) => saveMaker(context, fabricante))),
+}));
+rule(FabricanteService.method.batchUpdateFabricante, ({ requests = [] }, context) => ({
+  fabricantes: context.transaction(() => requests.map((request) => updateMaker(context, request))),
+}));
+
+/** Counted at each answer; the register would have to follow every product otherwise. */
+function withCounts(context: Context, makers: readonly FabricanteJson[]): FabricanteJson[] {
+  const conditions = [{ fieldName: "variation.isVariationChild", value: "true", not: true }];
+  const counts = context.records(ProdutoSchema).countValues({ fieldName: "fabricanteId" }, { conditions });
+  return makers.map((maker) => ({ ...maker, productsCount: counts.get(maker.id!) ?? 0 }));
+}
+
+rule(FabricanteService.method.list, (request, context, generic) => {
+  const answer = generic(request);
+  return { ...answer, fabricanteList: withCounts(context, answer.fabricanteList ?? []) };
+});
+rule(FabricanteService.method.get, (request, context, generic) => ({
+  fabricante: withCounts(context, [generic(request).fabricante!])[0],
+}));
+
+// --- Variations
+
+const filled = (texts: readonly string[] = []) => [...new Map(texts.map((text) => [fold(text.trim()), text.trim()])).values()].filter(Boolean);
+
+function settleVariation(variation: VariationJson): VariationJson {
+  const attributes = Object.entries(variation.attributes ?? {}).map(([name, { values, order }]) => [name.trim(), { order, values: filled(values) }] as const);
+  if (attributes.some(([name]) => !name)) throw invalid("Dê um nome a cada atributo.", "variation.attributes");
+  return { ...variation, name: variation.name?.trim(), attributes: Object.fromEntries(attributes) };
+}
+
+rule(VariationService.method.create, ({ variation = {} }, _context, generic) => generic({ variation: settleVariation(variation) }));
+rule(VariationService.method.update, ({ variation = {}, ...request }, _context, generic) =>
+  generic({ ...request, variation: settleVariation(variation) }),
+);
+
+rule(VariationService.method.list, ({ names = [], active, ...request }, context) => {
+  const conditions = [
+    ...(request.filter?.conditions ?? []),
+    ...(names.length ? [{ fieldName: "name", operator: "IN", value: `'${names.join("','")}'` } as const] : []),
+    ...(active === undefined ? [] : [{ fieldName: "active", value: String(active) }]),
+  ];
+  const ids = [...(request.filter?.ids ?? []), ...(request.ids ?? [])];
+  return { variationList: context.records(VariationSchema).list({ ...request.filter, conditions, ids }) };
+});

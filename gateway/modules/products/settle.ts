@@ -1,0 +1,92 @@
+/** A product as it is kept: what follows from its data, and what must not be in it. */
+import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
+import { type ComposicaoItemJson, type HistoricoPrecoJson, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { multiply, round } from "../../../src/core/money/money.ts";
+import { rendimentoDe } from "../../../src/modules/products/shared/composition.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { findByOwnCode } from "./shared/find.ts";
+
+const trimmed = (texts: readonly string[] = []) => [...new Set(texts.map((text) => text.trim()).filter(Boolean))];
+
+/** The last entry of a list wins, and one without a place is gone. */
+const shelves = (places: ProdutoJson["localizacoes"] = []) =>
+  [...new Map(places.map((place) => [place.estoqueNome, { ...place, localizacao: place.localizacao?.trim() }])).values()].filter(
+    ({ estoqueNome, localizacao }) => estoqueNome && localizacao,
+  );
+
+const partOf = (part: ComposicaoItemJson): ComposicaoItemJson => ({
+  ...part,
+  id: part.id || newId(),
+  total: multiply(part.valorUnitario, part.quantidade),
+});
+
+const MOST_CHANGES = 200;
+const prices = { avista: "valorUnitario", aprazo: "precoVendaAprazo", atacado: "precoVendaAtacado" } as const;
+
+/** The price history with what this change adds to it. */
+export function withPriceChanges(product: ProdutoJson, stored: ProdutoJson, context: Context): ProdutoJson {
+  const { id: userId = "", name: userNome = "Sistema" } = context.caller.user ?? {};
+  const changes = Object.entries(prices).flatMap(([tipoPreco, member]): HistoricoPrecoJson[] => {
+    const [valor, precoAnterior] = [product[member] ?? 0, stored[member] ?? 0];
+    return valor === precoAnterior ? [] : [{ tipoPreco, valor, precoAnterior, data: new Date().toISOString(), userId, userNome }];
+  });
+  return { ...product, historicoPreco: [...(stored.historicoPreco ?? []), ...changes].slice(-MOST_CHANGES) };
+}
+
+/** Names in the record are those of the registers, whatever an old form still holds. */
+function named(product: ProdutoJson, context: Context): Partial<ProdutoJson> {
+  const { categoriaId, fabricanteId } = product;
+  const category = categoriaId ? context.records(CategoriaSchema).find(categoriaId) : undefined;
+  const maker = fabricanteId ? context.records(FabricanteSchema).find(fabricanteId) : undefined;
+  return {
+    categoriaNome: category?.nome ?? (categoriaId ? product.categoriaNome : ""),
+    fabricanteNome: maker?.nome ?? (fabricanteId ? product.fabricanteNome : ""),
+  };
+}
+
+export function settleProduct(product: ProdutoJson, context: Context, stored: ProdutoJson = {}): ProdutoJson {
+  const codes = trimmed(product.codes);
+  const composicao = product.composicao?.map(partOf) ?? [];
+  const parts = composicao.reduce((total, { total: value = 0 }) => total + value, 0);
+  const isControlled = (product.classeTerapeutica ?? 0) > 0 && product.classeTerapeutica !== stored.classeTerapeutica;
+  const hasBatchControl = isControlled || Boolean(product.hasBatchControl);
+  const media = product.media ?? [];
+  const settled: ProdutoJson = {
+    ...product,
+    nome: product.nome?.trim(),
+    situacao: product.situacao === "INATIVO" ? "INATIVO" : "ATIVO",
+    un: product.un?.trim().toUpperCase() || "UN",
+    codigoProduto: product.codigoProduto?.trim(),
+    codigoBarra: product.codigoBarra?.trim(),
+    codes: codes.length ? codes : trimmed([product.codigoReferencia ?? ""]),
+    codigoReferencia: "",
+    ncm: product.ncm?.replace(/[.\s-]/g, ""),
+    localizacoes: shelves(product.localizacoes),
+    composicao,
+    precoComposicao: product.composto ? round(parts / rendimentoDe(product)) : 0,
+    hasBatchControl,
+    hasSerialControl: !hasBatchControl && Boolean(product.hasSerialControl),
+    primaryMedia: media.find(({ mediaType }) => mediaType !== "VIDEO"),
+    ...named(product, context),
+  };
+  check(settled, stored, context);
+  return settled;
+}
+
+function check(product: ProdutoJson, stored: ProdutoJson, context: Context): void {
+  const { id = stored.id, ncm, composicao = [] } = product;
+  if (ncm && ncm !== stored.ncm && !/^\d{8}$/.test(ncm)) throw invalid("O NCM deve ter 8 dígitos.", "produto.ncm");
+  if (id && composicao.some(({ itemId }) => itemId === id)) {
+    throw invalid(`${product.nome} não pode fazer parte da própria composição.`, "produto.composicao");
+  }
+  for (const [member, caption] of [["codigoBarra", "código de barras"], ["codigoProduto", "código"]] as const) {
+    const code = product[member];
+    // What an earlier import brought does not keep the rest from being changed.
+    if (!code || code === stored[member]) continue;
+    const other = findByOwnCode(context, code).find((found) => found.id !== id && found[member]?.toLowerCase() === code.toLowerCase());
+    if (other) throw new Refusal(409, "PRODUTO_JA_CADASTRADO", `O ${caption} ${code} já está em ${other.nome}.`);
+  }
+}

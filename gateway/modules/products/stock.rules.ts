@@ -1,0 +1,72 @@
+/** A product's stock: movements by hand, adjustments, its history, and what the other companies of the group have. */
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { ProdutoService } from "#schema/produto/service_pb.js";
+import { invalid } from "../../core/errors.ts";
+import { groupOfOrg } from "../../core/access/orgGroups.ts";
+import { newId } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import { moveStock } from "../stock/shared/moveStock.ts";
+
+rule(ProdutoService.method.addMovimentacaoEstoque, ({ inputMovimento = [] }, context) => ({
+  movimentoList: context.transaction(() =>
+    inputMovimento.flatMap(({ chave, tipo, quantidade = 0, motivo, pessoaId, pessoaNome, produtoId = "", ...line }, index) => {
+      const path = `inputMovimento[${index}]`;
+      if (tipo !== "ENTRADA" && tipo !== "SAIDA") throw invalid("Diga se o produto entra ou sai do estoque.", `${path}.tipo`);
+      if (!(quantidade > 0)) throw invalid("A quantidade deve ser maior que zero.", `${path}.quantidade`);
+      const document = { origem: "MANUAL", origemId: chave || newId(), referencia: "Movimento manual", motivo, pessoaId, pessoaNome };
+      return moveStock(context, document, [{ ...line, lineId: "1", produtoId, quantidade: tipo === "SAIDA" ? -quantidade : quantidade }]);
+    }),
+  ),
+}));
+
+rule(ProdutoService.method.ajustarEstoque, (request, context) => {
+  const { estoqueId, pessoaId, pessoaNome, origemId, origemNumero, motivo, ajusteEstoque = [] } = request;
+  const lines = ajusteEstoque.filter(({ quantidade }) => quantidade);
+  if (!lines.length) throw invalid("Informe a quantidade de pelo menos um produto.", "ajusteEstoque");
+  const document = { origem: "AJUSTE", origemId: origemId || newId(), origemNumero, referencia: "Ajuste de estoque", motivo, pessoaId, pessoaNome };
+  const posted = moveStock(
+    context,
+    document,
+    lines.map(({ produtoId = "", variationProductId, quantidade = 0 }, index) => ({
+      lineId: `${variationProductId || produtoId} ${index}`,
+      produtoId,
+      variationProductId,
+      quantidade,
+      estoqueId,
+    })),
+  );
+  return { status: posted.length === 1 ? "1 produto ajustado." : `${posted.length} produtos ajustados.` };
+});
+
+rule(ProdutoService.method.getMovimentacaoEstoque, ({ filter = {}, produtoId = "", produtoIds = [], tipoMovimento, origem }, context) => {
+  const ids = produtoIds.length ? produtoIds : [produtoId].filter(Boolean);
+  if (!ids.length) throw invalid("A chamada não diz de qual produto são os movimentos.", "produtoId");
+  const conditions: FilterConditionJson[] = [
+    { fieldName: "produtoId", operator: "IN", value: `'${ids.join("','")}'` },
+    ...(tipoMovimento ? [{ fieldName: "tipo", value: tipoMovimento }] : []),
+    ...(origem ? [{ fieldName: "origem", value: origem }] : []),
+    ...(filter.conditions ?? []),
+  ];
+  const orderBy = filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" } as const];
+  const limit = filter.limit || 50;
+  return { movimentoList: context.records(MovimentoEstoqueSchema).list({ ...filter, limit, conditions, orderBy }) };
+});
+
+rule(ProdutoService.method.getEstoqueGrupo, ({ id = "" }, context) => {
+  const { codigoBarra } = context.records(ProdutoSchema).get(id);
+  const group = groupOfOrg(context.store, context.orgId);
+  if (!group?.sync?.some(({ collection }) => collection === "ORG_GROUP_COLLECTION_PRODUTO")) return { empresas: [] };
+  return {
+    empresas: group.orgIds!.map((orgId) => {
+      const products = context.records(ProdutoSchema, orgId);
+      // Registered before the companies shared: the same barcode is the same product.
+      const twin = (): ProdutoJson | undefined =>
+        codigoBarra ? products.list({ conditions: [{ fieldName: "codigoBarra", value: codigoBarra }], limit: 1 })[0] : undefined;
+      const { estoquesList = [], quantidadeEstoqueTotal = 0 } = products.find(id) ?? twin() ?? {};
+      const { orgCodinome, name } = context.orgs.get(orgId);
+      return { orgId, orgNome: orgCodinome || name, estoques: estoquesList, quantidadeTotal: quantidadeEstoqueTotal };
+    }),
+  };
+});

@@ -1,0 +1,17 @@
+/** The places in which a company keeps its goods. */
+import { EstoqueSchema, type EstoqueJson } from "#schema/estoque/estoque_pb.js";
+import type { Context } from "../../../core/context.ts";
+
+/** Name of the location that counts where a document names none. */
+const STANDARD = "PADRAO";
+
+export const isActive = ({ situacao }: EstoqueJson): boolean => situacao !== "ESTOQUE_SITUACAO_INATIVO";
+
+/** The location with this id; without one the company's standard, which comes into being with its first movement. */
+export function stockLocation(context: Context, id = ""): EstoqueJson {
+  const records = context.records(EstoqueSchema);
+  if (id) return records.get(id);
+  const locations = records.list().filter(isActive);
+  const standard = locations.find(({ nome }) => nome!.toUpperCase() === STANDARD);
+  return standard ?? locations[0] ?? records.create({ nome: STANDARD, descricao: "Local usado quando nenhum outro é escolhido" });
+}

@@ -1,0 +1,140 @@
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { afterAll, beforeEach, describe, expect, it } from "vitest";
+import type { Context } from "../../../core/context.ts";
+import { findRoute } from "../../../core/routes.ts";
+import { makeTestCompanies } from "../../../core/testCompanies.ts";
+import { moveStock, reverseStock, type StockLine } from "./moveStock.ts";
+
+const companies = makeTestCompanies([{ id: "emporio", name: "Empório" }], findRoute);
+afterAll(companies.close);
+
+const context: Context = companies.as("emporio.admin");
+const products = context.records(ProdutoSchema);
+const sale = (origemId: string) => ({ origem: "VENDA", origemId });
+const entry = (origemId: string) => ({ origem: "NFE_ENTRADA", origemId });
+const line = (produtoId: string, quantidade: number, more: Partial<StockLine> = {}): StockLine => ({
+  lineId: "1",
+  produtoId,
+  quantidade,
+  ...more,
+});
+
+/** What the movements say that there is: in all, and by location. */
+function ledger(id: string): [number, Record<string, number>] {
+  const places: Record<string, number> = {};
+  for (const { produtoId, produtoPaiId, tipo, quantidade = 0, estoqueId = "" } of context.records(MovimentoEstoqueSchema).list()) {
+    if (produtoId !== id && produtoPaiId !== id) continue;
+    places[estoqueId] = Math.round(((places[estoqueId] ?? 0) + (tipo === "SAIDA" ? -quantidade : quantidade)) * 1e6) / 1e6;
+  }
+  return [Math.round(Object.values(places).reduce((all, one) => all + one, 0) * 1e6) / 1e6, places];
+}
+
+function expectBalance(id: string, total: number): void {
+  const { quantidadeEstoqueTotal, estoques = {}, estoquesList = [] } = products.get(id);
+  const places = Object.fromEntries(Object.entries(estoques).map(([place, { quantidade }]) => [place, quantidade]));
+  expect(quantidadeEstoqueTotal).toBe(total);
+  expect([quantidadeEstoqueTotal, places]).toEqual(ledger(id));
+  expect(estoquesList).toEqual(Object.values(estoques));
+}
+
+let coffee: string;
+let turn = 0;
+beforeEach(() => {
+  coffee = products.create({ nome: `Café ${++turn}`, un: "KG" }).id!;
+});
+
+describe("a line moves once", () => {
+  it("however often it is posted, and anew after it was taken back", () => {
+    moveStock(context, entry("n1"), [line(coffee, 10, { custoUnitario: 20 })]);
+    for (let i = 0; i < 3; i++) moveStock(context, sale(coffee), [line(coffee, -2)]);
+    expectBalance(coffee, 8);
+    for (let i = 0; i < 2; i++) reverseStock(context, sale(coffee));
+    expectBalance(coffee, 10);
+    moveStock(context, sale(coffee), [line(coffee, -2)]);
+    reverseStock(context, sale(coffee), ["1", "unknown"]);
+    moveStock(context, sale(coffee), [line(coffee, -3)]);
+    expectBalance(coffee, 7);
+  });
+
+  it("and follows its line when that changes", () => {
+    const other = products.create({ nome: "Outro" }).id!;
+    const shelf = context.records(EstoqueSchema).create({ nome: `Loja ${turn}` }).id;
+    moveStock(context, sale(coffee), [line(coffee, -2, { estoqueId: shelf }), line(coffee, -1, { lineId: "2" })]);
+    moveStock(context, sale(coffee), [line(coffee, -5)]);
+    expectBalance(coffee, -6);
+    expect(products.get(coffee).estoques![shelf!].quantidade).toBe(-5);
+    moveStock(context, sale(coffee), [line(other, -5)]);
+    expectBalance(coffee, -1);
+    moveStock(context, sale(coffee), [line(other, 0)]);
+    expectBalance(other, 0);
+  });
+
+  it("and all lines of a call or none", () => {
+    expect(() => moveStock(context, sale(coffee), [line(coffee, -2), line("missing", -1, { lineId: "2" })])).toThrow(/não está mais/);
+    expectBalance(coffee, 0);
+  });
+});
+
+it("adds fractions without noise", () => {
+  for (let i = 0; i < 10; i++) moveStock(context, sale(`${coffee} ${i}`), [line(coffee, 0.1)]);
+  expectBalance(coffee, 1);
+});
+
+it("a form that was open meanwhile puts no stock back", async () => {
+  moveStock(context, entry(coffee), [line(coffee, 12)]);
+  const open = products.get(coffee);
+  moveStock(context, sale(coffee), [line(coffee, -2)]);
+  await companies.call(context, "PUT", "/produtos", { id: coffee, produto: { ...open, valorUnitario: 9.9 } });
+  expect(products.get(coffee).valorUnitario).toBe(9.9);
+  expectBalance(coffee, 10);
+});
+
+it("averages what came in, and takes it out of the average again", () => {
+  const average = () => products.get(coffee).custoMedio;
+  moveStock(context, entry(`${coffee} a`), [line(coffee, 10, { custoUnitario: 20 })]);
+  moveStock(context, entry(`${coffee} b`), [line(coffee, 30, { custoUnitario: 24 })]);
+  expect(average()).toBe(23);
+  moveStock(context, sale(coffee), [line(coffee, -4)]);
+  reverseStock(context, sale(coffee));
+  expect(average()).toBe(23);
+  reverseStock(context, entry(`${coffee} b`));
+  expect(average()).toBe(20);
+  moveStock(context, sale(coffee), [line(coffee, -10)]);
+  moveStock(context, entry(`${coffee} c`), [line(coffee, 1, { custoUnitario: 50 })]);
+  reverseStock(context, entry(`${coffee} c`));
+  expect(average()).toBe(20);
+});
+
+it("moves the variation and shows the sum on its parent", () => {
+  const child = (key: string): ProdutoJson =>
+    products.create({ nome: `Avental ${key}`, variation: { isVariationChild: true, variationKey: key, parentId: coffee } });
+  const [blue, red] = [child("blue"), child("red")];
+  products.update(coffee, {
+    ...products.get(coffee),
+    variations: { blue: { id: blue.id, active: true }, red: { id: red.id, active: true } },
+  });
+  moveStock(context, entry(coffee), [
+    line(coffee, 5, { variationProductId: blue.id }),
+    line(coffee, 3, { lineId: "2", variationProductId: red.id }),
+  ]);
+  moveStock(context, sale(coffee), [line(coffee, -1, { variationProductId: blue.id })]);
+  expectBalance(blue.id!, 4);
+  expectBalance(coffee, 7);
+  expect(products.get(coffee).variations!.blue.quantity).toBe(4);
+  expect(() => moveStock(context, sale("x"), [line(coffee, -1)])).toThrow(/Escolha a variação/);
+});
+
+it("sells what is not there only where the company lets it", () => {
+  moveStock(context, sale(`${coffee} a`), [line(coffee, -1)]);
+  const configs = context.records(ConfigSchema);
+  configs.create({ nome: "Empório", vendas: { bloquearEstoqueNegativo: true } }, context.orgId);
+  expect(() => moveStock(context, sale(`${coffee} b`), [line(coffee, -1)])).toThrow("há 0 KG em PADRAO");
+  reverseStock(context, sale(`${coffee} a`));
+  moveStock(context, entry(coffee), [line(coffee, 2)]);
+  moveStock(context, sale(`${coffee} b`), [line(coffee, -2)]);
+  configs.remove(context.orgId);
+  expectBalance(coffee, 0);
+});

@@ -1,0 +1,227 @@
+/**
+ * Stock moves here and nowhere else: the balances of the product and the record of the movement change together, in the
+ * caller's transaction, so that a balance is always the sum of its movements.
+ */
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { ProdutoSchema, type BatchInfoJson, type EstoqueJson, type ProdutoJson, type SerialInfoJson } from "#schema/produto/produto_pb.js";
+import { createHash } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
+import { round } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid, notFound, Refusal } from "../../../core/errors.ts";
+import type { JsonObject } from "../../../core/protoJson.ts";
+import { keepWithOwner } from "../../../core/samples/examples.ts";
+import { stockLocation } from "./locations.ts";
+
+/** What causes the movements. `origem` and `origemId` together with a line's id are the key by which a line moves once. */
+export interface StockDocument {
+  /** "VENDA", "DEVOLUCAO", "NFE", "NFE_ENTRADA", "AJUSTE", "PRODUCAO", "MANUAL" … */
+  origem: string;
+  origemId: string;
+  origemNumero?: string;
+  /** The document in words, such as "Pedido 1284" or the access key of a note. */
+  referencia?: string;
+  motivo?: string;
+  pessoaId?: string;
+  pessoaNome?: string;
+  /** Of sample data alone: everything else happens now. */
+  createdAt?: string;
+}
+
+export interface StockLine {
+  /** Of the document's line; it must stay the same when the call is repeated. */
+  lineId: string;
+  produtoId: string;
+  /** The chosen variation: it moves in place of its parent. */
+  variationProductId?: string;
+  /** Above 0 comes in, below 0 goes out; 0 takes back what the line has moved. */
+  quantidade: number;
+  /** Without one, the company's standard location. */
+  estoqueId?: string;
+  /** What one unit cost that comes in; it moves the average cost. */
+  custoUnitario?: number;
+  valorUnitario?: number;
+  batch?: BatchInfoJson;
+  serial?: SerialInfoJson;
+}
+
+// An example product that the company goes on using keeps the movements that its balance is the sum of.
+keepWithOwner(MovimentoEstoqueSchema.typeName, ({ produtoId }) => produtoId);
+
+type Follower = (context: Context, movement: MovimentoEstoqueJson) => void;
+const followers: Follower[] = [];
+
+/** Runs after each movement, also those that take another back, in its transaction: for batches and serial numbers. */
+export const followStock = (follower: Follower): void => void followers.push(follower);
+
+/** Quantities of recipes and fuels have decimals; what lies beyond these is noise of binary numbers. */
+const exactly = (quantity: number) => round(quantity, 6);
+
+const idOf = (...key: (string | number)[]) => createHash("sha256").update(key.join("\n")).digest("hex").slice(0, 24);
+
+const sizeOf = ({ tipo, quantidade = 0 }: MovimentoEstoqueJson) => (tipo === "SAIDA" ? -quantidade : quantidade);
+
+/** What the line has moved and nobody took back, or the id that its next movement gets. */
+function stateOf(context: Context, { origem, origemId }: StockDocument, lineId: string): { open?: MovimentoEstoqueJson; nextId: string } {
+  const movements = context.records(MovimentoEstoqueSchema);
+  for (let turn = 0; ; turn++) {
+    const nextId = idOf(origem, origemId, lineId, turn);
+    const movement = movements.find(nextId);
+    if (!movement?.estornadoPorId) return { open: movement, nextId };
+  }
+}
+
+/**
+ * Makes each line have moved what it says, and answers the movements that stand for the lines. A line that has moved
+ * exactly that already does nothing; one that says something else now is taken back and moves anew.
+ */
+export function moveStock(context: Context, document: StockDocument, lines: readonly StockLine[]): MovimentoEstoqueJson[] {
+  if (!document.origem || !document.origemId) throw new Error("A stock movement needs the document that causes it.");
+  return context.transaction(() => lines.flatMap((line) => moveLine(context, document, line) ?? []));
+}
+
+function moveLine(context: Context, document: StockDocument, line: StockLine): MovimentoEstoqueJson | undefined {
+  const quantity = exactly(line.quantidade);
+  const productId = line.variationProductId || line.produtoId;
+  const { open } = stateOf(context, document, line.lineId);
+  if (open) {
+    const isSame =
+      open.produtoId === productId &&
+      sizeOf(open) === quantity &&
+      (!line.estoqueId || line.estoqueId === open.estoqueId) &&
+      isDeepStrictEqual([open.batch?.id ?? "", open.serial?.ids ?? []], [line.batch?.id ?? "", line.serial?.ids ?? []]);
+    if (isSame) return open;
+    takeBack(context, open);
+  }
+  if (quantity === 0) return undefined;
+  const product = storedProduct(context, productId);
+  if (!product) throw notFound("O produto não está mais no cadastro.");
+  if (document.origem !== "AJUSTE") checkVariation(product, line);
+  const location = stockLocation(context, line.estoqueId || open?.estoqueId);
+  const { lineId: _1, variationProductId: _2, quantidade: _3, ...details } = line;
+  return post(context, product, stateOf(context, document, line.lineId).nextId, {
+    ...document,
+    ...details,
+    quantidade: quantity,
+    produtoId: productId,
+    estoqueId: location.id,
+    estoqueNome: location.nome,
+  });
+}
+
+/** Also a deleted one: what was sold of it can still come back. */
+const storedProduct = (context: Context, id: string) =>
+  context.store.get(ProdutoSchema.typeName, context.orgId, id)?.data as ProdutoJson | undefined;
+
+/** An adjustment may also empty what a product held before it got variations. */
+function checkVariation({ id, nome, variations = {} }: ProdutoJson, { produtoId }: StockLine): void {
+  if (id === produtoId && Object.values(variations).some(({ active }) => active)) {
+    throw invalid(`Escolha a variação de ${nome}: o estoque é de cada uma delas.`, "variationProductId");
+  }
+}
+
+/** Takes back what these lines of the document have moved; without their ids, everything that it has moved. */
+export function reverseStock(context: Context, document: StockDocument, lineIds?: readonly string[]): MovimentoEstoqueJson[] {
+  return context.transaction(() => {
+    const open = lineIds?.flatMap((lineId) => stateOf(context, document, lineId).open ?? []) ?? openMovements(context, document);
+    return open.map((movement) => takeBack(context, movement));
+  });
+}
+
+const openMovements = (context: Context, { origem, origemId }: StockDocument) =>
+  context
+    .records(MovimentoEstoqueSchema)
+    .list({ match: { origemId, origem } })
+    .filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId);
+
+function takeBack(context: Context, movement: MovimentoEstoqueJson): MovimentoEstoqueJson {
+  const { id = "", createdAt: _1, fields: _2, saldo: _3, ...same } = movement;
+  const back = post(context, storedProduct(context, movement.produtoId!), idOf("estorno", id), {
+    ...same,
+    quantidade: -sizeOf(movement),
+    estornoDeId: id,
+    motivo: `Estorno${movement.motivo ? `: ${movement.motivo}` : ""}`,
+  });
+  context.records(MovimentoEstoqueSchema).update(id, { ...movement, estornadoPorId: back.id });
+  return back;
+}
+
+/** Writes a movement whose quantity still bears its sign, and the balances with it. */
+function post(context: Context, product: ProdutoJson | undefined, id: string, movement: MovimentoEstoqueJson): MovimentoEstoqueJson {
+  const { quantidade: quantity = 0 } = movement;
+  const { user } = context.caller;
+  const before = product?.custoMedio ?? 0;
+  const changed = product && settle(context, product, movement);
+  if (product?.variation?.parentId) {
+    const parent = storedProduct(context, product.variation.parentId);
+    if (parent) settle(context, parent, movement, product.variation.variationKey);
+  }
+  const posted = context.records(MovimentoEstoqueSchema).create(
+    {
+      ...movement,
+      tipo: quantity < 0 ? "SAIDA" : "ENTRADA",
+      quantidade: Math.abs(quantity),
+      produtoNome: product?.nome ?? movement.produtoNome,
+      produtoPaiId: product?.variation?.parentId,
+      un: product?.un ?? movement.un,
+      saldo: changed?.estoques?.[movement.estoqueId!]?.quantidade ?? 0,
+      custoUnitario: (movement.estornoDeId || quantity > 0) && movement.custoUnitario ? movement.custoUnitario : before,
+      custoMedioAnterior: movement.estornoDeId ? movement.custoMedioAnterior : before,
+      userId: user?.id,
+      userName: user?.name,
+    },
+    id,
+  );
+  for (const follow of followers) follow(context, posted);
+  return posted;
+}
+
+/** The product with the movement in its balances. Its history keeps what people change, so this makes no version. */
+function settle(context: Context, product: ProdutoJson, movement: MovimentoEstoqueJson, childKey = ""): ProdutoJson {
+  const { store, orgId } = context;
+  const { estoqueId = "", estoqueNome = "", quantidade: quantity = 0 } = movement;
+  const now = new Date().toISOString();
+  const held: EstoqueJson = product.estoques?.[estoqueId] ?? { id: estoqueId, estoqueId, quantidade: 0, createdAt: now };
+  const balance = { ...held, estoqueNome, quantidade: exactly(held.quantidade! + quantity), updatedAt: now };
+  if (!childKey && quantity < 0 && !movement.estornoDeId) checkEnough(context, product, held, movement);
+  const estoques = { ...product.estoques, [estoqueId]: balance };
+  const total = exactly((product.quantidadeEstoqueTotal ?? 0) + quantity);
+  const entry = product.variations?.[childKey];
+  const data: ProdutoJson = {
+    ...product,
+    estoques,
+    estoquesList: Object.values(estoques),
+    quantidadeEstoqueTotal: total,
+    custoMedio: averageCost(product, movement),
+    ...(entry && {
+      variations: { ...product.variations, [childKey]: { ...entry, quantity: exactly((entry.quantity ?? 0) + quantity) } },
+    }),
+  };
+  const stored = store.get(ProdutoSchema.typeName, orgId, product.id!)!;
+  store.put(ProdutoSchema.typeName, orgId, { ...stored, data: data as JsonObject });
+  return data;
+}
+
+/** Who may not sell without stock is told what there is. */
+function checkEnough(context: Context, { nome, un }: ProdutoJson, held: EstoqueJson, { origem, estoqueNome, quantidade = 0 }: MovimentoEstoqueJson): void {
+  if (origem !== "VENDA" || held.quantidade! + quantidade >= 0) return;
+  if (!context.records(ConfigSchema).find(context.orgId)?.vendas?.bloquearEstoqueNegativo) return;
+  const left = Math.max(held.quantidade!, 0).toLocaleString("pt-BR", { maximumFractionDigits: 3 });
+  throw new Refusal(409, "ESTOQUE_INSUFICIENTE", `Estoque insuficiente de ${nome}: há ${left} ${un} em ${estoqueNome}.`);
+}
+
+/** What comes in at a cost of its own moves the average; what goes out leaves it alone. */
+function averageCost(product: ProdutoJson, movement: MovimentoEstoqueJson): number {
+  const { custoMedio: average = 0, quantidadeEstoqueTotal: total = 0 } = product;
+  const { quantidade: quantity = 0, custoUnitario: cost = 0, estornoDeId, custoMedioAnterior = 0 } = movement;
+  if (quantity < 0) {
+    if (!estornoDeId) return average;
+    const rest = total + quantity;
+    const value = total * average + quantity * cost;
+    return rest > 0 && value >= 0 ? round(value / rest, 6) : custoMedioAnterior;
+  }
+  if (!cost) return average;
+  const held = average ? Math.max(total, 0) : 0;
+  return round((held * average + quantity * cost) / (held + quantity), 6);
+}

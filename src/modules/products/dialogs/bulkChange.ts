@@ -1,0 +1,124 @@
+/** What the joint change of products holds and says. */
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+
+type Percent = number | null;
+
+export interface Reprecificacao {
+  recalcularPrecos: boolean;
+  margemLucro: Percent;
+  margemSobreVenda: Percent;
+  reajusteCustoPercentual: Percent;
+  margemCusto: Percent;
+  margemComissao: Percent;
+  margemOutrasDespesas: Percent;
+  margemLucroAprazo: Percent;
+  margemDescontoAtacado: Percent;
+}
+
+export interface Alteracoes {
+  filtro: { ids: string[] };
+  fabricante: { nome: string | null; id: string | null };
+  categoria: { nome: string | null; id: string | null };
+  unidade: string | null;
+  situacao: string;
+  fracionavel: boolean;
+  naoFracionavel: boolean;
+  reprecificacao: Reprecificacao;
+}
+
+export const getNullData = (): Alteracoes => ({
+  filtro: { ids: [] },
+  fabricante: { nome: null, id: null },
+  categoria: { nome: null, id: null },
+  unidade: null,
+  situacao: "",
+  fracionavel: false,
+  naoFracionavel: false,
+  reprecificacao: {
+    recalcularPrecos: false,
+    margemLucro: null,
+    margemSobreVenda: null,
+    reajusteCustoPercentual: null,
+    margemCusto: null,
+    margemComissao: null,
+    margemOutrasDespesas: null,
+    margemLucroAprazo: null,
+    margemDescontoAtacado: null,
+  },
+});
+
+const isSet = (value: unknown) => value != null && value !== "";
+const text = (value: Percent) => Number(value).toLocaleString("pt-BR", { maximumFractionDigits: 4 });
+
+const margins = [
+  ["Margem sobre o custo", "margemCusto"],
+  ["Comissão", "margemComissao"],
+  ["Outras despesas", "margemOutrasDespesas"],
+  ["Acréscimo a prazo", "margemLucroAprazo"],
+  ["Desconto atacado", "margemDescontoAtacado"],
+] as const;
+
+/** The changes in words, one line each. */
+export function getResumoAlteracoes({ fabricante, categoria, unidade, situacao, fracionavel, naoFracionavel, reprecificacao }: Alteracoes): string[] {
+  const { margemLucro, margemSobreVenda, reajusteCustoPercentual, recalcularPrecos } = reprecificacao;
+  return [
+    fabricante.id && `Fabricante: ${fabricante.nome}`,
+    categoria.id && `Categoria: ${categoria.nome}`,
+    unidade && `Unidade: ${unidade}`,
+    situacao && `Situação: ${situacao === "ATIVO" ? "Ativo" : "Inativo"}`,
+    margemLucro ? `Margem de lucro: ${text(margemLucro)}%` : margemSobreVenda && `Margem sobre a venda: ${text(margemSobreVenda)}%`,
+    reajusteCustoPercentual && `Reajuste no custo: ${text(reajusteCustoPercentual)}%`,
+    ...margins.map(([label, member]) => isSet(reprecificacao[member]) && `${label}: ${text(reprecificacao[member])}%`),
+    recalcularPrecos && "Recalcular os preços de venda",
+    fracionavel && "Tornar fracionável",
+    naoFracionavel && "Tornar não fracionável",
+  ].filter((line): line is string => Boolean(line));
+}
+
+/** What is sent is what the summary shows: a margin that is 0 there is none. */
+export function pedidoDeAlteracao(changes: Alteracoes) {
+  const { margemLucro, margemSobreVenda, reajusteCustoPercentual, recalcularPrecos, ...rest } = changes.reprecificacao;
+  const percents = {
+    ...rest,
+    margemLucro: margemLucro || null,
+    margemSobreVenda: margemLucro ? null : margemSobreVenda || null,
+    reajusteCustoPercentual: reajusteCustoPercentual || null,
+  };
+  const given = Object.fromEntries(Object.entries(percents).filter(([, value]) => isSet(value))) as Record<string, number>;
+  const named = ({ id, nome }: Alteracoes["fabricante"]) => ({ id: id ?? "", nome: nome ?? "" });
+  return {
+    ...changes,
+    fabricante: named(changes.fabricante),
+    categoria: named(changes.categoria),
+    unidade: changes.unidade ?? "",
+    reprecificacao: { recalcularPrecos, ...given },
+  };
+}
+
+type Listed = Pick<ProdutoJson, "id" | "nome">;
+
+/** At least an id and a name; nothing for what is no product. */
+const normalizeProduto = (product?: Listed | null): Listed | undefined => (product?.id ? { ...product, nome: product.nome || product.id } : undefined);
+
+/** New products behind the known ones, each once. */
+export function incluiProdutos(known: readonly Listed[], given: readonly (Listed | null | undefined)[]) {
+  const products = given.flatMap((product) => normalizeProduto(product) ?? []);
+  const ids = new Set(known.map(({ id }) => id));
+  const added = products.filter(({ id }) => !ids.has(id) && ids.add(id));
+  return {
+    list: [...known, ...added],
+    adicionados: added.length,
+    ignorados: products.length - added.length,
+    totalRecebido: products.length,
+  };
+}
+
+const counted = (count: number, one: string, many: string) => count > 0 && `${count} ${count === 1 ? one : many}`;
+
+export const textoInclusao = (added: number, ignored: number): string =>
+  [
+    counted(added, "produto adicionado", "produtos adicionados"),
+    counted(ignored, "ignorado por já estar na lista", "ignorados por já estarem na lista"),
+  ]
+    .filter(Boolean)
+    .join(". ");

@@ -1,0 +1,98 @@
+/** The combinations of a product as rows, and a typed row as an entry of the product. */
+import type { ProdutoJson, VariationEntryJson } from "#schema/produto/produto_pb.js";
+import { toNumber } from "@/core/format/numbers";
+import { combinationKey, combinationName } from "../shared/variations";
+
+export interface VariationRow {
+  key: string;
+  id?: string;
+  active?: boolean | null;
+  sku?: string;
+  code?: string;
+  barcode?: string;
+  quantity?: number | null;
+  valorUnitario?: number | null;
+  precoVendaAprazo?: number | null;
+  precoVendaAtacado?: number | null;
+  displayName?: string;
+  attributes: Record<string, string>;
+  produto?: ProdutoJson;
+}
+
+export function toRow(child: ProdutoJson): VariationRow {
+  const { id = "", variation = {} } = child;
+  return {
+    key: variation.variationKey || id,
+    id,
+    active: child.situacao === "ATIVO",
+    sku: variation.sku ?? "",
+    code: variation.code ?? "",
+    barcode: child.codigoBarra ?? "",
+    quantity: toNumber(child.quantidadeEstoqueTotal),
+    valorUnitario: toNumber(child.valorUnitario),
+    precoVendaAprazo: toNumber(child.precoVendaAprazo),
+    precoVendaAtacado: toNumber(child.precoVendaAtacado),
+    displayName: variation.displayName || child.nome,
+    attributes: { ...variation.attributes },
+    produto: child,
+  };
+}
+
+/** Children as rows, in the order in which the template names their values. */
+export function toVariationRows(children: readonly ProdutoJson[], attributes: readonly { name: string; values: string[] }[]): VariationRow[] {
+  const place = (row: VariationRow) =>
+    attributes.map(({ name, values }) => {
+      const index = values.indexOf(row.attributes[name] ?? "");
+      return index < 0 ? values.length : index;
+    });
+  return children
+    .filter(({ variation }) => variation?.isVariationChild)
+    .map(toRow)
+    .map((row) => ({ row, place: place(row) }))
+    .sort((a, b) => a.place.reduce((order, value, index) => order || value - b.place[index], 0) || a.row.displayName!.localeCompare(b.row.displayName!, "pt-BR"))
+    .map(({ row }) => row);
+}
+
+export const MISSING = "Preencha todos os atributos da variação.";
+export const TWICE = "Já existe uma variação com essa combinação.";
+
+interface Saving {
+  /** Of the row before it was typed into; none for a new one. */
+  key?: string;
+  row: VariationRow;
+  attributes: readonly string[];
+  variations?: Record<string, VariationEntryJson>;
+  rows: readonly VariationRow[];
+}
+
+/** The combinations with the typed row in them, or why it cannot be. */
+export function withRow({ key, row, attributes, variations = {}, rows }: Saving): Record<string, VariationEntryJson> | string {
+  const values = Object.fromEntries(attributes.map((name) => [name, (row.attributes[name] ?? "").trim()]));
+  if (!attributes.length || Object.values(values).some((value) => !value)) return MISSING;
+  const next = combinationKey(values);
+  const loaded = rows.find((known) => known.key === key);
+  const existing: VariationEntryJson | undefined = key ? (variations[key] ?? (loaded && entryOf(loaded))) : undefined;
+  if (next !== key && variations[next]) return TWICE;
+  const text = (member: "sku" | "code" | "barcode") => row[member]?.trim() || existing?.[member] || "";
+  const price = (member: "valorUnitario" | "precoVendaAprazo" | "precoVendaAtacado") => row[member] ?? existing?.[member] ?? 0;
+  const entry: VariationEntryJson = {
+    ...existing,
+    attributes: values,
+    displayName: combinationName(values, attributes),
+    sku: text("sku"),
+    code: text("code"),
+    barcode: text("barcode"),
+    active: row.active ?? existing?.active ?? true,
+    valorUnitario: price("valorUnitario"),
+    precoVendaAprazo: price("precoVendaAprazo"),
+    precoVendaAtacado: price("precoVendaAtacado"),
+  };
+  // Only a quantity that somebody has counted is sent: any other would put back what was sold meanwhile.
+  delete entry.quantity;
+  if (row.quantity != null && row.quantity !== loaded?.quantity) entry.quantity = row.quantity;
+  const others = Object.entries(variations).filter(([known]) => known !== key);
+  return { ...Object.fromEntries(others.map(([known, { quantity: _sold, ...other }]) => [known, other])), [next]: entry };
+}
+
+const entryOf = ({ key: _key, produto: _produto, quantity: _sold, active, ...entry }: VariationRow): VariationEntryJson =>
+  ({ ...entry, active: active ?? true }) as VariationEntryJson;

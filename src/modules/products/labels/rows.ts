@@ -1,0 +1,46 @@
+/** Label rows: flat objects whose keys templates read after "$etq.". */
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import { formataDinheiro } from "@/core/format/numbers";
+
+export interface LabelRow {
+  id: string;
+  Nome: string;
+  CodigoBarra: string;
+  CodigoProduto: string;
+  CodigoReferencia: string;
+  PrecoAvista: string;
+  PrecoAprazo: string;
+  PrecoVarejo: string;
+  PrecoAtacado: string;
+  /** How many labels the row wants. */
+  QtdeEtiqueta: number;
+  /** What the visual editor's fields show: a code that can be scanned, and the price as a number. */
+  Codigo: string;
+  Preco: number;
+  [key: string]: unknown;
+}
+
+export const labelRow = (product: ProdutoJson): LabelRow => ({
+  id: product.id ?? "",
+  Nome: product.nome ?? "",
+  CodigoBarra: product.codigoBarra ?? "",
+  CodigoProduto: product.codigoProduto ?? "",
+  CodigoReferencia: product.codes?.[0] || product.codigoReferencia || "",
+  PrecoAvista: formataDinheiro(product.valorUnitario),
+  PrecoAprazo: formataDinheiro(product.precoVendaAprazo),
+  PrecoVarejo: formataDinheiro(product.valorUnitario),
+  PrecoAtacado: formataDinheiro(product.precoVendaAtacado),
+  QtdeEtiqueta: 1,
+  Codigo: product.codigoBarra || product.codigoProduto || "",
+  Preco: product.valorUnitario ?? 0,
+});
+
+export const labelRows = (products: readonly ProdutoJson[]): LabelRow[] => products.map(labelRow);
+
+const countOf = ({ QtdeEtiqueta }: LabelRow) => Math.max(0, Math.trunc(Number(QtdeEtiqueta)) || 0);
+
+export const countLabels = (rows: readonly LabelRow[]): number => rows.reduce((total, row) => total + countOf(row), 0);
+
+/** One row for each label that is printed. */
+export const repeatRows = (rows: readonly LabelRow[]): LabelRow[] =>
+  rows.flatMap((row) => Array.from({ length: countOf(row) }, () => ({ ...row, QtdeEtiqueta: 1 })));

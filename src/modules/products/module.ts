@@ -1,0 +1,55 @@
+import { menuGroups } from "@/core/menu/groups";
+import { defineModule } from "@/core/module";
+import { isModuleEnabled } from "@/core/stores/app";
+
+const Produto = () => import("./Produto.vue");
+const Categoria = () => import("./registers/Categoria.vue");
+const Fabricante = () => import("./registers/Fabricante.vue");
+const Variation = () => import("./registers/Variation.vue");
+const TabelaPreco = () => import("./priceTables/TabelaPreco.vue");
+const Etiqueta = () => import("./labels/Etiqueta.vue");
+
+const registers = [
+  { path: "/produtos", name: "Produto", component: Produto, title: "Produtos", icon: "ri-box-3-line", permission: "estoque.produto", description: "O que a empresa vende, compra e estoca" },
+  { path: "/categorias", name: "Categoria", component: Categoria, title: "Categorias", icon: "ri-folders-line", permission: "estoque.categoria", description: "Como os produtos são separados" },
+  { path: "/fabricantes", name: "Fabricante", component: Fabricante, title: "Fabricantes", icon: "ri-building-4-line", permission: "estoque.fabricante", description: "Quem faz os produtos" },
+  { path: "/variacoes", name: "Variation", component: Variation, title: "Variações", icon: "ri-shapes-line", permission: "estoque.variacao", description: "Cor, tamanho e outros atributos" },
+  { path: "/tabelas-preco", name: "TabelaPreco", component: TabelaPreco, title: "Tabelas de preço", icon: "ri-price-tag-3-line", permission: "estoque.tabela_preco", description: "Preços por cliente, grupo ou canal" },
+];
+
+export default defineModule({
+  key: "products",
+  routes: [
+    ...registers.map(({ path, name, component, title, icon }) => ({ path, name, component, meta: { title, iconClass: icon } })),
+    { path: "/etiquetas", name: "Etiqueta", component: Etiqueta, meta: { title: "Etiquetas", iconClass: "ri-price-tag-2-line" } },
+  ],
+  menu: {
+    products: () => ({
+      ...menuGroups.products,
+      items: registers.map(({ path, title, icon, permission, description }) => ({
+        permission: `${permission}.consulta`,
+        text: title,
+        description,
+        route: path,
+        iconClass: icon,
+      })),
+    }),
+    labels: (org) => ({
+      ...menuGroups.registers,
+      items: isModuleEnabled(org, "etiqueta")
+        ? [{ permission: "cadastros.etiqueta.consulta", text: "Etiquetas", description: "Cadastro de Etiquetas", route: "/etiquetas", iconClass: "ri-price-tag-2-line" }]
+        : [],
+    }),
+  },
+  screens: {
+    Produto,
+    "estoque/produto_servico/Produto": Produto,
+    Categoria,
+    Fabricante,
+    Variation,
+    TabelaPreco,
+    Etiqueta,
+    CalculadoraDePrecos: () => import("./shared/CalculadoraDePrecos.vue"),
+    SelectVariationDialog: () => import("./shared/SelectVariationDialog.vue"),
+  },
+});

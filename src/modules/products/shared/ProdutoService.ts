@@ -1,0 +1,178 @@
+import { ProdutoService as calls } from "#schema/produto/service_calls.js";
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import type {
+  AjustarEstoqueRequestJson,
+  AlteracoesConjuntasRequestJson,
+  ExportProductsRequestJson,
+  GerarArquivoBalancaRequestJson,
+  ImportRequestJson,
+} from "#schema/produto/service_pb.js";
+import { getBase64 } from "@/core/format/files";
+import { formataDinheiro, formataNumero } from "@/core/format/numbers";
+import { BaseCrudService } from "@/core/services/BaseCrudService";
+import type { AnyRecord, GridColumn, ListParams } from "@/core/services/BaseService";
+import type { OnceKey } from "@/core/services/once";
+import { photoCell, stockCell } from "./cells";
+import { historyTexts } from "./historyTexts";
+import { productListRequest, type ProductFilter, type ProductListOptions } from "./listRequest";
+import { type ListedProduct, withListings } from "./marketplace";
+import { ProdutoMediaService } from "./ProdutoMediaService";
+import { newProduct, normalizeProduct } from "./record";
+
+export { custoComMargem } from "./costs";
+export { htmlLocalizacaoEstoque } from "./stockPlace";
+
+/** Files and changes of thousands of products take their time. */
+const LONG_TIMEOUT = 5 * 60_000;
+const DIRECTION_KEY = "produtoOrderByDirection";
+
+const columns: GridColumn[] = [
+  { name: "foto", caption: "", width: 56, allowSorting: false, cellTemplate: (_cell, { data }) => photoCell(data) },
+  { name: "nome", caption: "Nome", width: "*", minWidth: 260 },
+  { name: "codigoProduto", caption: "Código", width: 100 },
+  { name: "codigoBarra", caption: "Código de barras", width: 140 },
+  { name: "categoriaNome", caption: "Categoria", width: 170 },
+  { name: "valorUnitario", caption: "Preço à vista", type: "currency", width: 120, calculateCellValue: ({ valorUnitario }) => formataDinheiro(valorUnitario) },
+  { name: "quantidadeEstoqueTotal", caption: "Estoque", type: "number", width: 150, cellTemplate: (_cell, { data }) => stockCell(data) },
+  { name: "un", caption: "Un.", width: 60 },
+  { name: "fabricanteNome", caption: "Fabricante", width: 180, visible: false },
+  { name: "precoVendaAprazo", caption: "Preço a prazo", type: "currency", width: 120, visible: false, calculateCellValue: ({ precoVendaAprazo }) => formataDinheiro(precoVendaAprazo) },
+  { name: "precoVendaAtacado", caption: "Preço atacado", type: "currency", width: 120, visible: false, calculateCellValue: ({ precoVendaAtacado }) => formataDinheiro(precoVendaAtacado) },
+  { name: "precoCusto", caption: "Preço de custo", type: "currency", width: 120, visible: false, calculateCellValue: ({ precoCusto }) => formataDinheiro(precoCusto) },
+  { name: "quantidadeMinima", caption: "Estoque mínimo", type: "number", width: 120, visible: false, calculateCellValue: ({ quantidadeMinima }) => formataNumero(quantidadeMinima) },
+  { name: "ncm", caption: "NCM", width: 100, visible: false },
+  { name: "situacao", caption: "Situação", width: 100, visible: false, calculateCellValue: ({ situacao }) => (situacao === "INATIVO" ? "Inativo" : "Ativo") },
+];
+
+export interface MovementOptions {
+  page?: number;
+  tipo?: string;
+  origem?: string;
+}
+
+function rememberDirection(direction = ""): void {
+  try {
+    localStorage.setItem(DIRECTION_KEY, direction);
+  } catch {
+    // Without storage the list starts in its usual order next time.
+  }
+}
+
+/** The product register, for its own screen and for everybody who chooses, sells, buys or counts products. */
+export class ProdutoService extends BaseCrudService<ProdutoJson> {
+  readonly historyTexts = historyTexts;
+  readonly getReportConfig = () => [{ grpcReportCategory: "produto_relatorios" }];
+  readonly mediaSchema: ProdutoMediaService;
+
+  constructor() {
+    super({
+      calls,
+      entityKey: "produto",
+      filterModule: "produto",
+      findGridColumns: columns,
+      findFilters: [{ name: "main", label: "Buscar nome, código, código de barras ou referência", type: "textbox" }],
+    });
+    this.mediaSchema = new ProdutoMediaService(this);
+    this.setRecord();
+  }
+
+  override getModel(): ProdutoJson {
+    return newProduct();
+  }
+
+  override setRecord(record?: ProdutoJson | null): void {
+    super.setRecord(record && Object.keys(record).length ? normalizeProduct(record) : undefined);
+  }
+
+  /** Something like this one: codes, stock, history and variations stay with their owner. */
+  override cloneRecord(): void {
+    super.cloneRecord();
+    const { variation } = newProduct();
+    Object.assign(this.record, {
+      codigoProduto: "", codigoBarra: "", codes: [], quantidadeEstoqueTotal: 0, estoques: {}, estoquesList: [], localizacoes: [],
+      custoMedio: 0, historicoPreco: [], variation, variations: {}, media: [], primaryMedia: undefined,
+    });
+    this.selectChildrenData();
+  }
+
+  /** Takes a bare filter too, as the register screen hands it over. */
+  override async crudList(options: ProductListOptions | ProductFilter | ListParams = {}, page?: number): Promise<ListedProduct[]> {
+    const request = productListRequest(options as ProductListOptions, page);
+    rememberDirection(request.orderByDirection);
+    try {
+      const { produtoList = [] } = await this.call(calls.list, request);
+      return await withListings(produtoList, (key) => this.appStore?.hasPermission(key) ?? false);
+    } catch (failure) {
+      console.error("Erro ao listar produtos:", failure);
+      throw failure;
+    }
+  }
+
+  /** The edited product's stock movements, with those of its variations. */
+  async getMovimentacaoProduto({ page = 1, tipo, origem }: MovementOptions = {}) {
+    const { id = "", variations = {} } = this.record;
+    const family = Object.values(variations).flatMap((variation) => variation.id || []);
+    const answer = await this.call(calls.getMovimentacaoEstoque, {
+      filter: { limit: 50, page },
+      ...(family.length ? { produtoIds: [id, ...family] } : { produtoId: id }),
+      ...(tipo && { tipoMovimento: tipo }),
+      ...(origem && { origem }),
+    });
+    return answer.movimentoList ?? [];
+  }
+
+  ajustaEstoque(request: AjustarEstoqueRequestJson, once?: OnceKey) {
+    return this.call(calls.ajustarEstoque, request, { once });
+  }
+
+  /** Stock of the product in every company of the group. */
+  async getEstoqueGrupo(id: string) {
+    return (await this.call(calls.getEstoqueGrupo, { id })).empresas ?? [];
+  }
+
+  async alteraProdutos(changes: AlteracoesConjuntasRequestJson) {
+    return { record: await this.call(calls.alteracoesConjuntas, changes, { timeout: LONG_TIMEOUT }) };
+  }
+
+  async importaPorArquivo(fileString: string, fileName: string, options: Omit<ImportRequestJson, "fileString" | "fileName"> = {}, once?: OnceKey) {
+    const flags = { importCategoria: true, importFabricante: true, updateIfExists: false, overwriteIfExists: false, validateOnly: false };
+    try {
+      return await this.call(calls.import, { fileString, fileName, ...flags, ...options }, { timeout: LONG_TIMEOUT, once });
+    } catch (failure) {
+      console.error("Erro ao importar produtos:", failure);
+      throw new Error((failure as Error).message, { cause: failure });
+    }
+  }
+
+  async exportaProdutos(request: ExportProductsRequestJson) {
+    return (await this.call(calls.export, request, { timeout: LONG_TIMEOUT })).export ?? {};
+  }
+
+  geraArquivoBalanca(request: GerarArquivoBalancaRequestJson) {
+    return this.call(calls.gerarArquivoBalanca, request, { timeout: LONG_TIMEOUT });
+  }
+
+  // --- Help with filling a product
+
+  async leFotoComIa(photo: File, aiIntegrationId = "") {
+    const request = { imagem: await getBase64(photo), mimeType: photo.type, aiIntegrationId };
+    const { produto = {}, avisos = [] } = await this.call(calls.leFotoIa, request, { timeout: LONG_TIMEOUT });
+    return { produto, avisos };
+  }
+
+  async consultaDadosPublicos({ codigoBarra = "", nome = "" }: { codigoBarra?: string; nome?: string }) {
+    return (await this.call(calls.consultaDadosPublicos, { codigoBarra, nome: codigoBarra ? "" : nome })).produtos ?? [];
+  }
+
+  async sugereFiscalComIa(request: { ids?: string[]; produto?: ProdutoJson; aiIntegrationId?: string }) {
+    return (await this.call(calls.sugereFiscalIa, request, { timeout: LONG_TIMEOUT })).sugestoes ?? [];
+  }
+
+  geraSeoComIa(request: { id: string; additionalInstructions?: string; aiIntegrationId?: string }) {
+    return this.call(calls.generateSeoMeta, request, { timeout: LONG_TIMEOUT });
+  }
+
+  override mapRecord(record: AnyRecord): ProdutoJson {
+    return record as ProdutoJson;
+  }
+}

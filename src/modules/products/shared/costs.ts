@@ -1,0 +1,90 @@
+/** What a product costs and what it should sell for. Money is in reais, margins and rates are percents. */
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import { toNumber } from "../../../core/format/numbers.ts";
+import { round } from "../../../core/money/money.ts";
+
+type Amount = number | string | null | undefined;
+
+/** What goes into a cost and the prices on top of it; what is missing counts as 0. */
+export interface PriceInputs {
+  /** Paid for one unit. */
+  custo?: Amount;
+  frete?: Amount;
+  diferencaAliquota?: Amount;
+  outrosValores?: Amount;
+  /** Percents of `custo`. */
+  comissao?: Amount;
+  outrasDespesas?: Amount;
+  /** On the cost with everything above. */
+  margemCusto?: Amount;
+  margemLucro?: Amount;
+  /** On the cash price. */
+  margemAprazo?: Amount;
+  descontoAtacado?: Amount;
+  icms?: Amount;
+  ipi?: Amount;
+}
+
+export interface Prices {
+  avista: number;
+  aprazo: number;
+  atacado: number;
+}
+
+/** The cost of one unit with everything that comes on top of what was paid for it. */
+export function calculaCusto(inputs: PriceInputs): number {
+  const base = toNumber(inputs.custo);
+  if (base <= 0) return 0;
+  const amounts = toNumber(inputs.frete) + toNumber(inputs.diferencaAliquota) + toNumber(inputs.outrosValores);
+  const percents = toNumber(inputs.comissao) + toNumber(inputs.outrasDespesas);
+  return round((base + amounts + (base * percents) / 100) * (1 + toNumber(inputs.margemCusto) / 100));
+}
+
+/** Taxes are part of the price, so the profit has to earn them too; without profit a product sells at its cost. */
+export function calculaPrecos(inputs: PriceInputs): Prices {
+  const cost = calculaCusto(inputs);
+  const afterTaxes = Math.max(1 - (toNumber(inputs.icms) + toNumber(inputs.ipi)) / 100, 0.01);
+  const avista = round(cost + (cost * toNumber(inputs.margemLucro)) / 100 / afterTaxes);
+  return {
+    avista,
+    aprazo: round(avista * (1 + toNumber(inputs.margemAprazo) / 100)),
+    atacado: round(avista * (1 - toNumber(inputs.descontoAtacado) / 100)),
+  };
+}
+
+/** The sale price on top of a cost that is complete already, as incoming notes ask for it. */
+export function precoPeloCusto(custo: Amount, margemLucro: Amount, icms?: Amount, ipi?: Amount): { preco: number; lucro: number } {
+  const preco = calculaPrecos({ custo, margemLucro, icms, ipi }).avista;
+  return { preco, lucro: round(preco - toNumber(custo)) };
+}
+
+type Costs = Pick<
+  ProdutoJson,
+  | "precoCusto"
+  | "precoUltimaCompra"
+  | "custoFrete"
+  | "custoComissao"
+  | "custoDiferencaAliquota"
+  | "margemOutrasDespesas"
+  | "margemCusto"
+>;
+
+/** The cost of a product as its record holds it. */
+export const custoComMargem = (product: { [member in keyof Costs]?: Amount }): number =>
+  calculaCusto({
+    custo: toNumber(product.precoCusto) || product.precoUltimaCompra,
+    frete: product.custoFrete,
+    diferencaAliquota: product.custoDiferencaAliquota,
+    outrosValores: product.custoComissao,
+    outrasDespesas: product.margemOutrasDespesas,
+    margemCusto: product.margemCusto,
+  });
+
+/** The profit on the cost that gives this margin on the sale price: 30 % of the price are 42.86 % of the cost. */
+export const lucroDaMargemSobreVenda = (margin: number): number => (margin * 100) / (100 - margin);
+
+/** By how many percent a price moves; nothing without a price to compare with. */
+export function variacao(price: number, current: Amount): number | undefined {
+  const before = toNumber(current);
+  return before > 0 ? ((price - before) / before) * 100 : undefined;
+}

@@ -1,0 +1,72 @@
+import type { TabelaPrecoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
+import { describe, expect, it } from "vitest";
+import { calculaCusto, calculaPrecos, custoComMargem, lucroDaMargemSobreVenda, variacao } from "./costs";
+import { precoDeVenda, resolvePreco, tabelasDaVenda, type Buyer } from "./prices";
+
+describe("costs and prices", () => {
+  it("counts everything that comes on top of what was paid", () => {
+    const product = { precoCusto: 100, custoFrete: 5, custoComissao: 3, margemOutrasDespesas: 2, custoDiferencaAliquota: 4, margemCusto: 10 };
+    expect(custoComMargem(product)).toBe(125.4);
+    expect(custoComMargem({ precoCusto: 0, precoUltimaCompra: 80, custoFrete: 2 })).toBe(82);
+    expect(custoComMargem({ custoFrete: 5, margemCusto: null })).toBe(0);
+  });
+
+  it.each([
+    [{ custo: 48, frete: 1.2, comissao: 3, margemLucro: 30, margemAprazo: 5, descontoAtacado: 10 }, 50.64, [65.83, 69.12, 59.25]],
+    [{ custo: 100, margemLucro: 30, icms: 18 }, 100, [136.59, 136.59, 136.59]],
+    [{ custo: 100, margemLucro: 0, icms: 18 }, 100, [100, 100, 100]],
+    [{ custo: 10.5, margemLucro: 35 }, 10.5, [14.18, 14.18, 14.18]],
+    [{ custo: 0, frete: 3, margemLucro: 30 }, 0, [0, 0, 0]],
+  ])("%o", (inputs, cost, [avista, aprazo, atacado]) => {
+    expect(calculaCusto(inputs)).toBe(cost);
+    expect(calculaPrecos(inputs)).toEqual({ avista, aprazo, atacado });
+  });
+
+  it("knows the profit behind a margin on the price, and no change without a price", () => {
+    expect(lucroDaMargemSobreVenda(30)).toBeCloseTo(42.857, 3);
+    expect(variacao(65.83, 49.9)).toBeCloseTo(31.9, 1);
+    expect(variacao(65.83, 0)).toBeUndefined();
+  });
+});
+
+describe("the price of a sale", () => {
+  const coffee = { id: "coffee", fabricanteId: "serra", valorUnitario: 32.9, precoVendaAtacado: 29, precoCusto: 20 };
+  const table = (more: TabelaPrecoJson): TabelaPrecoJson => ({ itens: [{ fabricanteId: "serra", percentual: -8 }], ...more });
+  const restaurants = table({ id: "restaurants", grupos: [{ grupoId: "bars" }] });
+  const price = (tables: TabelaPrecoJson[], buyer: Buyer = {}, named?: TabelaPrecoJson) =>
+    resolvePreco(tabelasDaVenda(tables, buyer, named), coffee).preco;
+
+  it("goes by group, and leaves everybody else alone", () => {
+    expect(price([restaurants], { grupoId: "bars" })).toBe(30.27);
+    expect(price([restaurants], { grupoId: "others" })).toBe(0);
+    expect(price([restaurants], { clienteId: "", grupoId: "" })).toBe(0);
+  });
+
+  it("takes the table named, else the closest one that has a price", () => {
+    const own = table({ clientes: [{ clienteId: "ana" }], itens: [{ produtoId: "coffee", preco: 25 }, { fabricanteId: "serra", percentual: 50 }] });
+    const silent = table({ clientes: [{ clienteId: "ana" }], itens: [{ produtoId: "tea", preco: 5 }] });
+    const store = table({ canal: "CANAL_LOJA_VIRTUAL", itens: [{ produtoId: "coffee", preco: 31 }] });
+    const manual = table({ aplicacao: "APLICACAO_MANUAL", base: "BASE_CUSTO", itens: [{ produtoId: "coffee", percentual: 10 }] });
+    const ana: Buyer = { clienteId: "ana", grupoId: "bars", canal: "CANAL_LOJA_VIRTUAL" };
+    const all = [store, restaurants, manual, silent, own];
+    expect(price(all, ana)).toBe(25);
+    expect(price([store, silent, restaurants], ana)).toBe(30.27);
+    expect(price(all, { canal: "CANAL_LOJA_VIRTUAL" })).toBe(31);
+    expect(price(all, { canal: "CANAL_LOJA_FISICA" })).toBe(0);
+    expect(price(all, ana, manual)).toBe(22);
+    expect(price(all, ana, { ...manual, inativa: true })).toBe(0);
+  });
+
+  it("gives a product without an entry the table's base price, unless that is the cash price", () => {
+    expect(price([table({ itens: [], base: "BASE_ATACADO" })])).toBe(29);
+    expect(price([table({ itens: [], base: "BASE_APRAZO" })])).toBe(32.9);
+    expect(price([table({ itens: [] })])).toBe(0);
+  });
+
+  it("of a variation without prices is its parent's", () => {
+    const child = { id: "coffee-500", valorUnitario: 0 };
+    expect(precoDeVenda(child, "atacado", coffee)).toBe(29);
+    expect(precoDeVenda(coffee, "aprazo")).toBe(32.9);
+    expect(resolvePreco([restaurants], child, coffee).preco).toBe(30.27);
+  });
+});

@@ -1,0 +1,92 @@
+/** Which price a sale charges for a product: one rule for the counter, orders and the store, on both sides. */
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import type { BaseJson, CanalJson, ItemJson, TabelaPrecoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
+import { round } from "../../../core/money/money.ts";
+import { custoComMargem } from "./costs.ts";
+
+/** The price list of a sale: "avista" or nothing, "aprazo", "atacado". */
+const members = { avista: "valorUnitario", aprazo: "precoVendaAprazo", atacado: "precoVendaAtacado" } as const;
+export type PriceList = keyof typeof members;
+
+/** A product's own price; a variation without one has its parent's. A list without a price takes the cash price. */
+export function precoDeVenda(product: ProdutoJson, list: string = "", parent?: ProdutoJson): number {
+  const priceOf = (name: PriceList) => product[members[name]] || parent?.[members[name]] || 0;
+  return (list in members && priceOf(list as PriceList)) || priceOf("avista");
+}
+
+/** Whose sale it is. */
+export interface Buyer {
+  clienteId?: string;
+  /** The group of people that the customer belongs to. */
+  grupoId?: string;
+  canal?: CanalJson;
+}
+
+/** How close an automatic table is to the buyer: 0 his own, 1 his group's, 2 the channel's, 3 everybody's. */
+function closeness({ clientes = [], grupos = [], canal = "CANAL_UNSPECIFIED" }: TabelaPrecoJson, buyer: Buyer): number | undefined {
+  const isEveryChannel = canal === "CANAL_UNSPECIFIED";
+  if (!isEveryChannel && canal !== buyer.canal) return undefined;
+  if (buyer.clienteId && clientes.some(({ clienteId }) => clienteId === buyer.clienteId)) return 0;
+  if (buyer.grupoId && grupos.some(({ grupoId }) => grupoId === buyer.grupoId)) return 1;
+  if (clientes.length || grupos.length) return undefined;
+  return isEveryChannel ? 3 : 2;
+}
+
+/** The tables that count for a sale, the first one first: the table that it names, else the automatic ones. */
+export function tabelasDaVenda(tables: readonly TabelaPrecoJson[], buyer: Buyer, named?: TabelaPrecoJson): TabelaPrecoJson[] {
+  if (named) return named.inativa ? [] : [named];
+  return tables
+    .filter(({ inativa, aplicacao }) => !inativa && aplicacao !== "APLICACAO_MANUAL")
+    .map((table) => ({ table, rank: closeness(table, buyer) }))
+    .filter(({ rank }) => rank !== undefined)
+    .sort((a, b) => a.rank! - b.rank!)
+    .map(({ table }) => table);
+}
+
+function basePrice(base: BaseJson = "BASE_AVISTA", product: ProdutoJson, parent?: ProdutoJson): number {
+  switch (base) {
+    case "BASE_CUSTO":
+      return custoComMargem(product) || (parent ? custoComMargem(parent) : 0);
+    case "BASE_APRAZO":
+      return precoDeVenda(product, "aprazo", parent);
+    case "BASE_ATACADO":
+      return precoDeVenda(product, "atacado", parent);
+    default:
+      return precoDeVenda(product, "avista", parent);
+  }
+}
+
+/** The table's entry for a product; one for the variation wins over its parent's, and both over the maker's. */
+function itemOf({ itens = [] }: TabelaPrecoJson, product: ProdutoJson, parent?: ProdutoJson): ItemJson | undefined {
+  const find = (test: (item: ItemJson) => boolean) => itens.find(test);
+  const maker = product.fabricanteId || parent?.fabricanteId;
+  return (
+    find(({ produtoId }) => Boolean(produtoId) && produtoId === product.id) ??
+    (parent && find(({ produtoId }) => Boolean(produtoId) && produtoId === parent.id)) ??
+    (maker ? find(({ produtoId, fabricanteId }) => !produtoId && fabricanteId === maker) : undefined)
+  );
+}
+
+export interface ResolvedPrice {
+  /** 0: the table says nothing, so the product's own price stays. */
+  preco: number;
+  precoBase: number;
+}
+
+export function precoDaTabela(table: TabelaPrecoJson, product: ProdutoJson, parent?: ProdutoJson): ResolvedPrice {
+  const precoBase = basePrice(table.base, product, parent);
+  const item = itemOf(table, product, parent);
+  if (item?.preco) return { preco: round(item.preco), precoBase };
+  if (item) return { preco: round(precoBase * (1 + (item.percentual ?? 0) / 100)), precoBase };
+  // The cash price is what the product costs anyway; naming it would undo a sale on terms.
+  return { preco: (table.base ?? "BASE_AVISTA") === "BASE_AVISTA" ? 0 : round(precoBase), precoBase };
+}
+
+/** The price by the first of the sale's tables that has one. */
+export function resolvePreco(tables: readonly TabelaPrecoJson[], product: ProdutoJson, parent?: ProdutoJson): ResolvedPrice {
+  for (const table of tables) {
+    const found = precoDaTabela(table, product, parent);
+    if (found.preco > 0) return found;
+  }
+  return { preco: 0, precoBase: precoDeVenda(product, "avista", parent) };
+}

@@ -1,0 +1,24 @@
+/** Families of products: one for each combination of values, such as "Azul" and "M". */
+import type { VariationEntryJson } from "#schema/produto/produto_pb.js";
+
+type Attributes = Record<string, string>;
+
+const plain = (text: string) =>
+  text.trim().normalize("NFD").replace(/\p{M}/gu, "").toLowerCase().replace(/[%|=.]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`);
+
+/** Equal combinations have equal keys, however they are written and in whatever order they stand. */
+export const combinationKey = (attributes: Attributes): string =>
+  Object.entries(attributes)
+    .map(([name, value]) => `${plain(name)}=${plain(value)}`)
+    .sort()
+    .join("|");
+
+export const combinationName = (attributes: Attributes, order: readonly string[] = Object.keys(attributes)): string =>
+  order.flatMap((name) => attributes[name]?.trim() || []).join(", ");
+
+/** How documents name the line of a variation. */
+export const variationLineName = (parentName = "", displayName = ""): string => (displayName ? `${parentName} - ${displayName}` : parentName);
+
+/** The combinations on sale. */
+export const activeVariations = ({ variations }: { variations?: Record<string, VariationEntryJson> }): VariationEntryJson[] =>
+  Object.values(variations ?? {}).filter(({ id, active }) => id && active !== false);

@@ -1,0 +1,123 @@
+import { onBeforeUnmount, onMounted, ref, shallowRef, type Ref } from "vue";
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import { dadosDetalheProduto, posicaoPreview, type ProductPreview } from "./preview";
+
+const CLOSE_DELAY = 120;
+const OPEN_DELAY = 350;
+
+interface Screen {
+  root: Ref<HTMLElement | null>;
+  /** True while the list of this page is in front. */
+  isListShown: () => boolean;
+  selected: () => ProdutoJson[];
+  find: (id: string) => ProdutoJson | undefined;
+}
+
+export interface PreviewCard {
+  data: ProductPreview;
+  place: ReturnType<typeof posicaoPreview>;
+}
+
+const anchorOf = (target: EventTarget | null) => (target as Element | null)?.closest?.<HTMLElement>('[data-action="produto-preview"]') ?? null;
+const isTyping = (element: Element) => Boolean(element.closest("input, textarea, select, [contenteditable='true']"));
+/** These do something of their own with the key. */
+const isPressed = (element: Element) => Boolean(element.closest("button, a, [role='button'], [role='menuitem'], summary"));
+
+/** The card of a product in the list: it follows the pointer over the photos, and Space pins it for the selected row. */
+export function usePreview({ root, isListShown, selected, find }: Screen) {
+  const preview = shallowRef<PreviewCard>();
+  const isPinned = ref(false);
+  const isExpanded = ref(false);
+  const card = ref<HTMLElement | null>(null);
+  let anchor: HTMLElement | null = null;
+  let isOverCard = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function close() {
+    clearTimeout(timer);
+    preview.value = undefined;
+    anchor = null;
+    isPinned.value = isExpanded.value = isOverCard = false;
+  }
+
+  function place() {
+    if (!preview.value) return;
+    const { data } = preview.value;
+    const element = anchor?.isConnected ? (anchor.querySelector(".produto-thumb") ?? anchor) : undefined;
+    const window = { width: innerWidth, height: innerHeight };
+    const at = { photos: data.fotos.length, expanded: isExpanded.value, parts: data.composicao.length, anchor: element?.getBoundingClientRect(), window };
+    preview.value = { data, place: posicaoPreview(at) };
+  }
+
+  function open(product: ProdutoJson | undefined, at: HTMLElement | null, { pinned = false, expanded = false } = {}) {
+    if (!product) return;
+    clearTimeout(timer);
+    anchor = at;
+    isPinned.value = pinned;
+    isExpanded.value = expanded;
+    preview.value = { data: dadosDetalheProduto(product), place: { left: 0, top: 0, width: 0, height: 0 } };
+    place();
+  }
+
+  const onPointerOver = ({ target, pointerType }: PointerEvent) => {
+    const next = anchorOf(target);
+    if (!next || next === anchor || isPinned.value || pointerType === "touch") return;
+    clearTimeout(timer);
+    timer = setTimeout(() => open(find(next.dataset.id ?? ""), next), preview.value ? 0 : OPEN_DELAY);
+  };
+
+  function onPointerOut({ target, relatedTarget }: PointerEvent) {
+    const left = anchorOf(target);
+    if (!left || left.contains(relatedTarget as Node | null)) return;
+    if (!preview.value) return clearTimeout(timer);
+    if (left !== anchor || isPinned.value) return;
+    clearTimeout(timer);
+    timer = setTimeout(() => !isOverCard && !isPinned.value && close(), CLOSE_DELAY);
+  }
+
+  function onCard(isOver: boolean) {
+    isOverCard = isOver;
+    if (!isOver && !isPinned.value) timer = setTimeout(() => !isOverCard && !isPinned.value && close(), CLOSE_DELAY);
+  }
+
+  function onKey(event: KeyboardEvent) {
+    if (event.key === "Escape" && preview.value) {
+      event.preventDefault();
+      return close();
+    }
+    if (event.key !== " " || event.ctrlKey || event.altKey || event.metaKey || !isListShown()) return;
+    const target = event.target as Element;
+    const isOurs = target === document.body || root.value?.contains(target);
+    const [product] = selected();
+    if (!isOurs || isTyping(target) || isPressed(target) || !product) return;
+    event.preventDefault();
+    const row = root.value?.querySelector<HTMLElement>(`[data-action="produto-preview"][data-id="${CSS.escape(product.id!)}"]`) ?? null;
+    open(product, row, { pinned: true, expanded: !row });
+  }
+
+  const onMouseDown = ({ target }: MouseEvent) => {
+    if (preview.value && !card.value?.contains(target as Node)) close();
+  };
+  const onScroll = ({ target }: Event) => {
+    if (!card.value?.contains(target as Node) && preview.value && !isPinned.value) close();
+  };
+
+  const listeners: [() => EventTarget | null, string, (event: never) => void, boolean?][] = [
+    [() => root.value, "pointerover", onPointerOver],
+    [() => root.value, "pointerout", onPointerOut],
+    [() => root.value, "scroll", onScroll, true],
+    [() => document, "keydown", onKey],
+    [() => document, "mousedown", onMouseDown],
+  ];
+  onMounted(() => listeners.forEach(([target, type, run, capture]) => target()?.addEventListener(type, run as EventListener, capture)));
+  onBeforeUnmount(() => {
+    listeners.forEach(([target, type, run, capture]) => target()?.removeEventListener(type, run as EventListener, capture));
+    close();
+  });
+
+  const expand = () => {
+    isExpanded.value = isPinned.value = true;
+    place();
+  };
+  return { preview, isPinned, isExpanded, card, open, close, onCard, expand };
+}
