@@ -10,6 +10,7 @@ import { Refusal, StartFailure } from "./core/errors.ts";
 import { serveDist, sourceServer } from "./core/files.ts";
 import { noteCommit } from "./core/once.ts";
 import { attachRealtime, type RealtimeUser } from "./core/realtime.ts";
+import { setOrigin } from "./core/pages.ts";
 import { makeServer } from "./core/server.ts";
 import { readSession } from "./core/access/session.ts";
 import { setUp, type FirstUser, type SignIn } from "./setup.ts";
@@ -57,6 +58,7 @@ export async function startGateway({ port, dataFolder, develop, ...firstUser }: 
   // The port comes first: a start that fails there leaves no data behind.
   const { server, serve } = makeServer();
   const address = `http://localhost:${await listen(server, port)}`;
+  setOrigin(address);
   let store: Store | undefined;
   const stop = async () => {
     server.closeAllConnections();

@@ -88,6 +88,13 @@ export const clientSettings: Record<
   string | ((request: IncomingMessage, store: Store) => string | object | undefined)
 > = {};
 
+let origin = "http://localhost:3000";
+/** Told once, at the start. */
+export const setOrigin = (address: string): void => void (origin = address);
+
+/** An address of the client as it stands in messages, such as "http://localhost:3000/documento/…". */
+export const publicAddress = (path: string): string => origin + path;
+
 definePage("/settings.json", (store, request) => {
   const values = Object.entries(clientSettings).map(([name, value]) => [
     name,

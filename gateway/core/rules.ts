@@ -25,6 +25,20 @@ export function rule<I extends DescMessage, O extends DescMessage>(
   rules.set(method, run as unknown as AnyHandler);
 }
 
+/** Runs an operation of another area as if the user had called it, when it has a rule of its own. */
+export async function callRule<I extends DescMessage, O extends DescMessage>(
+  method: DescMethodUnary<I, O>,
+  request: MessageJsonType<I>,
+  context: Context,
+): Promise<MessageJsonType<O>> {
+  const run = rules.get(method);
+  if (!run) throw new Error(`${method.parent.typeName}.${method.name} has no rule.`);
+  const generic = () => {
+    throw new Error(`The rule of ${method.parent.typeName}.${method.name} needs its register.`);
+  };
+  return (await run(request as JsonObject, context, generic)) as MessageJsonType<O>;
+}
+
 export interface PathRule extends Access {
   verb: Verb;
   path: string;

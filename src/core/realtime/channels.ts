@@ -15,6 +15,8 @@ const rules = {
   /** Somebody's group, or what a group may do, has changed. */
   permissions: {},
   approvals: {},
+  /** A sales document was changed by somebody: `org`. */
+  orders: {},
   "job-export": {},
   "campaign-dispatch": {},
   forecourt: {},

@@ -11,6 +11,8 @@ export interface NoticeOptions {
   /** Display time in milliseconds. */
   time?: number;
   messageList?: MessageEntry[] | null;
+  /** A button on the notice, such as "Desfazer". */
+  action?: { text: string; run: () => unknown };
 }
 
 export interface Notice {
@@ -20,6 +22,7 @@ export interface Notice {
   type: NoticeType;
   messages: string[];
   time: number;
+  action?: NoticeOptions["action"];
 }
 
 const TYPES: readonly NoticeType[] = ["success", "error", "warning", "info"];
@@ -32,7 +35,7 @@ export const useNoticeStore = defineStore("notice", () => {
   const notices = ref<Notice[]>([]);
   let lastId = 0;
 
-  function show({ title = "", message = "", type, time, messageList }: NoticeOptions) {
+  function show({ title = "", message = "", type, time, messageList, action }: NoticeOptions) {
     const messages = messageTexts(messageList);
     const known = TYPES.find((name) => name === type) ?? "info";
     const text = messageText(message);
@@ -43,7 +46,8 @@ export const useNoticeStore = defineStore("notice", () => {
       message: messages.length && text === messages.join("|") ? "" : text,
       type: known,
       messages,
-      time: time || (known === "error" || known === "warning" ? 6000 : 3500),
+      time: time || (known === "error" || known === "warning" || action ? 6000 : 3500),
+      action,
     };
     // The same once more takes the place of the first.
     const others = notices.value.filter((other) => contentOf(other) !== contentOf(notice));

@@ -1,0 +1,229 @@
+/** What is made from a document, hung on it, or sent out of it. */
+import { FileManagerService } from "#schema/filemanager/filemanager_pb.js";
+import type { PedidoFileJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoService, type QuickProdutoJson } from "#schema/pedido/service_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { documentLabel, documentType, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
+import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, notFound, Refusal } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { callRule, rule } from "../../core/rules.ts";
+import { newDocument, opened } from "./orders.rules.ts";
+import { cancelOrder, validNotes } from "./shared/cancel.ts";
+import { changeOrder, orders, personOf, permittedTypes, readOrder, withEvent } from "./shared/orders.ts";
+
+rule(PedidoService.method.cancel, ({ id = "", reason = "" }, context) => ({ pedido: cancelOrder(context, id, reason) }));
+
+// --- Documents made from others
+
+/** What a new document takes over; its number, stage, payments and notes are its own. */
+function copyOf(order: PedidoJson, currentPrices: boolean): PedidoJson {
+  const price = <Line extends { valorUnitario?: unknown; comodato?: boolean }>(line: Line): Line =>
+    currentPrices ? { ...line, valorUnitario: 0 } : line;
+  return {
+    ...order,
+    produtos: order.produtos?.map((line) => price({ ...line, id: newId(), serial: undefined, batch: undefined, stockDecreaseApplied: false, skipStockDecrease: false })),
+    servicos: order.servicos?.map((line) => price({ ...line, id: newId() })),
+    dataHoraEntrega: undefined,
+    previsaoEntrega: undefined,
+    validade: undefined,
+    // The part that came with a payment went with it.
+    descontoValor: Math.max(0, Number(order.descontoValor ?? 0) - (order.pagamentos ?? []).filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO").reduce((sum, payment) => sum + Number(payment.descontoValor ?? 0), 0)),
+  };
+}
+
+rule(PedidoService.method.clone, ({ id = "", useCurrentPrices = false }, context) => ({
+  pedido: opened(context, newDocument(context, copyOf(opened(context, readOrder(context, id)), useCurrentPrices))),
+}));
+
+rule(PedidoService.method.generateFromOrcamento, ({ id = "", type = "TIPO_MOVIMENTACAO_PEDIDO", itensSerial = [] }, context) => {
+  const target = documentTypes.find(({ movimentacao }) => movimentacao === type);
+  if (!target || target.isOffer) throw invalid("Um orçamento vira pedido ou ordem de serviço.", "type");
+  const pedido = context.transaction(() => {
+    const quote = readOrder(context, id, "altera");
+    if (quote.tipo !== "orc") throw invalid(`${documentLabel(quote)} não é um orçamento.`);
+    if (quote.convertidoParaId) {
+      const made = orders(context).find(quote.convertidoParaId);
+      throw new Refusal(409, "ORCAMENTO_CONVERTIDO", `Este orçamento já virou ${made ? documentLabel(made) : "outro documento"}.`);
+    }
+    if (quote.situacao !== "PENDENTE") throw invalid("Só é possível converter um orçamento pendente.");
+    const serials = new Map(itensSerial.map(({ orcamentoProdutoId, serial }) => [orcamentoProdutoId, serial]));
+    const copy = copyOf(quote, false);
+    const created = newDocument(context, {
+      ...copy,
+      tipo: target.tipo,
+      origem: "orcamento",
+      origemId: quote.id,
+      origin: { name: "Orçamento", id: quote.id, referenceNumber: String(quote.numero ?? "") },
+      produtos: copy.produtos?.map((line, index) => ({ ...line, serial: serials.get(quote.produtos![index].id) })),
+    });
+    changeOrder(
+      context,
+      id,
+      (stored) =>
+        withEvent(
+          context,
+          {
+            ...stored,
+            situacao: "FECHADO",
+            dataHoraFechamento: new Date().toISOString(),
+            convertedBy: context.user.name,
+            convertidoParaId: created.id,
+            pedidosVinculados: [...(stored.pedidosVinculados ?? []), linkTo(created, stored)],
+          },
+          "PEDIDO_EVENT_TYPE_CONVERTED",
+          `Virou ${documentLabel(created)}`,
+        ),
+      { action: "UPDATE" },
+    );
+    return created;
+  });
+  return { pedido: opened(context, pedido) };
+});
+
+// --- Linked documents
+
+const linkTo = (order: PedidoJson, origin: PedidoJson) => ({
+  id: newId(),
+  pedidoId: order.id,
+  numero: order.numero,
+  total: order.valorTotal,
+  clienteNome: order.pessoa?.nome,
+  clienteCpfCnpj: order.pessoa?.cpfCnpj,
+  origemNumero: origin.numero,
+  data: order.createdAt,
+  tipo: order.tipo,
+});
+
+rule(PedidoService.method.addPedidoVinculado, ({ id = "", pedidoVinculado = {} }, context) => {
+  const linked = pedidoVinculado.pedidoId ? readOrder(context, pedidoVinculado.pedidoId) : findByNumber(context, Number(pedidoVinculado.numero ?? 0));
+  if (linked.id === id) throw invalid("Um documento não pode ser vinculado a si mesmo.");
+  return {
+    pedido: changeOrder(context, id, (order) =>
+      order.pedidosVinculados?.some(({ pedidoId }) => pedidoId === linked.id)
+        ? order
+        : { ...order, pedidosVinculados: [...(order.pedidosVinculados ?? []), linkTo(linked, order)] },
+    ),
+  };
+});
+
+function findByNumber(context: Context, numero: number): PedidoJson {
+  const conditions = [
+    { fieldName: "numero", value: String(numero) },
+    { fieldName: "tipo", operator: "IN" as const, value: permittedTypes(context).join(",") },
+  ];
+  const [found] = numero ? orders(context).list({ conditions, limit: 1 }) : [];
+  if (!found) throw notFound(`Não há documento com o número ${numero || "informado"}.`);
+  return found;
+}
+
+rule(PedidoService.method.deletePedidoVinculado, ({ id = "", pedidoVinculadoId = "" }, context) => ({
+  pedido: changeOrder(context, id, (order) => ({
+    ...order,
+    pedidosVinculados: order.pedidosVinculados?.filter((link) => link.pedidoId !== pedidoVinculadoId && link.id !== pedidoVinculadoId),
+  })),
+}));
+
+// --- The customer
+
+rule(PedidoService.method.sincronizaPessoa, ({ id = "" }, context) => ({
+  pedido: changeOrder(
+    context,
+    id,
+    (order) => {
+      const person = personOf(context, order.pessoa?.id);
+      if (!person) throw notFound("Este documento não tem um cliente do cadastro.");
+      const [note] = validNotes(order);
+      if (note) throw new Refusal(409, "NOTA_VALIDA", `O cliente não pode mais mudar: ${documentLabel(order)} tem a ${note} emitida.`);
+      return { ...order, pessoa: customerOf(person, order.pessoa?.endId) };
+    },
+    { action: "UPDATE" },
+  ),
+}));
+
+// --- Files
+
+rule(PedidoService.method.addFiles, async ({ id = "", files = [], skipUpload = false }, context) => {
+  readOrder(context, id, "altera");
+  const added: PedidoFileJson[] = [];
+  for (const file of files) {
+    const stored = skipUpload ? file : (await callRule(FileManagerService.method.create, { file }, context)).file!;
+    const { id: fileId, name, fileName, fileExtension, contentType, fileSize, path, link, createdAt, userName } = stored;
+    added.push({ id: fileId, name, fileName, fileExtension, contentType, fileSize, path, link, createdAt, userName });
+  }
+  return {
+    pedido: changeOrder(context, id, (order) => {
+      const known = new Set(order.files?.map((file) => file.id));
+      const fresh = added.filter((file) => !known.has(file.id));
+      return fresh.length ? { ...order, files: [...(order.files ?? []), ...fresh] } : order;
+    }),
+  };
+});
+
+rule(PedidoService.method.removeFiles, ({ id = "", fileIds = [], paths = [] }, context) => ({
+  pedido: changeOrder(context, id, (order) => ({
+    ...order,
+    files: order.files?.filter((file) => !(file.id ? fileIds.includes(file.id) : paths.includes(file.path ?? ""))),
+  })),
+}));
+
+rule(PedidoService.method.setFileApproval, ({ id = "", fileId = "", status, note = "" }, context) => ({
+  pedido: changeOrder(context, id, (order) => {
+    if (!order.files?.some((file) => file.id === fileId)) throw notFound("Este arquivo não está mais no documento.");
+    const verdict = { approvalStatus: status, approvalNote: note.trim(), approvalUserName: context.user.name, approvalAt: new Date().toISOString() };
+    return { ...order, files: order.files.map((file) => (file.id === fileId ? { ...file, ...verdict } : file)) };
+  }),
+}));
+
+rule(PedidoService.method.confirmOrderReceipt, ({ id = "" }, context) => {
+  const jaConfirmado = Boolean(readOrder(context, id, "altera").confirmationReceipt?.dateTime);
+  const pedido = changeOrder(context, id, (order) => {
+    if (order.confirmationReceipt?.dateTime) return order;
+    const { id: userId, name: userName } = context.user;
+    const confirmed = { ...order, confirmationReceipt: { dateTime: new Date().toISOString(), userId, userName } };
+    return withEvent(context, confirmed, "PEDIDO_EVENT_TYPE_RECEIPT_CONFIRMED", `Recebimento confirmado por ${userName}`);
+  });
+  return { pedido, jaConfirmado };
+});
+
+// --- What sells
+
+const DAY = 86_400_000;
+
+rule(PedidoService.method.getQuickProdutos, ({ dias = 0, limit = 0 }, context) => {
+  context.demand(`${documentType("ped").permission}.consulta`);
+  const since = new Date(Date.now() - (Number(dias) || 30) * DAY).toISOString();
+  const most = Math.min(Number(limit) || 12, 100);
+  const sales = orders(context).list({
+    conditions: [
+      { fieldName: "createdAt", operator: "GTE", value: since },
+      { fieldName: "tipo", operator: "IN", value: "ped,os" },
+      { fieldName: "situacao", operator: "IN", value: "PENDENTE,FECHADO" },
+    ],
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    limit: 5000,
+  });
+  const sold = new Map<string, number>();
+  for (const { produtos = [] } of sales) {
+    for (const { produtoId } of produtos) if (produtoId) sold.set(produtoId, (sold.get(produtoId) ?? 0) + 1);
+  }
+  const products = context.records(ProdutoSchema);
+  const cards = (ids: Iterable<string>): QuickProdutoJson[] => {
+    const found: QuickProdutoJson[] = [];
+    for (const id of ids) {
+      const product = products.find(id);
+      if (!product || product.situacao === "INATIVO") continue;
+      const { nome, codigoProduto: codigo, un, categoriaId, categoriaNome, primaryMedia } = product;
+      found.push({ produtoId: id, nome, codigo, un, valorUnitario: precoDeVenda(product), categoriaId, categoriaNome, imagemUrl: primaryMedia?.url });
+      if (found.length === most) break;
+    }
+    return found;
+  };
+  return {
+    maisVendidos: cards([...sold].sort((a, b) => b[1] - a[1]).map(([id]) => id)),
+    // The map remembers the order of the newest sales first.
+    recentes: cards(sold.keys()),
+  };
+});

@@ -1,0 +1,151 @@
+/** Lines enter, change and leave one by one; each is taken once, by the id that its page gave it. */
+import { ApprovalSchema } from "#schema/approval/approval_pb.js";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoService } from "#schema/pedido/service_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { Context } from "../../core/context.ts";
+import { Refusal } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import { isExpired } from "../approvals/shared/approvals.ts";
+import { listPrice, numbered, productLine, serviceLine } from "./shared/lines.ts";
+import { changeOrder, demandOpen, ENTERED, findLine, hasEntered, orders, salesSettings, settled, withAlteration } from "./shared/orders.ts";
+import { asksAtEntry, demandNoPendingRelease, demandRelease, DISCOUNT } from "./shared/releases.ts";
+
+/** Changes what is sold, where that may still be done. */
+export function changeSale(context: Context, id: string, change: (order: PedidoJson) => PedidoJson): PedidoJson {
+  return changeOrder(context, id, (order) => {
+    const changed = change(order);
+    if (changed === order) return order;
+    demandOpen(order);
+    demandNoPendingRelease(context, order);
+    if (order.acompanhamento?.id && isLocked(context, order)) {
+      throw new Refusal(409, "ETAPA_TRAVADA", `A etapa "${order.acompanhamento.name}" trava o documento. Mude a etapa para alterar itens e valores.`);
+    }
+    if (asksAtEntry(context)) demandRelease(context, settled(context, changed));
+    return changed;
+  });
+}
+
+/** Filled by the stages of this area. */
+let isLocked: (context: Context, order: PedidoJson) => boolean = () => false;
+export const lockBy = (test: typeof isLocked): void => void (isLocked = test);
+
+const sameItem = (a: PedidoProdutoJson, b: PedidoProdutoJson) =>
+  a.produtoId === b.produtoId &&
+  (a.variationProductId ?? "") === (b.variationProductId ?? "") &&
+  a.valorUnitario === b.valorUnitario &&
+  ![a, b].some((line) => line.descontoValor || line.acrescimoValor || line.composto || line.comodato || line.locacao || line.obs || line.batch?.id || line.serial?.ids?.length || line.postoNumBico);
+
+rule(PedidoService.method.addProduct, ({ parentId = "", productId = "", product = {} }, context) => {
+  const id = productId || product.id || newId();
+  const pedido = changeSale(context, parentId, (order) => {
+    if (order.produtos?.some((line) => line.id === id) || hasEntered(order, id)) return order;
+    const line = productLine(context, order, { ...product, id });
+    const entered = withAlteration(context, order, id, ENTERED, line.nome, Number(line.quantidade));
+    const lines = order.produtos ?? [];
+    const equal = salesSettings(context).agruparItensIguais ? lines.find((other) => sameItem(other, line)) : undefined;
+    if (equal) {
+      const more = { ...equal, quantidade: Number(equal.quantidade) + Number(line.quantidade) };
+      return { ...entered, produtos: lines.map((other) => (other === equal ? more : other)) };
+    }
+    return { ...entered, produtos: numbered([...lines, line]) };
+  });
+  return { pedido, product: pedido.produtos?.find((line) => line.id === id) };
+});
+
+rule(PedidoService.method.updateProduct, ({ parentId = "", productId = "", product = {} }, context) => {
+  const pedido = changeSale(context, parentId, (order) => {
+    const stored = findLine(order.produtos, productId, "Este item");
+    const line = productLine(context, order, { ...product, id: productId }, stored);
+    const changed = { ...order, produtos: order.produtos!.map((other) => (other === stored ? line : other)) };
+    return withAlteration(context, changed, newId(), "Alteração", line.nome, Number(line.quantidade));
+  });
+  return { pedido, product: pedido.produtos?.find((line) => line.id === productId) };
+});
+
+rule(PedidoService.method.deleteProduct, ({ parentId = "", productId = "" }, context) => ({
+  pedido: changeSale(context, parentId, (order) => {
+    const line = order.produtos?.find(({ id }) => id === productId);
+    // Somebody else was quicker.
+    if (!line) return order;
+    const changed = { ...order, produtos: numbered(order.produtos!.filter((other) => other !== line)) };
+    return withAlteration(context, changed, newId(), "Exclusão", line.nome, Number(line.quantidade));
+  }),
+}));
+
+rule(PedidoService.method.addService, ({ parentId = "", serviceId = "", service = {} }, context) => {
+  const id = serviceId || service.id || newId();
+  const pedido = changeSale(context, parentId, (order) => {
+    if (order.servicos?.some((line) => line.id === id) || hasEntered(order, id)) return order;
+    const line = serviceLine(context, order, { ...service, id });
+    const entered = withAlteration(context, order, id, ENTERED, line.servicoNome, Number(line.quantidade));
+    return { ...entered, servicos: numbered([...(order.servicos ?? []), line]) };
+  });
+  return { pedido, service: pedido.servicos?.find((line) => line.id === id) };
+});
+
+rule(PedidoService.method.updateService, ({ parentId = "", serviceId = "", service = {} }, context) => {
+  const pedido = changeSale(context, parentId, (order) => {
+    const stored = findLine(order.servicos, serviceId, "Este serviço");
+    const line = serviceLine(context, order, { ...service, id: serviceId }, stored);
+    const changed = { ...order, servicos: order.servicos!.map((other) => (other === stored ? line : other)) };
+    return withAlteration(context, changed, newId(), "Alteração", line.servicoNome, Number(line.quantidade));
+  });
+  return { pedido, service: pedido.servicos?.find((line) => line.id === serviceId) };
+});
+
+rule(PedidoService.method.deleteService, ({ parentId = "", serviceId = "", quantity = 0 }, context) => ({
+  pedido: changeSale(context, parentId, (order) => {
+    const line = order.servicos?.find(({ id }) => id === serviceId);
+    if (!line) return order;
+    const rest = Number(quantity) > 0 ? Number(line.quantidade) - Number(quantity) : 0;
+    const servicos = rest > 0
+      ? order.servicos!.map((other) => (other === line ? { ...line, quantidade: rest } : other))
+      : numbered(order.servicos!.filter((other) => other !== line));
+    return withAlteration(context, { ...order, servicos }, newId(), "Exclusão", line.servicoNome, Number(quantity) || Number(line.quantidade));
+  }),
+}));
+
+/** Lines that the page did not know yet, because a colleague added them, stay behind those that it names. */
+function reordered<Line extends { id?: string; numeroItem?: number }>(lines: readonly Line[] = [], ids: readonly string[] = []): Line[] {
+  if (!ids.length) return [...lines];
+  const places = new Map(ids.map((id, index) => [id, index]));
+  const place = ({ id = "" }: Line) => places.get(id) ?? ids.length;
+  return numbered(lines.toSorted((a, b) => place(a) - place(b)));
+}
+
+rule(PedidoService.method.reorderItems, ({ id = "", produtoIds, servicoIds }, context) => ({
+  pedido: changeOrder(context, id, (order) => ({
+    ...order,
+    produtos: reordered(order.produtos, produtoIds),
+    servicos: reordered(order.servicos, servicoIds),
+  })),
+}));
+
+rule(PedidoService.method.aplicaTabelaPreco, ({ pedidoId = "", tabelaPreco = "" }, context) => ({
+  pedido: changeSale(context, pedidoId, (order) => {
+    const priced = { ...order, tabelaPreco };
+    const products = context.records(ProdutoSchema);
+    // Loose and lent items and typed prices are nobody's list price.
+    const produtos = order.produtos?.map((line) => {
+      if (!line.produtoId || line.comodato || line.precoManual) return line;
+      const product = products.find(line.variationProductId || line.produtoId);
+      const price = product ? listPrice(context, priced, product) : 0;
+      return price ? { ...line, tabelaPreco, valorUnitario: price, valorUnitarioOriginal: price } : line;
+    });
+    return { ...priced, produtos };
+  }),
+}));
+
+rule(PedidoService.method.listPendingApproval, ({ ids = [] }, context) => {
+  const waiting = new Set(
+    context
+      .records(ApprovalSchema)
+      .list({ conditions: [{ fieldName: "type", value: DISCOUNT }, { fieldName: "status", value: "STATUS_PENDING" }] })
+      .filter((approval) => !isExpired(approval))
+      .map(({ recordId }) => recordId),
+  );
+  return { ids: ids.filter((id) => waiting.has(id) || orders(context).find(id)?.liberacaoNecessaria) };
+});

@@ -1,0 +1,221 @@
+/** Sales documents as a register: what lists show, and what of a document its header may change. */
+import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoService, type ListPedidoRequestJson } from "#schema/pedido/service_pb.js";
+import { documentLabel, documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { amountMembers, headerMembers, isHeaderMember } from "../../../src/modules/orders/shared/header.ts";
+import { Context } from "../../core/context.ts";
+import { forbidden, invalid, Refusal } from "../../core/errors.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { followRecords, newId } from "../../core/records.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+import { seal, unseal } from "../../core/vault.ts";
+import { lockBy } from "./lines.rules.ts";
+import { validNotes } from "./shared/cancel.ts";
+import { numbered, productLine, serviceLine } from "./shared/lines.ts";
+import { changeOrder, createOrder, demandOpen, demandRight, ENTERED, orders, permittedTypes, readOrder, salesSettings, settled, storeOrder, tellPages, withAlteration } from "./shared/orders.ts";
+import { asksAtEntry, demandNoPendingRelease, demandRelease } from "./shared/releases.ts";
+import { returnStock } from "./shared/stock.ts";
+import { firstStage, inStage, storedStage } from "./shared/stages.ts";
+
+lockBy((context, { acompanhamento }) => Boolean(storedStage(context, acompanhamento?.id)?.locked));
+
+// --- Lists
+
+/** What no list shows: it grows without end, or is nobody's business but the document's. */
+const HIDDEN = ["alteracoes", "events", "webhooks"];
+
+function listed(order: PedidoJson, exclude: readonly string[]): PedidoJson {
+  const copy: Record<string, unknown> = { ...order };
+  for (const field of [...HIDDEN, ...exclude]) delete copy[field];
+  if (order.os?.garantidorSenha) copy.os = { ...order.os, garantidorSenha: "" };
+  return copy;
+}
+
+type Bound = [request: keyof ListPedidoRequestJson, field: string, operator: "GTE" | "LTE"];
+const bounds: Bound[] = [
+  ["createdAtGte", "createdAt", "GTE"], ["createdAtLte", "createdAt", "LTE"],
+  ["dueDateGte", "contract.dueDate", "GTE"], ["dueDateLte", "contract.dueDate", "LTE"],
+  ["closeDateGte", "dataHoraFechamento", "GTE"], ["closeDateLte", "dataHoraFechamento", "LTE"],
+  ["previsaoEntregaGte", "previsaoEntrega", "GTE"], ["previsaoEntregaLte", "previsaoEntrega", "LTE"],
+  ["recurrenceDateGte", "contract.recurrenceDueDate", "GTE"], ["recurrenceDateLte", "contract.recurrenceDueDate", "LTE"],
+  ["totalGte", "valorTotal", "GTE"], ["totalLte", "valorTotal", "LTE"],
+];
+const equals: [request: keyof ListPedidoRequestJson, field: string][] = [
+  ["sellerId", "vendedor.id"], ["personId", "pessoa.id"], ["nfeId", "nfeId"], ["nfceId", "nfceId"], ["nfseId", "nfseId"],
+  ["paymentId", "pagamentos[*].id"], ["recurrenceType", "contract.recurrenceType"], ["recurrenceIncrement", "contract.recurrenceIncrement"],
+  ["contractType", "contract.type"], ["source", "origem"], ["sourceId", "origemId"], ["situacao", "situacao"],
+];
+const lists: [request: keyof ListPedidoRequestJson, field: string][] = [
+  ["status", "situacao"], ["productsId", "produtos[*].produtoId"], ["paymentMethodId", "pagamentos[*].formaPagamentoId"], ["currency", "tipoMoeda"],
+];
+
+/** The request's own members as conditions of the filter. */
+export function orderConditions(request: ListPedidoRequestJson, context: Context): FilterConditionJson[] {
+  const conditions: FilterConditionJson[] = [];
+  const add = (fieldName: string, value: unknown, operator: FilterConditionJson["operator"] = "EQUALS") => {
+    if (value && value !== "0") conditions.push({ fieldName, operator, value: String(value) });
+  };
+  for (const [member, field, operator] of bounds) add(field, request[member], operator);
+  for (const [member, field] of equals) add(field, request[member]);
+  for (const [member, field] of lists) add(field, (request[member] as string[] | undefined)?.join(","), "IN");
+  add("pessoa.nome", request.nome, "CONTAINS");
+  add(request.types?.includes("os") ? "os.numeroSerie" : "contract.number", request.contractNumber, "CONTAINS");
+  if (request.merged) conditions.push({ fieldName: "mesclagemId", operator: "NOT_NULL" });
+  if (request.generatedNfe) conditions.push({ fieldName: "nfeId", operator: "NOT_NULL" });
+  if (request.generatedNfce) conditions.push({ fieldName: "nfceId", operator: "NOT_NULL" });
+  if (request.excludeDataEntrega) conditions.push({ fieldName: "dataHoraEntrega", operator: "NULL" });
+  if (request.onlyPrevisaoEntrega) conditions.push({ fieldName: "previsaoEntrega", operator: "NOT_NULL" });
+  if (request.sellerOnly) conditions.push({ fieldName: "userId", operator: "EQUALS", value: context.user.id });
+  return conditions;
+}
+
+/** The types that were asked for and that the user may see. */
+export function visibleTypes(context: Context, types: readonly string[]): string[] {
+  const permitted = permittedTypes(context);
+  const visible = types.length ? types.filter((type) => permitted.includes(type)) : permitted;
+  if (!visible.length) throw forbidden(undefined, `${documentType(types[0]).permission}.consulta`);
+  return visible;
+}
+
+export function orderFilter(request: ListPedidoRequestJson, context: Context): FilterJson {
+  const { ids = [], types = [], tipo, filter = {} } = request;
+  const wanted = visibleTypes(context, [...types, ...(tipo && !types.includes(tipo) ? [tipo] : [])]);
+  return {
+    ...filter,
+    ids: [...(filter.ids ?? []), ...ids],
+    conditions: [{ fieldName: "tipo", operator: "IN", value: wanted.join(",") }, ...orderConditions(request, context), ...(filter.conditions ?? [])],
+    orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" }],
+  };
+}
+
+rule(PedidoService.method.list, (request, context) => {
+  const filter = orderFilter(request, context);
+  const exclude = request.filter?.excludeFields ?? [];
+  let found = orders(context).list(filter);
+  const typed = filter.main?.trim() ?? "";
+  // Who types a number means the document that has it.
+  if (/^\d{1,9}$/.test(typed) && (filter.page ?? 1) <= 1) {
+    const { main: _1, ...others } = filter;
+    const exact = orders(context).list({ ...others, conditions: [...(filter.conditions ?? []), { fieldName: "numero", operator: "EQUALS", value: typed }] });
+    const ids = new Set(exact.map(({ id }) => id));
+    found = [...exact, ...found.filter(({ id }) => !ids.has(id))].slice(0, filter.limit || undefined);
+  }
+  return { pedidoList: found.map((order) => listed(order, exclude)) };
+});
+
+// --- One document
+
+/** The password of a warranty provider is kept sealed, and read by whoever opens the document. */
+export function opened(context: Context, order: PedidoJson): PedidoJson {
+  const sealed = order.os?.garantidorSenha;
+  if (!sealed) return order;
+  return { ...order, os: { ...order.os, garantidorSenha: unseal(context.store, sealed) } };
+}
+
+function sealed(context: Context, order: PedidoJson, stored?: PedidoJson): PedidoJson {
+  const typed = order.os?.garantidorSenha;
+  if (!typed || typed === stored?.os?.garantidorSenha) return order;
+  return { ...order, os: { ...order.os, garantidorSenha: seal(context.store, typed) } };
+}
+
+rule(PedidoService.method.get, ({ id = "" }, context) => ({ pedido: opened(context, readOrder(context, id)) }));
+
+const camel = (path: string) => path.replace(/_(\w)/g, (_match, letter: string) => letter.toUpperCase());
+
+function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: readonly string[]): PedidoJson {
+  const allowed = (paths.length ? paths : [...headerMembers, ...amountMembers]).filter((path) => isHeaderMember(camel(path.split(".")[0])));
+  return allowed.length ? changed(PedidoSchema, stored, sent, { paths: allowed }) : stored;
+}
+
+const differs = (a: PedidoJson, b: PedidoJson, fields: readonly (keyof PedidoJson)[]) =>
+  fields.some((field) => JSON.stringify(a[field] || null) !== JSON.stringify(b[field] || null));
+
+rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context) => ({
+  pedido: opened(
+    context,
+    changeOrder(
+      context,
+      id || pedido.id || "",
+      (stored) => {
+        const next = sealed(context, headerChanges(stored, pedido, updateMask?.paths ?? []), stored);
+        if (stored.situacao === "CANCELADO" || stored.situacao === "USADO EM MESCLAGEM") demandOpen(stored);
+        if (differs(stored, next, amountMembers)) {
+          demandOpen(stored);
+          demandNoPendingRelease(context, stored);
+          const { valorSubtotal = 0 } = settled(context, next);
+          if (Number(next.descontoValor ?? 0) > Number(valorSubtotal)) throw invalid("O desconto passa do valor dos itens.", "pedido.descontoValor");
+          if (asksAtEntry(context)) demandRelease(context, settled(context, next));
+        }
+        const [note] = differs(stored, next, ["pessoa"]) ? validNotes(stored) : [];
+        if (note) throw new Refusal(409, "NOTA_VALIDA", `O cliente não pode mais mudar: ${documentLabel(stored)} tem a ${note} emitida.`);
+        return next;
+      },
+      { action: "UPDATE" },
+    ),
+  ),
+}));
+
+/** What the company's settings say about a new document. */
+function withDefaults(context: Context, order: PedidoJson): PedidoJson {
+  const sales = salesSettings(context);
+  const { tipo = "ped" } = order;
+  const days = Number(sales.orcamentoDiasValidade ?? 0);
+  const end = new Date();
+  end.setDate(end.getDate() + days);
+  end.setHours(23, 59, 59, 0);
+  return {
+    ...order,
+    tipo,
+    acompanhamento: firstStage(context, tipo),
+    ...(tipo === "orc" && days > 0 && !order.validade && { validade: end.toISOString() }),
+    ...(!order.qrCodeDocumento && { qrCodeDocumento: { ativo: sales.qrCodeDocumento, diasValidade: sales.qrCodeDocumentoDiasValidade } }),
+  };
+}
+
+/** A new document, with the lines that it brings. */
+export function newDocument(context: Context, sent: PedidoJson): PedidoJson {
+  if (sent.tipo && !isDocumentType(sent.tipo)) throw invalid(`Não existe o tipo de documento "${sent.tipo}".`, "pedido.tipo");
+  const id = newId();
+  let order = sealed(context, withDefaults(context, { ...headerChanges({}, sent, []), id, tipo: sent.tipo || "ped" }));
+  demandRight(context, order, "cria");
+  const produtos = (sent.produtos ?? []).map((line) => productLine(context, order, { ...line, id: line.id || newId(), stockDecreaseApplied: false }));
+  const servicos = (sent.servicos ?? []).map((line) => serviceLine(context, order, { ...line, id: line.id || newId() }));
+  for (const line of produtos) order = withAlteration(context, order, line.id!, ENTERED, line.nome, Number(line.quantidade));
+  for (const line of servicos) order = withAlteration(context, order, line.id!, ENTERED, line.servicoNome, Number(line.quantidade));
+  order = { ...order, produtos: numbered(produtos), servicos: numbered(servicos) };
+  if (asksAtEntry(context)) demandRelease(context, settled(context, order));
+  const created = createOrder(context, order);
+  tellPages(context, created);
+  return created;
+}
+
+rule(PedidoService.method.create, ({ pedido = {} }, context) => ({ pedido: opened(context, newDocument(context, pedido)) }));
+
+rule(PedidoService.method.delete, ({ id = "" }, context) => {
+  const order = readOrder(context, id, "exclui");
+  const label = documentLabel(order);
+  if (order.situacao === "FECHADO") throw invalid(`${label} está fechado. Cancele em vez de excluir.`);
+  if (order.pagamentos?.some(({ situacao }) => situacao === "EFETIVADO")) throw invalid(`${label} tem pagamentos. Cancele em vez de excluir.`);
+  const [note] = validNotes(order);
+  if (note) throw invalid(`${label} tem a ${note} emitida. Cancele em vez de excluir.`);
+  context.transaction(() => {
+    // Its goods come back first: nobody would look for them in a deleted document. They leave again when it is restored.
+    context.store.put(PedidoSchema.typeName, context.orgId, { id, data: returnStock(context, order) as JsonObject });
+    orders(context).hide(id);
+  });
+  return {};
+});
+
+followRecords((store, { typeName }, { org, id, action }) => {
+  if (typeName !== PedidoSchema.typeName || action !== "RESTORE") return;
+  const context = new Context(store, { orgId: org });
+  const order = orders(context).get(id);
+  storeOrder(context, order, order);
+});
+
+rule(PedidoService.method.setAcompanhamento, ({ id = "", acompanhamentoId, code }, context) => {
+  const { acompanhamento, dataHoraEntrega, situacao } = changeOrder(context, id, (order) => inStage(context, order, { id: acompanhamentoId, code }));
+  return { acompanhamento, dataHoraEntrega, situacao };
+});

@@ -1,0 +1,159 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import type { Context } from "../../core/context.ts";
+import { collect } from "../../core/collect.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+let seller: Context;
+
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  ana = shop.as("loja.admin");
+  const keys = ["vendas.pedido", "vendas.orcamento"].flatMap((prefix) => ["consulta", "cria", "altera"].map((action) => `${prefix}.${action}`));
+  const group = ana.records(UserGroupSchema).create({ name: "Vendas", permissions: Object.fromEntries(keys.map((key) => [key, {}])) });
+  shop.system.users.create({ name: "Bruno", email: "bruno@x.example", username: "bruno", defaultOrgId: "loja", orgs: { loja: { orgId: "loja", groupId: group.id, status: "USER_STATUS_ACTIVE" } } }, "bruno");
+  seller = shop.as("bruno");
+  settings({ permiteProdutoAvulso: true });
+  const products = ana.records(ProdutoSchema);
+  products.create({ nome: "Café", un: "UN", valorUnitario: 18.9, situacao: "ATIVO" }, "cafe");
+  products.create({ nome: "Queijo", un: "KG", valorUnitario: 64, situacao: "ATIVO" }, "queijo");
+  const methods = ana.records(PaymentMethodSchema);
+  methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  methods.create({ nome: "Débito", tipoPagamento: "CARTAO DEBITO" }, "debit");
+  methods.create({ nome: "Pix", tipoPagamento: "PIX", descontoPercentual: 5 }, "pix");
+  ana.records(PersonSchema).create({ name: "Rita Prado", contacts: [{ email: "rita@x.example" }] }, "rita");
+});
+afterAll(() => shop.close());
+
+const settings = (vendas: object) => {
+  const records = ana.records(ConfigSchema);
+  if (records.find("loja")) records.update("loja", { ...records.get("loja"), vendas });
+  else records.create({ nome: "Loja", vendas }, "loja");
+};
+const post = async (path: string, body: object, who = ana) => (await shop.call<{ pedido: PedidoJson }>(who, "POST", `/pedidos${path}`, body)).pedido;
+const put = async (id: string, pedido: PedidoJson, paths: string[], who = ana) =>
+  (await shop.call<{ pedido: PedidoJson }>(who, "PUT", `/pedidos/${id}`, { id, pedido, updateMask: { paths } })).pedido;
+const read = async (id: string) => (await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${id}`)).pedido;
+const add = (id: string, productId: string, product: object, who = ana) => post(`/${id}/produtos`, { productId, product }, who);
+const pay = (id: string, payments: object[], more = {}) => shop.call<AddPaymentResponseJson>(ana, "POST", `/pedidos/${id}/payments`, { payments, ...more });
+const sale = async (descontoValor = 0) => {
+  const { id = "" } = await post("", { pedido: { tipo: "ped" } });
+  await add(id, "1", { produtoId: "cafe", quantidade: 3, descontoValor: 1.7 });
+  await add(id, "2", { produtoId: "queijo", quantidade: 1.25 });
+  return descontoValor ? put(id, { descontoValor }, ["desconto_valor"]) : read(id);
+};
+const stockOf = (id: string) => ana.records(ProdutoSchema).get(id).quantidadeEstoqueTotal;
+
+it("closes a sale with card and cash, gives change, and opens it again with the right rest", async () => {
+  const order = await sale(13.5);
+  const id = order.id!;
+  expect([order.valorSubtotal, order.valorTotal, order.produtos!.map(({ descontoRateado }) => descontoRateado)]).toEqual([135, 121.5, [5.5, 8]]);
+  expect((await pay(id, [{ id: "a", formaPagamentoId: "debit", valorPago: 60 }])).pedido!.divida).toBe(61.5);
+  expect(await outcome(pay(id, [{ id: "x", formaPagamentoId: "debit", valorPago: 62 }]))).toMatch("Só dinheiro tem troco");
+  const paid = await pay(id, [{ id: "b", formaPagamentoId: "cash", valorPago: 100 }]);
+  expect([paid.pedido!.situacao, paid.troco]).toEqual(["FECHADO", 38.5]);
+  // The answer was lost, and the page asks again.
+  expect((await pay(id, [{ id: "b", formaPagamentoId: "cash", valorPago: 100 }])).pedido!.pagamentos).toHaveLength(2);
+  expect(await outcome(add(id, "3", { produtoId: "cafe" }))).toMatch("já está fechado");
+  const open = await post(`/${id}/payments/a/cancel`, { reason: "Cartão errado" });
+  expect([open.situacao, open.divida, open.valorTotalPago]).toEqual(["PENDENTE", 60, 61.5]);
+});
+
+it("takes each line once, and nobody's change from anybody", async () => {
+  const { id = "" } = await post("", { pedido: { tipo: "ped" } });
+  const [first] = await Promise.all([put(id, { obs: "Entregar cedo" }, ["obs"]), add(id, "l1", { produtoId: "cafe" }), add(id, "l1", { produtoId: "cafe" })]);
+  // The page that knows nothing of the new line saves the customer, with its old copy of everything else.
+  await put(id, { ...first, produtos: [], situacao: "FECHADO", valorTotal: 1, pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa", "produtos", "situacao", "valor_total"]);
+  expect(await read(id)).toMatchObject({ obs: "Entregar cedo", pessoa: { nome: "Rita Prado" }, situacao: "PENDENTE", valorTotal: 18.9, produtos: [{ id: "l1", quantidade: 1 }] });
+  // Taken out by a colleague, it does not come back with a late repetition.
+  await shop.call(ana, "DELETE", `/pedidos/${id}/produtos/l1`);
+  expect((await add(id, "l1", { produtoId: "cafe" })).produtos).toBeUndefined();
+});
+
+it("moves stock once for each line, and brings it back", async () => {
+  const before = Number(stockOf("cafe"));
+  const { id } = await sale();
+  expect(stockOf("cafe")).toBe(before - 3);
+  await shop.call(ana, "PUT", `/pedidos/${id}/produtos/1`, { product: { produtoId: "cafe", quantidade: 5, valorUnitario: 18.9 } });
+  expect(stockOf("cafe")).toBe(before - 5);
+  await pay(id!, [{ formaPagamentoId: "cash", valorPago: 500 }]);
+  expect(stockOf("cafe")).toBe(before - 5);
+  const cancelled = await post(`/${id}/cancel`, { reason: "Desistiu" });
+  expect([cancelled.situacao, cancelled.pagamentos![0].situacao, stockOf("cafe")]).toEqual(["CANCELADO", "CANCELADO", before]);
+  expect((await post(`/${id}/cancel`, { reason: "De novo" })).cancelamentoMotivo).toBe("Desistiu");
+});
+
+it("asks for a release at the payment, remembers it, and asks again for more", async () => {
+  settings({ permiteProdutoAvulso: true, descontoMaximo: 10, descontoLiberacaoPeloPedido: true });
+  const { id = "" } = await post("", { pedido: { tipo: "ped" } }, seller);
+  await add(id, "1", { nome: "Cesta", quantidade: 1, valorUnitario: 300 }, seller);
+  expect(await put(id, { descontoValor: 60 }, ["desconto_valor"], seller)).toMatchObject({ liberacaoNecessaria: true });
+  const attempt = () => outcome(shop.call(seller, "POST", `/pedidos/${id}/payments`, { payments: [{ id: "p", formaPagamentoId: "cash", valorPago: 100 }] }));
+  expect(await attempt()).toMatch("APPROVAL_REQUIRED");
+  const type = "vendas.pedido.desconto_pedido";
+  const { approval } = await shop.call<{ approval: { id: string } }>(seller, "POST", "/approvals", { approval: { type, recordId: id, text: "Desconto" } });
+  expect(await outcome(put(id, { descontoValor: 75 }, ["desconto_valor"], seller))).toMatch("aguarda uma liberação");
+  await shop.call(ana, "POST", `/approvals/${approval.id}/decide`, { id: approval.id, approved: true });
+  expect(await attempt()).toBe("done");
+  expect(await put(id, { descontoValor: 75 }, ["desconto_valor"], seller)).toMatchObject({ liberacaoNecessaria: true });
+  settings({ permiteProdutoAvulso: true });
+});
+
+it("takes the discount of a payment method with its payment", async () => {
+  const { id } = await sale();
+  const paid = await pay(id!, [{ id: "p", formaPagamentoId: "pix", valorPago: 128.25 }]);
+  expect([paid.pedido!.situacao, paid.pedido!.descontoValor, paid.pedido!.valorTotal]).toEqual(["FECHADO", 6.75, 128.25]);
+  expect(await post(`/${id}/payments/p/cancel`, { reason: "Estorno" })).toMatchObject({ situacao: "PENDENTE", valorTotal: 135, divida: 135 });
+});
+
+it("fills the oldest of several documents first", async () => {
+  const [a, b] = [await sale(), await sale()];
+  const request = { parentIds: [b.id, a.id], payments: [{ id: "m", formaPagamentoId: "cash", valorPago: 300 }] };
+  const answer = await shop.call<AddPaymentResponseJson>(ana, "POST", "/pedidos/payments", request);
+  expect([answer.troco, answer.pedidos!.map(({ situacao }) => situacao)]).toEqual([30, ["FECHADO", "FECHADO"]]);
+  const again = await shop.call<AddPaymentResponseJson>(ana, "POST", "/pedidos/payments", request);
+  expect(again.pedidos!.map(({ pagamentos }) => pagamentos!.length)).toEqual([1, 1]);
+});
+
+it("converts a quote once", async () => {
+  const quote = await post("", { pedido: { tipo: "orc", obs: "Sem lactose", produtos: [{ produtoId: "cafe", quantidade: 2, valorUnitario: 15 }] } });
+  const before = stockOf("cafe");
+  const order = await post(`/${quote.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_OS" });
+  expect(order).toMatchObject({ tipo: "os", numero: 1, obs: "Sem lactose", valorTotal: 30, situacao: "PENDENTE" });
+  expect([stockOf("cafe"), order.pedidosVinculados]).toEqual([Number(before) - 2, undefined]);
+  expect(await read(quote.id!)).toMatchObject({ situacao: "FECHADO", pedidosVinculados: [{ pedidoId: order.id }] });
+  expect(await outcome(post(`/${quote.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" }))).toMatch("já virou Ordem de Serviço Nº 1");
+});
+
+it("shows each user only the documents that he may see, and finds a typed number first", async () => {
+  const order = await sale();
+  const service = await post("", { pedido: { tipo: "os", os: { garantidorSenha: "segredo" } } });
+  const list = async (body: object, who = seller) => (await shop.call<{ pedidoList: PedidoJson[] }>(who, "POST", "/pedidos/list", body)).pedidoList;
+  expect((await list({ filter: { main: String(order.numero) } }))[0].id).toBe(order.id);
+  expect((await list({})).some(({ tipo }) => tipo === "os")).toBe(false);
+  expect(await outcome(list({ types: ["os"] }))).toMatch("PERMISSION_DENIED");
+  expect(await outcome(shop.call(seller, "GET", `/pedidos/${service.id}`))).toMatch("PERMISSION_DENIED");
+  expect((await read(service.id!)).os!.garantidorSenha).toBe("segredo");
+  expect(JSON.stringify(await list({ types: ["os"] }, ana))).not.toMatch("segredo");
+  expect(JSON.stringify(shop.store.list("pedido.Pedido", "loja"))).not.toMatch("segredo");
+});
+
+it("keeps 500 items quick and exact", async () => {
+  const produtos = Array.from({ length: 499 }, () => ({ produtoId: "cafe", quantidade: 1, valorUnitario: 1.99 }));
+  const { id = "" } = await post("", { pedido: { tipo: "ped", produtos } });
+  const start = performance.now();
+  await add(id, "last", { produtoId: "cafe", valorUnitario: 1.99 });
+  expect(performance.now() - start).toBeLessThan(500);
+  expect((await put(id, { descontoValor: 9.95 }, ["desconto_valor"])).valorTotal).toBe(985.05);
+});

@@ -1,0 +1,219 @@
+/** Payments of sales documents: each is taken once, and money that was received is never forgotten. */
+import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoService } from "#schema/pedido/service_pb.js";
+import { fromCents, percentOf, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { discountsOfForms, instalmentsOf } from "../../../src/modules/orders/shared/payments.ts";
+import { changeCents, isEffective, openCents } from "../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import { changeOrder, demandOpen, findLine, readOrder, settled, withEvent } from "./shared/orders.ts";
+import { demandRelease, demandSaleApproval, REFUND } from "./shared/releases.ts";
+import { cancelOrder } from "./shared/cancel.ts";
+
+const money = (cents: Cents) => fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
+const today = () => {
+  const now = new Date();
+  return [now.getFullYear(), String(now.getMonth() + 1).padStart(2, "0"), String(now.getDate()).padStart(2, "0")].join("-");
+};
+
+function methodOf(context: Context, { formaPagamentoId = "", formaPagamentoNome }: PedidoPagamentoJson): PaymentMethodJson {
+  const method = formaPagamentoId ? context.records(PaymentMethodSchema).find(formaPagamentoId) : undefined;
+  if (!method) throw invalid(`A forma de pagamento ${formaPagamentoNome ? `"${formaPagamentoNome}" ` : ""}não está mais no cadastro. Escolha outra.`, "payments.formaPagamentoId");
+  return method;
+}
+
+/** A payment as it is stored: what the method says counts, not what the page sent. */
+function paymentOf(context: Context, sent: PedidoPagamentoJson, method: PaymentMethodJson, paid: Cents, discount: Cents, situacao: string): PedidoPagamentoJson {
+  const { user } = context.caller;
+  const now = new Date().toISOString();
+  const id = sent.id || newId();
+  const due = (sent.parcelas ?? []).flatMap(({ vencimento }) => vencimento ?? []);
+  const parcelas = instalmentsOf(paid, Number(sent.numeroParcelas || 1), today(), method, due).map((part) => ({ ...part, id: `${id}-${part.numero}` }));
+  const fees = percentOf(paid, method.taxaAdm) + toCents(method.taxaValorFixo);
+  return {
+    ...sent,
+    id,
+    situacao,
+    userId: user?.id,
+    userName: user?.name,
+    formaPagamentoNome: method.nome,
+    tipoPagamento: method.tipoPagamento,
+    usarCarteiraCashback: method.usarCarteiraCashback,
+    avista: !method.lancarContasReceber && parcelas.length === 1,
+    valorPago: fromCents(paid),
+    valorLiquido: fromCents(Math.max(0, paid - fees)),
+    adquirenteValorReceber: fromCents(Math.max(0, paid - fees)),
+    adquirenteTaxaValor: fromCents(percentOf(paid, method.taxaAdm)),
+    adquirenteTaxaPercentual: method.taxaAdm,
+    adquirenteTaxaFixaValor: method.taxaValorFixo,
+    caixaId: sent.caixaId || method.caixaId,
+    caixaNome: sent.caixaNome || method.caixaNome,
+    numeroParcelas: parcelas.length,
+    parcelas,
+    descontoValor: fromCents(discount),
+    createdAt: now,
+    updatedAt: now,
+  };
+}
+
+function demandPayable(order: PedidoJson): void {
+  const { nome, artigo } = documentType(order.tipo);
+  if (order.tipo === "orc") throw invalid("Um orçamento não recebe pagamentos. Converta em pedido ou ordem de serviço.");
+  if (order.situacao === "FECHADO") throw new Refusal(409, "DOCUMENTO_FECHADO", `${nome} já está pag${artigo}.`);
+  demandOpen(order);
+}
+
+/** Adds what is not there yet; a call that is repeated after a lost answer finds its payments and adds nothing. */
+function withPayments(context: Context, order: PedidoJson, sent: readonly PedidoPagamentoJson[], isEntered: boolean, discounts = true): PedidoJson {
+  const fresh = sent.filter(({ id }) => !id || !order.pagamentos?.some((payment) => payment.id === id));
+  if (!fresh.length) return order;
+  demandPayable(order);
+  demandRelease(context, order);
+  const open = openCents(order, { withEntered: true });
+  const methods = fresh.map((payment) => methodOf(context, payment));
+  const forms = fresh.map((payment, index) => ({
+    valor: payment.valorPago,
+    tipoPagamento: methods[index].tipoPagamento,
+    descontoPercentual: discounts ? methods[index].descontoPercentual : 0,
+  }));
+  const shares = discountsOfForms(open, forms);
+  const discount = shares.reduce((sum, part) => sum + part.discount, 0);
+  let rest = open - discount;
+  const payments = fresh.map((payment, index) => {
+    const method = methods[index];
+    const paid = toCents(payment.valorPago);
+    if (paid <= 0 && open > 0) throw invalid("Informe o valor do pagamento.", "payments.valorPago");
+    if (Number(method.valorVendaMaiorQue ?? 0) > Number(order.valorTotal ?? 0)) {
+      throw invalid(`${method.nome} vale para vendas a partir de ${money(toCents(method.valorVendaMaiorQue))}.`, "payments.valorPago");
+    }
+    if (method.tipoPagamento !== "DINHEIRO" && paid > Math.max(0, rest)) {
+      throw invalid(`O valor em ${method.nome} (${money(paid)}) passa do que falta pagar (${money(Math.max(0, rest))}). Só dinheiro tem troco.`, "payments.valorPago");
+    }
+    rest -= paid;
+    return paymentOf(context, payment, method, paid, shares[index].discount, isEntered ? "LANCADO" : "EFETIVADO");
+  });
+  const paid: PedidoJson = {
+    ...order,
+    descontoValor: fromCents(toCents(order.descontoValor) + discount),
+    pagamentos: [...(order.pagamentos ?? []), ...payments],
+  };
+  return payments.reduce(
+    (result, { formaPagamentoNome, valorPago }) =>
+      withEvent(context, result, "PEDIDO_EVENT_TYPE_PAYMENT_ADDED", `Pagamento ${isEntered ? "lançado" : "recebido"}: ${money(toCents(valorPago))} em ${formaPagamentoNome}`),
+    paid,
+  );
+}
+
+rule(PedidoService.method.addPayment, ({ parentId = "", payments = [], skipFinancialPostings = false }, context) => {
+  if (!payments.length) throw invalid("Informe ao menos um pagamento.", "payments");
+  const pedido = changeOrder(context, parentId, (order) => withPayments(context, order, payments, skipFinancialPostings));
+  return { pedido, pagamento: pedido.pagamentos?.find(({ id }) => id === payments[0].id) ?? pedido.pagamentos?.at(-1), pedidos: [pedido], troco: fromCents(changeCents(pedido)) };
+});
+
+/** The oldest is filled first; every part has the payment's id and the document's, so that a repeated call adds nothing. */
+rule(PedidoService.method.addSharedPayment, ({ parentIds = [], payments = [], skipFinancialPostings = false }, context) => {
+  if (skipFinancialPostings) throw invalid("O lançamento sem efetivação financeira só vale para um documento por vez.");
+  if (!payments.length) throw invalid("Informe ao menos um pagamento.", "payments");
+  return context.transaction(() => {
+    const found = [...new Set(parentIds)].map((id) => readOrder(context, id, "altera"));
+    const [first] = found;
+    if (!first) throw invalid("Escolha os documentos que serão pagos.", "parentIds");
+    const isRepeated = found.some((order) => order.pagamentos?.some(({ id = "" }) => payments.some((payment) => payment.id && id.startsWith(`${payment.id}-`))));
+    if (isRepeated) return { pedidos: found, troco: 0 };
+    found.forEach(demandPayable);
+    const byAge = found.toSorted((a, b) => a.createdAt!.localeCompare(b.createdAt!) || Number(a.numero) - Number(b.numero));
+    const open = byAge.map((order) => openCents(order, { withEntered: true }));
+    const left = payments.map((payment) => ({ payment, cents: toCents(payment.valorPago), isCash: methodOf(context, payment).tipoPagamento === "DINHEIRO" }));
+    const total = open.reduce((sum, cents) => sum + cents, 0);
+    const other = left.filter(({ isCash }) => !isCash).reduce((sum, { cents }) => sum + cents, 0);
+    if (other > total) throw invalid(`O valor passa do que falta pagar (${money(total)}). Só dinheiro tem troco.`, "payments.valorPago");
+    // Cash comes last, since it alone may leave something to give back.
+    const purse = left.toSorted((a, b) => Number(a.isCash) - Number(b.isCash));
+    const paid = byAge.map((order, index) => {
+      let rest = open[index];
+      const parts = purse.flatMap((entry) => {
+        const cents = Math.min(rest, entry.cents);
+        if (cents <= 0) return [];
+        rest -= cents;
+        entry.cents -= cents;
+        return [{ ...entry.payment, id: `${entry.payment.id || newId()}-${order.id}`, valorPago: fromCents(cents) }];
+      });
+      return parts.length ? changeOrder(context, order.id!, (stored) => withPayments(context, stored, parts, false, false)) : order;
+    });
+    return { pedidos: paid, troco: fromCents(purse.reduce((sum, { cents }) => sum + cents, 0)) };
+  });
+});
+
+/** The change that was given back stays with the customer: cash counts only with what remained in the till. */
+function withoutChange(order: PedidoJson, except: PedidoPagamentoJson): PedidoJson {
+  let change = changeCents(order);
+  if (!change) return order;
+  const pagamentos = order.pagamentos!.map((payment) => {
+    if (!change || payment === except || !isEffective(payment) || payment.tipoPagamento !== "DINHEIRO") return payment;
+    const kept = Math.max(0, toCents(payment.valorPago) - change);
+    change -= toCents(payment.valorPago) - kept;
+    return { ...payment, valorPago: fromCents(kept), valorLiquido: fromCents(kept), parcelas: payment.parcelas?.map((part) => ({ ...part, valor: fromCents(kept) })) };
+  });
+  return { ...order, pagamentos };
+}
+
+/** What the method took off the document goes with its payment. */
+const withoutDiscount = (order: PedidoJson, { descontoValor }: PedidoPagamentoJson): PedidoJson => ({
+  ...order,
+  descontoValor: fromCents(Math.max(0, toCents(order.descontoValor) - toCents(descontoValor))),
+});
+
+export function withoutPayment(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, motivo: string): PedidoJson {
+  const { user } = context.caller;
+  const now = new Date().toISOString();
+  const kept = withoutDiscount(withoutChange(order, payment), payment);
+  const cancelled = {
+    ...payment, situacao: "CANCELADO", motivoCancelamento: motivo, dataHoraCancelamento: now, updatedAt: now, userUpdateId: user?.id, userUpdateNome: user?.name,
+  };
+  const changed = { ...kept, pagamentos: kept.pagamentos!.map((other) => (other.id === payment.id ? cancelled : other)) };
+  return withEvent(context, changed, "PEDIDO_EVENT_TYPE_PAYMENT_CANCELED", `Pagamento de ${money(toCents(payment.valorPago))} em ${payment.formaPagamentoNome} cancelado: ${motivo}`);
+}
+
+rule(PedidoService.method.cancelPayment, ({ parentId = "", paymentId = "", reason = "", cancelOrder: withOrder = false }, context) => {
+  const motivo = reason.trim();
+  if (!motivo) throw invalid("Informe o motivo do cancelamento.", "reason");
+  const pedido = changeOrder(context, parentId, (order) => {
+    const payment = findLine(order.pagamentos, paymentId, "Este pagamento");
+    // A repeated call finds the work done.
+    if (payment.situacao === "CANCELADO") return order;
+    if (order.situacao === "CANCELADO") throw invalid(`${documentLabel(order)} já foi cancelado, com os seus pagamentos.`);
+    if (isEffective(payment)) demandRefund(context, order);
+    return withoutPayment(context, order, payment, motivo);
+  });
+  return { pedido: withOrder ? cancelOrder(context, parentId, motivo) : pedido };
+});
+
+function demandRefund(context: Context, order: PedidoJson): void {
+  demandSaleApproval(context, REFUND, order, `Cancelar um pagamento de ${documentLabel(order)} precisa de liberação.`);
+}
+
+rule(PedidoService.method.deletePayment, ({ parentId = "", paymentId = "" }, context) => ({
+  pedido: changeOrder(context, parentId, (order) => {
+    const payment = order.pagamentos?.find(({ id }) => id === paymentId);
+    if (!payment) return order;
+    if (payment.situacao !== "LANCADO") throw invalid("Só é possível excluir um pagamento que ainda não foi efetivado. Cancele este pagamento.");
+    return { ...withoutDiscount(order, payment), pagamentos: order.pagamentos!.filter((other) => other !== payment) };
+  }),
+}));
+
+rule(PedidoService.method.effectuatePayments, ({ parentId = "" }, context) => ({
+  pedido: changeOrder(context, parentId, (order) => {
+    const waiting = (order.pagamentos ?? []).filter(({ situacao }) => situacao === "LANCADO");
+    if (!waiting.length) return order;
+    demandPayable(order);
+    demandRelease(context, settled(context, order));
+    const updatedAt = new Date().toISOString();
+    const pagamentos = order.pagamentos!.map((payment) => (payment.situacao === "LANCADO" ? { ...payment, situacao: "EFETIVADO", updatedAt } : payment));
+    return withEvent(context, { ...order, pagamentos }, "PEDIDO_EVENT_TYPE_PAYMENT_ADDED", `${waiting.length === 1 ? "Pagamento efetivado" : `${waiting.length} pagamentos efetivados`}`);
+  }),
+}));

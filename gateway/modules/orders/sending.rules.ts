@@ -1,0 +1,146 @@
+/** Documents and payment links on their way to the customer. What was sent stands in the document's history. */
+import { MessageTemplateService, type MessageTemplateJson } from "#schema/message_template/message_template_pb.js";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
+import type { ChannelJson } from "#schema/apps/message/message_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoService } from "#schema/pedido/service_pb.js";
+import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { escapeHtml, publicAddress } from "../../core/pages.ts";
+import { callRule, rule } from "../../core/rules.ts";
+import { isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
+import { documentToken } from "./shared/links.ts";
+import { changeOrder, readOrder, withEvent } from "./shared/orders.ts";
+
+const money = (value: unknown) => Number(value ?? 0).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
+
+export const documentLink = (context: Context, order: PedidoJson): string => publicAddress(`/documento/${documentToken(context, order)}`);
+
+/** What a message about the document may name. */
+export function variablesOf(context: Context, order: PedidoJson, link = documentLink(context, order)): Record<string, string> {
+  const org = context.orgs.find(context.orgId);
+  const delivery = order.previsaoEntrega ? formatDatetime(order.previsaoEntrega, "DD/MM/YYYY") : "";
+  return {
+    "cliente.nome": order.pessoa?.nome ?? "",
+    "empresa.nome": org?.orgCodinome || org?.name || "",
+    "empresa.telefone": org?.telefone ?? "",
+    "pedido.numero": String(order.numero ?? ""),
+    "pedido.valor": money(order.valorTotal),
+    "pedido.link": link,
+    "pedido.prazo": delivery,
+    "cobranca.valor": money(order.divida),
+    "cobranca.vencimento": formatDatetime(order.transactionsOnline?.preferredDueDate || new Date().toISOString(), "DD/MM/YYYY"),
+    "cobranca.link": link,
+  };
+}
+
+async function templateFor(context: Context, eventType: string, channel: ChannelJson, id = ""): Promise<MessageTemplateJson> {
+  const { messageTemplateList = [] } = await callRule(MessageTemplateService.method.list, id ? { ids: [id] } : { eventType, channel }, context);
+  const template = messageTemplateList.find(({ isDefault }) => isDefault) ?? messageTemplateList[0];
+  if (!template) throw invalid("O modelo de mensagem não existe mais. Escolha outro.", "messageTemplateId");
+  return template;
+}
+
+interface Parcel {
+  order: PedidoJson;
+  channel: ChannelJson;
+  to: string;
+  eventType: string;
+  templateId?: string;
+  integrationId?: string;
+  link?: string;
+}
+
+const hasAccount = (context: Context, channel: ChannelJson, id = "") =>
+  context.records(IntegrationSchema).list().some((account) => isWorking(account) && (id ? account.id === id : account.channel === channel));
+
+/** Sends a message, or answers its text where the company has no account for the channel: the user's own app sends it. */
+async function dispatch(context: Context, { order, channel, to, eventType, templateId, integrationId, link }: Parcel): Promise<string> {
+  const template = await templateFor(context, eventType, channel, templateId);
+  const values = variablesOf(context, order, link);
+  const isMail = channel === "CHANNEL_EMAIL";
+  const content = fillVariables(template.content ?? "", values, isMail ? escapeHtml : undefined);
+  const account = integrationId || template.integrationId;
+  if (!isMail && !hasAccount(context, channel, account)) return content;
+  const title = fillVariables(template.subject ?? "", values);
+  send(context, [{ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [to], title, content, integrationId: account, documentId: order.id }]);
+  return "";
+}
+
+const sentEvent = (order: PedidoJson) => (order.tipo === "orc" ? "vendas.orcamento.enviado" : "vendas.pedido.confirmado");
+
+rule(PedidoService.method.sendByEmail, async (request, context) => {
+  const { id = "", destEmail = "", whatsappNumero = "", eventType = "", messageTemplateId, emailIntegrationId, whatsappIntegrationId } = request;
+  const order = readOrder(context, id);
+  if (!destEmail.trim() && !whatsappNumero.trim()) throw invalid("Informe o e-mail ou o WhatsApp do cliente.", "destEmail");
+  const event = eventType || sentEvent(order);
+  const sent: { canal: string; destino: string }[] = [];
+  let whatsappWebMessage = "";
+  if (destEmail.trim()) {
+    const to = destEmail.trim();
+    await dispatch(context, { order, channel: "CHANNEL_EMAIL", to, eventType: event, templateId: messageTemplateId, integrationId: emailIntegrationId });
+    sent.push({ canal: "email", destino: to });
+  }
+  if (whatsappNumero.trim()) {
+    const to = whatsappNumero.trim();
+    const channel = whatsAppOf(context, whatsappIntegrationId);
+    // One template serves one channel: with both, the e-mail has the chosen one.
+    const templateId = destEmail.trim() ? "" : messageTemplateId;
+    whatsappWebMessage = await dispatch(context, { order, channel, to, eventType: event, templateId, integrationId: whatsappIntegrationId });
+    sent.push({ canal: "whatsapp", destino: to });
+  }
+  changeOrder(
+    context,
+    id,
+    (stored) =>
+      sent.reduce(
+        (result, details) =>
+          withEvent(context, result, "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER", `Enviado para ${details.destino} por ${details.canal === "email" ? "e-mail" : "WhatsApp"}`, details),
+        stored,
+      ),
+    { right: "consulta" },
+  );
+  return { result: "Documento enviado.", whatsappWebMessage, publicDownloadLink: documentLink(context, order) };
+});
+
+const channelsByName: Record<string, ChannelJson> = { email: "CHANNEL_EMAIL", whatsapp: "CHANNEL_WHATSAPP", sms: "CHANNEL_SMS" };
+
+rule(PedidoService.method.sendPaymentLink, async (request, context) => {
+  const { ids = [], pedidos = [], email = "", channel: name = "email", messageTemplateId, emailIntegrationId, whatsappIntegrationId, smsIntegrationId } = request;
+  const channel = name === "whatsapp" ? whatsAppOf(context, whatsappIntegrationId) : channelsByName[name];
+  if (!channel) throw invalid("Escolha e-mail, WhatsApp ou SMS.", "channel");
+  const wanted = pedidos.length ? pedidos : ids.map((id): PedidoJson => ({ id }));
+  if (!wanted.length) throw invalid("Escolha ao menos um documento.", "ids");
+  // All are looked at before the first message leaves.
+  const parcels = wanted.map(({ id = "", pessoa }) => {
+    const order = readOrder(context, id, "altera");
+    const label = documentLabel(order);
+    if (order.situacao !== "PENDENTE" || !order.divida) throw new Refusal(409, "NADA_A_PAGAR", `${label} não tem valor a receber.`);
+    const to = channel === "CHANNEL_EMAIL" ? email.trim() || pessoa?.email || order.pessoa?.email : pessoa?.telefone || order.pessoa?.telefone;
+    if (!to) throw invalid(`O cliente de ${label} está sem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"}.`);
+    return { order: { ...order, pessoa: { ...order.pessoa, ...(pessoa?.nome && { nome: pessoa.nome }) } }, to };
+  });
+  const whatsappWeb: { numero: string; mensagem: string }[] = [];
+  const sent: PedidoJson[] = [];
+  for (const { order, to } of parcels) {
+    const link = order.transactionsOnline?.checkoutUrl || documentLink(context, order);
+    const integrationId = { CHANNEL_EMAIL: emailIntegrationId, CHANNEL_SMS: smsIntegrationId }[channel as string] ?? whatsappIntegrationId;
+    const text = await dispatch(context, { order, channel, to, eventType: "financeiro.cobranca.link", templateId: messageTemplateId, integrationId, link });
+    if (text) whatsappWeb.push({ numero: to, mensagem: text });
+    const entry = { id: order.id, createdAt: new Date().toISOString(), channel: name, destination: to, status: "ENVIADA", value: order.divida, description: "Link de pagamento" };
+    sent.push(
+      changeOrder(context, order.id!, (stored) =>
+        withEvent(
+          context,
+          { ...stored, billing: { history: [...(stored.billing?.history ?? []), { ...entry, id: `${stored.id}-${(stored.billing?.history?.length ?? 0) + 1}` }] } },
+          "PEDIDO_EVENT_TYPE_PAYMENT_LINK_SENT",
+          `Cobrança de ${money(stored.divida)} enviada para ${to}`,
+        ),
+      ),
+    );
+  }
+  return { pedidos: sent, whatsappWeb };
+});

@@ -1,0 +1,23 @@
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import type { Catalog } from "../../core/catalogs.ts";
+import { customFilterFields } from "../customFields/shared/customFilters.ts";
+import { orderFields } from "./shared/filterFields.ts";
+import { listedOrders } from "./shared/lists.ts";
+
+const catalog: Catalog = {
+  module: "os",
+  record: PedidoSchema,
+  fields: [
+    ...orderFields,
+    { fieldName: "os.numeroSerie", label: "Nº de série ou placa", fieldType: "STRING", operator: "CONTAINS" },
+    { fieldName: "os.tipoObjetoNome", label: "Objeto", fieldType: "STRING", operator: "CONTAINS" },
+    { fieldName: "os.responsavelTecnicoNome", label: "Responsável técnico", fieldType: "STRING", operator: "CONTAINS" },
+  ],
+  ownFields: (context) => customFilterFields(context, "pedido"),
+  list: (context) => listedOrders(context, ["os"]),
+  presets: [
+    { id: "open", name: "Em aberto", conditions: [{ fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "PENDENTE" }] },
+    { id: "month", name: "Fechados neste mês", conditions: [{ fieldName: "dataHoraFechamento", fieldType: "DATE", operator: "BETWEEN", value: "currentmonth" }] },
+  ],
+};
+export default catalog;

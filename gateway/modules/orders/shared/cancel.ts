@@ -1,0 +1,64 @@
+/** A cancelled sale: its goods are back in stock and its payments are cancelled, all at once or not at all. */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid, Refusal } from "../../../core/errors.ts";
+import { changeOrder, salesSettings, withEvent } from "./orders.ts";
+import { CANCELLATION, demandSaleApproval } from "./releases.ts";
+
+/** A note that counts: neither cancelled nor voided. */
+const isValid = (id: unknown, situacao = "") => Boolean(id) && !/CANCELAD|INUTILIZAD|REJEITAD|DENEGAD/.test(situacao);
+
+/** The fiscal notes of a document that still stand. */
+export function validNotes(order: PedidoJson): string[] {
+  const nfse = order.dfe?.nfse;
+  return [
+    isValid(order.nfeId, order.nfeSituacao) && `NF-e ${order.nfeNumero || ""}`.trim(),
+    isValid(order.nfceId, order.nfceSituacao) && `NFC-e ${order.nfceNumero || ""}`.trim(),
+    isValid(nfse?.id || order.nfseId, nfse?.situacao || order.nfseSituacao) && `NFS-e ${nfse?.numero || order.nfseNumero || ""}`.trim(),
+  ].filter((note) => note !== false);
+}
+
+/** Runs before a document is cancelled, such as the cancellation of its notes; what it throws stops everything. */
+type Preparation = (context: Context, order: PedidoJson, reason: string) => PedidoJson;
+const preparations: Preparation[] = [];
+export const beforeCancelling = (prepare: Preparation): void => void preparations.push(prepare);
+
+export function cancelOrder(context: Context, id: string, reason: string): PedidoJson {
+  const { user } = context.caller;
+  const motivo = reason.trim();
+  if (!motivo) throw invalid("Informe o motivo do cancelamento.", "reason");
+  return changeOrder(
+    context,
+    id,
+    (stored) => {
+      // A repeated call finds the work done.
+      if (stored.situacao === "CANCELADO") return stored;
+      const label = documentLabel(stored);
+      if (stored.situacao === "USADO EM MESCLAGEM") throw invalid(`${label} foi usado em uma mesclagem. Cancele o documento que resultou dela.`);
+      if (stored.situacao === "FECHADO" && salesSettings(context).cancelamentoVendaFechadaExigeLiberacao) {
+        demandSaleApproval(context, CANCELLATION, stored, `Cancelar ${label}, que já está fechado, precisa de liberação.`);
+      }
+      const order = preparations.reduce((result, prepare) => prepare(context, result, motivo), stored);
+      const [note] = validNotes(order);
+      if (note) throw new Refusal(409, "NOTA_VALIDA", `${label} tem a ${note} emitida. Cancele a nota antes.`);
+      const now = new Date().toISOString();
+      const cancelled: PedidoJson = {
+        ...order,
+        situacao: "CANCELADO",
+        cancelamentoMotivo: motivo,
+        cancelamentoUsuarioId: user?.id,
+        cancelamentoUsuarioNome: user?.name,
+        dataHoraCancelamento: now,
+        pagamentos: order.pagamentos?.map((payment) =>
+          payment.situacao === "EFETIVADO" || payment.situacao === "LANCADO"
+            ? { ...payment, situacao: "CANCELADO", motivoCancelamento: motivo, dataHoraCancelamento: now, updatedAt: now, userUpdateId: user?.id, userUpdateNome: user?.name }
+            : payment,
+        ),
+      };
+      const { nome, artigo } = documentType(order.tipo);
+      return withEvent(context, cancelled, "PEDIDO_EVENT_TYPE_CANCELED", `${nome} cancelad${artigo}: ${motivo}`);
+    },
+    { action: "UPDATE" },
+  );
+}

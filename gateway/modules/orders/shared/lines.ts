@@ -1,0 +1,133 @@
+/** Lines of products and services as they are stored: what the register knows is looked up here, never trusted. */
+import type { PedidoProdutoJson, PedidoServicoJson, ItemComposicaoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { fromCents, lineTotal, round } from "../../../../src/core/money/money.ts";
+import { rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
+import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+import { newId } from "../../../core/records.ts";
+import { parentOf, resolvePrices } from "../../products/shared/prices.ts";
+import { salesSettings } from "./orders.ts";
+
+const day = 86_400_000;
+const later = (days: number) => new Date(Date.now() + days * day).toISOString();
+
+/** What the company charges for a product in this document. */
+export function listPrice(context: Context, order: PedidoJson, product: ProdutoJson, table = order.tabelaPreco || ""): number {
+  const canal = order.tipo === "cart" ? "CANAL_LOJA_VIRTUAL" : "CANAL_LOJA_FISICA";
+  const list = table || salesSettings(context).precoVendaPadrao || "";
+  const [resolved] = resolvePrices(context, { tabelaId: table, clienteId: order.pessoa?.id, canal, produtos: [{ produtoId: product.id }] });
+  return Number(resolved?.preco || precoDeVenda(product, list, parentOf(context, product)));
+}
+
+function partsOf(product: ProdutoJson): ItemComposicaoJson[] {
+  const yields = rendimentoDe(product);
+  return (product.composicao ?? []).map(({ itemId, tipo, nome, un, quantidade, valorUnitario, comprimento, largura, medida }) => {
+    const amount = round(Number(quantidade ?? 0) / yields, 6);
+    return {
+      id: newId(), produtoId: itemId, tipo, nome, un, quantidade: amount, valorUnitario, valorUnitarioOriginal: valorUnitario,
+      valorTotal: fromCents(lineTotal(valorUnitario, amount)), comprimento, largura, medida,
+    };
+  });
+}
+
+const settledPart = (part: ItemComposicaoJson): ItemComposicaoJson => {
+  const id = part.id || newId();
+  const total = fromCents(lineTotal(part.valorUnitario, part.quantidade));
+  return part.itemId ? { ...part, id, total } : { ...part, id, valorTotal: total };
+};
+
+/** A line as it is stored. `stored` is the line that it replaces. */
+export function productLine(context: Context, order: PedidoJson, line: PedidoProdutoJson, stored?: PedidoProdutoJson): PedidoProdutoJson {
+  const { user } = context.caller;
+  const base: PedidoProdutoJson = {
+    ...line,
+    pedidoId: order.id,
+    userId: stored?.userId ?? user?.id,
+    userName: stored?.userName ?? user?.name,
+    quantidade: Number(line.quantidade ?? 0) > 0 ? line.quantidade : stored ? stored.quantidade : 1,
+    vendedorId: line.vendedorId || order.vendedor?.id,
+    vendedorNome: line.vendedorNome || order.vendedor?.nome,
+    composicao: line.composicao?.map(settledPart),
+    stockDecreaseApplied: stored?.stockDecreaseApplied,
+    producaoEnviada: stored?.producaoEnviada,
+    entregue: stored?.entregue,
+    numeroItem: stored?.numeroItem,
+  };
+  if (!line.produtoId) {
+    if (!stored && !salesSettings(context).permiteProdutoAvulso) {
+      throw invalid("Selecione um produto do cadastro na consulta. Lançar produto avulso (sem cadastro) está desligado em Configurações › Vendas.");
+    }
+    if (!line.nome?.trim()) throw invalid("Informe o nome do item.", "product.nome");
+    return { ...base, valorUnitarioOriginal: stored?.valorUnitarioOriginal ?? line.valorUnitario, custoUnitario: 0 };
+  }
+  const isSame = stored?.produtoId === line.produtoId && (stored.variationProductId ?? "") === (line.variationProductId ?? "");
+  const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId);
+  if (!product) {
+    // It was deleted since: the line goes on as it was sold.
+    if (isSame) return { ...base, valorUnitarioOriginal: stored.valorUnitarioOriginal, custoUnitario: stored.custoUnitario };
+    throw invalid("O produto não está mais no cadastro.", "product.produtoId");
+  }
+  const original = isSame ? Number(stored.valorUnitarioOriginal ?? 0) : listPrice(context, order, product, line.tabelaPreco);
+  const isFree = Boolean(line.comodato);
+  const price = isFree ? 0 : Number(line.valorUnitario ?? 0) || (isSame ? 0 : original);
+  const cost = Number(product.custoMedio || product.precoCusto || 0);
+  const days = Number(line.recompraDias ?? 0);
+  return {
+    ...base,
+    nome: line.nome || product.variation?.displayName || product.nome,
+    un: line.un || product.un,
+    codigo: line.codigo || product.codigoProduto,
+    ncm: product.ncm,
+    codigoAnp: product.codigoAnp,
+    codigoAnpDescricao: product.codigoAnpDescricao,
+    classeTerapeutica: product.classeTerapeutica,
+    tipoReceituario: product.tipoReceituario,
+    imagemUrl: product.primaryMedia?.url || line.imagemUrl,
+    pesoUnitario: product.pesoBruto,
+    composto: product.composto,
+    composicao: base.composicao?.length ? base.composicao : product.composto && !product.composicaoFixa && !isSame ? partsOf(product) : base.composicao,
+    valorUnitario: price,
+    valorUnitarioOriginal: original,
+    precoManual: !isFree && price !== original,
+    diferencaValorVenda: isFree ? 0 : round(price - original),
+    valorReposicao: isFree || line.locacao ? Number(line.valorReposicao || original) : 0,
+    custoUnitario: cost,
+    valorCompra: product.precoUltimaCompra,
+    lucroBrutoUnitario: isFree ? 0 : round(price - cost),
+    recompraEm: days > 0 ? (isSame && stored.recompraDias === days && stored.recompraEm) || later(days) : undefined,
+  };
+}
+
+export function serviceLine(context: Context, order: PedidoJson, line: PedidoServicoJson, stored?: PedidoServicoJson): PedidoServicoJson {
+  const { user } = context.caller;
+  const service = line.servicoId ? context.records(ServicoSchema).find(line.servicoId) : undefined;
+  const isSame = Boolean(stored) && stored!.servicoId === line.servicoId;
+  if (!line.servicoNome?.trim() && !service) throw invalid("Informe o serviço.", "service.servicoNome");
+  const original = isSame ? Number(stored!.valorUnitarioOriginal ?? 0) : Number(service?.valorUnitario ?? line.valorUnitario ?? 0);
+  const price = Number(line.valorUnitario ?? 0) || (isSame ? 0 : original);
+  const days = Number(line.recompraDias ?? 0);
+  return {
+    ...line,
+    pedidoId: order.id,
+    userId: stored?.userId ?? user?.id,
+    userName: stored?.userName ?? user?.name,
+    servicoNome: line.servicoNome || service?.nome,
+    un: line.un || service?.un || "UN",
+    codigo: line.codigo || service?.codigo,
+    quantidade: Number(line.quantidade ?? 0) > 0 ? line.quantidade : stored ? stored.quantidade : 1,
+    composicao: line.composicao?.map(settledPart),
+    valorUnitario: price,
+    valorUnitarioOriginal: original,
+    precoManual: price !== original,
+    numeroItem: stored?.numeroItem,
+    recompraEm: days > 0 ? (isSame && stored!.recompraDias === days && stored!.recompraEm) || later(days) : undefined,
+  };
+}
+
+/** Positions as they are shown, from 1. */
+export const numbered = <Line extends { numeroItem?: number }>(lines: readonly Line[]): Line[] =>
+  lines.map((line, index) => (line.numeroItem === index + 1 ? line : { ...line, numeroItem: index + 1 }));

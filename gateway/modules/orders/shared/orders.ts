@@ -1,0 +1,253 @@
+/**
+ * Sales documents are read and changed through here. A change of a line, a payment or the header starts from the stored
+ * document and touches nothing else, so that people who work in one order at the same time lose nothing.
+ */
+import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
+import type { VendasJson } from "#schema/config/sales_pb.js";
+import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
+import { PedidoSchema, type PedidoAlteracaoJson, type PedidoEventJson, type PedidoEventTypeJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { newConfig } from "../../../../src/core/config/model.ts";
+import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { channelAddress } from "../../../../src/core/realtime/channels.ts";
+import { documentLabel, documentType, documentTypes } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { isCovered, isEffective, paidCents, settleOrder, type CommissionRate } from "../../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid, notFound, Refusal } from "../../../core/errors.ts";
+import { readMessage } from "../../../core/protoJson.ts";
+import { publish } from "../../../core/realtime.ts";
+import { newId } from "../../../core/records.ts";
+import { settleStock } from "./stock.ts";
+
+export type DocumentRight = "consulta" | "cria" | "altera" | "exclui";
+
+export const orders = (context: Context) => context.records(PedidoSchema);
+
+export const salesSettings = (context: Context): VendasJson =>
+  (context.records(ConfigSchema).find(context.orgId) ?? (newConfig() as ConfigJson)).vendas ?? {};
+
+/** The right follows from the document itself: who sees quotes does not see sales. */
+export const demandRight = (context: Context, { tipo }: PedidoJson, right: DocumentRight): void =>
+  context.demand(`${documentType(tipo).permission}.${right}`);
+
+export const permittedTypes = (context: Context, right: DocumentRight = "consulta"): string[] =>
+  documentTypes.filter(({ permission }) => context.can(`${permission}.${right}`)).map(({ tipo }) => tipo);
+
+export function readOrder(context: Context, id: string, right: DocumentRight = "consulta"): PedidoJson {
+  const order = orders(context).get(id);
+  demandRight(context, order, right);
+  return order;
+}
+
+/** Lines, prices and discounts of a document that is done stay as they are. */
+export function demandOpen(order: PedidoJson): void {
+  const { nome, artigo } = documentType(order.tipo);
+  const states: Record<string, string> = {
+    FECHADO: `${artigo === "a" ? "Esta" : "Este"} ${nome.toLowerCase()} já está fechad${artigo}. Para alterar itens ou valores, cancele antes um pagamento.`,
+    CANCELADO: `${artigo === "a" ? "Esta" : "Este"} ${nome.toLowerCase()} foi cancelad${artigo} e não pode mais ser alterad${artigo}.`,
+    "USADO EM MESCLAGEM": `${artigo === "a" ? "Esta" : "Este"} ${nome.toLowerCase()} foi usad${artigo} em uma mesclagem e não pode mais ser alterad${artigo}.`,
+  };
+  const reason = states[order.situacao ?? ""];
+  if (reason) throw new Refusal(409, "DOCUMENTO_FECHADO", reason);
+}
+
+// --- Who sells, and what he earns
+
+export const personOf = (context: Context, id: string | undefined): PersonJson | undefined =>
+  id ? context.records(PersonSchema).find(id) : undefined;
+
+function commissionRate(context: Context, order: PedidoJson): CommissionRate {
+  const rates = new Map<string, number>();
+  const rateOf = (id: string) => {
+    let rate = rates.get(id);
+    if (rate === undefined) rates.set(id, (rate = Number(personOf(context, id)?.vendedor?.comissao ?? 0)));
+    return rate;
+  };
+  return (line) => rateOf(("vendedorId" in line && line.vendedorId) || order.vendedor?.id || "");
+}
+
+export const settled = (context: Context, order: PedidoJson): PedidoJson => settleOrder(order, commissionRate(context, order));
+
+// --- What happened
+
+export function withEvent(context: Context, order: PedidoJson, type: PedidoEventTypeJson, description: string, details?: object): PedidoJson {
+  const { user } = context.caller;
+  const event: PedidoEventJson = {
+    id: newId(),
+    createdAt: new Date().toISOString(),
+    type,
+    description,
+    details: details ? JSON.stringify(details) : "",
+    userId: user?.id,
+    userName: user?.name,
+  };
+  return { ...order, events: [...(order.events ?? []), event] };
+}
+
+/** `id` is the line's: what entered once does not enter again, even after it was taken out. */
+export function withAlteration(context: Context, order: PedidoJson, id: string, tipo: string, referencia = "", quantidade = 0): PedidoJson {
+  const { user } = context.caller;
+  const alteration: PedidoAlteracaoJson = {
+    id,
+    createdAt: new Date().toISOString(),
+    tipo,
+    referencia,
+    quantidade,
+    origem: documentType(order.tipo).nome,
+    origemNumero: String(order.numero ?? ""),
+    userId: user?.id,
+    userName: user?.name,
+  };
+  return { ...order, alteracoes: [...(order.alteracoes ?? []), alteration] };
+}
+
+export const ENTERED = "Inclusão";
+export const hasEntered = ({ alteracoes = [] }: PedidoJson, id: string): boolean =>
+  alteracoes.some((alteration) => alteration.id === id && alteration.tipo === ENTERED);
+
+// --- What others do when a document changes
+
+/** `payment` became effective or stopped being so; titles, tills and credit letters follow in the same transaction. */
+export type PaymentFollower = (context: Context, order: PedidoJson, payment: PedidoPagamentoJson) => void;
+/** The document changed its situation, or was made (then there is nothing before). */
+export type OrderFollower = (context: Context, order: PedidoJson, before: PedidoJson | undefined) => void;
+
+const paymentFollowers: PaymentFollower[] = [];
+const orderFollowers: OrderFollower[] = [];
+
+/**
+ * Runs for each payment whose situation has changed, within the transaction that stores it: a follower that throws
+ * refuses the payment. `payment.situacao` says what to post: "EFETIVADO" or "CANCELADO".
+ */
+export const followPayments = (follower: PaymentFollower): void => void paymentFollowers.push(follower);
+
+/** Runs when a document is made and whenever its situation changes, within the same transaction. */
+export const followOrders = (follower: OrderFollower): void => void orderFollowers.push(follower);
+
+function tellFollowers(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
+  const known = new Map(before?.pagamentos?.map((payment) => [payment.id, payment.situacao]));
+  for (const payment of order.pagamentos ?? []) {
+    const was = known.get(payment.id);
+    const isNews = was !== payment.situacao && (isEffective(payment) || was === "EFETIVADO");
+    if (isNews) for (const follow of paymentFollowers) follow(context, order, payment);
+  }
+  if (order.situacao !== before?.situacao) for (const follow of orderFollowers) follow(context, order, before);
+}
+
+// --- Closing
+
+/** Other money than cash never exceeds what there is to pay: nobody gives change for a card. */
+function checkOverpaid(order: PedidoJson): void {
+  const cash = (order.pagamentos ?? []).some((payment) => isEffective(payment) && payment.tipoPagamento === "DINHEIRO");
+  const [paid, total] = [paidCents(order), toCents(order.valorTotal)];
+  if (paid <= total || cash) return;
+  const money = (cents: number) => fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
+  throw invalid(`O total ficaria em ${money(total)}, menos do que já foi pago (${money(paid)}). Cancele um pagamento antes.`);
+}
+
+/** A document that sells is closed while its payments cover it, and open again when one of them is gone. */
+function withSituation(context: Context, order: PedidoJson): PedidoJson {
+  if (documentType(order.tipo).isOffer) return order;
+  const isPaid = isCovered(order) && order.pagamentos!.some(isEffective);
+  if (order.situacao === "PENDENTE" && isPaid) {
+    const closed = { ...order, situacao: "FECHADO", dataHoraFechamento: new Date().toISOString() };
+    return withEvent(context, closed, "PEDIDO_EVENT_TYPE_CLOSED", `${documentType(order.tipo).nome} fechad${documentType(order.tipo).artigo}`);
+  }
+  if (order.situacao === "FECHADO" && !isPaid) {
+    const { dataHoraFechamento: _1, ...open } = order;
+    return withEvent(context, { ...open, situacao: "PENDENTE" }, "PEDIDO_EVENT_TYPE_REOPENED", "Reaberto: os pagamentos não cobrem mais o total");
+  }
+  return order;
+}
+
+// --- Storing
+
+const listeners: ((context: Context, order: PedidoJson, before: PedidoJson | undefined) => PedidoJson)[] = [];
+
+/** Adds what follows from the whole document before it is stored, such as the need for a release. */
+export const completeOrders = (complete: (typeof listeners)[number]): void => void listeners.push(complete);
+
+/**
+ * Stores a document with all that follows from it. Only what the user wrote into its header makes a version: a version
+ * for each of 500 lines would keep 500 whole documents.
+ */
+export function storeOrder(context: Context, changed: PedidoJson, before: PedidoJson | undefined, action?: "CREATE" | "UPDATE"): PedidoJson {
+  const { store, orgId, caller } = context;
+  return context.transaction(() => {
+    let order = settled(context, changed);
+    if (order.situacao !== "CANCELADO") checkOverpaid(order);
+    order = withSituation(context, order);
+    for (const complete of listeners) order = complete(context, order, before);
+    order = settleStock(context, order, before);
+    order = { ...order, revisao: (before?.revisao ?? 0) + 1, updatedAt: new Date().toISOString() };
+    // Also leaves out what holds its default.
+    const data = readMessage(PedidoSchema, order);
+    const author = { id: caller.user?.id ?? "", name: caller.user?.name ?? "Sistema" };
+    store.put(PedidoSchema.typeName, orgId, { id: order.id!, data }, action && { action, author });
+    tellFollowers(context, data as PedidoJson, before);
+    return data as PedidoJson;
+  });
+}
+
+/** Tells the pages that have the document open, and its buyer where he is paying. */
+export function tellPages({ orgId: org }: Context, { id = "", tipo = "", revisao = 0, situacao = "" }: PedidoJson): void {
+  publish(channelAddress("orders", { org }), "changed", { id, tipo, revisao, situacao });
+  publish(channelAddress("checkout", { org, pedidoId: id }), "changed", { pedidoSituacao: situacao, transactionStatus: situacao === "FECHADO" ? "TRANSACTION_STATUS_AUTHORIZED" : "" });
+}
+
+/** Changes a stored document; an answer that is the document itself changes nothing. */
+export function changeOrder(
+  context: Context,
+  id: string,
+  change: (order: PedidoJson) => PedidoJson,
+  { right = "altera", action }: { right?: DocumentRight; action?: "UPDATE" } = {},
+): PedidoJson {
+  const order = context.transaction(() => {
+    const before = readOrder(context, id, right);
+    const after = change(before);
+    return after === before ? before : storeOrder(context, after, before, action);
+  });
+  tellPages(context, order);
+  return order;
+}
+
+/** Numbers count for each type of document. */
+function nextNumber(context: Context, tipo: string): number {
+  const [last] = orders(context).list({ conditions: [{ fieldName: "tipo", value: tipo }], orderBy: [{ fieldName: "numero", direction: "DESC" }], limit: 1 });
+  return Number(last?.numero ?? 0) + 1;
+}
+
+/** What a new document of a company starts with. */
+export function createOrder(context: Context, order: PedidoJson): PedidoJson {
+  const { user } = context.caller;
+  const now = new Date().toISOString();
+  return context.transaction(() => {
+    const { tipo = "ped" } = order;
+    const id = order.id || newId();
+    const numero = nextNumber(context, tipo);
+    const org = context.orgs.find(context.orgId);
+    const fresh: PedidoJson = {
+      ...order,
+      id,
+      tipo,
+      numero,
+      situacao: "PENDENTE",
+      userId: user?.id,
+      userName: user?.name,
+      orgId: context.orgId,
+      orgNome: org?.orgCodinome || org?.name,
+      createdAt: order.createdAt ?? now,
+      dataHoraRegistro: now,
+      produtos: order.produtos?.map((line) => ({ ...line, pedidoId: id })),
+      servicos: order.servicos?.map((line) => ({ ...line, pedidoId: id })),
+    };
+    const created = withEvent(context, fresh, "PEDIDO_EVENT_TYPE_CREATED", `${documentLabel(fresh)} criad${documentType(tipo).artigo}`);
+    return storeOrder(context, created, undefined, "CREATE");
+  });
+}
+
+export function findLine<Line extends { id?: string }>(lines: readonly Line[] | undefined, id: string, what: string): Line {
+  const line = lines?.find((candidate) => candidate.id === id);
+  if (!line) throw notFound(`${what} não está mais neste documento. Outra pessoa pode ter tirado.`);
+  return line;
+}

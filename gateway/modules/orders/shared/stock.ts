@@ -1,0 +1,77 @@
+/** Goods leave stock once for each line of a sale, and come back when the line or the sale is cancelled. */
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { stockParts, type Part } from "../../../../src/modules/products/shared/composition.ts";
+import type { Context } from "../../../core/context.ts";
+import { moveStock, reverseStock, type StockDocument, type StockLine } from "../../stock/shared/moveStock.ts";
+import { salesSettings } from "./orders.ts";
+
+const documentOf = (order: PedidoJson): StockDocument => ({
+  origem: "VENDA",
+  origemId: order.id!,
+  origemNumero: String(order.numero ?? ""),
+  referencia: documentLabel(order),
+  pessoaId: order.pessoa?.id,
+  pessoaNome: order.pessoa?.nome,
+  createdAt: order.importado ? order.createdAt : undefined,
+});
+
+/** A kit leaves as its parts; each has a key of its own, so that it moves once. */
+function partsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): StockLine[] {
+  const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId!);
+  const own = { partId: "", produtoId: line.produtoId!, quantidade: Number(line.quantidade ?? 0) };
+  const parts = product ? stockParts(product, own.quantidade, line.composicao as Part[] | undefined) : [own];
+  return parts.map(({ partId, produtoId, quantidade }) => ({
+    lineId: partId ? `${line.id}/${partId}` : line.id!,
+    produtoId: partId ? produtoId : line.produtoId!,
+    variationProductId: partId ? undefined : line.variationProductId || undefined,
+    quantidade: -quantidade,
+    estoqueId: order.estoqueId || undefined,
+    valorUnitario: Number(line.valorUnitario ?? 0),
+    ...(!partId && { batch: line.batch?.id ? { id: line.batch.id, batchNumber: line.batch.batchNumber } : undefined, serial: line.serial }),
+  }));
+}
+
+/** What decides where a line's goods are. */
+const stateOf = ({ produtoId, variationProductId, quantidade, composicao, batch, serial }: PedidoProdutoJson) =>
+  JSON.stringify([produtoId, variationProductId, quantidade, composicao?.map((part) => [part.id, part.produtoId, part.quantidade]), batch?.id, serial?.ids]);
+
+/** Moves what has changed since the document was stored last. */
+export function settleStock(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
+  const atOnce = salesSettings(context).baixaEstoqueMomento !== "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO";
+  const isOut = (order.situacao === "FECHADO" || (atOnce && order.situacao === "PENDENTE")) && !documentType(order.tipo).isOffer;
+  const known = new Map(before?.produtos?.map((line) => [line.id, line]));
+  const document = documentOf(order);
+  const isSamePlace = order.estoqueId === before?.estoqueId;
+
+  const produtos = order.produtos?.map((line) => {
+    const stored = known.get(line.id);
+    known.delete(line.id);
+    const leaves = isOut && Boolean(line.produtoId) && !line.skipStockDecrease;
+    const isKnown = Boolean(stored?.stockDecreaseApplied);
+    if (isKnown && (!leaves || !isSamePlace || stateOf(stored!) !== stateOf(line))) takeBack(context, order, stored!);
+    else if (isKnown) return line;
+    if (leaves) moveStock(context, document, partsOf(context, order, line));
+    return leaves === Boolean(line.stockDecreaseApplied) ? line : { ...line, stockDecreaseApplied: leaves };
+  });
+  // Lines that were taken out.
+  for (const line of known.values()) if (line.stockDecreaseApplied) takeBack(context, order, line);
+  return { ...order, produtos };
+}
+
+function takeBack(context: Context, order: PedidoJson, line: PedidoProdutoJson): void {
+  const ids = [line.id!, ...partsOf(context, order, line).map(({ lineId }) => lineId), ...(line.composicao ?? []).map((part) => `${line.id}/${part.id}`)];
+  reverseStock(context, documentOf(order), [...new Set(ids)]);
+}
+
+/** Everything that the document took is back, as before it is deleted. */
+export function returnStock(context: Context, order: PedidoJson): PedidoJson {
+  const produtos = order.produtos?.map((line) => {
+    if (!line.stockDecreaseApplied) return line;
+    takeBack(context, order, line);
+    return { ...line, stockDecreaseApplied: false };
+  });
+  return { ...order, produtos };
+}

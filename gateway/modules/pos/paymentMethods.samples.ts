@@ -1,0 +1,23 @@
+import { PaymentMethodSchema, type ParcelasJson, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { Sample } from "../../core/samples/samples.ts";
+
+const plan = (count: number, taxa: number): ParcelasJson[] =>
+  Array.from({ length: count }, (_, index) => ({ id: String(index + 1), numeroParcela: index + 1, dias: 30 * (index + 1), taxa }));
+
+const methods: PaymentMethodJson[] = [
+  { nome: "Dinheiro", tipoPagamento: "DINHEIRO", padrao: true },
+  { nome: "Pix", tipoPagamento: "PIX", descontoPercentual: 5, disponivelCheckout: true, checkoutNomeTela: "Pix com 5% de desconto" },
+  { nome: "Cartão de débito", tipoPagamento: "CARTAO DEBITO", taxaAdm: 1.49, adquirenteDiasRecebimentoTotal: 1 },
+  { nome: "Cartão de crédito", tipoPagamento: "CARTAO CREDITO", taxaAdm: 2.89, adquirenteDiasRecebimentoTotal: 30, lancarContasReceber: true, disponivelCheckout: true, checkoutNomeTela: "Cartão de crédito" },
+  { nome: "Crédito em 3 vezes", tipoPagamento: "CARTAO CREDITO", taxaAdm: 3.79, lancarContasReceber: true, parcelas: plan(3, 3.79), valorVendaMaiorQue: 90 },
+  { nome: "Boleto 30 dias", tipoPagamento: "BOLETO", lancarContasReceber: true, parcelas: plan(1, 0), tabelaPreco: "aprazo" },
+  { nome: "Crediário da casa", tipoPagamento: "CREDIARIO", lancarContasReceber: true, parcelas: plan(3, 0), tabelaPreco: "aprazo" },
+  { nome: "Vale alimentação", tipoPagamento: "VALE ALIMENTACAO", taxaAdm: 4.5, lancarContasReceber: true, parcelas: plan(1, 4.5) },
+  { nome: "Carta de crédito", tipoPagamento: "CARTA CREDITO" },
+];
+
+const sample: Sample = (context, size) => {
+  const records = context.records(PaymentMethodSchema);
+  for (const method of size === "full" ? methods : methods.slice(0, 4)) records.create({ disponivelVenda: true, ...method });
+};
+export default sample;

@@ -1,0 +1,95 @@
+// @vitest-environment happy-dom
+import { createPinia, setActivePinia } from "pinia";
+import { beforeEach, expect, it, vi } from "vitest";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { useConfigStore } from "@/core/stores/config";
+import { PedidoService } from "./PedidoService";
+
+let service: PedidoService;
+let sent: { verb: string; path: string; body: Record<string, unknown> }[];
+let answers: (() => unknown)[];
+
+beforeEach(() => {
+  setActivePinia(createPinia());
+  vi.spyOn(console, "error").mockImplementation(() => undefined);
+  service = new PedidoService("ped");
+  sent = [];
+  answers = [];
+  service._executeRequest = vi.fn(async (path: string, verb: string, body: unknown) => {
+    sent.push({ verb, path, body: body as Record<string, unknown> });
+    return { data: (await answers.shift()?.()) ?? {} } as never;
+  });
+});
+const open = (order: PedidoJson) => service.setRecord({ id: "1", revisao: 1, situacao: "PENDENTE", ...order });
+
+it("asks the list for what the filters say", async () => {
+  const filter = { main: "x", situacao: "PENDENTE", tags: " vip ", createdAtGte: "2026-01-02T03:00:00.000Z", createdAtLte: "2026-01-05T03:00:00.000Z", closeDateLte: "2026-01-05T23:59:59.000Z", conditions: [{ fieldName: "a" }] };
+  await service.crudList(filter);
+  expect(sent[0]!.body).toMatchObject({
+    types: ["ped"], status: ["PENDENTE"], createdAtGte: "2026-01-02T00:00:00.000Z", createdAtLte: "2026-01-05T23:59:59.000Z", closeDateLte: "2026-01-05T23:59:59.000Z",
+    filter: { conditions: [{ fieldName: "a" }, { fieldName: "tags[*].value", operator: "EQUALS", value: "VIP" }] },
+  });
+  // A second search starts from the caller's own conditions.
+  expect(filter.conditions).toHaveLength(1);
+  await new PedidoService().crudList.call(Object.assign(service, { tipoDocumento: "" }), { situacao: "", tags: "  " });
+  expect(sent[1]!.body).not.toHaveProperty("types");
+  expect(sent[1]!.body).not.toHaveProperty("status");
+});
+
+it("keeps what was typed when an item is added, and drops answers that were overtaken", async () => {
+  open({ obs: "", produtos: [] });
+  service.record.obs = "Entregar cedo";
+  answers = [() => ({ pedido: { id: "1", revisao: 3, produtos: [{ id: "b" }, { id: "a" }] } }), () => ({ pedido: { id: "1", revisao: 2, produtos: [{ id: "b" }] } })];
+  await service.addProduto({ id: "p", nome: "Café" });
+  expect(service.record).toMatchObject({ obs: "Entregar cedo", revisao: 3, produtos: [{ id: "b" }, { id: "a" }] });
+  await service.addProduto({ id: "q" });
+  expect(service.record.produtos).toHaveLength(2);
+  expect(service.recordChanged()).toBe(true);
+});
+
+it("sends a line under the same id until it got an answer", async () => {
+  open({});
+  const item = { id: "p", nome: "Café" };
+  answers = [() => Promise.reject(new Error("lost")), () => ({ pedido: { id: "1", revisao: 2 } })];
+  await expect(service.addProduto(item)).rejects.toThrow("lost");
+  await service.addProduto(item);
+  expect(sent[0]!.body.productId).toBe(sent[1]!.body.productId);
+});
+
+it("enters services one after the other", async () => {
+  open({});
+  answers = [() => new Promise((resolve) => setTimeout(resolve, 5, { pedido: { id: "1", revisao: 2, servicos: [{ id: "a" }] } })), () => ({ pedido: { id: "1", revisao: 3, servicos: [{ id: "a" }, { id: "b" }] } })];
+  await Promise.all([service.addServico({ id: "s" }), service.addServico({ id: "s" })]);
+  expect(service.record.servicos).toHaveLength(2);
+});
+
+it("turns the dialog's entries into payments", async () => {
+  open({});
+  answers = [() => ({ pedido: { id: "1", revisao: 2 } })];
+  await service.addPagamento([{ id: "f", tipoPagamento: "CARTA CREDITO", codigoTransacao: " 77 ", valor: 10 }]);
+  expect(sent[0]).toMatchObject({ path: "/pedidos/1/payments", body: { payments: [{ cartaCreditoId: "77", cartaoCodigoAutorizacao: "", numeroParcelas: 1, valorPago: 10 }] } });
+});
+
+it("starts a customer from nothing", async () => {
+  open({ pessoa: { id: "old", endCidade: "Ouro Preto", email: "a@x.example" } });
+  answers = [() => ({ pedido: { id: "1", revisao: 2, pessoa: { id: "new", nome: "Rita" } } })];
+  await service.setPessoa({ id: "new", name: "Rita" });
+  expect(sent[0]!.body).toMatchObject({ updateMask: { paths: ["pessoa"] }, pedido: { pessoa: { id: "new", endCidade: "", email: "" } } });
+});
+
+it("completes a record without its blocks", () => {
+  const order = { pagamentosOnlineMaximoParcela: 3, checkoutUrl: "javascript:alert(1)" } as PedidoJson;
+  service.setModel(order);
+  expect(order).toMatchObject({ pessoa: {}, pagamentos: [], billing: { history: [] }, transactionsOnline: { maxInstallments: 3, checkoutUrl: "" } });
+  expect(order.qrCodeDocumento).toBeUndefined();
+  useConfigStore().setConfig({ vendas: { qrCodeDocumento: true, qrCodeDocumentoDiasValidade: 30 } });
+  service.setModel(order);
+  expect(order.qrCodeDocumento).toEqual({ ativo: true, diasValidade: 30 });
+});
+
+it("refuses what makes no sense before it asks", async () => {
+  await expect(service.sincronizaPessoa()).rejects.toMatchObject({ message: "Salve o registro antes de sincronizar os dados da pessoa" });
+  await expect(service.vincularNfManualmente("1", "nfe")).rejects.toMatchObject({ message: "Salve o pedido antes de vincular uma NF" });
+  await expect(service.recalcularComissao([null, ""])).rejects.toMatchObject({ message: "Nenhum pedido informado para recalcular" });
+  expect(sent).toEqual([]);
+});

@@ -1,0 +1,557 @@
+import type { Call } from "#schema/call.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { PedidoService as calls } from "#schema/pedido/service_calls.js";
+import { PedidoToolsService as tools } from "#schema/pedido/tools_calls.js";
+import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { AddPaymentResponseJson, ListPedidoRequestJson, OrcamentoItemSerialJson, SendByEmailResponseJson } from "#schema/pedido/service_pb.js";
+import type { OrderAcompanhamentoJson, PedidoJson, PedidoPessoaJson, TipoMovimentacaoJson, TransactionsOnlineJson } from "#schema/pedido/pedido_pb.js";
+import type { PersonJson } from "#schema/person/person_pb.js";
+import type { FindView } from "@/core/crud/service";
+import { BaseCrudService } from "@/core/services/BaseCrudService";
+import type { AnyRecord, CallOptions, FindFilter, ListParams } from "@/core/services/BaseService";
+import { errorRecord } from "@/core/services/errors";
+import { cloneDeep, newUuid } from "@/core/services/records";
+import { useConfigStore } from "@/core/stores/config";
+import { customerOf } from "./customer";
+import { documentType, documentTypes } from "./documentTypes";
+import { isHeaderMember } from "./header";
+import { PedidoAlteracaoService, PedidoPagamentoService, PedidoProdutoService, PedidoServicoService, PedidoVinculadoService } from "./lineServices";
+import { authorizationFilters, defaultFilters, orderColumns, osFilters } from "./orderLists";
+
+export { tempoEmAberto } from "./timeOpen";
+
+/** Files with thousands of documents take their time. */
+const IMPORT_TIMEOUT = 5 * 60_000;
+const BASE = "/pedidos";
+const dates = ["createdAtGte", "createdAtLte", "dueDateGte", "dueDateLte", "closeDateGte", "closeDateLte", "previsaoEntregaGte", "previsaoEntregaLte"] as const;
+
+/** What the item entry hands over. */
+export interface ItemModel {
+  id?: string | null;
+  nome?: string | null;
+  codigo?: string | null;
+  un?: string | null;
+  quantidade?: number | null;
+  valorUnitario?: number | null;
+  descontoValor?: number | null;
+  pessoaId?: string | null;
+  pessoaNome?: string | null;
+  recompraDias?: number | null;
+  /** Made at the first try, so that a second one is still the same line. */
+  lineId?: string;
+  [member: string]: unknown;
+}
+
+/** One payment method in the payment dialog, with what is paid by it. */
+export interface PaymentEntry {
+  id?: string;
+  nome?: string;
+  tipoPagamento?: string;
+  valor?: number | null;
+  transacaoTef?: string;
+  codigoTransacao?: string;
+  redeAdquirente?: string;
+  quantidadeParcelas?: number;
+  cartaCreditoId?: string;
+  vencimentos?: (string | Date)[];
+  paymentId?: string;
+}
+
+/** The address of the payment page, if it is one: nothing else becomes a link. */
+export const normalizeCheckoutUrl = (url: unknown): string => (/^https?:\/\//i.test(String(url ?? "")) ? String(url) : "");
+
+/** Members under which older documents carry their online payment. */
+interface OlderOrder extends PedidoJson {
+  checkoutUrl?: string;
+  paymentLinkExpirationDate?: string;
+  pagamentosOnlineVencimento?: string;
+  pagamentosOnlineMaximoParcela?: number;
+  pagamentosOnlineFormasPagamentos?: AnyRecord[];
+}
+
+const methodsOf = (methods: AnyRecord[] = []) =>
+  methods.map((method) => ({
+    paymentMethodId: method.formaPagamentoId || method.paymentMethodId || "",
+    paymentMethodName: method.formaPagamentoNome || method.paymentMethodName || "",
+  }));
+
+/** The sales document of one type: its list, the open document, and everything that is done with it. */
+export class PedidoService extends BaseCrudService<PedidoJson> {
+  tipoDocumento = "";
+  reportConfig = null;
+  reportHelpMessage = "Abre a tela de relatórios de vendas, pedidos e ordem de serviços";
+  extraFindViewModes: FindView[] = [];
+  /** Services that the service lookup may offer; empty: all. */
+  servicosIdsFilter: string[] = [];
+  tipoPeriodicidadeopcoes = [
+    { value: "", text: "" }, { value: "DIA", text: "Por dia" }, { value: "SEMANA", text: "Por semana" }, { value: "MES", text: "Por mês" }, { value: "ANO", text: "Por ano" },
+  ];
+  readonly produtosSchema: PedidoProdutoService;
+  readonly servicosSchema: PedidoServicoService;
+  readonly pagamentosSchema: PedidoPagamentoService;
+  readonly pedidosVinculadosSchema: PedidoVinculadoService;
+  readonly alteracoesSchema: PedidoAlteracaoService;
+  /** A form stores a new document its own way, with its checks. */
+  createThrough?: () => Promise<unknown>;
+  private creating?: Promise<unknown>;
+  /** Services are entered one after the other. */
+  private lastService: Promise<unknown> = Promise.resolve();
+
+  constructor(tipoDocumento = "") {
+    super({ calls, entityKey: "pedido", findGridColumns: orderColumns(tipoDocumento) });
+    this.tipoDocumento = tipoDocumento;
+    this.filterModule = documentTypes.find(({ tipo }) => tipo === tipoDocumento)?.filterModule ?? "pedido";
+    this.findFilters = this.getFilters();
+    this.produtosSchema = new PedidoProdutoService(this);
+    this.servicosSchema = new PedidoServicoService(this);
+    this.pagamentosSchema = new PedidoPagamentoService(this);
+    this.pedidosVinculadosSchema = new PedidoVinculadoService(this);
+    this.alteracoesSchema = new PedidoAlteracaoService(this);
+    const base = this.getApiBaseUrl();
+    if (base !== BASE) this.calls = Object.fromEntries(Object.entries(calls).map(([name, call]) => [name, this.routed(call as Call<object, object>)]));
+    this.setRecord();
+  }
+
+  // --- Where the calls go
+
+  /** Path of the documents; authorizations have one of their own. */
+  getApiBaseUrl(): string {
+    return BASE;
+  }
+
+  routed<Request, Answer>(method: Call<Request, Answer>): Call<Request, Answer> {
+    const base = this.getApiBaseUrl();
+    return base === BASE || !method.path.startsWith(BASE) ? method : { ...method, path: base + method.path.slice(BASE.length) };
+  }
+
+  override call<Request extends object, Answer>(method: Call<Request, Answer>, request: NoInfer<Request>, options?: CallOptions) {
+    return super.call(this.routed(method), request, options);
+  }
+
+  /** A failure passes on as it is; the console keeps what was being done. */
+  private async told<Answer>(what: string, work: Promise<Answer>): Promise<Answer> {
+    try {
+      return await work;
+    } catch (failure) {
+      console.error(what, failure);
+      throw failure;
+    }
+  }
+
+  // --- Lists
+
+  getFilters(showDelivery = false, segment = ""): FindFilter[] {
+    if (this.tipoDocumento === "os") return osFilters(segment);
+    if (this.tipoDocumento === "TIPO_AUTHORIZATION") return this.getFiltersAutorizacao();
+    if (this.tipoDocumento === "TIPO_CONTRACT") return this.getFiltersContract();
+    return defaultFilters(showDelivery);
+  }
+
+  getFiltersAutorizacao(): FindFilter[] {
+    return authorizationFilters();
+  }
+
+  /** Contracts bring their own. */
+  getFiltersContract(): FindFilter[] {
+    return defaultFilters(false);
+  }
+
+  getFormConfig() {
+    const { nome, plural, artigo, permission } = documentType(this.tipoDocumento);
+    return { nomeDocumento: nome, nomeDocumentoPlural: plural, documentoArtigo: artigo, permissao: permission };
+  }
+
+  customizeFilterConditions(conditions: FilterConditionJson[]): FilterConditionJson[] {
+    return conditions;
+  }
+
+  onFilterConditions = (conditions: FilterConditionJson[]) => this.customizeFilterConditions(conditions);
+
+  /** The find filters have members of their own in the request, so none of them becomes a condition twice. */
+  override buildListRequest(params: ListParams): ListPedidoRequestJson {
+    const conditions = [...((params.conditions as FilterConditionJson[] | undefined) ?? [])];
+    const request: ListPedidoRequestJson = {};
+    if (params.situacao) request.status = [String(params.situacao)];
+    if (this.tipoDocumento) request.types = [this.tipoDocumento];
+    if (params.osNumeroSerie) request.contractNumber = String(params.osNumeroSerie);
+    if (params.vendedorId) request.sellerId = String(params.vendedorId);
+    if (params.profissionalId) conditions.push({ fieldName: "partnership.professionalId", operator: "EQUALS", value: String(params.profissionalId) });
+    const tag = String(params.tags ?? "").trim().toUpperCase();
+    if (tag) conditions.push({ fieldName: "tags[*].value", operator: "EQUALS", value: tag });
+    for (const name of dates) {
+      const bound = params[name];
+      if (bound) request[name] = String(bound).replace("03:00:00", name.endsWith("Gte") ? "00:00:00" : "23:59:59");
+    }
+    if (params.ids?.length) request.ids = params.ids;
+    if (params.source) request.source = String(params.source);
+    if (params.sourceId) request.sourceId = String(params.sourceId);
+    // The caller's own filter stays as it is: a second search must not add to the first one's conditions.
+    const { ids: _1, ...filter } = params;
+    return { ...request, filter: { ...filter, ...(conditions.length && { conditions }) } as ListPedidoRequestJson["filter"] };
+  }
+
+  override async crudList(params: ListParams = {}): Promise<PedidoJson[]> {
+    const { pedidoList = [] } = await this.told("Erro ao listar pedidos:", this.call(calls.list, this.buildListRequest(params)));
+    return pedidoList;
+  }
+
+  /** Lists leave out what grows without end, so one document is read on its own. */
+  override async crudListByIds(ids: string[]): Promise<PedidoJson[]> {
+    if (ids.length !== 1) return super.crudListByIds(ids);
+    const { pedido } = await this.call(calls.get, { id: ids[0] }, { skipDedup: true });
+    return pedido ? [pedido] : [];
+  }
+
+  async getByNumero(numero = this.record.numero): Promise<PedidoJson[]> {
+    const request = { filter: { main: String(numero ?? "") }, ...(this.tipoDocumento && { tipo: this.tipoDocumento }) };
+    const { pedidoList = [] } = await this.told("Erro ao buscar pedido por número:", this.call(calls.list, request));
+    if (pedidoList.length) this.setList(pedidoList);
+    return pedidoList;
+  }
+
+  /** Open documents that are promised for these days; the last one counts to its end. */
+  async pedidosParaEntrega(from?: Date | string, to?: Date | string): Promise<PedidoJson[]> {
+    const at = (day: Date | string, ...time: [number, number, number]) => {
+      const date = new Date(day);
+      date.setHours(...time, 0);
+      return date.toISOString();
+    };
+    const request: ListPedidoRequestJson = {
+      situacao: "PENDENTE",
+      excludeDataEntrega: true,
+      onlyPrevisaoEntrega: true,
+      ...(from && { previsaoEntregaGte: at(from, 0, 0, 0) }),
+      ...(to && { previsaoEntregaLte: at(to, 23, 59, 59) }),
+    };
+    return (await this.told("Erro ao buscar pedidos para entrega:", this.call(calls.list, request))).pedidoList ?? [];
+  }
+
+  /** The person's last document that is a cycle of a contract. */
+  async getLastContract(personId: string): Promise<PedidoJson | undefined> {
+    const request = { personId, types: ["TIPO_CONTRACT"], filter: { limit: 1, orderBy: [{ fieldName: "createdAt", direction: "DESC" as const }] } };
+    return (await this.call(calls.list, request)).pedidoList?.[0];
+  }
+
+  // --- The open document
+
+  override getModel(): PedidoJson {
+    return { tipo: this.tipoDocumento, situacao: "", pessoa: {}, vendedor: {}, produtos: [], servicos: [], pagamentos: [] };
+  }
+
+  override setModel(order: OlderOrder): void {
+    order.billing = { ...order.billing, history: order.billing?.history ?? [] };
+    const online = order.transactionsOnline;
+    const none = null as unknown as undefined;
+    order.transactionsOnline = {
+      checkoutUrl: normalizeCheckoutUrl(online?.checkoutUrl || order.checkoutUrl),
+      paymentLinkExpirationDate: online?.paymentLinkExpirationDate ?? order.paymentLinkExpirationDate ?? none,
+      preferredDueDate: online?.preferredDueDate ?? order.pagamentosOnlineVencimento ?? none,
+      maxInstallments: online ? (online.maxInstallments ?? 0) : (order.pagamentosOnlineMaximoParcela ?? 0),
+      paymentMethods: methodsOf(online ? online.paymentMethods : order.pagamentosOnlineFormasPagamentos),
+      links: online?.links ?? [],
+    } satisfies TransactionsOnlineJson;
+    for (const block of ["pessoa", "os", "vendedor", "customerPurchase", "contract", "origin", "delivery"] as const) order[block] ??= {};
+    for (const list of ["produtos", "servicos", "pagamentos", "pedidosVinculados"] as const) order[list] ??= [];
+    const sales = useConfigStore().config?.vendas;
+    if (!order.qrCodeDocumento && sales) {
+      order.qrCodeDocumento = { ativo: Boolean(sales.qrCodeDocumento), diasValidade: Number(sales.qrCodeDocumentoDiasValidade ?? 0) };
+    }
+  }
+
+  override prepareRecord(order: PedidoJson): PedidoJson {
+    return this.tipoDocumento ? { ...order, tipo: this.tipoDocumento } : order;
+  }
+
+  /** An answer that was overtaken by a later one says nothing new. */
+  private isOutdated({ id, revisao = 0 }: PedidoJson): boolean {
+    return Boolean(id) && id === this.record.id && revisao < Number(this.record.revisao ?? 0);
+  }
+
+  override setRecord(order?: PedidoJson | null): void {
+    if (!order || !this.isOutdated(order)) super.setRecord(order);
+  }
+
+  override mergeRecord(order: PedidoJson, savedList?: string): void {
+    if (this.isOutdated(order)) return;
+    // Only the header is typed here. A cell in which somebody writes must not bring an old list of lines back.
+    const { record, oldRecord }: { record: AnyRecord; oldRecord: AnyRecord } = this;
+    for (const name of Object.keys(record)) if (!isHeaderMember(name)) record[name] = oldRecord[name];
+    super.mergeRecord(order, savedList);
+  }
+
+  /**
+   * Takes what an operation answered. Of the open document only what the server changed is replaced: what was typed and
+   * not saved yet stays on top. Another document takes its place.
+   */
+  take(order: PedidoJson): PedidoJson {
+    if (order.id && order.id === this.record.id) this.mergeRecord(order);
+    else {
+      this.isNewRecord = false;
+      this.setRecord(order);
+    }
+    return this.record;
+  }
+
+  /** Resolves once the open document is on the server; several who ask at once make one document. */
+  async ensureCreated(): Promise<void> {
+    if (this.record.id) return;
+    this.creating ??= (this.createThrough?.() ?? this.save()).finally(() => (this.creating = undefined));
+    await this.creating;
+    if (!this.record.id) throw errorRecord(`${documentType(this.tipoDocumento).nome} ainda não foi gravado.`);
+  }
+
+  /** Saves what the user changed in the header, and nothing else. */
+  private async saveHeader(): Promise<void> {
+    if (!this.record.id) await this.ensureCreated();
+    if (this.recordChanged()) await this.save();
+  }
+
+  async setPessoa(person: PersonJson): Promise<void> {
+    this.record.pessoa = customerOf(person);
+    await this.saveHeader();
+  }
+
+  async clearPessoa(): Promise<void> {
+    this.record.pessoa = {};
+    await this.saveHeader();
+  }
+
+  async setVendedor(person: PersonJson | null): Promise<void> {
+    const before = this.record.vendedor;
+    this.record.vendedor = { id: person?.id ?? "", nome: person?.name ?? "" };
+    await this.saveHeader().catch((failure: unknown) => {
+      this.record.vendedor = before;
+      throw failure;
+    });
+  }
+
+  /** Another address of the customer, in the members that address pickers hand over. */
+  async setEndereco(address: AnyRecord): Promise<void> {
+    const before = cloneDeep(this.record.pessoa);
+    const { id = "", cep = "", endereco = "", numero = "", complemento = "", bairro = "", cidade = "", cidadeCodigo = "", uf = "", ie } = address;
+    const block: PedidoPessoaJson = { endId: id, endCep: cep, endEndereco: endereco, endNumero: numero, endComplemento: complemento, endBairro: bairro, endCidade: cidade, endCidadeCodigo: cidadeCodigo, endUf: uf };
+    this.record.pessoa = { ...this.record.pessoa, ...block, ...(ie && { ie }) };
+    await this.saveHeader().catch((failure: unknown) => {
+      this.record.pessoa = before;
+      throw failure;
+    });
+  }
+
+  async sincronizaPessoa(id = this.record.id): Promise<{ record: PedidoJson }> {
+    if (!id) throw errorRecord("Salve o registro antes de sincronizar os dados da pessoa");
+    return { record: this.take((await this.call(calls.sincronizaPessoa, { id })).pedido!) };
+  }
+
+  // --- Lines
+
+  async addProduto(item: ItemModel): Promise<PedidoProdutoJson | undefined> {
+    await this.ensureCreated();
+    item.lineId ??= newUuid();
+    const { id, lineId, nome, numBico, numBomba, total: _1, variation: _2, variationProductId, batch, serial, ...members } = item;
+    const product = {
+      ...members,
+      id: lineId,
+      produtoId: id ?? "",
+      nome: nome ?? "",
+      variationProductId: (variationProductId as string) ?? "",
+      postoNumBico: String(members.postoNumBico ?? numBico ?? ""),
+      postoNumBomba: String(members.postoNumBomba ?? numBomba ?? ""),
+      ...(batch ? { batch } : {}),
+      ...(serial ? { serial } : {}),
+    } as PedidoProdutoJson;
+    const type = this.getTipoMovimentacaoByTipo(this.tipoDocumento);
+    const answer = await this.call(calls.addProduct, { parentId: this.record.id, type, productId: lineId, product }, { skipDedup: true });
+    this.take(answer.pedido!);
+    return answer.product;
+  }
+
+  /** Waits for the service that is being stored, so that none is lost. */
+  addServico(item: ItemModel): Promise<unknown> {
+    const enter = async () => {
+      await this.ensureCreated();
+      item.lineId ??= newUuid();
+      const { id, nome, quantidade, valorUnitario, descontoValor, pessoaId, pessoaNome, un, recompraDias, codigo } = item;
+      const service = {
+        id: item.lineId, servicoId: id ?? "", servicoNome: nome ?? "", codigo: codigo ?? "", quantidade: quantidade ?? 1, valorUnitario: valorUnitario ?? 0, descontoValor: descontoValor ?? 0,
+        tecnicoId: pessoaId ?? "", tecnicoNome: pessoaNome ?? "", un: un ?? "", ...(recompraDias && { recompraDias }),
+      };
+      const type = this.getTipoMovimentacaoByTipo(this.tipoDocumento);
+      const answer = await this.call(calls.addService, { parentId: this.record.id, type, serviceId: item.lineId, service }, { skipDedup: true });
+      this.take(answer.pedido!);
+      return answer.service;
+    };
+    const entered = this.lastService.then(enter, enter);
+    this.lastService = entered;
+    return entered;
+  }
+
+  /** The lines in a new order; each list names all of its lines. */
+  async reordenarItens(order: { produtoIds?: string[]; servicoIds?: string[] }): Promise<void> {
+    this.take((await this.call(calls.reorderItems, { id: this.record.id, ...order })).pedido!);
+  }
+
+  async aplicaTabelaPreco() {
+    const { id: pedidoId, tabelaPreco } = this.record;
+    const answer = await this.told("Erro ao aplicar tabela de preço:", this.call(calls.aplicaTabelaPreco, { pedidoId, tabelaPreco }));
+    this.take(answer.pedido!);
+    return answer;
+  }
+
+  // --- Payments
+
+  async addPagamento(entries: PaymentEntry[] | Record<string, PaymentEntry>, skipFinancialPostings = false, parentIds: string[] = []) {
+    const payments = Object.values(entries).map(paymentOf);
+    const work = async () => {
+      if (parentIds.length) return this.call(calls.addSharedPayment, { payments, skipFinancialPostings, parentIds }, { skipDedup: true });
+      await this.ensureCreated();
+      return this.call(calls.addPayment, { parentId: this.record.id, payments, skipFinancialPostings }, { skipDedup: true });
+    };
+    const answer: AddPaymentResponseJson = await this.told("Erro ao adicionar pagamento ao pedido:", work());
+    return parentIds.length ? answer : this.take(answer.pedido!);
+  }
+
+  async effectuatePayments(): Promise<PedidoJson> {
+    return this.take((await this.call(calls.effectuatePayments, { parentId: this.record.id })).pedido!);
+  }
+
+  // --- The document as a whole
+
+  async cancelarPedido(id = this.record.id): Promise<PedidoJson> {
+    const { pedido } = await this.call(calls.cancel, { id, reason: this.record.cancelamentoMotivo });
+    return id === this.record.id ? this.take(pedido!) : pedido!;
+  }
+
+  async clonaPedido({ useCurrentPrices = false, reason = "" }: { useCurrentPrices?: boolean; reason?: string } = {}) {
+    const answer = await this.call(calls.clone, { id: this.record.id, reason, useCurrentPrices }, { skipDedup: true });
+    this.take(answer.pedido!);
+    return answer;
+  }
+
+  async criarRegistroByOrcamento(id: string, tipo?: string, itensSerial: OrcamentoItemSerialJson[] = []) {
+    const request = { id, ...(tipo && { type: this.getTipoMovimentacaoByTipo(tipo) }), ...(itensSerial.length && { itensSerial }) };
+    const { pedido } = await this.told("Erro ao converter orçamento para pedido:", this.call(calls.generateFromOrcamento, request));
+    return { record: this.take(pedido!) };
+  }
+
+  getTipoMovimentacaoByTipo(tipo: string): TipoMovimentacaoJson {
+    return documentType(tipo).movimentacao;
+  }
+
+  async setAcompanhamento(acompanhamentoId = "", code = ""): Promise<OrderAcompanhamentoJson | null> {
+    const answer = await this.call(calls.setAcompanhamento, { id: this.record.id, acompanhamentoId, code });
+    const none = null as unknown as undefined;
+    const stage = { acompanhamento: answer.acompanhamento ?? none, dataHoraEntrega: answer.dataHoraEntrega ?? none, ...(answer.situacao && { situacao: answer.situacao }) };
+    // The server has it already, so it is no unsaved change.
+    Object.assign(this.record, stage);
+    Object.assign(this.oldRecord, cloneDeep(stage));
+    return this.record.acompanhamento ?? null;
+  }
+
+  async setAcompanhamentoDe(id: string, acompanhamentoId: string): Promise<void> {
+    await this.call(calls.setAcompanhamento, { id, acompanhamentoId });
+  }
+
+  /** Brings the open document up to date; what was typed stays. */
+  async atualizaEtapaEHistorico(): Promise<void> {
+    const { pedido } = await this.call(calls.get, { id: this.record.id }, { skipDedup: true });
+    if (pedido) this.take(pedido);
+  }
+
+  /** Takes the kind and the id of a note as one object or as two texts. */
+  async vincularNfManualmente(note: string | { nfeId?: string; nfeTipo?: string }, tipo = "") {
+    const { nfeId, nfeTipo } = typeof note === "string" ? { nfeId: note, nfeTipo: tipo } : note;
+    if (!this.record.id) throw errorRecord("Salve o pedido antes de vincular uma NF");
+    const { pedido } = await this.told("Erro ao vincular NF manualmente:", this.call(calls.vinculoNfManual, { id: this.record.id, nfeId, nfeTipo }));
+    return { record: this.take(pedido!) };
+  }
+
+  async recalcularComissao(ids: string | (string | null | undefined)[], sobrescreverManuais = false, incluirFechados = false) {
+    const wanted = [ids].flat().filter((id): id is string => Boolean(id));
+    if (!wanted.length) throw errorRecord("Nenhum pedido informado para recalcular");
+    const answer = await this.told("Erro ao recalcular comissão:", this.call(tools.recalcularComissao, { ids: wanted, sobrescreverManuais, incluirFechados }));
+    const own = answer.pedidos?.find(({ id }) => id === this.record.id);
+    if (own) this.take(own);
+    return answer;
+  }
+
+  importaPedido(data: string, fileName: string, options: AnyRecord = {}) {
+    const unlessRefused = ["importPedido", "importCliente", "importVendedor", "importProduto", "importServico"];
+    const whenAsked = ["validateOnly", "updateIfExists", "importFormasPagamento", "importConta", "baixaEstoque", "lancaCaixa", "overwriteExistingFields"];
+    const flags = Object.fromEntries([...unlessRefused.map((name) => [name, options[name] !== false]), ...whenAsked.map((name) => [name, options[name] === true])]);
+    return this.told("Erro ao importar pedido:", this.call(tools.import, { data, fileName, tipo: this.tipoDocumento, ...flags }, { timeout: IMPORT_TIMEOUT }));
+  }
+
+  // --- Notes and prints
+
+  async gerarNfeNfce(tipo: "nfe" | "nfce" | "nfse", ids: string[], pessoaId: string | null = null, apenasGerar = false, timeout?: number) {
+    const { pedido } = await this.call(calls.enviaNFe, { ids, tipo, pessoaId: pessoaId ?? "", apenasGerar }, { skipDedup: true, ...(timeout && { timeout }) });
+    return { record: pedido ? this.take(pedido) : this.record };
+  }
+
+  async imprimir(mostraComposicao = false, mostraMedidas = false, modelo = "", ids: string[] = [this.record.id!], incluirImagens = false) {
+    return (await this.call(calls.printPedido, { ids, modelo, mostraComposicao, mostraMedidas, incluirImagens })).response ?? {};
+  }
+
+  // --- Messages
+
+  async enviaPorEmail(to: {
+    email?: string; emailIntegrationId?: string; whatsappNumero?: string; whatsappNomeDestinatario?: string; whatsappIntegrationId?: string; messageTemplateId?: string; eventType?: string;
+  }): Promise<SendByEmailResponseJson> {
+    const { email = "", emailIntegrationId = "", whatsappNumero = "", whatsappNomeDestinatario = "", whatsappIntegrationId = "", messageTemplateId = "", eventType = "" } = to;
+    const request = { id: this.record.id, destEmail: email, emailIntegrationId, whatsappNumero, whatsappNomeDestinatario, whatsappIntegrationId, messageTemplateId, eventType };
+    return this.told("Erro ao enviar pedido por email:", this.call(calls.sendByEmail, request, { skipDedup: true }));
+  }
+
+  async enviaLembrete() {
+    return this.call(calls.sendReminder, { id: this.record.id }, { skipDedup: true });
+  }
+
+  async sendPaymentLink(orders: (string | PedidoJson)[] = [], email = "", channel = "", emailIntegrationId = "", options: AnyRecord = {}, messageTemplateId = "") {
+    const isRecords = typeof orders[0] === "object";
+    const request = {
+      ...(isRecords ? { pedidos: orders as PedidoJson[] } : { ids: orders.length ? (orders as string[]) : [this.record.id!] }),
+      ...(email && { email }),
+      ...(channel && { channel }),
+      ...(emailIntegrationId && { emailIntegrationId }),
+      ...(options.integrationId && { whatsappIntegrationId: options.integrationId }),
+      ...(options.templateName && { whatsappTemplateName: options.templateName, whatsappTemplateLanguage: options.templateLanguage || "" }),
+      ...((options.messageTemplateId || messageTemplateId) && { messageTemplateId: options.messageTemplateId || messageTemplateId }),
+      ...(options.smsIntegrationId && { smsIntegrationId: options.smsIntegrationId }),
+    };
+    const { pedidos = [], whatsappWeb = [] } = await this.told("Erro ao enviar link de pagamento:", this.call(calls.sendPaymentLink, request, { skipDedup: true }));
+    // Only its own newer state may take the place of the open document.
+    const own = pedidos.find(({ id }) => id === this.record.id);
+    if (own) this.take(own);
+    return { records: pedidos, whatsappWeb };
+  }
+}
+
+function paymentOf(entry: PaymentEntry): PedidoPagamentoJson {
+  const isLetter = entry.tipoPagamento === "CARTA CREDITO";
+  entry.paymentId ??= newUuid();
+  return {
+    id: entry.paymentId,
+    formaPagamentoId: entry.id,
+    formaPagamentoNome: entry.nome,
+    tipoPagamento: entry.tipoPagamento,
+    valorPago: entry.valor ?? 0,
+    cartaoComprovante: entry.transacaoTef || "",
+    cartaoCodigoAutorizacao: isLetter ? "" : entry.codigoTransacao || "",
+    cartaoRedeAdquirente: entry.redeAdquirente || "",
+    numeroParcelas: entry.quantidadeParcelas || 1,
+    cartaCreditoId: String(entry.cartaCreditoId || (isLetter && entry.codigoTransacao) || "").trim(),
+    parcelas: (entry.vencimentos ?? []).map((due) => ({ vencimento: new Date(due).toISOString() })),
+  };
+}
+
+export class OrcamentoService extends PedidoService {
+  constructor() {
+    super("orc");
+  }
+}
+
+export class OrdemServicoService extends PedidoService {
+  constructor() {
+    super("os");
+  }
+}

@@ -1,0 +1,86 @@
+/** What the lists of sales documents show, and by what they are searched. */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { formataDinheiro } from "@/core/format/numbers";
+import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
+import type { FindFilter, GridColumn } from "@/core/services/BaseService";
+
+const situations = { PENDENTE: "warning", FECHADO: "success", CANCELADO: "danger", "USADO EM MESCLAGEM": "default" } as const;
+export const situationBadge = (situacao = ""): string =>
+  situacao ? statusBadgeHtml(situacao, situations[situacao as keyof typeof situations] ?? "default") : "";
+
+/** The first line, and how many more there are: two lines in a row of the list. */
+function linesHtml<Line extends object>(lines: readonly Line[] = [], textOf: (line: Line) => string): string {
+  if (!lines.length) return "";
+  const others = lines.length > 1 ? `<br><small class="order-more">+${lines.length - 1} ${lines.length === 2 ? "item" : "itens"}</small>` : "";
+  return `<span class="order-first">${escapeHtml(textOf(lines[0]!))}</span>${others}`;
+}
+const counted = (quantity: unknown, name = "") => (Number(quantity) === 1 ? name : `${Number(quantity).toLocaleString("pt-BR")} × ${name}`);
+
+const drawn = (html: (order: PedidoJson) => string): Pick<GridColumn, "cellTemplate"> => ({ cellTemplate: (_cell, { data }) => html(data) });
+
+export const orderColumns = (tipo = ""): GridColumn[] => [
+  { name: "situacao", caption: "Situação", width: 112, ...drawn(({ situacao }) => situationBadge(situacao)) },
+  { name: "numero", caption: "Número", width: 84, alignment: "right" },
+  { name: "localId", caption: "Número do caixa", width: 130, visible: false },
+  { name: "createdAt", caption: "Data/Hora Criação", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 150 },
+  { name: "pessoa.nome", caption: "Cliente", width: "*", minWidth: 170 },
+  { name: "vendedor.nome", caption: "Vendedor", width: 130 },
+  { name: "origin.name", caption: "Origem", width: 110, visible: false },
+  { name: "produtos", caption: "Produtos", width: 200, allowSorting: false, visible: tipo !== "os", ...drawn(({ produtos }) => linesHtml(produtos, ({ quantidade, nome }) => counted(quantidade, nome))) },
+  { name: "servicos", caption: "Serviços", width: 200, allowSorting: false, visible: tipo === "os", ...drawn(({ servicos }) => linesHtml(servicos, ({ quantidade, servicoNome }) => counted(quantidade, servicoNome))) },
+  {
+    name: "pagamentos", caption: "Pagamentos", width: 220, allowSorting: false, visible: false,
+    ...drawn(({ pagamentos = [] }) => linesHtml(pagamentos.filter(({ situacao }) => situacao !== "CANCELADO"), ({ formaPagamentoNome, valorPago }) => `${formaPagamentoNome} ${formataDinheiro(valorPago)}`)),
+  },
+  { name: "valorTotal", caption: "Total", type: "currency", width: 115 },
+  { name: "valorTotalPago", caption: "Total Pago", type: "currency", width: 115, visible: false },
+  { name: "divida", caption: "Falta pagar", type: "currency", width: 115 },
+  { name: "tempoAberto", caption: "Tempo em Aberto", width: 135, allowSorting: false, cellTemplate: "custom-column-tempo-aberto" },
+  { name: "info", caption: "Informações", minWidth: 200, allowSorting: false, cellTemplate: "custom-column-info" },
+];
+
+const pending = { text: "Pendentes", value: "PENDENTE" };
+const closed = { text: "Fechados", value: "FECHADO" };
+const cancelled = { text: "Cancelados", value: "CANCELADO" };
+const all = { text: "Todos", value: "" };
+
+const main = (label: string): FindFilter => ({ name: "main", type: "textbox", label, width: 400 });
+const situation = (...further: { text: string; value: string }[]): FindFilter => ({
+  name: "situacao", type: "combobox", label: "Situação", default: "", options: [all, pending, closed, cancelled, ...further],
+});
+const person = (name: string, label: string, type?: string): FindFilter => ({
+  name, type: "lookup", label, tela: "Person", lookupFieldName: "name", width: 200, ...(type && { lookupFilter: { type } }),
+});
+const tag: FindFilter = { name: "tags", type: "textbox", label: "Tag", width: 220, extraFilter: true };
+const date = (name: string, label: string, more: Partial<FindFilter> = {}): FindFilter => ({ name, type: "date", label, ...more });
+
+export const defaultFilters = (showDelivery: boolean): FindFilter[] => [
+  main("Busca por Número, Nome ou Cpf/Cnpj do cliente"),
+  situation({ text: "Usado em Mesclagem", value: "USADO EM MESCLAGEM" }),
+  person("vendedor", "Vendedor", "salesman"),
+  tag,
+  date("createdAtGte", "Emissão (A partir) ", { extraFilter: true }),
+  date("createdAtLte", "Emissão (Até) ", { extraFilter: true }),
+  date("closeDateGte", "Fechamento (A partir) ", { extraFilter: true }),
+  date("closeDateLte", "Fechamento (Até) ", { extraFilter: true }),
+  date("previsaoEntregaGte", "Prev. Entrega (A partir) ", { type: "datetime", extraFilter: true, visible: showDelivery }),
+  date("previsaoEntregaLte", "Prev. Entrega  (Até) ", { type: "datetime", extraFilter: true, visible: showDelivery }),
+];
+
+export const osFilters = (segment = ""): FindFilter[] => [
+  main("Consulta por Número da OS, Nome ou Cpf/Cnpj do cliente"),
+  { name: "osNumeroSerie", type: "textbox", label: segment === "oficinaveiculo" ? "Placa" : "Número de série", width: 400 },
+  situation(),
+  tag,
+  date("createdAtGte", "Emissão (A partir) "),
+  date("createdAtLte", "Emissão  (Até) "),
+];
+
+export const authorizationFilters = (): FindFilter[] => [
+  main("Consulta por Número, Nome ou Cpf/Cnpj do TITULAR"),
+  situation(),
+  person("profissionalId", "Profissional"),
+  person("vendedorId", "Vendedor", "salesman"),
+  date("createdAtGte", "Emissão (A partir) "),
+  date("createdAtLte", "Emissão (Até) "),
+];

@@ -1,0 +1,286 @@
+/**
+ * What is done with the open document, with its questions and messages: for the order form and for the point of sale,
+ * which brings its own ways of finishing a sale.
+ */
+import { computed, reactive, ref } from "vue";
+import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
+import type { PersonJson } from "#schema/person/person_pb.js";
+import { $alert, $confirm, $showMessage } from "@/core/dialogs";
+import { formataDinheiro } from "@/core/format/numbers";
+import { fromCents, round, toCents } from "@/core/money/money";
+import type { ErrorRecord } from "@/core/services/errors";
+import { getErrorMessage } from "@/core/services/errors";
+import { useConfigStore } from "@/core/stores/config";
+import { documentType } from "./documentTypes";
+import type { PaymentEntry, PedidoService } from "./PedidoService";
+
+/** The frame of the register screen; the point of sale has none. */
+export interface OrderFrame {
+  find?: () => unknown;
+  loadRecords?: () => unknown;
+  consultaRegistros?: (page: number) => unknown;
+  formDetail?: { absorb: (step: () => unknown) => Promise<void> };
+}
+
+export interface OrderFormOptions {
+  service: PedidoService;
+  frame: () => OrderFrame | null | undefined;
+  /** Rows chosen in the list. */
+  selected?: () => PedidoJson[];
+  /** Prints the open document. */
+  imprimir?: () => unknown;
+  /** Ends a sale that was closed outside the frame, at the point of sale. */
+  finalizaPedidoComNfce?: () => unknown;
+}
+
+const listOf = (failure: unknown) => (failure as Partial<ErrorRecord> | undefined)?.messageList;
+const isRejection = (failure: unknown) => getErrorMessage(failure).includes("Rejeicao");
+
+const DECIMALS = 3;
+
+export function useOrderForm({ service, frame, selected = () => [], imprimir, finalizaPedidoComNfce }: OrderFormOptions) {
+  const state = reactive({
+    mostraPagamento: false,
+    mostraCancelamento: false,
+    /** Payments are taken for documents chosen in the list. */
+    recebeDaListagem: false,
+    skipFinancialPostings: false,
+    pedidosParaReceber: [] as PedidoJson[],
+    descontoP: 0,
+    acrescimoP: 0,
+  });
+  const names = computed(() => documentType(service.tipoDocumento));
+  const recebimentoMultiplo = computed(() => state.recebeDaListagem && state.pedidosParaReceber.length > 1);
+  const closedTitle = () => `${names.value.nome} Fechad${names.value.artigo}!`;
+  const announceClosed = () => $showMessage({ title: closedTitle(), type: "success", message: "" });
+  const reload = () => frame()?.loadRecords?.();
+
+  /** Runs a step whose answer the server already holds, so that it is no unsaved change. */
+  async function stored<Result>(step: () => Promise<Result>): Promise<Result> {
+    const detail = frame()?.formDetail;
+    // A new document is stored by the frame itself, which then knows that it is no longer new.
+    if (!detail || !service.record.id) return step();
+    let result!: Result;
+    await detail.absorb(async () => (result = await step()));
+    return result;
+  }
+
+  function onLoadRecord() {
+    const { valorSubtotal, descontoValor, acrescimoValor } = service.record;
+    const percent = (value: unknown) => (Number(valorSubtotal) > 0 ? round((Number(value ?? 0) / Number(valorSubtotal)) * 100, DECIMALS) : 0);
+    state.descontoP = percent(descontoValor);
+    state.acrescimoP = percent(acrescimoValor);
+  }
+
+  // --- Customer
+
+  async function setPessoa(person: PersonJson) {
+    try {
+      await stored(() => service.setPessoa(person));
+    } catch (failure) {
+      $showMessage({ title: "Erro ao informar cliente.", type: "error", message: `ERRO: ${getErrorMessage(failure)}`, messageList: listOf(failure) });
+      if (service.record.id) await reload();
+      else service.record.pessoa = service.getModel().pessoa;
+    }
+  }
+
+  async function sincronizaPessoa() {
+    try {
+      await stored(() => service.sincronizaPessoa());
+      $showMessage({ title: "Sincronizar pessoa", type: "success", message: "Dados da pessoa atualizados a partir do cadastro." });
+    } catch (failure) {
+      $showMessage({ title: "Sincronizar pessoa", type: "error", message: getErrorMessage(failure), messageList: listOf(failure) });
+    }
+  }
+
+  // --- Payments
+
+  function abrirPagamento(semEfetivar = false) {
+    const refuse = (text: string) => void $alert({ title: "Pagamento", text, icon: "warning" });
+    if (state.recebeDaListagem && !state.pedidosParaReceber.length) {
+      return refuse(`Selecione na listagem ${names.value.plural.toLowerCase()} PENDENTES com saldo a receber.`);
+    }
+    if (semEfetivar && recebimentoMultiplo.value) return refuse("O lançamento sem efetivação financeira só vale para um documento por vez.");
+    state.skipFinancialPostings = semEfetivar;
+    state.mostraPagamento = true;
+  }
+
+  /** Payment of what is chosen in the list. */
+  function receberDaListagem() {
+    state.recebeDaListagem = true;
+    state.pedidosParaReceber = selected().filter(({ situacao, divida }) => situacao === "PENDENTE" && Number(divida) > 0);
+    abrirPagamento();
+  }
+
+  function receberAberto(semEfetivar = false) {
+    state.recebeDaListagem = false;
+    state.pedidosParaReceber = [];
+    abrirPagamento(semEfetivar);
+  }
+
+  async function addPagamento(payments: PaymentEntry[], semEfetivar = false) {
+    const ids = state.recebeDaListagem ? state.pedidosParaReceber.map(({ id }) => id!) : [];
+    try {
+      const answer = await stored(() => service.addPagamento(payments, semEfetivar, ids));
+      if (ids.length) {
+        const { troco = 0 } = answer as AddPaymentResponseJson;
+        const change = Number(troco) > 0 ? ` Troco: ${formataDinheiro(troco)}` : "";
+        $showMessage({ title: "Pagamento", type: "success", message: `Pagamento registrado.${change}` });
+      } else if ((answer as PedidoJson).situacao === "FECHADO") announceClosed();
+      return answer;
+    } catch (failure) {
+      const list = (listOf(failure) ?? []).map((entry) => (typeof entry === "string" ? entry : getErrorMessage(entry)));
+      void $alert({ title: "Pagamento", text: list.length ? list.join(" • ") : getErrorMessage(failure), icon: "error" });
+      throw failure;
+    }
+  }
+
+  async function effectuatePayments() {
+    try {
+      await stored(() => service.effectuatePayments());
+      $showMessage({ title: "Pagamento", type: "success", message: "Pagamentos efetivados com sucesso!" });
+    } catch (failure) {
+      $showMessage({ title: "Pagamento", type: "error", message: `Falha ao efetivar pagamentos: ${getErrorMessage(failure)}` });
+      throw failure;
+    }
+  }
+
+  async function vendaFinalizada() {
+    state.mostraPagamento = false;
+    if (useConfigStore().config?.vendas?.perguntaImprimirPosVenda && imprimir) {
+      const question = `Imprimir ${names.value.nome}?`;
+      const answer = await $confirm(question, question, { confirmButtonText: "Sim", cancelButtonText: "Não", type: "question" }).catch(() => "cancel");
+      if (answer === "confirm") await imprimir();
+    }
+    await reload();
+  }
+
+  /** The payment dialog is done. What closed the sale has been announced by then. */
+  async function onPagamentoConcluido() {
+    if (state.recebeDaListagem) {
+      state.mostraPagamento = false;
+      await frame()?.find?.();
+    } else if (service.record.situacao === "FECHADO") await vendaFinalizada();
+    else if (state.skipFinancialPostings) state.mostraPagamento = false;
+  }
+
+  // --- Discount and surcharge on the whole document
+
+  async function applyAmounts(changes: PedidoJson, what: "desconto" | "acréscimo" | "frete") {
+    const before = Object.fromEntries(Object.keys(changes).map((name) => [name, service.record[name as keyof PedidoJson]]));
+    Object.assign(service.record, changes);
+    try {
+      await stored(() => service.save() as Promise<unknown>);
+      onLoadRecord();
+    } catch (failure) {
+      Object.assign(service.record, before);
+      onLoadRecord();
+      $showMessage({ title: `Erro ao aplicar ${what}`, type: "error", message: `Erro ao aplicar ${what}: ${getErrorMessage(failure)}`, messageList: listOf(failure) });
+      throw failure;
+    }
+    if (service.record.situacao !== "FECHADO") return;
+    state.mostraPagamento = false;
+    announceClosed();
+    if (!frame()) await finalizaPedidoComNfce?.();
+  }
+
+  const aplicaDesconto = (value: number) => applyAmounts({ descontoValor: fromCents(toCents(value)) }, "desconto");
+
+  function aplicaAcrescimo(value: number) {
+    const subtotal = Number(service.record.valorSubtotal ?? 0);
+    const percent = subtotal > 0 ? { acrescimoPercentual: round((value / subtotal) * 100, DECIMALS) } : {};
+    return applyAmounts({ acrescimoValor: fromCents(toCents(value)), ...percent }, "acréscimo");
+  }
+
+  const aplicaFrete = (value: number) => applyAmounts({ valorFrete: fromCents(toCents(value)) }, "frete");
+
+  // --- Cancelling
+
+  /** Card transactions that the terminal has undone: a second try must not ask it again. */
+  const refunded = new Set<string>();
+  const refund = ref<(payment: PedidoPagamentoJson) => Promise<unknown>>();
+  const hasReceipt = ({ id = "", cartaoComprovante, situacao }: PedidoPagamentoJson) => Boolean(cartaoComprovante) && situacao !== "CANCELADO" && !refunded.has(id);
+
+  async function refundAtTerminal(payments: PedidoPagamentoJson[]) {
+    for (const payment of payments.filter(hasReceipt)) {
+      try {
+        if (!refund.value) throw new Error("O terminal de cartão não está ligado a este computador.");
+        await refund.value(payment);
+        refunded.add(payment.id!);
+      } catch (failure) {
+        const message = `Erro ao tentar cancelar a transacao TEF no Corvane! ${getErrorMessage(failure)}`;
+        $showMessage({ title: "Cancelamento de transação TEF", type: "error", message });
+        throw failure;
+      }
+    }
+  }
+
+  async function cancelarPedido(reason: string) {
+    const { record } = service;
+    const withTerminal = (record.pagamentos ?? []).some(({ cartaoComprovante }) => cartaoComprovante);
+    await refundAtTerminal(record.pagamentos ?? []);
+    record.cancelamentoMotivo = reason;
+    try {
+      await stored(() => service.cancelarPedido(record.id));
+    } catch (failure) {
+      if (isRejection(failure)) {
+        state.mostraCancelamento = false;
+        await reload();
+      }
+      $showMessage({ title: "Cancelamento de pedido", type: "error", message: getErrorMessage(failure), messageList: listOf(failure) });
+      throw failure;
+    }
+    state.mostraCancelamento = false;
+    $showMessage({ title: "Cancelamento de pedido", type: "success", message: `${names.value.nome} cancelad${names.value.artigo} com sucesso!` });
+    if (!withTerminal) await frame()?.find?.();
+  }
+
+  async function cancelarPagamentoItem({ motivo, transacao }: { motivo: string; transacao: PedidoPagamentoJson }) {
+    await refundAtTerminal([transacao]);
+    const isEntered = transacao.situacao === "LANCADO";
+    const title = isEntered ? "Exclusão de pagamento" : "Cancelamento de pagamento";
+    const payments = service.pagamentosSchema;
+    payments.setRecord(transacao);
+    try {
+      await stored(() => (isEntered ? payments.deletarPagamento() : payments.cancelarPagamento(motivo)));
+    } catch (failure) {
+      if (isRejection(failure)) {
+        state.mostraCancelamento = false;
+        await reload();
+      }
+      $showMessage({ title, type: "error", message: getErrorMessage(failure), messageList: listOf(failure) });
+      throw failure;
+    }
+    state.mostraCancelamento = false;
+    $showMessage({ title, type: "success", message: isEntered ? "Pagamento excluído com sucesso!" : "Pagamento cancelado com sucesso!" });
+  }
+
+  // --- Copies
+
+  /** True when the copy was made. */
+  async function clonaPedido(place: "find" | "detail" = "detail"): Promise<boolean> {
+    const { nome, artigo } = names.value;
+    const question = `Clonar ${artigo === "a" ? "esta" : "este"} ${nome.toLowerCase()}?`;
+    const answer = await $confirm(question, `Clonagem de ${nome}`, { confirmButtonText: "Sim", cancelButtonText: "Não", type: "info" }).catch(() => "cancel");
+    if (answer !== "confirm") return false;
+    try {
+      await stored(() => service.clonaPedido());
+      $showMessage({ title: "Clonando pedido", type: "success", message: `${nome} clonad${artigo} com sucesso!` });
+      if (place === "find") await frame()?.find?.();
+      else onLoadRecord();
+      return true;
+    } catch (failure) {
+      $showMessage({ title: "Clonando pedido", type: "error", message: `${nome} não clonad${artigo} : ${getErrorMessage(failure)}`, messageList: listOf(failure) });
+      return false;
+    }
+  }
+
+  return {
+    state, names, recebimentoMultiplo, refund, stored, onLoadRecord, setPessoa, sincronizaPessoa, abrirPagamento, receberDaListagem, receberAberto, addPagamento,
+    effectuatePayments, vendaFinalizada, onPagamentoConcluido, aplicaDesconto, aplicaAcrescimo, aplicaFrete, cancelarPedido, cancelarPagamentoItem, clonaPedido,
+  };
+}
+
+export type OrderForm = ReturnType<typeof useOrderForm>;

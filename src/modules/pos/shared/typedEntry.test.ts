@@ -1,0 +1,15 @@
+import { expect, it } from "vitest";
+import { readTypedEntry } from "./typedEntry";
+
+it.each([
+  ["5*", { quantidade: 5 }],
+  ["2,5*", { quantidade: 2.5 }],
+  ["18,90@", { valorUnitario: 18.9 }],
+  ["50=", { total: 50 }],
+  ["0*", undefined],
+  ["1.000,00*", undefined],
+  ["café*", undefined],
+  ["*", undefined],
+])("reads %s", (text, entry) => expect(readTypedEntry(text, true)).toEqual(entry));
+
+it("leaves prices alone where they may not change", () => expect(readTypedEntry("10@", false)).toBeUndefined());
