@@ -11,6 +11,7 @@ import { followRecords, newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { seal, unseal } from "../../core/vault.ts";
+import { localDay } from "../../core/zone.ts";
 import { lockBy } from "./lines.rules.ts";
 import { validNotes } from "./shared/cancel.ts";
 import { numbered, productLine, serviceLine } from "./shared/lines.ts";
@@ -122,6 +123,12 @@ function sealed(context: Context, order: PedidoJson, stored?: PedidoJson): Pedid
 
 rule(PedidoService.method.get, ({ id = "" }, context) => ({ pedido: opened(context, readOrder(context, id)) }));
 
+/** A quote holds until the end of its last day. */
+function withWholeDay(order: PedidoJson): PedidoJson {
+  if (!order.validade) return order;
+  return { ...order, validade: new Date(localDay(Date.parse(order.validade)).end).toISOString() };
+}
+
 const camel = (path: string) => path.replace(/_(\w)/g, (_match, letter: string) => letter.toUpperCase());
 
 function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: readonly string[]): PedidoJson {
@@ -139,7 +146,7 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
       context,
       id || pedido.id || "",
       (stored) => {
-        const next = sealed(context, headerChanges(stored, pedido, updateMask?.paths ?? []), stored);
+        const next = withWholeDay(sealed(context, headerChanges(stored, pedido, updateMask?.paths ?? []), stored));
         if (stored.situacao === "CANCELADO" || stored.situacao === "USADO EM MESCLAGEM") demandOpen(stored);
         if (differs(stored, next, amountMembers)) {
           demandOpen(stored);
@@ -164,7 +171,6 @@ function withDefaults(context: Context, order: PedidoJson): PedidoJson {
   const days = Number(sales.orcamentoDiasValidade ?? 0);
   const end = new Date();
   end.setDate(end.getDate() + days);
-  end.setHours(23, 59, 59, 0);
   return {
     ...order,
     tipo,
@@ -178,7 +184,7 @@ function withDefaults(context: Context, order: PedidoJson): PedidoJson {
 export function newDocument(context: Context, sent: PedidoJson): PedidoJson {
   if (sent.tipo && !isDocumentType(sent.tipo)) throw invalid(`Não existe o tipo de documento "${sent.tipo}".`, "pedido.tipo");
   const id = newId();
-  let order = sealed(context, withDefaults(context, { ...headerChanges({}, sent, []), id, tipo: sent.tipo || "ped" }));
+  let order = withWholeDay(sealed(context, withDefaults(context, { ...headerChanges({}, sent, []), id, tipo: sent.tipo || "ped" })));
   demandRight(context, order, "cria");
   const produtos = (sent.produtos ?? []).map((line) => productLine(context, order, { ...line, id: line.id || newId(), stockDecreaseApplied: false }));
   const servicos = (sent.servicos ?? []).map((line) => serviceLine(context, order, { ...line, id: line.id || newId() }));

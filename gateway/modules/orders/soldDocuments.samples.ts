@@ -146,7 +146,7 @@ class Shop {
     const base = { ...order, acompanhamento: this.stage(order.tipo!, fate === "FECHADO", at) };
     if (fate === "PENDENTE") return base;
     if (fate === "CANCELADO") {
-      return this.told({ ...base, situacao: fate, cancelamentoMotivo: dice.pick(reasons), dataHoraCancelamento: at }, "PEDIDO_EVENT_TYPE_CANCELED", `${nome} cancelad${artigo}`, at);
+      return this.told({ ...base, divida: 0, situacao: fate, cancelamentoMotivo: dice.pick(reasons), dataHoraCancelamento: at }, "PEDIDO_EVENT_TYPE_CANCELED", `${nome} cancelad${artigo}`, at);
     }
     const paid = isOffer ? base : settleOrder({ ...base, pagamentos: this.payments(base, at) });
     const isDelivered = order.tipo === "ped" || order.tipo === "os";

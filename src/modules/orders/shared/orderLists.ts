@@ -8,33 +8,33 @@ const situations = { PENDENTE: "warning", FECHADO: "success", CANCELADO: "danger
 export const situationBadge = (situacao = ""): string =>
   situacao ? statusBadgeHtml(situacao, situations[situacao as keyof typeof situations] ?? "default") : "";
 
-/** The first line, and how many more there are: two lines in a row of the list. */
+/** The first line, and how many more there are. */
 function linesHtml<Line extends object>(lines: readonly Line[] = [], textOf: (line: Line) => string): string {
   if (!lines.length) return "";
-  const others = lines.length > 1 ? `<br><small class="order-more">+${lines.length - 1} ${lines.length === 2 ? "item" : "itens"}</small>` : "";
-  return `<span class="order-first">${escapeHtml(textOf(lines[0]!))}</span>${others}`;
+  const others = lines.length > 1 ? `<small class="order-more" title="${escapeHtml(lines.slice(1).map(textOf).join("\n"))}">+${lines.length - 1}</small>` : "";
+  return `<span class="order-lines-cell"><span>${escapeHtml(textOf(lines[0]!))}</span>${others}</span>`;
 }
 const counted = (quantity: unknown, name = "") => (Number(quantity) === 1 ? name : `${Number(quantity).toLocaleString("pt-BR")} × ${name}`);
 
 const drawn = (html: (order: PedidoJson) => string): Pick<GridColumn, "cellTemplate"> => ({ cellTemplate: (_cell, { data }) => html(data) });
 
 export const orderColumns = (tipo = ""): GridColumn[] => [
-  { name: "situacao", caption: "Situação", width: 112, ...drawn(({ situacao }) => situationBadge(situacao)) },
-  { name: "numero", caption: "Número", width: 84, alignment: "right" },
+  { name: "situacao", caption: "Situação", width: 114, ...drawn(({ situacao }) => situationBadge(situacao)) },
+  { name: "numero", caption: "Número", width: 78, alignment: "right" },
   { name: "localId", caption: "Número do caixa", width: 130, visible: false },
-  { name: "createdAt", caption: "Data/Hora Criação", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 150 },
-  { name: "pessoa.nome", caption: "Cliente", width: "*", minWidth: 170 },
-  { name: "vendedor.nome", caption: "Vendedor", width: 130 },
+  { name: "createdAt", caption: "Data/Hora Criação", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 142 },
+  { name: "pessoa.nome", caption: "Cliente", width: "*", minWidth: 160 },
+  { name: "vendedor.nome", caption: "Vendedor", width: 124 },
   { name: "origin.name", caption: "Origem", width: 110, visible: false },
-  { name: "produtos", caption: "Produtos", width: 200, allowSorting: false, visible: tipo !== "os", ...drawn(({ produtos }) => linesHtml(produtos, ({ quantidade, nome }) => counted(quantidade, nome))) },
-  { name: "servicos", caption: "Serviços", width: 200, allowSorting: false, visible: tipo === "os", ...drawn(({ servicos }) => linesHtml(servicos, ({ quantidade, servicoNome }) => counted(quantidade, servicoNome))) },
+  { name: "produtos", caption: "Produtos", width: 176, allowSorting: false, visible: tipo !== "os", ...drawn(({ produtos }) => linesHtml(produtos, ({ quantidade, nome }) => counted(quantidade, nome))) },
+  { name: "servicos", caption: "Serviços", width: 176, allowSorting: false, visible: tipo === "os", ...drawn(({ servicos }) => linesHtml(servicos, ({ quantidade, servicoNome }) => counted(quantidade, servicoNome))) },
   {
     name: "pagamentos", caption: "Pagamentos", width: 220, allowSorting: false, visible: false,
     ...drawn(({ pagamentos = [] }) => linesHtml(pagamentos.filter(({ situacao }) => situacao !== "CANCELADO"), ({ formaPagamentoNome, valorPago }) => `${formaPagamentoNome} ${formataDinheiro(valorPago)}`)),
   },
-  { name: "valorTotal", caption: "Total", type: "currency", width: 115 },
+  { name: "valorTotal", caption: "Total", type: "currency", width: 108 },
   { name: "valorTotalPago", caption: "Total Pago", type: "currency", width: 115, visible: false },
-  { name: "divida", caption: "Falta pagar", type: "currency", width: 115 },
+  { name: "divida", caption: "Falta pagar", type: "currency", width: 108 },
   { name: "tempoAberto", caption: "Tempo em Aberto", width: 135, allowSorting: false, cellTemplate: "custom-column-tempo-aberto" },
   { name: "info", caption: "Informações", minWidth: 200, allowSorting: false, cellTemplate: "custom-column-info" },
 ];

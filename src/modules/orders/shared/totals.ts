@@ -69,7 +69,8 @@ export function settleOrder(order: PedidoJson, rate?: CommissionRate): PedidoJso
     valorSubtotal: fromCents(subtotal),
     valorTotal: fromCents(total),
     valorTotalPago: fromCents(paid),
-    divida: fromCents(Math.max(0, total - paid)),
+    // Nobody owes anything for what was cancelled.
+    divida: order.situacao === "CANCELADO" ? 0 : fromCents(Math.max(0, total - paid)),
     comissaoValor: fromCents(commission),
   };
 }
