@@ -1,5 +1,4 @@
 /** What is made from a document, hung on it, or sent out of it. */
-import { FileManagerService } from "#schema/filemanager/filemanager_pb.js";
 import type { PedidoFileJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type QuickProdutoJson } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -9,7 +8,8 @@ import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
-import { callRule, rule } from "../../core/rules.ts";
+import { rule } from "../../core/rules.ts";
+import { addOwnerFiles, removeOwnerFiles } from "../files/shared/ownerFiles.ts";
 import { newDocument, opened } from "./orders.rules.ts";
 import { cancelOrder, validNotes } from "./shared/cancel.ts";
 import { changeOrder, orders, personOf, permittedTypes, readOrder, withEvent } from "./shared/orders.ts";
@@ -145,28 +145,23 @@ rule(PedidoService.method.sincronizaPessoa, ({ id = "" }, context) => ({
 
 // --- Files
 
-rule(PedidoService.method.addFiles, async ({ id = "", files = [], skipUpload = false }, context) => {
-  readOrder(context, id, "altera");
-  const added: PedidoFileJson[] = [];
-  for (const file of files) {
-    const stored = skipUpload ? file : (await callRule(FileManagerService.method.create, { file }, context)).file!;
-    const { id: fileId, name, fileName, fileExtension, contentType, fileSize, path, link, createdAt, userName } = stored;
-    added.push({ id: fileId, name, fileName, fileExtension, contentType, fileSize, path, link, createdAt, userName });
-  }
-  return {
-    pedido: changeOrder(context, id, (order) => {
-      const known = new Set(order.files?.map((file) => file.id));
-      const fresh = added.filter((file) => !known.has(file.id));
-      return fresh.length ? { ...order, files: [...(order.files ?? []), ...fresh] } : order;
-    }),
-  };
-});
+const owner = (id: string) => ({ resource: "pedidos", id, pathTable: "pedido" });
+
+rule(PedidoService.method.addFiles, ({ id = "", files = [], skipUpload = false }, context) => ({
+  pedido: changeOrder(context, id, (order) => {
+    const added = addOwnerFiles(context, owner(id), files, skipUpload).map(
+      ({ id: fileId, name, fileName, fileExtension, contentType, fileSize, path, link, createdAt, userName }): PedidoFileJson =>
+        ({ id: fileId, name, fileName, fileExtension, contentType, fileSize, path, link, createdAt, userName }),
+    );
+    return { ...order, files: [...(order.files ?? []), ...added] };
+  }),
+}));
 
 rule(PedidoService.method.removeFiles, ({ id = "", fileIds = [], paths = [] }, context) => ({
-  pedido: changeOrder(context, id, (order) => ({
-    ...order,
-    files: order.files?.filter((file) => !(file.id ? fileIds.includes(file.id) : paths.includes(file.path ?? ""))),
-  })),
+  pedido: changeOrder(context, id, (order) => {
+    removeOwnerFiles(context, owner(id), { fileIds, paths });
+    return { ...order, files: order.files?.filter((file) => !(file.id ? fileIds.includes(file.id) : paths.includes(file.path ?? ""))) };
+  }),
 }));
 
 rule(PedidoService.method.setFileApproval, ({ id = "", fileId = "", status, note = "" }, context) => ({

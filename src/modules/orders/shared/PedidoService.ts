@@ -6,6 +6,7 @@ import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/item
 import type { AddPaymentResponseJson, ListPedidoRequestJson, OrcamentoItemSerialJson, SendByEmailResponseJson } from "#schema/pedido/service_pb.js";
 import type { OrderAcompanhamentoJson, PedidoJson, PedidoPessoaJson, TipoMovimentacaoJson, TransactionsOnlineJson } from "#schema/pedido/pedido_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
+import type { ResponseJson as ReportAnswer } from "#schema/report/report_pb.js";
 import type { FindView } from "@/core/crud/service";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, CallOptions, FindFilter, ListParams } from "@/core/services/BaseService";
@@ -490,6 +491,38 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   async imprimir(mostraComposicao = false, mostraMedidas = false, modelo = "", ids: string[] = [this.record.id!], incluirImagens = false) {
     return (await this.call(calls.printPedido, { ids, modelo, mostraComposicao, mostraMedidas, incluirImagens })).response ?? {};
+  }
+
+  /** The printed note, as data of its layout or as a finished page. */
+  async danfe({ id }: PedidoJson, tipo: "nfe" | "nfce"): Promise<ReportAnswer> {
+    return (await this.call(calls.dfeDanfe, { id, tipo })).response ?? {};
+  }
+
+  /** As base64 text. */
+  async danfeNfcePdf({ id }: PedidoJson): Promise<string> {
+    const { response } = await this.call(calls.dfeDanfe, { id, tipo: "nfce", format: "DANFE_FORMAT_PDF" });
+    if (!response?.pdfBase64) throw errorRecord("A NFC-e não tem um PDF para imprimir.");
+    return response.pdfBase64;
+  }
+
+  /** Of the authorised note; empty before. */
+  async downloadNfceXml({ nfceId = "" }: PedidoJson): Promise<string> {
+    if (!nfceId) throw errorRecord("A venda não tem NFC-e para imprimir.");
+    const { data } = await this.GET(`/nfce/${encodeURIComponent(nfceId)}`);
+    return String(data?.nfe?.xmlAutorizacao ?? data?.xmlAutorizacao ?? "");
+  }
+
+  async danfse(ids: string[]): Promise<string> {
+    const { data } = await this.POST("/nfse/imprimir", { ids });
+    return data?.response?.data ?? data?.data ?? "";
+  }
+
+  /** The coupons of one raffle that the sale earned. */
+  async imprimirCupomSorteio(raffleId = this.record.cuponsSorteios?.[0]?.id ?? "") {
+    const cuponsIds = (this.record.cuponsSorteios ?? []).flatMap(({ id, cupomId }) => (id === raffleId && cupomId) || []);
+    const { data } = await this.told("Erro ao imprimir sorteio:", this.POST("/sorteios/imprimir", { id: raffleId, cuponsIds }));
+    const { data: dados = "", htmlContent = "" } = (data?.response ?? {}) as ReportAnswer;
+    return { result: { dados, htmlContent } };
   }
 
   // --- Messages

@@ -2,11 +2,12 @@
  * What is done with the open document, with its questions and messages: for the order form and for the point of sale,
  * which brings its own ways of finishing a sale.
  */
-import { computed, reactive, ref } from "vue";
+import { computed, reactive } from "vue";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
+import { CorvaneService } from "@/core/connector/CorvaneService";
 import { $alert, $confirm, $showMessage } from "@/core/dialogs";
 import { formataDinheiro } from "@/core/format/numbers";
 import { fromCents, round, toCents } from "@/core/money/money";
@@ -200,14 +201,12 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
 
   /** Card transactions that the terminal has undone: a second try must not ask it again. */
   const refunded = new Set<string>();
-  const refund = ref<(payment: PedidoPagamentoJson) => Promise<unknown>>();
   const hasReceipt = ({ id = "", cartaoComprovante, situacao }: PedidoPagamentoJson) => Boolean(cartaoComprovante) && situacao !== "CANCELADO" && !refunded.has(id);
 
   async function refundAtTerminal(payments: PedidoPagamentoJson[]) {
     for (const payment of payments.filter(hasReceipt)) {
       try {
-        if (!refund.value) throw new Error("O terminal de cartão não está ligado a este computador.");
-        await refund.value(payment);
+        await new CorvaneService().cancelaTransacaoTef(payment);
         refunded.add(payment.id!);
       } catch (failure) {
         const message = `Erro ao tentar cancelar a transacao TEF no Corvane! ${getErrorMessage(failure)}`;
@@ -278,7 +277,7 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
   }
 
   return {
-    state, names, recebimentoMultiplo, refund, stored, onLoadRecord, setPessoa, sincronizaPessoa, abrirPagamento, receberDaListagem, receberAberto, addPagamento,
+    state, names, recebimentoMultiplo, stored, onLoadRecord, setPessoa, sincronizaPessoa, abrirPagamento, receberDaListagem, receberAberto, addPagamento,
     effectuatePayments, vendaFinalizada, onPagamentoConcluido, aplicaDesconto, aplicaAcrescimo, aplicaFrete, cancelarPedido, cancelarPagamentoItem, clonaPedido,
   };
 }

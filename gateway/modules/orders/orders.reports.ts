@@ -1,0 +1,281 @@
+import type { Block, TableColumn } from "../../../src/modules/reports/shared/layout.ts";
+import { rollFoot, rollHead, sheetFoot, sheetHead } from "../../../src/modules/reports/shared/parts.ts";
+import type { ReportDefinition } from "../reports/shared/definitions.ts";
+
+// A print has one entry in `data` for each document; each begins on a page of its own.
+
+const categoria = "Vendas";
+const muted = "#666666";
+
+const each = (content: Block[]): Block[] => [{ each: "data", content: [{ when: "outraPagina", pageBreak: true }, ...content] }];
+
+const number: Block = {
+  columns: [
+    { text: "{documento} Nº {numero}", bold: true, size: 13, width: 2 },
+    { text: "{createdAt|data}", align: "right" },
+    { when: "validade", text: "Válido até {validade|data}", align: "right" },
+  ],
+};
+
+const customer: Block = {
+  box: true,
+  space: 2,
+  content: [
+    {
+      columns: [
+        { label: "Cliente", text: "{pessoa.nome}", width: 3 },
+        { label: "CPF/CNPJ", text: "{pessoa.cpfCnpj|cpfCnpj}", width: 2 },
+        { label: "Telefone", text: "{pessoa.telefone|telefone}", width: 2 },
+      ],
+    },
+    { when: "endereco", label: "Endereço", text: "{endereco}" },
+  ],
+};
+
+const quantity: TableColumn = { title: "Qtd.", value: "{quantidade|quantidade} {un}", width: 11, align: "right" };
+const money = (title: string, member: string, width = 13): TableColumn => ({ title, value: `{${member}|moeda}`, width, align: "right" });
+
+const products = (columns: TableColumn[] = []): Block => ({
+  when: "produtos",
+  space: 3,
+  table: {
+    rows: "produtos",
+    columns: [
+      { title: "#", value: "{#}", width: 4 },
+      { title: "Código", value: "{codigo}", width: 10 },
+      { title: "Produto", value: "{nome}{detalhes}", width: 42 },
+      ...columns,
+      quantity,
+      money("Unitário", "valorUnitario"),
+      money("Desconto", "descontoValor", 11),
+      money("Total", "valorTotal"),
+    ],
+  },
+});
+
+const services: Block = {
+  when: "servicos",
+  space: 3,
+  table: {
+    rows: "servicos",
+    columns: [
+      { title: "#", value: "{#}", width: 4 },
+      { title: "Serviço", value: "{servicoNome}{detalhes}", width: 36 },
+      { title: "Técnico", value: "{tecnicoNome}", width: 16 },
+      quantity,
+      money("Unitário", "valorUnitario"),
+      money("Desconto", "descontoValor", 11),
+      money("Total", "total"),
+    ],
+  },
+};
+
+const amount = (caption: string, member: string, bold = false): Block => ({
+  when: member,
+  columns: [
+    { text: "", width: 3 },
+    { text: caption, align: "right", width: 1.4, bold },
+    { text: `{${member}|moeda}`, align: "right", bold },
+  ],
+});
+
+const totals: Block = {
+  space: 3,
+  content: [
+    amount("Subtotal", "valorSubtotal"),
+    amount("Desconto", "descontoTotal"),
+    amount("Acréscimo", "acrescimoValor"),
+    amount("Frete", "valorFrete"),
+    amount("Total", "valorTotal", true),
+  ],
+};
+
+const payments: Block = {
+  when: "recebimentos",
+  space: 3,
+  table: {
+    rows: "recebimentos",
+    columns: [
+      { title: "Pagamento", value: "{formaPagamentoNome}", width: 50 },
+      { title: "Parcelas", value: "{numeroParcelas|numero:0}", width: 12, align: "right" },
+      money("Valor", "valorPago"),
+    ],
+  },
+};
+
+const notes: Block = { when: "obs", space: 3, label: "Observações", text: "{obs}" };
+const link: Block = {
+  when: "linkDocumento",
+  space: 4,
+  columns: [
+    { qrcode: "{linkDocumento}", width: 24 },
+    { width: 4, text: "Aponte a câmera do celular para acompanhar este documento.", size: 8, color: muted },
+  ],
+};
+
+const signature = (caption: string): Block => ({
+  space: 16,
+  columns: [{ text: "" }, { width: 2, content: [{ line: true }, { text: caption, align: "center", size: 8 }] }, { text: "" }],
+});
+
+const device: Block = {
+  when: "objeto",
+  box: true,
+  space: 2,
+  content: [
+    {
+      columns: [
+        { label: "Equipamento", text: "{objeto}", width: 3 },
+        { when: "os.numeroSerie", label: "Nº de série / placa", text: "{os.numeroSerie}", width: 2 },
+        { when: "os.km", label: "Km", text: "{os.km}" },
+      ],
+    },
+    { when: "os.acessorios", label: "Acessórios", text: "{os.acessorios}" },
+    { when: "os.defeitoReclamado", label: "Defeito reclamado", text: "{os.defeitoReclamado}" },
+  ],
+};
+
+const pictures: Block = { when: "fotos", space: 3, each: "fotos", content: [{ image: "{url}", width: 80, height: 60 }, { text: "{nome}", size: 8, color: muted }] };
+
+const sheet = (content: Block[], size: "A4" | "A5" = "A4"): ReportDefinition["template"] => ({ page: { size }, header: sheetHead, footer: sheetFoot, content: each(content) });
+
+const rollAmount = (caption: string, member: string, bold = false): Block => ({
+  when: member,
+  columns: [{ text: caption, bold, width: 2 }, { text: `{${member}|moeda}`, align: "right", bold, width: 2 }],
+});
+
+const roll: ReportDefinition["template"] = {
+  page: { size: "80mm" },
+  header: rollHead,
+  footer: rollFoot,
+  content: each([
+    { text: "{documento} Nº {numero}", bold: true, align: "center", size: 10 },
+    { text: "{createdAt|dataHora}", align: "center" },
+    { when: "pessoa.nome", text: "Cliente: {pessoa.nome}", space: 1 },
+    { when: "vendedor.nome", text: "Vendedor: {vendedor.nome}" },
+    { line: "dashed" },
+    {
+      each: "produtos",
+      content: [{ text: "{nome}{detalhes}" }, { columns: [{ text: "{quantidade|quantidade} {un} x {valorUnitario|moeda}", width: 3 }, { text: "{valorTotal|moeda}", align: "right", width: 2 }] }],
+    },
+    {
+      each: "servicos",
+      content: [{ text: "{servicoNome}{detalhes}" }, { columns: [{ text: "{quantidade|quantidade} x {valorUnitario|moeda}", width: 3 }, { text: "{total|moeda}", align: "right", width: 2 }] }],
+    },
+    { line: "dashed" },
+    rollAmount("Subtotal", "valorSubtotal"),
+    rollAmount("Desconto", "descontoTotal"),
+    rollAmount("Acréscimo", "acrescimoValor"),
+    rollAmount("Frete", "valorFrete"),
+    rollAmount("TOTAL", "valorTotal", true),
+    { when: "recebimentos", line: "dashed" },
+    { each: "recebimentos", content: [{ columns: [{ text: "{formaPagamentoNome}", width: 2 }, { text: "{valorPago|moeda}", align: "right", width: 2 }] }] },
+    rollAmount("Troco", "troco"),
+    { when: "obs", text: "{obs}", space: 2 },
+    { when: "linkDocumento", qrcode: "{linkDocumento}", width: 28, align: "center", space: 2 },
+    { text: "Documento sem valor fiscal", align: "center", size: 7.5, space: 2 },
+  ]),
+};
+
+const reports: ReportDefinition[] = [
+  { modulo: "pedido_impressao", nome: "PedidoA4", descricao: "Documento em A4", categoria, padrao: true, template: sheet([number, customer, device, products(), services, totals, payments, notes, link]) },
+  { modulo: "pedido_impressao", nome: "PedidoBobina", descricao: "Documento em bobina de 80 mm", categoria, template: roll },
+  { modulo: "pedido_impressao_bobina", nome: "PedidoCupom", descricao: "Cupom da venda", categoria, padrao: true, template: roll },
+  {
+    modulo: "pedido_impressao",
+    nome: "PedidoSeparacao",
+    descricao: "Lista de separação, sem preços",
+    categoria,
+    template: sheet([
+      { text: "Lista de separação", bold: true, align: "center" },
+      number,
+      customer,
+      { when: "previsaoEntrega", text: "Entregar até {previsaoEntrega|dataHora}", space: 2 },
+      { space: 3, table: { rows: "produtos", columns: [{ title: "Código", value: "{codigo}", width: 14 }, { title: "Produto", value: "{nome}{detalhes}", width: 60 }, quantity, { title: "Separado", value: "", width: 14 }] } },
+      notes,
+    ]),
+  },
+  {
+    modulo: "pedido_impressao_medidas",
+    nome: "PedidoMedidas",
+    descricao: "Documento com medidas e composição",
+    categoria,
+    padrao: true,
+    template: sheet([number, customer, products([{ title: "Medidas", value: "{medidas}", width: 16 }]), services, totals, payments, notes, link]),
+  },
+  {
+    modulo: "os_recebimento",
+    nome: "OsRecebimento",
+    descricao: "Nota de recebimento",
+    categoria,
+    padrao: true,
+    template: sheet([
+      number, customer, device, notes,
+      { text: "Recebemos o equipamento acima para análise. Ele é entregue a quem apresentar esta nota.", size: 9, space: 4 },
+      link, signature("Assinatura do cliente"), signature("{org.name}"),
+    ]),
+  },
+  {
+    modulo: "os_orcamento",
+    nome: "OsOrcamento",
+    descricao: "Orçamento da ordem de serviço",
+    categoria,
+    padrao: true,
+    template: sheet([number, customer, device, { when: "os.parecerTecnico", label: "Parecer técnico", text: "{os.parecerTecnico}", space: 2 }, products(), services, totals, pictures, notes, link, signature("Aprovação do cliente")]),
+  },
+  {
+    modulo: "os_requisicao_pecas",
+    nome: "OsRequisicaoPecas",
+    descricao: "Requisição de peças",
+    categoria,
+    padrao: true,
+    template: sheet([
+      number, device,
+      { space: 3, table: { rows: "produtos", empty: "Nenhuma peça neste documento.", columns: [{ title: "Código", value: "{codigo}", width: 14 }, { title: "Peça", value: "{nome}{detalhes}", width: 60 }, quantity, { title: "Entregue", value: "", width: 14 }] } },
+      signature("Recebido por"),
+    ]),
+  },
+  {
+    modulo: "pedido_termo_garantia",
+    nome: "PedidoTermoGarantia",
+    descricao: "Termo de garantia",
+    categoria,
+    padrao: true,
+    template: sheet([
+      number, customer, device,
+      { text: "{org.name} garante os itens abaixo, contra defeitos de material e de execução, pelo prazo ao lado de cada um, contado da entrega.", space: 3 },
+      { space: 3, table: { rows: "garantias", empty: "Nenhum item deste documento tem prazo de garantia.", columns: [{ title: "Item", value: "{nome}", width: 56 }, { title: "Garantia", value: "{dias|numero:0} dias", width: 16, align: "right" }, { title: "Até", value: "{ate|data}", width: 16, align: "right" }] } },
+      { text: "A garantia não cobre mau uso, queda, contato com líquidos nem conserto por terceiros. Apresente este termo ao pedir atendimento.", size: 9, space: 4 },
+      signature("Assinatura do cliente"),
+    ]),
+  },
+  {
+    modulo: "pedido_otica_os",
+    nome: "OticaOsLaboratorio",
+    descricao: "OS de laboratório",
+    categoria,
+    padrao: true,
+    template: sheet([
+      number,
+      { columns: [{ label: "Cliente", text: "{pessoa.nome}", width: 3 }, { when: "previsaoEntrega", label: "Entrega", text: "{previsaoEntrega|dataHora}", width: 2 }] },
+      {
+        space: 3,
+        table: {
+          rows: "olhos",
+          empty: "Nenhuma receita neste documento.",
+          columns: [
+            { title: "Olho", value: "{olho}", width: 12 },
+            ...["Esférico:esferico", "Cilindro:cilindro", "Adição:adicao", "DNP:dnp", "DNP perto:dnpPerto", "Prisma:prisma"].map((pair) => {
+              const [title, member] = pair.split(":");
+              return { title, value: `{${member}|numero}`, align: "right" as const };
+            }),
+            { title: "Eixo", value: "{eixo|numero:0}", align: "right" },
+          ],
+        },
+      },
+      { when: "produtos", space: 3, table: { rows: "produtos", columns: [{ title: "Produto", value: "{nome}{detalhes}", width: 70 }, quantity] } },
+      notes,
+    ]),
+  },
+];
+export default reports;

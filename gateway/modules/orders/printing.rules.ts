@@ -1,0 +1,76 @@
+/** What the layouts of sales documents are filled with. */
+import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoService } from "#schema/pedido/service_pb.js";
+import { fromCents } from "../../../src/core/money/money.ts";
+import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { changeCents } from "../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { reportAnswer } from "../reports/shared/files.ts";
+import { findReport } from "../reports/shared/store.ts";
+import { documentLink } from "./sending.rules.ts";
+import { readOrder } from "./shared/orders.ts";
+
+const DAY = 86_400_000;
+const decimal = (value: unknown) => Number(value).toLocaleString("pt-BR");
+
+interface Parts {
+  composition: boolean;
+  images: boolean;
+}
+
+/** What stands under an item's name. */
+function details({ composicao = [], obs, observacao, ...line }: PedidoProdutoJson | PedidoServicoJson, composition: boolean): string {
+  const { color, size, serial, batch } = line as PedidoProdutoJson;
+  const parts = composition ? composicao.map((part) => `${decimal(part.quantidade ?? 1)} ${part.un ?? ""} ${part.nome ?? ""}`.replace(/ +/g, " ")) : [];
+  const texts = [[color, size].filter(Boolean).join(", "), serial?.serialNumbers?.length && `Nº de série ${serial.serialNumbers.join(", ")}`, batch?.batchNumber && `Lote ${batch.batchNumber}`, ...parts, obs, observacao];
+  return texts.filter(Boolean).map((text) => `\n${text}`).join("");
+}
+
+const measuresOf = ({ comprimento, largura, profundidade }: PedidoProdutoJson): string =>
+  [comprimento, largura, profundidade].filter((size) => Number(size)).map(decimal).join(" × ");
+
+const isPicture = (name = "") => /\.(jpe?g|png|gif|webp|bmp)$/i.test(name);
+
+export function printData(context: Context, order: PedidoJson, { composition, images }: Parts, index = 0) {
+  const { pessoa = {}, os = {}, otica, produtos = [], servicos = [], pagamentos = [], files = [] } = order;
+  const place = [pessoa.endEndereco, pessoa.endNumero, pessoa.endComplemento, pessoa.endBairro, [pessoa.endCidade, pessoa.endUf].filter(Boolean).join("/")];
+  const received = pagamentos.filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO");
+  const from = Date.parse(order.dataHoraEntrega ?? order.dataHoraFechamento ?? order.createdAt ?? "") || Date.now();
+  const warranty = [...produtos.map((line) => ({ ...line, name: line.nome })), ...servicos.map((line) => ({ ...line, name: line.servicoNome }))]
+    .map(({ name, diasGarantia }) => ({ nome: name, dias: diasGarantia || order.diasGarantia || 0 }))
+    .filter(({ dias }) => dias > 0);
+  const { garantidorSenha: _1, observacoesInternas: _2, ...shownOs } = os;
+  return {
+    ...order,
+    // Nothing of these is the customer's business.
+    events: undefined, alteracoes: undefined, webhooks: undefined, comissaoValor: undefined,
+    numero: String(order.numero ?? ""),
+    documento: documentType(order.tipo).nome,
+    outraPagina: index > 0,
+    endereco: place.filter(Boolean).join(", "),
+    objeto: [os.tipoObjetoNome, os.marcaNome, os.modelo].filter(Boolean).join(" ") || os.numeroSerie || os.defeitoReclamado || "",
+    os: shownOs,
+    produtos: produtos.map((line) => ({ ...line, detalhes: details(line, composition), medidas: measuresOf(line) })),
+    servicos: servicos.map((line) => ({ ...line, detalhes: details(line, composition) })),
+    descontoTotal: order.descontoValor,
+    recebimentos: received,
+    troco: fromCents(changeCents(order)),
+    garantias: warranty.map((entry) => ({ ...entry, ate: new Date(from + entry.dias * DAY).toISOString() })),
+    olhos: otica ? [{ olho: "Direito", ...otica.od }, { olho: "Esquerdo", ...otica.oe }] : [],
+    fotos: images ? files.filter(({ fileName, name }) => isPicture(fileName || name)).map(({ link, name }) => ({ url: link, nome: name })) : [],
+    linkDocumento: order.qrCodeDocumento?.ativo ? documentLink(context, order) : "",
+  };
+}
+
+rule(PedidoService.method.printPedido, async ({ ids = [], modelo = "", mostraComposicao = false, mostraMedidas = false, incluirImagens = false }, context) => {
+  if (!ids.length) throw invalid("Escolha o que deve ser impresso.", "ids");
+  const { modulo } = findReport(context, { nome: modelo, modulo: "pedido_impressao" });
+  const parts = { composition: mostraComposicao || mostraMedidas || modulo === "pedido_impressao_medidas", images: incluirImagens };
+  const data = ids.map((id, index) => printData(context, readOrder(context, id), parts, index));
+  // Each page names its own document; the others have a name of their own, such as "Termo de garantia".
+  const title = modulo!.startsWith("pedido_impressao") ? { title: "" } : {};
+  return { response: await reportAnswer(context, { modulo: modulo!, name: modelo, data: { ...title, data } }) };
+});

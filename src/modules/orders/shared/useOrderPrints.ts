@@ -1,0 +1,205 @@
+/** Prints of sales documents and of their fiscal notes, and the emission of these. For the order form and the point of sale. */
+import { reactive } from "vue";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { ReportJson } from "#schema/report/report_pb.js";
+import { CorvaneService } from "@/core/connector/CorvaneService";
+import { $alert, $showMessage, $showReport } from "@/core/dialogs";
+import type { ErrorRecord } from "@/core/services/errors";
+import { getErrorMessage } from "@/core/services/errors";
+import { useConfigStore } from "@/core/stores/config";
+import { nomeArquivoPorChave } from "@/modules/reports/shared/print";
+import { ReportService } from "@/modules/reports/shared/ReportService";
+import { documentType } from "./documentTypes";
+import type { PedidoService } from "./PedidoService";
+
+type NoteKind = "nfe" | "nfce" | "nfse";
+
+export interface OrderPrintOptions {
+  service: PedidoService;
+  /** The documents chosen in the list, or the open one. */
+  registrosParaImprimir: () => PedidoJson[];
+  /** Prints the NFC-e on the receipt printer that is paired with this device; false where there is none. */
+  printReceipt?: (order: PedidoJson) => Promise<boolean>;
+  /** Opens a note that was made and is not authorised. */
+  openNote?: (kind: NoteKind, id: string) => unknown;
+}
+
+const replaceable = ["CANCELADA", "INUTILIZADA"];
+
+/** Whether the document can become a fiscal note now; a cancelled or voided note can be replaced. */
+export function mostraEmissaoNf({ id, tipo, situacao, produtos, servicos, nfeChave, nfceChave, nfeSituacao = "", nfceSituacao = "" }: PedidoJson): boolean {
+  if (replaceable.includes(nfeSituacao) || replaceable.includes(nfceSituacao)) return true;
+  const podeFaturar = Boolean(id) && !documentType(tipo).isOffer && (situacao === "PENDENTE" || situacao === "FECHADO") && Boolean(produtos?.length || servicos?.length);
+  return podeFaturar && !nfeChave && !nfceChave;
+}
+
+/** A quote is printed while it is open; it never closes. */
+const printsOpen = ({ tipo, situacao }: PedidoJson) => situacao === "FECHADO" || documentType(tipo).isOffer;
+
+const hasMeasures = ({ produtos = [] }: PedidoJson) =>
+  produtos.some(({ composicao, comprimento, largura }) => composicao?.length || Number(comprimento) || Number(largura));
+
+const listOf = (failure: unknown) => (failure as Partial<ErrorRecord> | undefined)?.messageList;
+
+export function useOrderPrints({ service, registrosParaImprimir, printReceipt, openNote }: OrderPrintOptions) {
+  const state = reactive({
+    /** The last public link, which also stands where it can be copied by hand. */
+    linkDocumento: undefined as { id: string; url: string } | undefined,
+    processandoMensagem: "",
+    timeoutEnvioNf: 60_000,
+    imprimeCupomAutomatico: false,
+    impressaoDiretaLigada: true,
+  });
+  const corvane = () => new CorvaneService();
+  let isConnectorGone = false;
+  const names = () => documentType(service.tipoDocumento);
+
+  /** Gets the data for the layout that is chosen in the print window; a failure is shown and leaves the window empty. */
+  const loader = (ids: string[], onFailure: (failure: unknown) => void, images = false) => async (layout: ReportJson) => {
+    try {
+      return (await service.imprimir(false, false, layout.nome, ids, images)).data ?? "";
+    } catch (failure) {
+      onFailure(failure);
+      return "";
+    }
+  };
+
+  const layoutKey = (orders: readonly PedidoJson[]) => (orders.some(hasMeasures) ? "pedido_impressao_medidas" : "pedido_impressao");
+
+  function imprimir(): void {
+    const { nome, plural, artigo } = names();
+    const orders = registrosParaImprimir().filter(({ id }) => id);
+    if (!orders.length) return;
+    if (useConfigStore().config?.vendas?.bloquearImpressaoVendaAberta && !orders.every(printsOpen)) {
+      const text = `Impressão bloqueada: o ${nome.toLowerCase()} precisa estar com situação FECHADO para ser impresso.`;
+      return void $alert({ title: `Impressão de ${nome}`, text, icon: "warning" });
+    }
+    const [{ numero = "" }] = orders as [PedidoJson];
+    const several = orders.length > 1;
+    const title = several ? `Impressão de ${orders.length} ${plural}` : `Impressão de ${nome} Nº ${numero}`;
+    const onFailure = (failure: unknown) =>
+      $showMessage({ title: "Impressão de pedido", type: "error", message: `${nome} não impress${artigo} : ${getErrorMessage(failure)}` });
+    $showReport(layoutKey(orders), null, null, title, loader(orders.map(({ id }) => id!), onFailure), several ? plural : `${nome} ${numero}`);
+  }
+
+  function imprimirDocumentoOs(key: string, title: string, images = false): void {
+    const { id, numero = "" } = service.record;
+    if (!id) return;
+    const document = service.tipoDocumento === "os" ? "OS" : names().nome;
+    const onFailure = (failure: unknown) => $showMessage({ title, type: "error", message: getErrorMessage(failure) });
+    $showReport(key, null, null, `${title} — ${document} Nº ${numero}`, loader([id], onFailure, images), `${title} ${numero}`);
+  }
+
+  async function imprimirCupomSorteio(): Promise<void> {
+    const raffles = new Set(service.record.cuponsSorteios?.map(({ id }) => id));
+    try {
+      for (const raffle of raffles) {
+        const { result } = await service.imprimirCupomSorteio(raffle);
+        const content = result.dados || result.htmlContent;
+        if (content) $showReport("", content, null, "Cupons de sorteio");
+      }
+    } catch (failure) {
+      $showMessage({ title: "Impressão de cupons de sorteio", type: "error", message: `Cupom não impresso : ${getErrorMessage(failure)}` });
+    }
+  }
+
+  async function copiarLinkDocumento(): Promise<void> {
+    const title = "Link do QR code";
+    const { record } = service;
+    try {
+      const { reportList = [] } = await new ReportService().listReports({ modulo: layoutKey([record]), tipo: "REPORT", filter: { limit: 100 } });
+      const layout = reportList.find(({ padrao }) => padrao) ?? reportList[0];
+      if (!layout) throw new Error("Nenhum layout de impressão disponível.");
+      const { data } = await service.imprimir(false, false, layout.nome, [record.id!]);
+      const url = (JSON.parse(data || "{}") as { data?: { linkDocumento?: string }[] }).data?.[0]?.linkDocumento;
+      if (!url) return void $alert({ title, text: "Salve o documento com o QR code ligado para gerar o link.", icon: "warning" });
+      state.linkDocumento = { id: record.id!, url };
+      const copied = await navigator.clipboard.writeText(url).then(() => true, () => false);
+      $showMessage({ title, type: copied ? "success" : "info", message: copied ? "Link copiado. O cliente abre sem login." : "Copie o link que apareceu abaixo do botão." });
+    } catch (failure) {
+      void $alert({ title, text: getErrorMessage(failure), icon: "error" });
+    }
+  }
+
+  // --- Fiscal notes
+
+  /** True when the NFC-e went to the printer at this machine. */
+  async function impressaoDiretaDanfe(order = service.record): Promise<boolean> {
+    if (!state.impressaoDiretaLigada || isConnectorGone) return false;
+    const connector = corvane();
+    if (!(await connector.verificaConexao())) return false;
+    const receipts = (order.pagamentos ?? []).flatMap(({ cartaoComprovante }) => cartaoComprovante || []);
+    try {
+      if (connector.cupomNfcePdf) {
+        await connector.imprimirPdf(await service.danfeNfcePdf(order), receipts);
+        return true;
+      }
+      const xml = await service.downloadNfceXml(order);
+      if (!xml.includes("<")) return false;
+      await connector.imprimeNfce(xml, receipts);
+      return true;
+    } catch (failure) {
+      const message = getErrorMessage(failure);
+      if ((failure as Partial<ErrorRecord>).code === "NO_RESPONSE") {
+        isConnectorGone = true;
+        console.warn("Corvane indisponível, imprimindo pelo navegador:", message);
+      } else $showMessage({ title: "Impressão direta", type: "warning", message: `${message}. Abrindo o cupom no navegador.` });
+      return false;
+    }
+  }
+
+  async function imprimirDanfeNfe(kind: NoteKind, order = service.record): Promise<void> {
+    try {
+      if (kind === "nfse") {
+        const nfse = order.dfe?.nfse;
+        const id = nfse?.id || order.nfseId;
+        if (!id) return $showMessage({ title: "Impressão", type: "warning", message: "NFS-e não encontrada para impressão." });
+        const data = await service.danfse([id]);
+        const name = nomeArquivoPorChave(nfse?.chave || order.nfseChave, "nfse") || `NFSe ${nfse?.numero || order.nfseNumero || ""}`;
+        return $showReport("nfse_impressao_danfse", data, null, `Impressão de DANFSE para o pedido Nº ${order.numero ?? ""}`, null, name);
+      }
+      if (kind === "nfce" && ((await printReceipt?.(order)) || (await impressaoDiretaDanfe(order)))) return;
+      const { data, htmlContent } = await service.danfe(order, kind);
+      const name = nomeArquivoPorChave(kind === "nfce" ? order.nfceChave : order.nfeChave, kind);
+      const title = `Impressão de DANFE para o pedido Nº ${order.numero ?? ""}`;
+      if (data) $showReport(kind === "nfce" ? "nfce_impressao_danfe" : "nfe_impressao_danfe", data, null, title, null, name);
+      else if (htmlContent) $showReport("", htmlContent, null, title, null, name);
+    } catch (failure) {
+      state.processandoMensagem = "";
+      $showMessage({ type: "error", message: getErrorMessage(failure) });
+    }
+  }
+
+  /** Of an NFC-e: true when it was authorised. */
+  async function enviaNfeNfce(kind: "nfe" | "nfce"): Promise<boolean> {
+    const label = kind === "nfce" ? "NFC-e" : "NF-e";
+    const { loadingMessage } = service;
+    service.loadingMessage = "Aguarde, enviando nota fiscal";
+    let order: PedidoJson;
+    try {
+      ({ record: order } = await service.gerarNfeNfce(kind, [service.record.id!], null, false, state.timeoutEnvioNf));
+    } catch (failure) {
+      $showMessage({ title: `Emissão de ${label}`, type: "error", message: `${label} não emitida: ${getErrorMessage(failure)}`, messageList: listOf(failure) });
+      throw failure;
+    } finally {
+      service.loadingMessage = loadingMessage;
+    }
+    const key = kind === "nfce" ? order.nfceChave : order.nfeChave;
+    const id = kind === "nfce" ? order.nfceId : order.nfeId;
+    if (key) {
+      $showMessage({ title: `Emissão de ${label}`, type: "success", message: `${label} AUTORIZADA com sucesso!` });
+      if (kind === "nfe") void imprimirDanfeNfe("nfe", order);
+      else if (state.imprimeCupomAutomatico) await imprimirDanfeNfe("nfce", order);
+      return true;
+    }
+    if (id) {
+      $showMessage({ title: `Geração de ${label}`, type: "success", message: `${label} gerada com sucesso!` });
+      if (kind === "nfe") openNote?.("nfe", id);
+    }
+    return false;
+  }
+
+  return { state, imprimir, imprimirDocumentoOs, imprimirCupomSorteio, copiarLinkDocumento, enviaNfeNfce, imprimirDanfeNfe, impressaoDiretaDanfe };
+}
+
+export type OrderPrints = ReturnType<typeof useOrderPrints>;

@@ -1,0 +1,129 @@
+/** The options menu of sales documents: what is done with the open one, and with those chosen in the list. */
+import { type Component, computed, defineAsyncComponent, markRaw, shallowRef } from "vue";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { OptionsMenuEntry } from "@/core/kit/OptionsMenu.vue";
+import { findScreen } from "@/core/screens";
+import { documentType } from "@/modules/orders/shared/documentTypes";
+import type { OrderForm } from "@/modules/orders/shared/useOrderForm";
+import { mostraEmissaoNf, type OrderPrints } from "@/modules/orders/shared/useOrderPrints";
+import type { PedidoService } from "@/modules/orders/shared/PedidoService";
+
+export interface OrderOptions {
+  service: PedidoService;
+  form: OrderForm;
+  prints: OrderPrints;
+  /** Chosen in the list, or the open document. */
+  chosen: () => PedidoJson[];
+  isInForm: () => boolean;
+  may: (action: string) => boolean;
+  /** The screen's own commands by their id. */
+  commands: Record<string, () => unknown>;
+}
+
+/** Dialogs of other areas, found by name. An entry is offered as soon as its dialog is there. */
+const dialogs: Record<string, { screen: string; props: (orders: PedidoJson[], service: PedidoService) => object }> = {
+  gerarNf: { screen: "GerarNfDialog", props: (pedidos, service) => ({ service, pedidos }) },
+  vincularNf: { screen: "VincularNf", props: (_orders, service) => ({ service, tipoDocumento: "pedido" }) },
+  enviarCobranca: {
+    screen: "EnviarCobrancaModal",
+    props: (orders, service) => ({ service, pedidoIds: orders.map(({ id }) => id), email: orders.length === 1 ? (orders[0]!.pessoa?.email ?? "") : "" }),
+  },
+  gerarDevolucao: { screen: "GerarDevolucao", props: ([pedido], service) => ({ service, pedido }) },
+  recalcularComissao: { screen: "RecalcularComissao", props: (pedidos, service) => ({ service, pedidos }) },
+  renumerar: { screen: "RenumerarPedidos", props: (_orders, service) => ({ service, tipo: service.tipoDocumento }) },
+  importacaoPedidos: { screen: "ImportacaoPedidos", props: (_orders, service) => ({ service }) },
+  abreCaixa: { screen: "AberturaCaixa", props: () => ({}) },
+  suprimentoCaixa: { screen: "SuprimentoCaixa", props: () => ({}) },
+  sangriaCaixa: { screen: "SangriaCaixa", props: () => ({}) },
+  fechamentoCaixa: { screen: "FechamentoCaixa", props: () => ({}) },
+};
+
+type Entry = OptionsMenuEntry & { when?: boolean };
+const offered = (entries: Entry[]): OptionsMenuEntry[] =>
+  entries.filter(({ cmd = "", when = true }) => when && (!dialogs[cmd] || findScreen(dialogs[cmd].screen))).map(({ when: _1, ...entry }) => entry);
+
+export function useOrderOptions({ service, form, prints, chosen, isInForm, may, commands }: OrderOptions) {
+  const dialog = shallowRef<{ view: Component; props: object }>();
+
+  function open(id: string): void {
+    const loader = dialogs[id] && findScreen(dialogs[id].screen);
+    if (loader) dialog.value = { view: markRaw(defineAsyncComponent(loader)), props: dialogs[id]!.props(chosen(), service) };
+  }
+
+  const documents: Record<string, [key: string, title: string, images?: boolean]> = {
+    imprimirRecebimento: ["os_recebimento", "Nota de recebimento"],
+    imprimirOrcamento: ["os_orcamento", "Orçamento da OS"],
+    imprimirOrcamentoComFotos: ["os_orcamento", "Orçamento da OS", true],
+    imprimirRequisicaoPecas: ["os_requisicao_pecas", "Requisição de peças"],
+    imprimirTermoGarantia: ["pedido_termo_garantia", "Termo de garantia"],
+    imprimirOsLaboratorio: ["pedido_otica_os", "OS de laboratório"],
+  };
+
+  const all: Record<string, () => unknown> = {
+    ...Object.fromEntries(Object.keys(dialogs).map((id) => [id, () => open(id)])),
+    ...Object.fromEntries(Object.entries(documents).map(([id, [key, title, images]]) => [id, () => prints.imprimirDocumentoOs(key, title, images)])),
+    imprimir: () => prints.imprimir(),
+    imprimirCupomSorteio: () => prints.imprimirCupomSorteio(),
+    cancelarPedido: () => (form.state.mostraCancelamento = true),
+    receber: () => form.receberDaListagem(),
+    sincronizaPessoa: () => form.sincronizaPessoa(),
+    ...commands,
+  };
+
+  /** Does what the entry says; an id that nobody knows does nothing. */
+  const handleOpcoes = (id: string): unknown => (Object.hasOwn(all, id) ? all[id]!() : undefined);
+
+  const documentOptions = computed((): OptionsMenuEntry[] => {
+    const { record } = service;
+    const { tipo = service.tipoDocumento, pessoa, situacao, otica, cuponsSorteios, files } = record;
+    const { nome, isOffer } = documentType(tipo);
+    const [isOs, isQuote, changes] = [tipo === "os", tipo === "orc", may("altera")];
+    const isOpen = situacao === "PENDENTE";
+    return offered([
+      { text: "Criar pedido", icon: "ri-shopping-bag-line", cmd: "criarPedido", disabled: !isOpen, when: isQuote && changes },
+      { text: "Criar ordem de serviço", icon: "ri-tools-line", cmd: "criarOs", disabled: !isOpen, when: isQuote && changes },
+      { text: "Emitir nota fiscal", icon: "ri-bill-line", cmd: "gerarNf", when: changes && mostraEmissaoNf(record) },
+      { text: "Vincular nota fiscal", icon: "ri-links-line", cmd: "vincularNf", when: changes && !isOffer },
+      { text: "Enviar ao cliente", icon: "ri-send-plane-line", cmd: "enviarEmail" },
+      { text: "Enviar cobrança", icon: "ri-money-dollar-circle-line", cmd: "enviarCobranca", when: changes && !isOffer && Number(record.divida) > 0 },
+      { text: "Nota de recebimento", icon: "ri-printer-line", cmd: "imprimirRecebimento", when: isOs },
+      { text: "Orçamento da OS", icon: "ri-printer-line", cmd: "imprimirOrcamento", when: isOs },
+      { text: "Orçamento da OS com fotos", icon: "ri-printer-line", cmd: "imprimirOrcamentoComFotos", when: isOs && Boolean(files?.length) },
+      { text: "Requisição de peças", icon: "ri-printer-line", cmd: "imprimirRequisicaoPecas", when: isOs },
+      { text: "OS de laboratório", icon: "ri-printer-line", cmd: "imprimirOsLaboratorio", when: Boolean(otica) },
+      { text: "Termo de garantia", icon: "ri-shield-check-line", cmd: "imprimirTermoGarantia", when: !isOffer },
+      { text: "Cupons de sorteio", icon: "ri-coupon-line", cmd: "imprimirCupomSorteio", when: Boolean(cuponsSorteios?.length) },
+      { text: "Atualizar dados do cliente", icon: "ri-user-received-line", cmd: "sincronizaPessoa", disabled: !pessoa?.id || !isOpen, when: changes },
+      { text: "Recalcular comissão", icon: "ri-percent-line", cmd: "recalcularComissao", when: changes && !isOffer },
+      { text: "Nova OS do mesmo cliente", icon: "ri-add-line", cmd: "novaOsMesmoCliente", disabled: !pessoa?.nome, when: isOs && may("cria") },
+      { text: "Gerar devolução", icon: "ri-arrow-go-back-line", cmd: "gerarDevolucao", when: changes && !isOffer },
+      { text: `Cancelar ${nome.toLowerCase()}`, icon: "ri-close-circle-line", cmd: "cancelarPedido", disabled: situacao === "CANCELADO", when: changes },
+    ]);
+  });
+
+  /** For the rows chosen in the list. */
+  const listOptions = computed(() => {
+    const { plural, isOffer } = documentType(service.tipoDocumento);
+    const disabled = isInForm() || !chosen().length;
+    const changes = may("altera") && !isOffer;
+    const entries: (Entry & { needsRows?: boolean })[] = [
+      { text: "Imprimir escolhidos", icon: "ri-printer-line", cmd: "imprimir", needsRows: true },
+      { text: `Receber ${plural.toLowerCase()} escolhidos`, icon: "ri-hand-coin-line", cmd: "receber", needsRows: true, when: changes },
+      { text: "Emitir notas fiscais", icon: "ri-bill-line", cmd: "gerarNf", needsRows: true, when: changes },
+      { text: "Enviar cobrança", icon: "ri-money-dollar-circle-line", cmd: "enviarCobranca", needsRows: true, when: changes },
+      { text: "Recalcular comissão", icon: "ri-percent-line", cmd: "recalcularComissao", needsRows: true, when: changes },
+      { text: `Importar ${plural.toLowerCase()}`, icon: "ri-upload-2-line", cmd: "importacaoPedidos", when: may("cria") },
+      { text: "Abrir caixa", icon: "ri-safe-2-line", cmd: "abreCaixa", when: changes },
+      { text: "Suprimento do caixa", icon: "ri-add-circle-line", cmd: "suprimentoCaixa", when: changes },
+      { text: "Sangria do caixa", icon: "ri-indeterminate-circle-line", cmd: "sangriaCaixa", when: changes },
+      { text: "Fechar caixa", icon: "ri-lock-line", cmd: "fechamentoCaixa", when: changes },
+    ];
+    const rows = new Set(entries.filter(({ needsRows }) => needsRows).map(({ cmd }) => cmd));
+    return offered(entries).map(({ text, icon, cmd }) => {
+      const waits = rows.has(cmd) && disabled;
+      return { text, iconClass: icon, command: cmd!, disabled: waits, hint: waits ? "Escolha na lista" : undefined };
+    });
+  });
+
+  return { dialog, handleOpcoes, documentOptions, listOptions };
+}
