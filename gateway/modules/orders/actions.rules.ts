@@ -110,11 +110,7 @@ rule(PedidoService.method.addPedidoVinculado, ({ id = "", pedidoVinculado = {} }
 });
 
 function findByNumber(context: Context, numero: number): PedidoJson {
-  const conditions = [
-    { fieldName: "numero", value: String(numero) },
-    { fieldName: "tipo", operator: "IN" as const, value: permittedTypes(context).join(",") },
-  ];
-  const [found] = numero ? orders(context).list({ conditions, limit: 1 }) : [];
+  const found = numero ? orders(context).first({ match: { numero, tipo: permittedTypes(context) } }) : undefined;
   if (!found) throw notFound(`Não há documento com o número ${numero || "informado"}.`);
   return found;
 }
@@ -191,12 +187,9 @@ rule(PedidoService.method.getQuickProdutos, ({ dias = 0, limit = 0 }, context) =
   context.demand(`${documentType("ped").permission}.consulta`);
   const since = new Date(Date.now() - (Number(dias) || 30) * DAY).toISOString();
   const most = Math.min(Number(limit) || 12, 100);
-  const sales = orders(context).list({
-    conditions: [
-      { fieldName: "createdAt", operator: "GTE", value: since },
-      { fieldName: "tipo", operator: "IN", value: "ped,os" },
-      { fieldName: "situacao", operator: "IN", value: "PENDENTE,FECHADO" },
-    ],
+  const sales = orders(context).iterate({
+    match: { tipo: ["ped", "os"], situacao: ["PENDENTE", "FECHADO"] },
+    conditions: [{ fieldName: "createdAt", operator: "GTE", value: since }],
     orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
     limit: 5000,
   });

@@ -143,7 +143,7 @@ rule(PedidoService.method.listPendingApproval, ({ ids = [] }, context) => {
   const waiting = new Set(
     context
       .records(ApprovalSchema)
-      .list({ conditions: [{ fieldName: "type", value: DISCOUNT }, { fieldName: "status", value: "STATUS_PENDING" }] })
+      .list({ match: { type: DISCOUNT, status: "STATUS_PENDING", recordId: ids } })
       .filter((approval) => !isExpired(approval))
       .map(({ recordId }) => recordId),
   );

@@ -99,7 +99,7 @@ rule(PedidoService.method.list, (request, context) => {
   // Who types a number means the document that has it.
   if (/^\d{1,9}$/.test(typed) && (filter.page ?? 1) <= 1) {
     const { main: _1, ...others } = filter;
-    const exact = orders(context).list({ ...others, conditions: [...(filter.conditions ?? []), { fieldName: "numero", operator: "EQUALS", value: typed }] });
+    const exact = orders(context).list({ ...others, match: { numero: Number(typed) } });
     const ids = new Set(exact.map(({ id }) => id));
     found = [...exact, ...found.filter(({ id }) => !ids.has(id))].slice(0, filter.limit || undefined);
   }

@@ -2,7 +2,7 @@ import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import type { Catalog } from "../../core/catalogs.ts";
 import { customFilterFields } from "../customFields/shared/customFilters.ts";
 import { orderFields } from "./shared/filterFields.ts";
-import { listedOrders } from "./shared/lists.ts";
+import { ofType } from "./shared/orders.ts";
 
 const catalog: Catalog = {
   module: "os",
@@ -14,7 +14,7 @@ const catalog: Catalog = {
     { fieldName: "os.responsavelTecnicoNome", label: "Responsável técnico", fieldType: "STRING", operator: "CONTAINS" },
   ],
   ownFields: (context) => customFilterFields(context, "pedido"),
-  list: (context) => listedOrders(context, ["os"]),
+  where: (context) => ofType(context, "os"),
   presets: [
     { id: "open", name: "Em aberto", conditions: [{ fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "PENDENTE" }] },
     { id: "month", name: "Fechados neste mês", conditions: [{ fieldName: "dataHoraFechamento", fieldType: "DATE", operator: "BETWEEN", value: "currentmonth" }] },

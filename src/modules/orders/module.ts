@@ -1,3 +1,4 @@
+import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
 
 const Pedido = () => import("./Pedido.vue");
@@ -13,15 +14,16 @@ export default defineModule({
   ],
   menu: {
     orders: () => ({
-      name: "vendas",
-      text: "Vendas",
-      description: "Pedidos, ordens de serviço e orçamentos",
-      iconClass: "ri-shopping-bag-3-line",
-      order: 10,
+      ...menuGroups.sales,
       items: [
         { permission: "vendas.pedido.consulta", text: "Pedidos", description: "Vendas abertas, fechadas e canceladas", route: "/pedidos", iconClass: "ri-shopping-bag-3-line" },
-        { permission: "vendas.os.consulta", text: "Ordens de serviço", description: "Consertos e serviços, do recebimento à entrega", route: "/ordens-servico", iconClass: "ri-tools-line" },
         { permission: "vendas.orcamento.consulta", text: "Orçamentos", description: "Propostas, validade e resposta do cliente", route: "/orcamentos", iconClass: "ri-file-list-3-line" },
+      ],
+    }),
+    serviceOrders: () => ({
+      ...menuGroups.services,
+      items: [
+        { permission: "vendas.os.consulta", text: "Ordens de serviço", description: "Consertos e serviços, do recebimento à entrega", route: "/ordens-servico", iconClass: "ri-tools-line" },
       ],
     }),
   },

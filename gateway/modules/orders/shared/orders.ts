@@ -4,6 +4,7 @@
  */
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { VendasJson } from "#schema/config/sales_pb.js";
+import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoAlteracaoJson, type PedidoEventJson, type PedidoEventTypeJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
@@ -32,6 +33,12 @@ export const demandRight = (context: Context, { tipo }: PedidoJson, right: Docum
 
 export const permittedTypes = (context: Context, right: DocumentRight = "consulta"): string[] =>
   documentTypes.filter(({ permission }) => context.can(`${permission}.${right}`)).map(({ tipo }) => tipo);
+
+/** All documents of a type, for whoever may see them. */
+export function ofType(context: Context, tipo: string): FilterJson {
+  demandRight(context, { tipo }, "consulta");
+  return { conditions: [{ fieldName: "tipo", value: tipo }] };
+}
 
 export function readOrder(context: Context, id: string, right: DocumentRight = "consulta"): PedidoJson {
   const order = orders(context).get(id);
@@ -211,12 +218,6 @@ export function changeOrder(
   return order;
 }
 
-/** Numbers count for each type of document. */
-function nextNumber(context: Context, tipo: string): number {
-  const [last] = orders(context).list({ conditions: [{ fieldName: "tipo", value: tipo }], orderBy: [{ fieldName: "numero", direction: "DESC" }], limit: 1 });
-  return Number(last?.numero ?? 0) + 1;
-}
-
 /** What a new document of a company starts with. */
 export function createOrder(context: Context, order: PedidoJson): PedidoJson {
   const { user } = context.caller;
@@ -224,7 +225,7 @@ export function createOrder(context: Context, order: PedidoJson): PedidoJson {
   return context.transaction(() => {
     const { tipo = "ped" } = order;
     const id = order.id || newId();
-    const numero = nextNumber(context, tipo);
+    const numero = orders(context).nextNumber("numero", { tipo });
     const org = context.orgs.find(context.orgId);
     const fresh: PedidoJson = {
       ...order,

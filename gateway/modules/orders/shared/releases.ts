@@ -19,8 +19,8 @@ export const limitsFor = (context: Context, order: PedidoJson): PriceLimits =>
 export const pendingRelease = (context: Context, id: string): ApprovalJson | undefined =>
   context
     .records(ApprovalSchema)
-    .list({ conditions: [{ fieldName: "recordId", value: id }, { fieldName: "type", value: DISCOUNT }] })
-    .find((approval) => approval.status === "STATUS_PENDING" && !isExpired(approval));
+    .list({ match: { recordId: id, type: DISCOUNT, status: "STATUS_PENDING" } })
+    .find((approval) => !isExpired(approval));
 
 const largest = ({ desconto, abaixo, acima }: Excess) => Math.max(desconto, abaixo, acima);
 const percent = (value: number) => `${value.toLocaleString("pt-BR")}%`;

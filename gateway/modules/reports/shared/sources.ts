@@ -39,10 +39,11 @@ function withCaptions(records: readonly object[], fields: readonly FilterFieldJs
   });
 }
 
-function listCatalog(context: Context, { record, fields, list }: Catalog, filter: FilterJson): object[] {
+function listCatalog(context: Context, { record, fields, list, where }: Catalog, filter: FilterJson): object[] {
   const permission = registerByRecord.get(record.typeName)?.permission;
   if (permission) context.demand(`${permission}.consulta`);
-  const records = list ? applyFilter(record, list(context) as JsonObject[], whole(filter)) : context.records(record).list(whole(filter));
+  const asked = { ...whole(filter), conditions: [...(where?.(context).conditions ?? []), ...(filter.conditions ?? [])] };
+  const records = list ? applyFilter(record, list(context) as JsonObject[], asked) : context.records(record).list(asked);
   return withCaptions(records as object[], fields);
 }
 
