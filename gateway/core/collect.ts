@@ -10,5 +10,9 @@ const names = ["core", "modules"]
   .sort((a, b) => basename(a).localeCompare(basename(b)) || a.localeCompare(b));
 
 /** Loads every file of a kind, so that an area joins by putting its file into its folder. */
-export const collect = (kind: Kind): Promise<Record<string, unknown>[]> =>
-  Promise.all(names.filter((name) => name.endsWith(`.${kind}.ts`)).map((name) => import(new URL(name, gateway).href)));
+export async function collect(kind: Kind): Promise<Record<string, unknown>[]> {
+  const files: Record<string, unknown>[] = [];
+  // One after the other: rules import each other, and side by side the test runner may run such a file twice.
+  for (const name of names.filter((name) => name.endsWith(`.${kind}.ts`))) files.push(await import(new URL(name, gateway).href));
+  return files;
+}

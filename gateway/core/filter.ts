@@ -268,7 +268,7 @@ export function searchText(desc: DescMessage, record: JsonObject): string {
 const unpunctuated = (text: string) => fold(text).replace(/[^a-z\d]/g, "");
 /** A number with signs between its digits, or a CNPJ, which may hold letters. */
 const isPunctuated = (text: string) =>
-  (/^[\d\s./()+-]*\d[\d\s./()+-]*$/.test(text) && /\D/.test(text)) || /^\w{2}\.\w{3}\.\w{3}\/\w{4}-\d{2}$/.test(text);
+  (/^[\d\s./()+-]+$/.test(text) && /\d/.test(text) && /\D/.test(text)) || /^\w{2}\.\w{3}\.\w{3}\/\w{4}-\d{2}$/.test(text);
 
 /** All words of the main text must be there, in any order. */
 export const searchWords = (main: string): string[] => (isPunctuated(main) ? [unpunctuated(main)] : fold(main).split(/\s+/).filter(Boolean));
@@ -286,8 +286,11 @@ export function keyOf(field: DescField): (value: Value) => string | number {
 export const nameField = (desc: DescMessage): string | undefined =>
   desc.fields.find(({ jsonName }) => jsonName === "name" || jsonName === "nome")?.jsonName;
 
+const MAX_ORDERS = 20;
+
 export function ordersOf(desc: DescMessage, orderBy: readonly OrderByJson[]): { path: Path; isDown: boolean }[] {
   const wanted = orderBy.filter((order) => order.fieldName);
+  if (wanted.length > MAX_ORDERS) throw invalid(`Uma lista pode ser ordenada por no máximo ${MAX_ORDERS} campos.`, "orderBy");
   const name = nameField(desc);
   const orders: readonly OrderByJson[] = wanted.length || !name ? wanted : [{ fieldName: name }];
   return orders.map((order) => ({ path: findPath(desc, order), isDown: order.direction === "DESC" }));

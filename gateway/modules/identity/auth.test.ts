@@ -179,6 +179,14 @@ describe("passkey", () => {
   });
 });
 
+it("a reseller's address lets the people of its clients into their own company, and nobody else", async () => {
+  const atReseller = { orgId: "serra-azul-automacao" };
+  const { ok } = await signIn("zilda@donazica.example", atReseller);
+  expect(ok).toMatchObject({ orgs: [expect.objectContaining({ id: ok!.defaultOrgId })] });
+  expect(ok!.defaultOrgId).not.toBe(atReseller.orgId);
+  expect(await signIn(bruno, atReseller)).toMatchObject({ code: "PERMISSION_DENIED" });
+});
+
 it("a device that needs authorisation asks one company's administrator, and hears what he decides", async () => {
   const { orgs = {} } = userOf(ana);
   const restricted = Object.fromEntries(

@@ -1,5 +1,6 @@
 /** A new e-mail for an account: its owner answers from both mailboxes, so that nobody takes an account over by a typo. */
 import { EmailChangeRequestSchema, UserService, type EmailChangeRequestJson, type UserJson } from "#schema/user/user_pb.js";
+import { isEmail } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
@@ -23,7 +24,7 @@ function pendingOf({ store, user }: Context): EmailChangeRequestJson | undefined
 const save = ({ store, user }: Context, change: EmailChangeRequestJson) => store.put(KIND, "", { id: user.id!, data: { ...change } });
 
 function checkAddress(context: Context, newEmail: string, repeated: string): void {
-  if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(newEmail)) throw invalid("Informe um e-mail válido.", "newEmail");
+  if (!isEmail(newEmail)) throw invalid("Informe um e-mail válido.", "newEmail");
   if (newEmail !== repeated) throw invalid("Os e-mails não conferem.", "confirmNewEmail");
   if (newEmail === context.user.email) throw invalid("Este já é o seu e-mail.", "newEmail");
   if (findUser(context.store, newEmail)) throw invalid("Este e-mail já é de outra conta.", "newEmail");

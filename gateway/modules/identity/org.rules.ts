@@ -97,13 +97,20 @@ rule(OrgService.method.updateOrg, ({ id, org = {}, updateMask }, context) => {
   }
   const status = next.status === "STATUS_UNSPECIFIED" || target === MAKER ? before.status : next.status;
   const settled = next.cpfCnpj === before.cpfCnpj ? next : settle(next);
-  return { org: context.orgs.update(target, withStatus(context, settled, status)) };
+  return { org: context.orgs.update(target, withStatus(context, { ...settled, status: before.status }, status)) };
 });
 
 /** A company in another state. Only a blocked one says why, and who did it. */
-function withStatus({ user }: Context, org: OrgJson, status: OrgJson["status"], reason = org.blockedReason): OrgJson {
-  const isBlocked = status === "STATUS_BLOCKED";
-  return { ...org, status, blockedReason: isBlocked ? reason : "", blockedBy: isBlocked ? org.blockedBy || user.name : "" };
+function withStatus({ user, orgId }: Context, org: OrgJson, status: OrgJson["status"], reason = org.blockedReason): OrgJson {
+  if (status !== "STATUS_BLOCKED") return { ...org, status, blockedReason: "", blockedBy: "", blockedByOrgId: "" };
+  const by = org.status === status ? org : { blockedBy: user.name, blockedByOrgId: orgId };
+  return { ...org, status, blockedReason: reason, blockedBy: by.blockedBy, blockedByOrgId: by.blockedByOrgId };
+}
+
+/** A reseller lifts and rewrites only its own blocks; the maker all. */
+function demandOwnBlock({ orgId }: Context, { status, blockedByOrgId }: OrgJson): void {
+  if (orgId === MAKER || status !== "STATUS_BLOCKED" || !blockedByOrgId || blockedByOrgId === orgId) return;
+  throw forbidden("Esta empresa foi bloqueada pela fabricante. Fale com ela para desbloquear.");
 }
 
 function lookedAfter(context: Context, orgId: string): OrgJson {
@@ -114,12 +121,17 @@ function lookedAfter(context: Context, orgId: string): OrgJson {
 }
 
 rule(OrgService.method.blockOrg, ({ orgId = "", reason = "" }, context) => {
-  const { updatedAt } = context.orgs.update(orgId, withStatus(context, lookedAfter(context, orgId), "STATUS_BLOCKED", reason.trim()));
+  const org = lookedAfter(context, orgId);
+  demandOwnBlock(context, org);
+  const { updatedAt } = context.orgs.update(orgId, withStatus(context, org, "STATUS_BLOCKED", reason.trim()));
   return { blockedAt: updatedAt };
 });
 
 rule(OrgService.method.unblockOrg, ({ orgId = "" }, context) => {
-  context.orgs.update(orgId, withStatus(context, lookedAfter(context, orgId), "STATUS_ACTIVE"));
+  const org = lookedAfter(context, orgId);
+  demandOwnBlock(context, org);
+  if (org.status !== "STATUS_BLOCKED") throw invalid("Esta empresa não está bloqueada.");
+  context.orgs.update(orgId, withStatus(context, org, "STATUS_ACTIVE"));
   return {};
 });
 

@@ -61,6 +61,21 @@ const create = async (name: string, org: OrgJson) => (await call<{ org: OrgJson 
 const seen = async (name: string, orgId: string) =>
   (await call<{ orgList: OrgJson[] }>(as(name, orgId), "POST", "/orgs/list")).orgList.map(({ id }) => id);
 
+describe("a block", () => {
+  it("is lifted by whoever set it, or by the maker", async () => {
+    system.orgs.update("outra", { ...system.orgs.get("outra"), revenda: { ativa: true } } as OrgJson);
+    system.orgs.update("loja", { ...system.orgs.get("loja"), revendaId: "outra" });
+    const [reseller, maker] = [as("vizinho", "outra"), as("equipe", MAKER)];
+    const lift = (context: Context) => outcome(call(context, "POST", "/orgs/loja/unblock", { orgId: "loja" }));
+    const block = (context: Context) => outcome(call(context, "POST", "/orgs/loja/block", { orgId: "loja", reason: "Fraude" }));
+    expect(await lift(reseller)).toMatch(/não está bloqueada/);
+    expect([await block(reseller), await lift(reseller)]).toEqual(["done", "done"]);
+    expect(await block(maker)).toBe("done");
+    expect([await lift(reseller), await block(reseller)]).toEqual([expect.stringMatching(/fabricante/), expect.stringMatching(/fabricante/)]);
+    expect(await lift(maker)).toBe("done");
+  });
+});
+
 describe("a further company", () => {
   it("belongs to whoever adds it, and to nobody else", async () => {
     const forged = { status: "STATUS_BLOCKED", identification: "outra-ltda", groupId: "alheio" } as const;

@@ -3,7 +3,7 @@ import type { OrgJson } from "#schema/org/org_pb.js";
 import type { SignupAttemptJson } from "#schema/org/signup_pb.js";
 import { AuthService, type AuthRegisterRequestJson, type SignupOrganizationJson } from "#schema/user/auth_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
-import { isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
+import { isEmail, isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
 import { createCompany, memberOf } from "../../core/access/companies.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -58,7 +58,7 @@ const addressOf = ({ cep, rua, numero, bairro, cidade, cidadeCodigo, uf }: Signu
 });
 
 function checkRequest({ username = "", terms, organization = {} }: AuthRegisterRequestJson): void {
-  if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(username.trim())) throw invalid("Informe um e-mail válido.", "username");
+  if (!isEmail(username.trim())) throw invalid("Informe um e-mail válido.", "username");
   if (!terms) throw invalid("Os termos e condições devem ser aceitos.", "terms");
   const { cpfCnpj, razaoSocial = "" } = organization;
   if (!isValidCnpj(cpfCnpj) && !isValidCpf(cpfCnpj)) throw invalid("Informe um CNPJ ou CPF válido.", "organization.cpfCnpj");

@@ -3,12 +3,13 @@ import { ReportSchema, ReportService, type ReportJson } from "#schema/report/rep
 import { ReportSubscriptionSchema } from "#schema/report/subscription_pb.js";
 import { ReportViewSchema } from "#schema/reportview/reportview_pb.js";
 import { LayoutError, readLayout } from "../../../src/modules/reports/shared/layout.ts";
+import { isEmail } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, unavailable } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
-import { formatOf, isEmail, mailReport, makeReportFile } from "./shared/files.ts";
+import { formatOf, mailReport, makeReportFile } from "./shared/files.ts";
 import { filterInWords, readSource, reportOrg } from "./shared/sources.ts";
 import { allReports, chooseDefault, findReport } from "./shared/store.ts";
 

@@ -1,4 +1,5 @@
 /** Reports that users have sent to themselves. They see what the user may see on the day of the send. */
+import { isEmail } from "../../../src/core/format/text.ts";
 import { ReportSubscriptionSchema, ReportSubscriptionService, type ReportSubscriptionJson } from "#schema/report/subscription_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { lastDue, nextSend, type Schedule } from "../../../src/modules/reports/shared/schedule.ts";
@@ -7,7 +8,7 @@ import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
-import { headOf, isEmail, mailReport, makeReportFile } from "./shared/files.ts";
+import { headOf, mailReport, makeReportFile } from "./shared/files.ts";
 import { filterInWords, readSource } from "./shared/sources.ts";
 import { findReport } from "./shared/store.ts";
 

@@ -111,7 +111,9 @@ function installCertificate(
   context: Context,
   { arquivoNome, conteudoUpload = "", senha = "" }: CertificadoModelJson,
 ): CertificadoModelJson {
-  const { store, orgId } = context;
+  const { store, orgId, support } = context;
+  // The new one would outlast the access, and the company's own would be gone.
+  if (support) throw forbidden("O suporte não pode trocar o certificado da empresa.");
   if (!senha.trim()) throw invalid("Informe a senha do certificado.", "config.dfe.certificado.senha");
   const file = Buffer.from(conteudoUpload.replace(/^data:[^,]*,/, ""), "base64");
   const { owner, ownerDocument, validUntil } = readCertificate(file, senha);

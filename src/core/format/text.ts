@@ -9,6 +9,9 @@ export function formatBytes(bytes: number, decimals = 2): string {
 
 export const isOnlyNumber = (text: string): boolean => /^\d+$/.test(text);
 
+/** The length comes first: the pattern alone takes seconds on a text made for it. */
+export const isEmail = (text: string): boolean => text.length <= 254 && /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
+
 /** The digits of a text. */
 export const onlyNumber = (text?: string | number | null): string => String(text ?? "").replace(/\D/g, "");
 

@@ -18,11 +18,11 @@ export const MAX_TOTAL = 5 * 1024 * 1024 * 1024;
 const fileOf = (store: Store, id: string) => join(store.folder, "files", id);
 
 function decode(base64: string): Buffer {
+  const damaged = () => invalid("O conteúdo do arquivo não chegou inteiro.", "file.base64Content");
+  if (!/^[A-Za-z\d+/]*={0,2}$/.test(base64)) throw damaged();
   const bytes = Buffer.from(base64, "base64");
   // Node skips what is no base64; a damaged upload must not be kept as if it were whole.
-  if (!bytes.length || bytes.toString("base64").replace(/=+$/, "") !== base64.replace(/=+$/, "")) {
-    throw invalid("O conteúdo do arquivo não chegou inteiro.", "file.base64Content");
-  }
+  if (!bytes.length || bytes.toString("base64").replace(/=+$/, "") !== base64.replace(/=+$/, "")) throw damaged();
   return bytes;
 }
 

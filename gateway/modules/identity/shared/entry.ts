@@ -9,6 +9,7 @@ import { describeBrowser, deviceState, noteDevice, noteSignIn } from "../../../c
 import { forbidden, Refusal } from "../../../core/errors.ts";
 import { defineEvent, members, notify } from "../../../core/notifications.ts";
 import { hasToken, makeToken, readToken } from "../../../core/access/proofs.ts";
+import { looksAfter } from "../../../core/access/support.ts";
 import { openSession } from "../../../core/access/session.ts";
 
 /** A company as the session of one user holds it. */
@@ -37,14 +38,21 @@ export interface Arrival {
   orgId?: string;
 }
 
+/** The company to begin with. A reseller's address opens the companies that it looks after to their own people. */
+function chosen(context: Context, orgs: OrgJson[], { defaultOrgId, orgs: memberships }: UserJson, orgId: string): OrgJson | undefined {
+  const isClients = orgId && !memberships?.[orgId] && context.orgs.find(orgId)?.revenda;
+  const open = isClients ? orgs.filter((org) => looksAfter(orgId, org)) : orgs;
+  const wanted = isClients ? defaultOrgId : orgId || defaultOrgId;
+  return open.find(({ id }) => id === wanted) ?? (orgId && !isClients ? undefined : open[0]);
+}
+
 /** Opens a session for somebody who has shown who he is. */
 export function enter(context: Context, user: UserJson, { deviceId = "", orgId = "" }: Arrival): AuthLoginResponseJson {
   const { store } = context;
   if (user.blockedReason) throw new Refusal(403, "ACCOUNT_BLOCKED", `Sua conta está bloqueada. ${user.blockedReason}`);
   noteDevice(store, user, { ...context.caller, deviceId });
   const orgs = openOrgs(store, user, deviceId);
-  const wanted = orgId || user.defaultOrgId;
-  const org = orgs.find(({ id }) => id === wanted) ?? (orgId ? undefined : orgs[0]);
+  const org = chosen(context, orgs, user, orgId);
   if (!org) throw reasonToStayOut(context, user, deviceId, orgId);
   noteSignIn(store, user, { ...context.caller, deviceId }, org.id!);
   return {

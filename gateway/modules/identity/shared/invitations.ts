@@ -3,6 +3,7 @@ import { InviteSchema, type InviteJson } from "#schema/org/invitation_pb.js";
 import type { UserJson, UserOrgJson } from "#schema/user/user_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { demandGroup, demandOver, keepAdministrator } from "./authority.ts";
+import { isEmail } from "../../../../src/core/format/text.ts";
 import type { Context } from "../../../core/context.ts";
 import { forbidden, invalid } from "../../../core/errors.ts";
 import { listedUser, tellPermissions } from "./members.ts";
@@ -18,7 +19,7 @@ const MINUTES = DAYS * 24 * 60;
 /** Invites somebody by e-mail, or once more who has not answered yet. Until then the membership is pending. */
 export function invite(context: Context, { name = "", email = "", groupId = "" }: InviteJson): UserJson {
   const address = email.trim().toLowerCase();
-  if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(address)) throw invalid("Informe um e-mail válido.", "user.email");
+  if (!isEmail(address)) throw invalid("Informe um e-mail válido.", "user.email");
   if (!groupId) throw invalid("Escolha o grupo de acesso do usuário.", "groupId");
   const group = context.records(UserGroupSchema).get(groupId);
   demandGroup(context, group);

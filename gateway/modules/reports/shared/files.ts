@@ -7,6 +7,7 @@ import { LayoutError } from "../../../../src/modules/reports/shared/layout.ts";
 import { countRows, MAX_PDF_ROWS, type PdfDefinition, writePdf } from "../../../../src/modules/reports/shared/pdf.ts";
 import { openPrint } from "../../../../src/modules/reports/shared/print.ts";
 import { writeCsv, writeWorkbook } from "../../../../src/modules/reports/shared/sheet.ts";
+import { isEmail } from "../../../../src/core/format/text.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { sendMail } from "../../../core/outbox.ts";
@@ -97,8 +98,6 @@ export interface ReportMail {
   text: string;
   file: ReportFile;
 }
-
-export const isEmail = (text: string) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
 
 export function mailReport(context: Context, { to, subject, text, file }: ReportMail): void {
   if (!isEmail(to)) throw invalid("Informe um e-mail válido.", "email");

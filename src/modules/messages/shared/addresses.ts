@@ -1,7 +1,7 @@
 /** Where a message can go. */
 import { onlyNumber } from "../../../core/format/text.ts";
 
-export const isEmailAddress = (text: string): boolean => /^[\w.%+-]+@[a-z\d-]+(\.[a-z\d-]+)*\.[a-z]{2,}$/i.test(text);
+export const isEmailAddress = (text: string): boolean => text.length <= 254 && /^[\w.%+-]+@[a-z\d-]+(\.[a-z\d-]+)*\.[a-z]{2,}$/i.test(text);
 
 /** Area code and number, without the country's code. */
 export const phoneDigits = (text?: string | null): string => onlyNumber(text).replace(/^0+|^55(?=\d{10,11}$)/g, "");

@@ -3,7 +3,7 @@ import type { ContactJson, PersonJson } from "#schema/person/person_pb.js";
 import { readValue, showValue } from "../../../core/format/ownFields.ts";
 import { labelOf } from "../../../core/fields/fields.ts";
 import { type TableColumn, tableColumns } from "../../../core/fields/table.ts";
-import { isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../core/format/text.ts";
+import { isEmail, isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../core/format/text.ts";
 import { personFields } from "./fields.ts";
 import { freeTags, joinTags, personRoles, roleNames } from "./roles.ts";
 
@@ -74,7 +74,7 @@ const columns: TableColumn<PersonJson>[] = tableColumns(personFields, {
   "contacts[*].email": {
     aliases: ["Email", "Correio eletrônico"],
     write: (person, text) => {
-      if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text)) return `o e-mail "${text}" não é válido`;
+      if (!isEmail(text)) return `o e-mail "${text}" não é válido`;
       contact(person).email = text.toLowerCase();
     },
   },
