@@ -74,11 +74,12 @@ function methodRoute(method: DescMethod): Route {
   const { public: isPublic, permission, makerOnly } = routeOf(method);
   const run = rules.get(method);
   const generic = register && action && genericOperation(action, method, register);
+  const isRead = action === "list" || action === "get";
   return {
     public: isPublic,
     // What all companies share is written by the maker.
-    makerOnly: makerOnly || (register?.shared === true && action !== "list" && action !== "get"),
-    permission: permission || (action && register.permission ? `${register.permission}.${permissionActions[action]}` : ""),
+    makerOnly: makerOnly || (register?.shared === true && !isRead),
+    permission: permission || (action && register.permission && !(isRead && register.open) ? `${register.permission}.${permissionActions[action]}` : ""),
     async run(body, texts, context) {
       const request = readMessage(method.input, { ...body, ...typed(method.input, texts) });
       checkLimits(method.input, request, { deep: false });

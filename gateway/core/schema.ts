@@ -26,6 +26,8 @@ export interface Register {
   record: DescMessage;
   /** Prefix of its permission keys; empty: open to every user of the company. */
   permission: string;
+  /** Every user of the company may read it. */
+  open: boolean;
   /** One for the whole installation. */
   shared: boolean;
   /** Under this name groups of companies share it ("PESSOA"); empty: each company keeps its own. */
@@ -90,10 +92,10 @@ for (const service of services) {
   if (!hasOption(service, register)) continue;
   const record = recordOf(service);
   if (!record) throw new Error(`${service.typeName} is a register without a List method.`);
-  const { permission, shared, module, collection } = getOption(service, register);
+  const { permission, open, shared, module, collection } = getOption(service, register);
   const list = service.methods.find((method) => actionOf(method, record) === "list")!;
   const path = routeOf(list).path.replace(/^\/|\/list$/g, "");
-  const entry = { record, permission, shared, collection, names: [path, module || service.file.proto.package] };
+  const entry = { record, permission, open, shared, collection, names: [path, module || service.file.proto.package] };
   registers.set(service, entry);
   registerByRecord.set(record.typeName, entry);
 }

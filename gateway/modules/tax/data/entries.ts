@@ -1,0 +1,55 @@
+/** How goods enter, by the suffix of the CFOP under which their supplier sent them. */
+import type { CfopEntradaJson } from "#schema/cfopentrada/cfopentrada_pb.js";
+
+const rows = `
+101;Venda de produção própria;102;556;00;102
+102;Venda de mercadoria de terceiros;102;556;00;102
+103;Venda de produção própria fora do estabelecimento;102;556;00;102
+104;Venda de mercadoria de terceiros fora do estabelecimento;102;556;00;102
+105;Venda de produção que não transita pelo emitente;102;556;00;102
+106;Venda de mercadoria que não transita pelo emitente;102;556;00;102
+107;Venda de produção própria a não contribuinte;102;556;00;102
+108;Venda de mercadoria de terceiros a não contribuinte;102;556;00;102
+117;Venda originada de encomenda para entrega futura;117;556;00;102
+119;Venda à ordem, entregue por conta do adquirente;118;556;00;102
+120;Venda à ordem, entregue pelo vendedor remetente;121;556;00;102
+151;Transferência de produção própria;152;557;00;102
+152;Transferência de mercadoria de terceiros;152;557;00;102
+201;Devolução de compra para industrialização;201;201;00;102
+202;Devolução de compra para comercialização;202;202;00;102
+401;Venda de produção própria com substituição tributária;403;407;60;500
+403;Venda de mercadoria com substituição tributária, pelo substituto;403;407;60;500
+404;Venda de mercadoria com imposto já retido, para outro estado;403;407;60;500
+405;Venda de mercadoria com imposto já retido;403;407;60;500
+409;Transferência de mercadoria com substituição tributária;409;557;60;500
+410;Devolução de compra para industrialização com substituição tributária;410;410;60;500
+411;Devolução de compra para comercialização com substituição tributária;411;411;60;500
+551;Venda de bem do ativo imobilizado;551;551;90;900
+556;Devolução de material de uso ou consumo;949;949;90;900
+655;Venda de combustível para comercialização;652;653;61;500
+656;Venda de combustível a consumidor final;653;653;61;500
+901;Remessa para industrialização por encomenda;901;901;50;400
+905;Remessa para depósito;905;905;41;400
+908;Remessa em comodato ou locação;908;908;41;400
+910;Bonificação, doação ou brinde;910;910;00;102
+911;Amostra grátis;911;911;40;400
+912;Remessa para demonstração;912;912;50;400
+913;Retorno de demonstração;913;913;50;400
+915;Remessa para conserto;915;915;50;400
+916;Retorno de conserto;916;916;50;400
+917;Remessa em consignação;917;917;00;102
+918;Devolução de mercadoria em consignação;918;918;00;102
+920;Remessa de vasilhames e embalagens;920;920;40;400
+922;Faturamento de venda para entrega futura;922;922;90;900
+923;Remessa por conta e ordem, em venda à ordem;923;923;90;900
+929;Nota que acompanha cupom fiscal;102;556;00;102
+949;Outra saída;949;949;90;900
+`;
+
+export const entries: readonly CfopEntradaJson[] = rows
+  .trim()
+  .split("\n")
+  .map((row) => {
+    const [sufixo, descricao, sufixoEntrada, sufixoUsoConsumo, icmsCst, icmsCsosn] = row.split(";");
+    return { sufixo, descricao, sufixoEntrada, sufixoUsoConsumo, icmsCst, icmsCsosn };
+  });

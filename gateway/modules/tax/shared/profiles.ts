@@ -1,0 +1,67 @@
+/** From products to the taxes of a note's items. */
+import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { TributacaoSchema, type TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
+import type { Day } from "../../../../src/core/money/dueDates.ts";
+import { saleCfop } from "../../../../src/modules/tax/shared/cfops.ts";
+import { itemTaxes, type ItemTaxes, type TaxBuyer, type TaxIssuer } from "../../../../src/modules/tax/shared/itemTaxes.ts";
+import type { Context } from "../../../core/context.ts";
+import { fuelsOn } from "./fuels.ts";
+import { ncmTable } from "./tables.ts";
+
+export interface NoteTerms {
+  issuer: TaxIssuer;
+  buyer: TaxBuyer;
+  /** The day of issue. */
+  date: Day;
+}
+
+export interface TaxedNoteItem extends ItemTaxes {
+  /** Nothing where neither product, category nor company has one. */
+  profile?: TributacaoJson;
+  /** What the profile says for this buyer; empty without a profile. */
+  cfop: string;
+}
+
+/** The profile of a product: its own, else its category's, else the company's. */
+export function profileOf(context: Context, product: Pick<ProdutoJson, "tributacaoId" | "categoriaId">, { revenda = false } = {}): TributacaoJson | undefined {
+  const profiles = context.records(TributacaoSchema);
+  const found = (id: string | undefined) => (id ? profiles.find(id) : undefined);
+  const category = () => (product.categoriaId ? context.records(CategoriaSchema).find(product.categoriaId) : undefined);
+  return (
+    found(product.tributacaoId) ??
+    ((revenda && found(category()?.tributacaoRevendaId)) || found(category()?.tributacaoId)) ??
+    found(context.records(ConfigSchema).find(context.orgId)?.dfe?.tributacaoId)
+  );
+}
+
+/**
+ * Computes the taxes of items, one after the other: `const taxes = taxesFor(context, terms); taxes(item).impostos`.
+ * An item's own `tributacaoId` comes before its product's; `faltas` says why the note cannot be issued.
+ */
+export function taxesFor(context: Context, { issuer, buyer, date }: NoteTerms): (item: NfeProdutoJson) => TaxedNoteItem {
+  const products = context.records(ProdutoSchema);
+  const ncms = ncmTable(context);
+  const fuels = new Map(fuelsOn(date).map((fuel) => [fuel.codigo, fuel]));
+  return (item) => {
+    const product: ProdutoJson = (item.produtoId && products.find(item.produtoId)) || {};
+    const profile = profileOf(
+      context,
+      { tributacaoId: item.tributacaoId || product.tributacaoId, categoriaId: item.categoriaId || product.categoriaId },
+      buyer,
+    );
+    const ncm = item.ncm || product.ncm;
+    const taxes = itemTaxes({
+      date, issuer, buyer, item,
+      profile: profile ?? {},
+      product: product.dadosFiscais,
+      fuelIcms: fuels.get(item.codigoAnp || product.codigoAnp || "")?.icmsMonofasico as number | undefined,
+      ncm: ncm ? ncms.find(ncm) : undefined,
+    });
+    const name = item.produtoNomeNfe || item.produtoNome || product.nome || "sem nome";
+    const faltas = profile || item.impostos?.manual ? taxes.faltas : [`O produto "${name}" não tem tributação, nem a categoria dele ou a empresa.`, ...taxes.faltas];
+    return { ...taxes, faltas, profile, cfop: saleCfop(profile?.cfopSaida, issuer.uf, buyer) };
+  };
+}

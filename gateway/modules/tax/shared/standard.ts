@@ -1,0 +1,119 @@
+/**
+ * Tables that come with the system and that a company may change for itself: the standard rows belong to the
+ * installation, and a row of the company's own with the same code stands in its place. Both have an id made of the code,
+ * so that products and notes can name a row by its code alone.
+ */
+import type { DescMessage } from "@bufbuild/protobuf";
+import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import { MAKER, type Context } from "../../../core/context.ts";
+import { invalid, notFound } from "../../../core/errors.ts";
+import { keyOf, ordersOf, type Query } from "../../../core/filter.ts";
+import type { JsonObject } from "../../../core/protoJson.ts";
+import type { Records } from "../../../core/records.ts";
+
+export const codeId = (code: string): string => code.replace(/\D/g, "").padStart(24, "0");
+
+export class StandardTable<Row extends object> {
+  private readonly desc: DescMessage;
+  private readonly code: keyof Row & string;
+  private readonly standard: Records<DescMessage, Row>;
+  private readonly own: Records<DescMessage, Row>;
+  /** The maker changes the standard itself. */
+  readonly isMaker: boolean;
+
+  constructor(context: Context, desc: DescMessage, code: keyof Row & string) {
+    this.desc = desc;
+    this.code = code;
+    this.isMaker = context.caller.orgId === MAKER;
+    this.standard = context.records(desc, "") as unknown as Records<DescMessage, Row>;
+    this.own = this.isMaker ? this.standard : (context.records(desc) as unknown as Records<DescMessage, Row>);
+  }
+
+  private codeOf(row: Row): string {
+    return String(row[this.code] ?? "");
+  }
+
+  /** By id or code. */
+  find(key: string): (Row & { padrao: boolean }) | undefined {
+    const id = codeId(key);
+    const own = this.isMaker ? undefined : this.own.find(id);
+    const row = own ?? this.standard.find(id);
+    return row && { ...row, padrao: !own };
+  }
+
+  get(key: string): Row & { padrao: boolean } {
+    const row = this.find(key);
+    if (!row) throw notFound();
+    return row;
+  }
+
+  /** Both kinds of rows as one list, by code if no other order is asked for. */
+  list(filter: FilterJson = {}, ids: readonly string[] = []): (Row & { padrao: boolean })[] {
+    const { limit = 0, page = 1, skip = 0 } = filter;
+    const orderBy = filter.orderBy?.length ? filter.orderBy : [{ fieldName: this.code }];
+    const wanted = [...ids, ...(filter.ids ?? [])].map(codeId);
+    const query = { ...filter, orderBy, ids: wanted, limit: 0, page: 1, skip: 0 } as Query<Row>;
+    const start = skip + limit * (Math.max(page, 1) - 1);
+    const rows: (Row & { padrao: boolean })[] = [];
+    let place = 0;
+    for (const row of this.merged(query)) {
+      if (place++ < start) continue;
+      rows.push(row);
+      if (limit && rows.length >= limit) break;
+    }
+    return rows;
+  }
+
+  private *merged(query: Query<Row>): Generator<Row & { padrao: boolean }> {
+    const orders = ordersOf(this.desc, query.orderBy ?? []).map(({ path, isDown }) => ({ path, key: keyOf(path.field), sign: isDown ? -1 : 1 }));
+    const isBefore = (a: Row, b: Row) => {
+      for (const { path, key, sign } of orders) {
+        const [first, second] = [key(path.read(a as JsonObject)[0]), key(path.read(b as JsonObject)[0])];
+        if (first !== second) return (first < second ? sign : -sign) > 0;
+      }
+      return true;
+    };
+    const own = this.isMaker ? [][Symbol.iterator]() : this.own.iterate(query);
+    let mine = own.next();
+    for (const row of this.standard.iterate(query)) {
+      while (!mine.done && isBefore(mine.value, row)) {
+        yield { ...mine.value, padrao: false };
+        mine = own.next();
+      }
+      if (this.isMaker || !this.own.find((row as { id: string }).id)) yield { ...row, padrao: true };
+    }
+    for (; !mine.done; mine = own.next()) yield { ...mine.value, padrao: false };
+  }
+
+  /** Stores the company's own row, new or changed. */
+  save(row: Row): Row & { padrao: boolean } {
+    const id = codeId(this.codeOf(row));
+    // One that was deleted comes back with what it holds now.
+    if (this.own.hidden({ ids: [id] } as Query<Row>).length) this.own.restore(id);
+    const saved = this.own.find(id) ? this.own.update(id, row) : this.own.create(row, id);
+    return { ...saved, padrao: this.isMaker };
+  }
+
+  create(row: Row): Row & { padrao: boolean } {
+    const code = this.codeOf(row);
+    if (this.own.find(codeId(code))) throw invalid(`O código ${code} já está na tabela.`, this.code);
+    return this.save(row);
+  }
+
+  update(key: string, change: (row: Row) => Row): Row & { padrao: boolean } {
+    const before = this.get(key);
+    const row = change(before);
+    if (this.codeOf(row) !== this.codeOf(before)) {
+      throw invalid("O código de um registro não muda. Inclua outro registro para o novo código.", this.code);
+    }
+    return this.save(row);
+  }
+
+  /** Takes the company's own row away; a standard one with its code is there again. */
+  remove(key: string): void {
+    const id = codeId(key);
+    if (this.own.find(id)) return this.own.hide(id);
+    if (this.standard.find(id)) throw invalid("Este código vem com o sistema e não pode ser excluído.");
+    throw notFound();
+  }
+}

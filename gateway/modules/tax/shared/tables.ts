@@ -1,0 +1,26 @@
+/** The fiscal tables, for everybody who makes notes. */
+import { CfopSchema, type CfopJson } from "#schema/cfop/cfop_pb.js";
+import { CfopEntradaSchema, type CfopEntradaJson } from "#schema/cfopentrada/cfopentrada_pb.js";
+import { NcmSchema, type NcmJson } from "#schema/ncm/ncm_pb.js";
+import type { Context } from "../../../core/context.ts";
+import { StandardTable } from "./standard.ts";
+
+export const cfopTable = (context: Context) => new StandardTable<CfopJson>(context, CfopSchema, "codigo");
+export const entryTable = (context: Context) => new StandardTable<CfopEntradaJson>(context, CfopEntradaSchema, "sufixo");
+export const ncmTable = (context: Context) => new StandardTable<NcmJson>(context, NcmSchema, "codigo");
+
+export interface EntryOperation extends Pick<CfopEntradaJson, "icmsCst" | "icmsCsosn"> {
+  cfop: string;
+}
+
+const groups: Record<string, string> = { "5": "1", "6": "2", "7": "3" };
+
+/** Under which CFOP goods enter that a supplier sent under his. A code that the table does not know keeps its suffix. */
+export function entryOperation(context: Context, cfop: string, { ownUse = false } = {}): EntryOperation {
+  const group = groups[cfop[0]];
+  if (!group) return { cfop };
+  const suffix = cfop.slice(1);
+  const row = entryTable(context).find(suffix);
+  const { icmsCst, icmsCsosn } = row ?? {};
+  return { cfop: group + ((ownUse && row?.sufixoUsoConsumo) || row?.sufixoEntrada || suffix), icmsCst, icmsCsosn };
+}

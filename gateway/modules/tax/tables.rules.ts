@@ -1,0 +1,115 @@
+/** CFOP, entry CFOP, NCM and ANP: standard rows of the system beneath the company's own. */
+import type { DescMessage } from "@bufbuild/protobuf";
+import { AnpSchema, AnpService } from "#schema/anp/anp_pb.js";
+import { CfopSchema, CfopService, type CfopJson } from "#schema/cfop/cfop_pb.js";
+import { CfopEntradaSchema, CfopEntradaService } from "#schema/cfopentrada/cfopentrada_pb.js";
+import { NcmSchema, NcmService } from "#schema/ncm/ncm_pb.js";
+import { today } from "../../../src/core/money/days.ts";
+import { describeCfop, operations } from "../../../src/modules/tax/shared/cfops.ts";
+import { invalid } from "../../core/errors.ts";
+import { applyFilter } from "../../core/filter.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+import { atStart } from "../../core/starting.ts";
+import type { Store } from "../../core/store.ts";
+import { entries } from "./data/entries.ts";
+import { knownNcms, later } from "./data/ncms.ts";
+import { fuelsOn } from "./shared/fuels.ts";
+import { codeId } from "./shared/standard.ts";
+import { cfopTable, entryTable, ncmTable } from "./shared/tables.ts";
+
+const FILLED = "gateway.FiscalTables";
+
+/** Rows that the maker removed stay away: each table is filled once. */
+async function fill(store: Store, desc: DescMessage, code: string, read: () => Promise<readonly object[]> | readonly object[]): Promise<void> {
+  const kind = desc.typeName;
+  if (store.get(FILLED, "", kind)) return;
+  const rows = await read();
+  store.transaction(() => {
+    for (const row of rows as readonly JsonObject[]) {
+      const id = codeId(String(row[code]));
+      store.put(kind, "", { id, data: { ...row, id } });
+    }
+    store.put(FILLED, "", { id: kind, data: { at: new Date().toISOString() } });
+  });
+}
+
+export async function fillTables(store: Store): Promise<void> {
+  await fill(store, CfopSchema, "codigo", async () => {
+    const { cfops } = await import("../../../src/core/brazil/data/cfop.ts");
+    return cfops().map(({ code, description }) => describeCfop(code, description));
+  });
+  await fill(store, CfopEntradaSchema, "sufixo", () => entries);
+  await fill(store, NcmSchema, "codigo", () => knownNcms.filter(({ codigo }) => !later.has(codigo!)));
+}
+atStart(fillTables);
+
+// --- CFOP
+
+rule(CfopService.method.list, ({ ids, filter }, context) => ({ cfopList: cfopTable(context).list(filter, ids) }));
+rule(CfopService.method.get, ({ id }, context) => ({ cfop: cfopTable(context).get(id!) }));
+rule(CfopService.method.create, ({ cfop = {} }, context) => ({ cfop: cfopTable(context).create(checkedCfop(cfop)) }));
+rule(CfopService.method.update, ({ id, cfop = {}, updateMask }, context) => ({
+  cfop: cfopTable(context).update(id || cfop.id!, (before) => checkedCfop(changed(CfopSchema, before, cfop, updateMask))),
+}));
+rule(CfopService.method.delete, ({ id }, context) => (cfopTable(context).remove(id!), { id }));
+
+function checkedCfop(cfop: CfopJson): CfopJson {
+  if (!/^[1-7]\d{3}$/.test(cfop.codigo ?? "")) throw invalid("O CFOP tem quatro dígitos e começa com 1 a 7.", "codigo");
+  return cfop;
+}
+
+const validIn: Record<string, keyof CfopJson> = { nfe: "validoNfe", nfce: "validoNfce", cte: "validoCte", cteos: "validoCteOs" };
+
+rule(CfopService.method.findByOperacao, ({ tipoOperacao = "", tipoDocumento = "", foraEstado }, context) => {
+  if (!operations.some(({ value }) => value === tipoOperacao)) {
+    throw invalid(`Não existe a operação "${tipoOperacao}". Use ${operations.map(({ value }) => value).join(", ")}.`, "tipoOperacao");
+  }
+  const found = cfopTable(context).list({ conditions: [{ fieldName: "tipoOperacao", operator: "EQUALS", value: tipoOperacao }] });
+  const isValid = (cfop: CfopJson) => (!tipoDocumento || cfop[validIn[tipoDocumento]]) && (!foraEstado || cfop.foraDoEstado);
+  return { cfopList: found.filter(isValid).map(({ codigo, descricao }) => ({ codigo, descricao })) };
+});
+
+// --- Entry CFOP
+
+/** The standard rows are the maker's: a company adds one with the same suffix, which then counts. */
+const withLock = <Row extends { padrao: boolean }>(row: Row, isMaker: boolean) => ({ ...row, somenteLeitura: row.padrao && !isMaker });
+
+rule(CfopEntradaService.method.list, ({ ids, filter }, context) => {
+  const table = entryTable(context);
+  return { cfopEntradaList: table.list(filter, ids).map((row) => withLock(row, table.isMaker)) };
+});
+rule(CfopEntradaService.method.get, ({ id }, context) => {
+  const table = entryTable(context);
+  return { cfopEntrada: withLock(table.get(id!), table.isMaker) };
+});
+rule(CfopEntradaService.method.create, ({ cfopEntrada = {} }, context) => ({ cfopEntrada: entryTable(context).create(checkedEntry(cfopEntrada)) }));
+rule(CfopEntradaService.method.update, ({ id, cfopEntrada = {}, updateMask }, context) => {
+  const table = entryTable(context);
+  const key = id || cfopEntrada.id!;
+  if (withLock(table.get(key), table.isMaker).somenteLeitura) {
+    throw invalid("Esta linha vem com o sistema. Inclua outra com o mesmo sufixo: a da empresa passa a valer.");
+  }
+  return { cfopEntrada: table.update(key, (before) => checkedEntry(changed(CfopEntradaSchema, before, cfopEntrada, updateMask))) };
+});
+rule(CfopEntradaService.method.delete, ({ id }, context) => (entryTable(context).remove(id!), { id }));
+
+function checkedEntry<Row extends { sufixo?: string; sufixoEntrada?: string; sufixoUsoConsumo?: string }>(row: Row): Row {
+  for (const member of ["sufixo", "sufixoEntrada", "sufixoUsoConsumo"] as const) {
+    const value = row[member] ?? "";
+    if (value ? !/^\d{3}$/.test(value) : member !== "sufixoUsoConsumo") throw invalid("O sufixo são os três últimos dígitos do CFOP.", member);
+  }
+  return row;
+}
+
+// --- ANP
+
+rule(AnpService.method.list, ({ filter = {} }) => ({
+  anpList: applyFilter(AnpSchema, fuelsOn(today()) as JsonObject[], { orderBy: [{ fieldName: "codigo" }], ...filter }),
+}));
+
+// --- NCM: its imports and outside sources stand in ncm.rules.ts
+
+rule(NcmService.method.get, ({ id, codigo }, context) => ({ ncm: ncmTable(context).get(id || codigo!) }));
+rule(NcmService.method.delete, ({ id }, context) => (ncmTable(context).remove(id!), {}));

@@ -1,0 +1,70 @@
+/** What the code of an operation tells by itself. */
+import type { CfopJson } from "#schema/cfop/cfop_pb.js";
+import type { TaxBuyer } from "./itemTaxes.ts";
+
+export const operations = [
+  { value: "venda", text: "Venda" },
+  { value: "devolucao", text: "Devolução" },
+  { value: "retorno", text: "Retorno" },
+  { value: "transferencia", text: "Transferência" },
+  { value: "remessa", text: "Remessa" },
+  { value: "anulacao", text: "Anulação" },
+];
+
+const kinds: [string, RegExp][] = [
+  ["anulacao", /^Anulação/],
+  ["devolucao", /^Devolução|decorrente de devolução/],
+  ["retorno", /^Retorno/],
+  ["transferencia", /^Transferência/],
+  ["remessa", /^(Remessa|Entrada de (bonificação|amostra|embalagens|mercadoria (ou bem )?recebid))/],
+  ["venda", /^(Venda|Fornecimento|Prestação|Industrialização efetuada para)/],
+];
+
+/** Sales at the counter, returns of them, and sales of fuels. */
+const consumerCodes = new Set(["5101", "5102", "5103", "5104", "5115", "5405", "5656", "5667", "5933"]);
+
+/** A row of the standard table from code and description. */
+export function describeCfop(codigo: string, descricao: string): CfopJson {
+  const kind = kinds.find(([, words]) => words.test(descricao))?.[0] ?? "";
+  const [group] = codigo;
+  const isTransport = /serviço de transporte/i.test(descricao);
+  const isCommunication = /serviço de comunicação/i.test(descricao);
+  const isTransportSale = isTransport && kind === "venda";
+  return {
+    codigo,
+    descricao,
+    categoria: "123".includes(group) ? "Entrada" : "Saída",
+    tipoOperacao: kind,
+    foraDoEstado: group === "2" || group === "6",
+    operacaoComExterior: group === "3" || group === "7",
+    validoNfe: !isTransportSale && !isCommunication,
+    validoNfce: consumerCodes.has(codigo),
+    validoCte: isTransportSale,
+    validoCteOs: isTransportSale,
+    validoServicoComunicacao: isCommunication,
+    validoRetencaoIcmsTransporte: /contribuinte substituto em relação ao serviço de transporte|retenção do imposto/i.test(descricao),
+    validoDevolucao: kind === "devolucao",
+    validoRetornoMercadoria: kind === "retorno",
+    validoTransferencia: kind === "transferencia",
+    validoVenda: kind === "venda",
+    validoAnulacao: kind === "anulacao",
+    validoRemessa: kind === "remessa",
+    validoOperacaoCombustivel: /combustíveis/i.test(descricao),
+  };
+}
+
+/** Codes that are not the same in the other groups. */
+const elsewhere: Record<string, string> = { "5405": "6404", "5667": "6656" };
+const toConsumers: Record<string, string> = { "5101": "6107", "5102": "6108" };
+const abroad: Record<string, string> = { "5401": "7101", "5403": "7102", "5405": "7102", "5655": "7654", "5656": "7654" };
+
+/** The CFOP of a sale, from the one that the profile names for sales within the state. */
+export function saleCfop(within: string | undefined, uf: string, buyer: TaxBuyer): string {
+  if (!within?.startsWith("5")) return within ?? "";
+  const to = buyer.uf || uf;
+  if (to === uf) return within;
+  const same = (group: string) => group + within.slice(1);
+  if (to === "EX") return abroad[within] ?? same("7");
+  const isConsumer = !buyer.revenda && buyer.contribuinte !== "1";
+  return (isConsumer && toConsumers[within]) || elsewhere[within] || same("6");
+}

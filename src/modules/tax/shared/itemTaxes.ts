@@ -1,0 +1,248 @@
+/**
+ * All taxes of one item of a note. Client and gateway compute them here, from the taxation profile, for the day on which
+ * the note is issued.
+ */
+import type { ImpostoIbsCbsJson, } from "#schema/nfe/reform_pb.js";
+import type { AliquotasNacionaisJson, ImpostoIcmsJson, ImpostoIpiJson, ImpostoPisJson, ImpostosJson, NfeProdutoJson, PerfilMonofasicoJson } from "#schema/nfe/item_pb.js";
+import type { Produto_DadosFiscaisJson } from "#schema/produto/produto_pb.js";
+import type { TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
+import type { Day } from "../../../core/money/dueDates.ts";
+import { fromCents, lineTotal, percentOf, round, toCents, type Cents, type Decimal, multiply } from "../../../core/money/money.ts";
+import { classificationOf, EXPORT, FULLY_TAXED, PIS_COFINS_END, reformRates, type ReformRates } from "./reform.ts";
+import { internalRate, isImported, standardRate } from "./states.ts";
+
+export type Regime = "INDIVIDUAL" | "SIMPLES" | "NORMAL";
+
+export interface TaxIssuer {
+  uf: string;
+  regime: string;
+  /** Companies of the Simples show IBS and CBS only if they want to. */
+  destacaIbsCbs?: boolean;
+}
+
+export interface TaxBuyer {
+  /** Empty: buys at the counter, in the issuer's state; "EX": abroad. */
+  uf?: string;
+  /** Buys to sell again; otherwise he is the final consumer. */
+  revenda?: boolean;
+  /** "1" contributes to ICMS. */
+  contribuinte?: string;
+}
+
+/** What an item is worth: `descontoRateado` holds all its discounts. */
+export type TaxedItem = Pick<
+  NfeProdutoJson,
+  "quantidade" | "valorUnitario" | "descontoRateado" | "valorFrete" | "valorSeguro" | "valorOutrasDespesas"
+> & {
+  /** With `manual`, its codes and rates count instead of the profile's. */
+  impostos?: ImpostosJson;
+};
+
+export interface TaxCase {
+  /** The day of issue. */
+  date: Day;
+  issuer: TaxIssuer;
+  buyer: TaxBuyer;
+  profile: TributacaoJson;
+  item: TaxedItem;
+  /** What the product says itself; values above 0 win over the profile. */
+  product?: Produto_DadosFiscaisJson;
+  /** ICMS in reais for each unit of a fuel. */
+  fuelIcms?: number;
+  /** What prices hold in taxes, about, by the product's NCM. */
+  ncm?: { aliquotaFederal?: Decimal; aliquotaFederalImportados?: Decimal; aliquotaEstadual?: Decimal; aliquotaMunicipal?: Decimal };
+  /** In place of the published ones. */
+  rates?: ReformRates;
+}
+
+export interface ItemTaxes {
+  impostos: ImpostosJson;
+  /** Price and quantity with discounts and additions: what taxes are computed on. */
+  valor: number;
+  /** With the taxes that come on top. */
+  total: number;
+  /** Why the note cannot be issued like this, in words for the user. */
+  faltas: string[];
+}
+
+export const regimeOf = (regime: string | undefined): Regime =>
+  regime === "SIMPLES" || regime === "INDIVIDUAL" ? regime : "NORMAL";
+
+/** Codes under which the issuer charges ICMS himself, and those with tax substitution. */
+const charging = new Set(["00", "10", "20", "51", "70", "90", "900"]);
+const substituting = new Set(["10", "30", "70", "201", "202", "203"]);
+const fuelCodes: Record<string, PerfilMonofasicoJson> = {
+  "02": "PERFIL_MONOFASICO_PADRAO",
+  "15": "PERFIL_MONOFASICO_SUBSTITUTO",
+  "53": "PERFIL_MONOFASICO_DIFERIMENTO",
+  "61": "PERFIL_MONOFASICO_SUBSTITUIDO",
+};
+/** Without contribution, whatever rate stands there. */
+const freeOfPisCofins = new Set(["04", "05", "06", "07", "08", "09"]);
+
+const above0 = (...values: Decimal[]): number => values.map(Number).find((value) => value > 0) ?? 0;
+const reduced = (amount: Cents, percent: Decimal): Cents => amount - percentOf(amount, percent);
+
+/** Codes and rates as the profile says them. */
+function rulesOf({ issuer, buyer, profile, product = {} }: TaxCase): ImpostosJson {
+  const regime = regimeOf(issuer.regime);
+  const uf = buyer.uf || issuer.uf;
+  const isExport = uf === "EX";
+  const state = profile.icmsPorUf?.[uf];
+  const origem = product.icmsOrigem || "0";
+  const reducaoBase = above0(product.icmsReducaoBase, state?.reducaoBase);
+  const codeOfRegime = profile.icmsPorRegime?.[regime]?.cst;
+  let cst = regime === "NORMAL" ? state?.cst || (isExport ? "41" : codeOfRegime) || "00" : isExport ? "300" : codeOfRegime || "102";
+  // A reduced base has codes of its own.
+  if (reducaoBase && cst === "00") cst = "20";
+  if (reducaoBase && cst === "10") cst = "70";
+  const contributions = profile.pisCofinsPorRegime?.[regime];
+  const contributionCode = isExport && regime === "NORMAL" ? "08" : contributions?.cst || (regime === "NORMAL" ? "01" : "49");
+  const ipi = regime === "NORMAL" && !isExport ? above0(product.ipiAliquota, profile.ipiAliquota) : 0;
+  return {
+    icms: {
+      origem,
+      cst,
+      aliquota: charging.has(cst) && cst !== "900" || substituting.has(cst) ? state?.aliquota || standardRate(issuer.uf, uf, origem) : 0,
+      reducaoBase,
+      ...(substituting.has(cst) && {
+        stMva: above0(product.icmsStMargemValorAdicional, profile.icmsStMargemValorAdicional),
+        stAliquota: above0(product.icmsStAliquota, state?.stAliquota, internalRate(uf)),
+        stReducaoBase: above0(product.icmsStReducaoBase, profile.icmsStReducaoBase),
+      }),
+    },
+    ...(ipi && { ipi: { cst: "50", aliquota: ipi, codigoEnquadramento: "999" } }),
+    pis: { cst: contributionCode, aliquota: contributions?.pisAliquota ?? 0 },
+    cofins: { cst: contributionCode, aliquota: contributions?.cofinsAliquota ?? 0 },
+    ibsCbs: { cClassTrib: isExport ? EXPORT : profile.classificacaoTributaria || FULLY_TAXED },
+  };
+}
+
+/** ICMS of the issuer, of the buyer's state, and of those who sell the goods on. */
+function icmsOf(rules: ImpostoIcmsJson, value: Cents, ipi: Cents, { issuer, buyer, item, fuelIcms }: TaxCase): ImpostoIcmsJson {
+  const { cst = "", aliquota = 0, reducaoBase = 0 } = rules;
+  const profile = fuelCodes[cst];
+  if (profile) {
+    const monofasicoAliquota = Number(rules.monofasicoAliquota || fuelIcms || 0);
+    const monofasicoQuantidade = Number(rules.monofasicoQuantidade || item.quantidade || 0);
+    const valor = multiply(monofasicoAliquota, monofasicoQuantidade);
+    return { ...rules, aliquota: 0, reducaoBase: 0, perfilMonofasico: profile, monofasicoAliquota, monofasicoQuantidade, monofasicoValor: valor };
+  }
+  // What the consumer pays for IPI is part of what ICMS is charged on.
+  const base = reduced(value + (buyer.revenda ? 0 : ipi), reducaoBase);
+  const whole = percentOf(base, aliquota);
+  const isCharging = charging.has(cst) && Number(aliquota) > 0;
+  const taxes: ImpostoIcmsJson = { ...rules, baseValor: 0, valor: 0 };
+  let own = whole;
+  if (isCharging) {
+    if (cst === "51") {
+      const diferimentoPercentual = above0(rules.diferimentoPercentual, 100);
+      const later = percentOf(whole, diferimentoPercentual);
+      own = whole - later;
+      Object.assign(taxes, { diferimentoPercentual, diferimentoValor: fromCents(later) });
+    }
+    Object.assign(taxes, { modalidadeCalculo: rules.modalidadeCalculo || "3", baseValor: fromCents(base), valor: fromCents(own) });
+    if (Number(rules.fcpAliquota)) taxes.fcpValor = fromCents(percentOf(base, rules.fcpAliquota));
+  }
+  if (Number(rules.creditoAliquota)) taxes.creditoValor = fromCents(percentOf(value, rules.creditoAliquota));
+
+  if (substituting.has(cst)) {
+    const atTheEnd = value + ipi;
+    const stBase = reduced(atTheEnd + percentOf(atTheEnd, rules.stMva), rules.stReducaoBase);
+    // Companies of the Simples do not charge their own part, but it is taken off all the same.
+    const stValor = Math.max(0, percentOf(stBase, rules.stAliquota) - whole);
+    Object.assign(taxes, { stModalidadeCalculo: rules.stModalidadeCalculo || "4", stBaseValor: fromCents(stBase), stValor: fromCents(stValor) });
+    if (Number(rules.stFcpAliquota)) taxes.stFcpValor = fromCents(percentOf(stBase, rules.stFcpAliquota));
+  }
+
+  const uf = buyer.uf || issuer.uf;
+  const destination = internalRate(uf);
+  const isConsumerElsewhere = uf !== issuer.uf && destination > 0 && !buyer.revenda && buyer.contribuinte !== "1";
+  if (isConsumerElsewhere && isCharging && regimeOf(issuer.regime) === "NORMAL") {
+    const rest = round(Math.max(0, destination - Number(aliquota)), 4);
+    Object.assign(taxes, {
+      interestadualBaseValor: fromCents(base),
+      interestadualAliquota: aliquota,
+      interestadualAliquotaDestino: destination,
+      interestadualValorDestino: fromCents(percentOf(base, rest)),
+      interestadualValorOrigem: 0,
+    });
+  }
+  return taxes;
+}
+
+function contribution(rules: ImpostoPisJson = {}, base: Cents): ImpostoPisJson {
+  const { cst = "", aliquota = 0, calculoManualBc, baseValor } = rules;
+  if (freeOfPisCofins.has(cst) || !Number(aliquota)) return { ...rules, aliquota: 0, baseValor: 0, valor: 0 };
+  const on = calculoManualBc ? toCents(baseValor) : base;
+  return { ...rules, baseValor: fromCents(on), valor: fromCents(percentOf(on, aliquota)) };
+}
+
+function reformOf({ cClassTrib = "" }: ImpostoIbsCbsJson, base: Cents, rates: ReformRates): ImpostoIbsCbsJson {
+  const cst = cClassTrib.slice(0, 3);
+  const found = classificationOf(cClassTrib);
+  if (!found?.exigeTributacao) return { cst, cClassTrib, baseValor: 0, valorIbs: 0 };
+  const part = (aliquota: number, percentual = 0) => {
+    const percentualEfetivo = round(aliquota * (1 - percentual / 100), 4);
+    return {
+      aliquota,
+      valor: fromCents(percentOf(base, percentualEfetivo)),
+      ...(percentual && { reducao: { percentual, percentualEfetivo } }),
+    };
+  };
+  const ibsUf = part(rates.ibsUf, found.reducaoIbs as number);
+  const ibsMunicipio = part(rates.ibsMunicipio, found.reducaoIbs as number);
+  const cbs = part(rates.cbs ?? 0, found.reducaoCbs as number);
+  const valorIbs = fromCents(toCents(ibsUf.valor) + toCents(ibsMunicipio.valor));
+  return { cst, cClassTrib, baseValor: fromCents(base), valorIbs, ibsUf, ibsMunicipio, cbs };
+}
+
+function burden(value: Cents, origem: string | undefined, ncm: NonNullable<TaxCase["ncm"]>): AliquotasNacionaisJson {
+  const aliquotaFederal = Number((isImported(origem) ? ncm.aliquotaFederalImportados : ncm.aliquotaFederal) ?? 0);
+  const aliquotaEstadual = Number(ncm.aliquotaEstadual ?? 0);
+  const aliquotaMunicipal = Number(ncm.aliquotaMunicipal ?? 0);
+  const of = (rate: number) => fromCents(percentOf(value, rate));
+  return {
+    aliquotaFederal, aliquotaEstadual, aliquotaMunicipal,
+    tributoFederal: of(aliquotaFederal), tributoEstadual: of(aliquotaEstadual), tributoMunicipal: of(aliquotaMunicipal),
+  };
+}
+
+export function itemTaxes(given: TaxCase): ItemTaxes {
+  const { date, issuer, item, ncm } = given;
+  const value =
+    lineTotal(item.valorUnitario, item.quantidade) -
+    toCents(item.descontoRateado) + toCents(item.valorFrete) + toCents(item.valorSeguro) + toCents(item.valorOutrasDespesas);
+  const typed = item.impostos?.manual ? item.impostos : undefined;
+  const own = rulesOf(given);
+  const rules: ImpostosJson = typed ? { ...own, ...typed } : own;
+
+  const ipi: ImpostoIpiJson | undefined = rules.ipi && {
+    ...rules.ipi,
+    baseValor: fromCents(value),
+    valor: fromCents(percentOf(value, rules.ipi.aliquota)),
+  };
+  const ipiCents = toCents(ipi?.valor);
+  const icms = icmsOf(rules.icms ?? {}, value, ipiCents, given);
+  const withoutIcms = value - toCents(icms.valor);
+  const impostos: ImpostosJson = { ...(typed && { manual: true, is: typed.is }), icms, ...(ipi && { ipi }) };
+
+  let withoutTaxes = withoutIcms - toCents(icms.interestadualValorDestino);
+  if (date < PIS_COFINS_END) {
+    impostos.pis = contribution(rules.pis, withoutIcms);
+    impostos.cofins = contribution(rules.cofins, withoutIcms);
+    withoutTaxes -= toCents(impostos.pis.valor) + toCents(impostos.cofins.valor);
+  }
+
+  const faltas: string[] = [];
+  const rates = given.rates ?? reformRates(date);
+  if (rates && (regimeOf(issuer.regime) === "NORMAL" || issuer.destacaIbsCbs)) {
+    impostos.ibsCbs = reformOf(rules.ibsCbs ?? {}, withoutTaxes, rates);
+    if (rates.cbs === undefined && impostos.ibsCbs.cbs) {
+      faltas.push(`A alíquota da CBS em ${date.slice(0, 4)} ainda não está no sistema. Atualize-o antes de emitir.`);
+    }
+  }
+  if (ncm) impostos.aliquotasNacionais = burden(value, icms.origem, ncm);
+  const total = value + ipiCents + toCents(icms.stValor) + toCents(icms.stFcpValor);
+  return { impostos, valor: fromCents(value), total: fromCents(total), faltas };
+}
