@@ -111,7 +111,7 @@ export function settled(title: ContasJson, day: Day = today()): ContasJson {
   const debt = debtOn(title, day);
   const situacao = isOff ? title.situacao : debt.open === 0 && payments.length ? "QUITADO" : "PENDENTE";
   const last = payments.reduce((latest, { dataHora = "" }) => (dataHora > latest ? dataHora : latest), "");
-  const { dataHoraQuitacao, ...rest } = title;
+  const { dataHoraQuitacao, ultimoPagamentoEm: _, ...rest } = title;
   const paidOff = isOff ? dataHoraQuitacao : situacao === "QUITADO" ? last : undefined;
   const rate = Number(title.cotacaoMoeda ?? 0);
   return {
@@ -119,6 +119,7 @@ export function settled(title: ContasJson, day: Day = today()): ContasJson {
     situacao,
     situacaoDias: dueText({ ...title, situacao }, day),
     ...(paidOff && { dataHoraQuitacao: paidOff }),
+    ...(last && { ultimoPagamentoEm: last }),
     totalPago: fromCents(payments.reduce((sum, { valor }) => sum + toCents(valor), 0)),
     valorAberto: inReais(title, fromCents(debt.open)),
     divida: fromCents(debt.total),

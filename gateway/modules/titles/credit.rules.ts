@@ -1,0 +1,101 @@
+/** Credit letters and cashback accounts as registers. */
+import { CartaCreditoSchema, CartaCreditoService, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
+import { CashbackSchema, CashbackService, type CashbackTransactionJson } from "#schema/contacashback/conta_cashback_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { toCents } from "../../../src/core/money/money.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { keepReadOnly } from "../../core/records.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+import { everyDay } from "./shared/daily.ts";
+import { reportAnswer } from "../reports/shared/files.ts";
+import { cancelCashback, creditCashback, settledAccount, spendCashback, type Holder } from "./shared/cashback.ts";
+import { issueLetter, spendLetter } from "./shared/creditLetters.ts";
+
+// --- Credit letters
+
+const ownLetter = (letter: CartaCreditoJson) => keepReadOnly(CartaCreditoSchema, letter as JsonObject, undefined) as CartaCreditoJson;
+
+rule(CartaCreditoService.method.create, ({ cartaCredito = {} }, context) => ({ cartaCredito: issueLetter(context, ownLetter(cartaCredito)) }));
+
+rule(CartaCreditoService.method.update, ({ id = "", cartaCredito = {}, updateMask }, context) => {
+  const records = context.records(CartaCreditoSchema);
+  const stored = records.get(id || cartaCredito.id || "");
+  const next = changed(CartaCreditoSchema, stored, cartaCredito, updateMask);
+  const isOther = toCents(next.valor) !== toCents(stored.valor) || next.pessoa?.id !== stored.pessoa?.id;
+  if (isOther) throw invalid("O valor e o cliente de uma carta de crédito não mudam. Exclua a carta e emita outra.", "cartaCredito.valor");
+  return { cartaCredito: records.update(stored.id!, next) };
+});
+
+rule(CartaCreditoService.method.delete, (request, context, generic) => {
+  const letter = context.records(CartaCreditoSchema).get(request.id ?? "");
+  if (letter.historico?.length) throw invalid(`A carta de crédito nº ${letter.numero} já foi usada e fica guardada com o seu histórico.`);
+  return generic({ ...request, hard: false });
+});
+
+rule(CartaCreditoService.method.print, async ({ ids = [] }, context) => {
+  if (!ids.length) throw invalid("Escolha ao menos uma carta de crédito.", "ids");
+  const cartas = ids.map((id) => context.records(CartaCreditoSchema).get(id));
+  return { response: await reportAnswer(context, { modulo: "carta_credito_impressao", data: { cartas } }) };
+});
+
+rule(CartaCreditoService.method.registraUtilizacao, ({ id = "", codigo = "", numero = 0, valor }, context) => ({
+  cartaCredito: spendLetter(context, { reference: id || codigo || String(numero || ""), amount: toCents(valor) }),
+}));
+
+// --- Cashback
+
+rule(CashbackService.method.list, (request, _context, generic) => ({
+  // What has ended since the last movement is no balance any more.
+  cashbackList: generic(request).cashbackList?.map((account) => settledAccount(account)),
+}));
+
+rule(CashbackService.method.get, (request, _context, generic) => ({ cashback: settledAccount(generic(request).cashback ?? {}) }));
+
+rule(CashbackService.method.create, ({ cashback = {} }, context, generic) => {
+  const person = context.records(PersonSchema).find(cashback.personId ?? "");
+  if (!person) throw invalid("Escolha o cliente da conta de cashback.", "cashback.personId");
+  if (context.records(CashbackSchema).exists({ match: { personId: person.id } })) throw invalid(`${person.name} já tem uma conta de cashback.`, "cashback.personId");
+  return generic({ cashback: { ...cashback, personName: person.name, personCpfCnpj: person.cpfCnpj } });
+});
+
+rule(CashbackService.method.delete, (request, context, generic) => {
+  const { balance, pending } = settledAccount(context.records(CashbackSchema).get(request.id ?? ""));
+  if (Number(balance) + Number(pending) > 0) throw invalid("O cliente ainda tem cashback nesta conta.");
+  return generic({ ...request, hard: false });
+});
+
+function holderOf(context: Context, { personId = "" }: CashbackTransactionJson): Holder {
+  const person = context.records(PersonSchema).find(personId);
+  if (!person) throw invalid("Escolha o cliente da conta de cashback.", "cashbackTransaction.personId");
+  return { personId, personName: person.name, personCpfCnpj: person.cpfCnpj };
+}
+
+const movementOf = ({ originId = "", value, description }: CashbackTransactionJson) => ({ originId, amount: toCents(value), description });
+
+rule(CashbackService.method.registerCashback, ({ cashbackTransaction = {} }, context) => ({
+  cashback: creditCashback(context, holderOf(context, cashbackTransaction), movementOf(cashbackTransaction)),
+}));
+rule(CashbackService.method.cancelCashback, ({ cashbackTransaction = {} }, context) => ({
+  cashback: cancelCashback(context, holderOf(context, cashbackTransaction), cashbackTransaction.originId ?? ""),
+}));
+rule(CashbackService.method.registerUsage, ({ cashbackTransaction = {} }, context) => ({
+  cashback: spendCashback(context, holderOf(context, cashbackTransaction), movementOf(cashbackTransaction)),
+}));
+
+/** Writes down what has ended; a second run changes nothing. */
+function endCredits(context: Context): void {
+  const records = context.records(CashbackSchema);
+  const now = new Date().toISOString();
+  for (const account of records.iterate()) {
+    if (account.credits?.some(({ status, expiresAt }) => status === "ATIVO" && expiresAt && expiresAt <= now)) records.update(account.id!, settledAccount(account, now));
+  }
+}
+
+rule(CashbackService.method.creditExpire, (_request, context) => {
+  endCredits(context);
+  return {};
+});
+everyDay(endCredits);

@@ -1,0 +1,61 @@
+/** Receipts, duplicatas and reports of titles. */
+import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
+import { ContasService } from "#schema/contas/service_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { invalid } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { reportAnswer } from "../reports/shared/files.ts";
+import { reportOrg } from "../reports/shared/sources.ts";
+import { isBooked } from "./shared/debt.ts";
+import { titleFilter } from "./shared/queries.ts";
+import { receiptData } from "./shared/receipts.ts";
+import { readTitles } from "./shared/rights.ts";
+import { titleLabel } from "./shared/titles.ts";
+
+/** What was paid, not what is owed: a title without a payment gets no receipt. */
+function paymentsOf(title: ContasJson, paymentId: string): PagamentoJson[] {
+  const payments = (title.pagamentos ?? []).filter((payment) => isBooked(payment) && (!paymentId || payment.id === paymentId));
+  if (!payments.length) throw invalid(`Não há pagamento para o recibo: ${titleLabel(title)} ainda não foi paga.`);
+  return payments;
+}
+
+rule(ContasService.method.imprimirRecibo, async ({ ids = [], pagamentoId = "" }, context) => {
+  const list = readTitles(context, ids, "consulta");
+  const [first] = list;
+  const who = ({ pessoaId, pessoaNome }: ContasJson) => pessoaId || pessoaNome;
+  if (list.some((title) => who(title) !== who(first) || title.tipo !== first.tipo)) throw invalid("Um recibo vale para contas de uma só pessoa.");
+  const payments = list.flatMap((title) => paymentsOf(title, list.length === 1 ? pagamentoId : ""));
+  const [prefix, own] = first.tipo === "pag" ? ["PAG. CONTA Nº", "p"] : ["RECEB. CONTA Nº", "r"];
+  const recibo = receiptData(context, {
+    tipo: own,
+    pessoaId: first.pessoaId,
+    pessoaNome: first.pessoaNome,
+    pessoaCpfCnpj: first.pessoaCpfCnpj,
+    valor: fromCents(payments.reduce((sum, { valor }) => sum + toCents(valor), 0)),
+    referente: list.map(({ numDocumento, numero, descricao }) => `${prefix} ${numDocumento || numero} (${descricao})`).join(", "),
+    dataHoraRegistro: payments.map(({ dataHora = "" }) => dataHora).sort().at(-1),
+  });
+  return { response: await reportAnswer(context, { modulo: "contas_recibo", data: { recibos: [recibo] } }) };
+});
+
+rule(ContasService.method.duplicata, async ({ ids = [], tipoRelatorio }, context) => {
+  const list = readTitles(context, ids, "consulta");
+  const org = reportOrg(context);
+  if (list.some(({ tipo }) => tipo !== "rec")) throw invalid("Só contas a receber têm duplicata.");
+  const duplicatas = list.map((title) => {
+    const [address] = (title.pessoaId && context.records(PersonSchema).find(title.pessoaId)?.address) || [];
+    return {
+      empresa: org.name, empresaCnpj: org.cpfCnpj, numero: title.numero, documento: title.numDocumento || title.parcela || "—", emissao: title.createdAt, vencimento: title.vencimento, valor: title.valor,
+      pessoaNome: title.pessoaNome, pessoaCpfCnpj: title.pessoaCpfCnpj,
+      endereco: address ? [address.address, address.number, address.neighborhood, address.city, address.state].filter(Boolean).join(", ") : "",
+    };
+  });
+  return { response: await reportAnswer(context, { modulo: "contas_duplicata", name: tipoRelatorio, data: { duplicatas } }) };
+});
+
+rule(ContasService.method.report, async ({ type, tipoRelatorio, listContasRequest = {} }, context) => {
+  const tipo = type === "TIPO_PAGAR" ? "pag" : type === "TIPO_RECEBER" ? "rec" : (listContasRequest.tipo ?? "rec");
+  const filter = titleFilter(context, { ...listContasRequest, tipo });
+  return { response: await reportAnswer(context, { modulo: `contas_${tipo}_relatorios`, name: tipoRelatorio, filter }) };
+});

@@ -1,0 +1,81 @@
+/** Receipts as records: numbered, locked once they are signed, imported from files. */
+import { ReciboSchema, ReciboService, type ReciboJson } from "#schema/recibo/recibo_pb.js";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { toCents } from "../../../src/core/money/money.ts";
+import { receiptColumns } from "../../../src/modules/titles/shared/receiptFields.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { readTable, takeLines } from "../../core/imports.ts";
+import { escapeHtml } from "../../core/pages.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { keepReadOnly } from "../../core/records.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+import { reportAnswer } from "../reports/shared/files.ts";
+import { receiptData } from "./shared/receipts.ts";
+
+function check(recibo: ReciboJson): ReciboJson {
+  if (!["p", "r"].includes(recibo.tipo ?? "")) throw invalid("Diga se o valor foi pago ou recebido.", "recibo.tipo");
+  if (!recibo.pessoaNome?.trim()) throw invalid("Informe a pessoa do recibo.", "recibo.pessoaNome");
+  if (toCents(recibo.valor) <= 0) throw invalid("Informe um valor maior que zero.", "recibo.valor");
+  if ((recibo.referente?.trim().length ?? 0) < 2) throw invalid("Informe a que se refere o valor.", "recibo.referente");
+  return { ...recibo, pessoaCpfCnpj: onlyCpfCnpj(recibo.pessoaCpfCnpj), dataHoraRegistro: recibo.dataHoraRegistro ?? new Date().toISOString() };
+}
+
+const own = (recibo: ReciboJson) => keepReadOnly(ReciboSchema, recibo as JsonObject, undefined) as ReciboJson;
+
+const create = (context: Context, recibo: ReciboJson): ReciboJson =>
+  context.transaction(() => {
+    const records = context.records(ReciboSchema);
+    const { id: userId, name: userName } = context.caller.user ?? {};
+    return records.create({ ...check(own(recibo)), numero: records.nextNumber("numero"), userId, userName });
+  });
+
+function demandUnsigned({ numero, assinatura }: ReciboJson): void {
+  if (assinatura?.concluidoEm) throw invalid(`O recibo nº ${numero} está assinado e não muda mais. Clone o recibo para fazer outro.`);
+}
+
+rule(ReciboService.method.create, ({ recibo = {} }, context) => ({ recibo: create(context, recibo) }));
+
+rule(ReciboService.method.update, ({ id = "", recibo = {}, updateMask }, context) => {
+  const records = context.records(ReciboSchema);
+  const stored = records.get(id || recibo.id || "");
+  demandUnsigned(stored);
+  return { recibo: records.update(stored.id!, check(changed(ReciboSchema, stored, recibo, updateMask))) };
+});
+
+rule(ReciboService.method.delete, (request, context, generic) => {
+  demandUnsigned(context.records(ReciboSchema).get(request.id ?? ""));
+  return generic(request);
+});
+
+/** A copy is unsigned, and of today. */
+rule(ReciboService.method.cloneRecibo, ({ id = "" }, context) => {
+  const { createdAt: _1, updatedAt: _2, dataHoraRegistro: _3, ...copy } = context.records(ReciboSchema).get(id);
+  return { recibo: create(context, copy) };
+});
+
+rule(ReciboService.method.imprimirRecibo, async ({ id = "" }, context) => {
+  const recibo = receiptData(context, context.records(ReciboSchema).get(id));
+  return { response: await reportAnswer(context, { modulo: "recibo_impressao", data: { recibos: [recibo] } }) };
+});
+
+rule(ReciboService.method.import, ({ fileContent = "", recibos = [], validateOnly }, context) => {
+  const given = recibos.map((record, index) => ({ line: index + 1, record, problems: [] as string[] }));
+  const lines = [...given, ...(fileContent ? readTable<ReciboJson>(fileContent, receiptColumns, "fileContent") : [])];
+  if (!lines.length) throw invalid("O arquivo não tem linhas para importar.", "fileContent");
+  const take = (record: ReciboJson, problems: string[]) => {
+    if (problems.length) return undefined;
+    create(context, record);
+    return "created" as const;
+  };
+  const { created, refused } = takeLines(context, lines, take, { validateOnly });
+  const faults = refused.map(({ line, message }) => `<li>Linha ${line}: ${escapeHtml(message)}</li>`);
+  const done = validateOnly ? "podem ser importados" : "importados";
+  return {
+    success: String(created),
+    failed: String(refused.length),
+    total: String(lines.length),
+    htmlReport: `<p>${created} de ${lines.length} recibos ${done}.</p>${faults.length ? `<ul>${faults.join("")}</ul>` : ""}`,
+  };
+});

@@ -1,0 +1,3 @@
+import { titleCatalog } from "./shared/catalog.ts";
+
+export default titleCatalog("rec");

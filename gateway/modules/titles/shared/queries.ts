@@ -1,0 +1,58 @@
+/** What a list request of titles asks for, as the store's filter. */
+import type { ListContasRequestJson } from "#schema/contas/operations_pb.js";
+import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import { dayOf } from "../../../../src/core/money/days.ts";
+import type { Context } from "../../../core/context.ts";
+import { visibleKinds } from "./rights.ts";
+
+/** A bound at the day's first or last second by the clock of Greenwich names that day; every other one is a moment. */
+export const boundDay = (bound: string): string => (/T(00:00:00|23:59:59)(\.\d+)?Z$/.test(bound) ? bound.slice(0, 10) : dayOf(bound));
+
+const days: [member: keyof ListContasRequestJson, field: string][] = [
+  ["emissao", "createdAt"], ["vencimento", "vencimento"], ["quitacao", "dataHoraQuitacao"], ["importadaEm", "importadaEm"],
+].map(([member, field]) => [member as keyof ListContasRequestJson, field]);
+
+const equals = ["numDocumento", "pessoaId", "pessoaReferenciaId", "planoContaId", "centroCustoId"] as const;
+const contains = ["descricao", "planoContaNome", "centroCustoNome"] as const;
+const lists = ["situacao", "tipoMoeda", "origem", "origemId"] as const;
+
+/** The request's own members. Empty, 0 and false restrict nothing. */
+export function titleConditions(request: ListContasRequestJson): FilterConditionJson[] {
+  const conditions: FilterConditionJson[] = [];
+  const add = (fieldName: string, operator: FilterConditionJson["operator"], value: unknown, further: FilterConditionJson = {}) => {
+    if (value) conditions.push({ fieldName, operator, value: String(value), ...further });
+  };
+  for (const [member, field] of days) {
+    for (const side of ["Gte", "Lte"] as const) {
+      const bound = request[`${member}${side}` as keyof ListContasRequestJson] as string | undefined;
+      if (bound) add(field, side === "Gte" ? "GTE" : "LTE", boundDay(bound), { fieldType: "DATE" });
+    }
+  }
+  for (const member of equals) add(member, "EQUALS", request[member]);
+  for (const member of contains) add(member, "CONTAINS", request[member]);
+  for (const member of lists) add(member, "IN", request[member]?.join(","));
+  add("valor", "GTE", request.totalGte);
+  add("valor", "LTE", request.totalLte);
+  if (request.somenteComPlanoConta) conditions.push({ fieldName: "planoContaId", operator: "NOT_NULL" });
+  if (request.semPlanoConta) conditions.push({ fieldName: "planoContaId", operator: "NULL" });
+  if (request.somenteComCentroCusto) conditions.push({ fieldName: "centroCustoId", operator: "NOT_NULL" });
+  if (request.comBaixaAutomatica) add("baixaAutomatica", "EQUALS", "true");
+  if (request.semBaixaAutomatica) add("baixaAutomatica", "EQUALS", "false");
+  return conditions;
+}
+
+export function titleFilter(context: Context, request: ListContasRequestJson): FilterJson {
+  const { filter = {}, ids = [], orderBy = [], orderDirection = [] } = request;
+  const wanted = [...new Set([...(filter.ids ?? []), ...ids])];
+  const named = orderBy.map((order, index) => ({ ...order, ...(/^desc$/i.test(orderDirection[index] ?? "") && { direction: "DESC" as const }) }));
+  const order = [...(filter.orderBy ?? []), ...named].filter(({ fieldName }) => fieldName);
+  return {
+    ...filter,
+    ids: wanted,
+    // Who names titles gets all of them.
+    ...(wanted.length && { limit: 0, page: 0, skip: 0 }),
+    conditions: [{ fieldName: "tipo", operator: "IN", value: visibleKinds(context, request.tipo).join(",") }, ...(filter.conditions ?? []), ...titleConditions(request)],
+    // What has waited longest comes first.
+    orderBy: order.length ? order : [{ fieldName: "vencimento" }],
+  };
+}

@@ -1,0 +1,198 @@
+/** Titles one by one: the record, its cancellation and its payments. */
+import { ContasSchema, type ComprovanteJson, type ContasJson, type PagamentoJson, type PeriodicidadeJson } from "#schema/contas/contas_pb.js";
+import { ContasService } from "#schema/contas/service_pb.js";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
+import { dueDates } from "../../../src/core/money/dueDates.ts";
+import { fromCents, split, toCents } from "../../../src/core/money/money.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { keepReadOnly, newId } from "../../core/records.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+import { storeFile } from "../files/shared/contents.ts";
+import { debtOn, isBooked, settled } from "./shared/debt.ts";
+import { titleFilter } from "./shared/queries.ts";
+import { demandTitleRight, kindOf, readTitle } from "./shared/rights.ts";
+import { bookPayment, cancelPayment, cancelTitle, describe, keepTitle, removeTitle, titles } from "./shared/titles.ts";
+
+// --- Reading
+
+rule(ContasService.method.list, (request, context) => ({
+  // What is owed depends on the day.
+  contasList: titles(context).list(titleFilter(context, request)).map((title) => settled(title)),
+}));
+
+rule(ContasService.method.get, ({ id = "" }, context) => ({ contas: settled(readTitle(context, id, "consulta")) }));
+
+// --- Writing
+
+function checkTitle(title: ContasJson): void {
+  if (!title.descricao?.trim()) throw invalid("Descrição é obrigatório", "contas.descricao");
+  if (title.descricao.trim().length < 5) throw invalid("Descrição deve ter entre 5 e 120 caracteres", "contas.descricao");
+  if (title.obs && title.obs.length < 5) throw invalid("Observação deve ter entre 5 e 220 caracteres", "contas.obs");
+  if (toCents(title.valor) <= 0) throw invalid("Informe um valor maior que zero.", "contas.valor");
+  if (!title.vencimento) throw invalid("Vencimento é obrigatório", "contas.vencimento");
+  if (title.tipoMoeda && !["BRL", "USD"].includes(title.tipoMoeda)) throw invalid("A moeda deve ser real (BRL) ou dólar (USD).", "contas.tipoMoeda");
+}
+
+export const isRecurring = (period?: PeriodicidadeJson): boolean => Boolean(period) && period !== "PERIODICIDADE_UNSPECIFIED";
+
+/** One title, or one for each instalment: the first takes the odd cents, as in sales. */
+export function createTitles(context: Context, title: ContasJson): ContasJson[] {
+  checkTitle(title);
+  const count = Math.max(1, title.parcelas ?? 1);
+  if (count > 1 && isRecurring(title.periodicidade)) throw invalid("Uma conta fixa não tem parcelas: ela se repete sozinha.", "contas.parcelas");
+  const amounts = split(toCents(title.valor), count, "first");
+  if (amounts.some((cents) => cents <= 0)) throw invalid("O valor não chega para tantas parcelas.", "contas.parcelas");
+  const days = dueDates(dayOf(title.vencimento!), count, "month");
+  const org = context.orgs.find(context.orgId);
+  return context.transaction(() =>
+    amounts.map((cents, index) =>
+      keepTitle(context, {
+        ...title,
+        id: undefined,
+        descricao: describe(title.descricao!),
+        valor: fromCents(cents),
+        vencimento: startOf(days[index]),
+        parcela: count > 1 ? `${index + 1}/${count}` : title.parcela,
+        numero: titles(context).nextNumber("numero"),
+        pagamentos: [],
+        periodicidadeOrdem: isRecurring(title.periodicidade) ? title.periodicidadeOrdem || 1 : 0,
+        userId: context.caller.user?.id,
+        userName: context.caller.user?.name,
+        orgId: context.orgId,
+        orgNome: org?.orgCodinome || org?.name,
+      }),
+    ),
+  );
+}
+
+const own = (contas: ContasJson): ContasJson => keepReadOnly(ContasSchema, contas as JsonObject, undefined) as ContasJson;
+
+rule(ContasService.method.create, ({ contas = {}, tipo = "" }, context) => {
+  const kind = kindOf(tipo || contas.tipo);
+  demandTitleRight(context, kind, "cria");
+  return { contas: createTitles(context, { ...own(contas), tipo: kind })[0] };
+});
+
+/** What nobody changes any more once a title is settled or cancelled. */
+const frozen = [["valor", "o valor"], ["vencimento", "o vencimento"], ["tipoMoeda", "a moeda"], ["pessoaId", "a pessoa"]] as const;
+
+const isSame = (member: (typeof frozen)[number][0], a: ContasJson, b: ContasJson) =>
+  member === "vencimento" ? dayOf(a.vencimento ?? "") === dayOf(b.vencimento ?? "") : (a[member] || "") === (b[member] || "");
+
+/** Stores a changed title; a boleto that tells another amount or day is worth nothing. */
+export function updateTitle(context: Context, stored: ContasJson, next: ContasJson): ContasJson {
+  checkTitle(next);
+  const moved = frozen.filter(([member]) => !isSame(member, stored, next));
+  if (moved.length && stored.situacao !== "PENDENTE") {
+    throw invalid(`A conta nº ${stored.numero} está ${stored.situacao === "QUITADO" ? "quitada" : "cancelada"}: não é possível mudar ${moved[0][1]}.`, `contas.${moved[0][0]}`);
+  }
+  const paid = toCents(stored.valor) - debtOn(stored).open;
+  if (toCents(next.valor) < paid) throw invalid("O valor não pode ser menor do que o que já foi pago.", "contas.valor");
+  if (stored.faturaId && moved.length) throw invalid(`A conta nº ${stored.numero} faz parte de uma fatura.`);
+  const isRebilled = stored.boletoUrl && moved.some(([member]) => member !== "pessoaId");
+  return keepTitle(context, { ...next, tipo: stored.tipo, ...(isRebilled && withoutBoleto) }, stored);
+}
+
+export const withoutBoleto: ContasJson = { boletoUrl: "", boletoLinhaDigitavel: "", boletoVencimento: undefined, boletoFormaPagamentoId: "" };
+
+rule(ContasService.method.update, ({ id = "", contas = {}, updateMask }, context) => {
+  const stored = readTitle(context, id || contas.id || "", "altera");
+  return { contas: updateTitle(context, stored, changed(ContasSchema, stored, contas, updateMask)) };
+});
+
+rule(ContasService.method.delete, ({ id = "" }, context) => {
+  const title = readTitle(context, id, "exclui");
+  if (title.origemId && title.situacao !== "CANCELADO") throw invalid(`A conta nº ${title.numero} veio de outro documento. Cancele o documento, e a conta acompanha.`);
+  removeTitle(context, title);
+  return { id };
+});
+
+rule(ContasService.method.cancelar, ({ id = "", motivo = "" }, context) => {
+  const reason = motivo.trim();
+  if (reason.length < 15) throw invalid("Motivo de cancelamento deve ter entre 15 e 120 caracteres", "motivo");
+  return { contas: cancelTitle(context, readTitle(context, id, "cancelamento"), reason) };
+});
+
+rule(ContasService.method.clone, ({ id = "" }, context) => {
+  const title = readTitle(context, id, "consulta");
+  demandTitleRight(context, title.tipo, "cria");
+  const { createdAt: _1, updatedAt: _2, parcela: _3, parcelas: _4, numDocumento: _5, ...copy } = own(title);
+  const [contas] = createTitles(context, { ...copy, tipo: title.tipo, vencimento: title.vencimento ?? startOf(today()) });
+  return { result: "Conta clonada", contas };
+});
+
+// --- Payments
+
+const proofKinds: [extension: string, type: string, isKind: (bytes: Buffer) => boolean][] = [
+  ["pdf", "application/pdf", (bytes) => bytes.subarray(0, 5).toString("latin1") === "%PDF-"],
+  ["png", "image/png", (bytes) => bytes.subarray(1, 4).toString("latin1") === "PNG"],
+  ["jpg", "image/jpeg", (bytes) => bytes[0] === 0xff && bytes[1] === 0xd8],
+];
+
+/** The proof as it is kept: its content lies with the files. */
+function keepProof(context: Context, titleId: string, { base64 = "", ...proof }: ComprovanteJson, stored: ComprovanteJson = {}): ComprovanteJson {
+  const linkExterno = /^https?:\/\//i.test(proof.linkExterno ?? "") ? proof.linkExterno : "";
+  if (!base64) return { ...stored, linkExterno };
+  const content = base64.replace(/^data:[^,]*,/, "");
+  const bytes = Buffer.from(content, "base64");
+  const kind = proofKinds.find(([, , isKind]) => isKind(bytes));
+  if (!kind) throw invalid("O comprovante deve ser um PDF, um JPG ou um PNG.", "base64");
+  const [extension, contentType] = kind;
+  const nomeArquivo = proof.nomeArquivo || `comprovante.${extension}`;
+  const file = storeFile(context, { fileName: nomeArquivo, contentType, base64Content: content, pathTable: "contas", ownerId: titleId, ownerResource: "contas" });
+  return { urlDownload: file.link, linkExterno, nomeArquivo, extensaoArquivo: extension };
+}
+
+/** Only what a user types; the rest follows. */
+function typed({ id, formaPagamentoId, formaPagamentoNome, caixaId, cartaCreditoId, valor, dataHora, obs }: PagamentoJson): PagamentoJson {
+  return { id: id || newId(), formaPagamentoId, formaPagamentoNome, caixaId, cartaCreditoId: cartaCreditoId?.trim(), valor, dataHora, obs };
+}
+
+rule(ContasService.method.addPagamento, ({ id = "", pagamento = {} }, context) => {
+  readTitle(context, id, "baixa");
+  return context.transaction(() => {
+    const comprovante = pagamento.comprovante?.base64 || pagamento.comprovante?.linkExterno ? keepProof(context, id, pagamento.comprovante) : undefined;
+    const { title, payment } = bookPayment(context, id, { ...typed(pagamento), comprovante, situacao: "LANCADO" });
+    return { contas: title, pagamento: payment };
+  });
+});
+
+function changePayment(context: Context, title: ContasJson, paymentId: string, change: (payment: PagamentoJson) => PagamentoJson): ContasJson {
+  if (!title.pagamentos?.some(({ id }) => id === paymentId)) throw invalid("Este pagamento não existe mais. Abra a conta de novo.", "pagamentoId");
+  return keepTitle(context, { ...title, pagamentos: title.pagamentos.map((payment) => (payment.id === paymentId ? change(payment) : payment)) }, title);
+}
+
+rule(ContasService.method.updatePagamento, ({ id = "", pagamentoId = "", pagamento = {} }, context) => {
+  const title = readTitle(context, id, "baixa");
+  const answer = (contas: ContasJson) => ({ contas, pagamento: contas.pagamentos?.find((payment) => payment.id === pagamentoId) });
+  if (pagamento.situacao === "CANCELADO") {
+    const reason = pagamento.motivoCancelamento?.trim() ?? "";
+    if (!reason) throw invalid("Informe o motivo do cancelamento.", "pagamento.motivoCancelamento");
+    return answer(cancelPayment(context, id, pagamentoId, reason));
+  }
+  // Money that has moved is not moved again: only its notes and its proof change.
+  return answer(
+    changePayment(context, title, pagamentoId, (payment) => ({
+      ...payment,
+      obs: pagamento.obs,
+      ...(pagamento.comprovante && { comprovante: keepProof(context, id, pagamento.comprovante, payment.comprovante) }),
+    })),
+  );
+});
+
+rule(ContasService.method.deletePagamento, ({ id = "", pagamentoId = "" }, context) => {
+  const title = readTitle(context, id, "baixa");
+  const payment = title.pagamentos?.find((candidate) => candidate.id === pagamentoId);
+  if (payment && isBooked(payment) && payment.situacao !== "LANCADO") throw invalid("Este pagamento veio de uma venda ou do banco. Cancele-o, com o motivo.");
+  return { contas: cancelPayment(context, id, pagamentoId, "Excluído", { remove: true }) };
+});
+
+rule(ContasService.method.atualizaComprovante, ({ id = "", pagamentoId = "", base64 = "" }, context) => {
+  const title = readTitle(context, id, "baixa");
+  if (!base64) throw invalid("Escolha o arquivo do comprovante.", "base64");
+  return { contas: changePayment(context, title, pagamentoId, (payment) => ({ ...payment, comprovante: keepProof(context, id, { base64 }, payment.comprovante) })) };
+});
+

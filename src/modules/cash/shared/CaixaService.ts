@@ -1,0 +1,39 @@
+import { CaixaService as calls } from "#schema/caixa/caixa_calls.js";
+import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
+import { BaseCrudService } from "@/core/services/BaseCrudService";
+import { gridColumns } from "@/core/fields/columns";
+import type { Fields } from "@/core/fields/fields";
+
+export const accountKinds = [
+  { value: "TIPO_CAIXA_DINHEIRO", label: "Dinheiro", text: "Dinheiro: gaveta ou cofre" },
+  { value: "TIPO_CAIXA_BANCO", label: "Banco", text: "Conta em banco" },
+  { value: "TIPO_CAIXA_CARTAO", label: "Cartão", text: "Cartão da empresa" },
+];
+
+export const accountFields = {
+  nome: { caption: "Nome" },
+  tipo: { caption: "Tipo", options: accountKinds },
+  saldo: { caption: "Saldo", type: "currency" },
+  inativo: { caption: "Inativa", type: "boolean" },
+} satisfies Fields<CaixaJson>;
+
+/** Where the company's money is held. */
+export class CaixaService extends BaseCrudService<CaixaJson> {
+  constructor() {
+    super({
+      calls,
+      entityKey: "caixa",
+      fields: accountFields,
+      findGridColumns: gridColumns(accountFields, { nome: { width: "*", minWidth: 200 }, tipo: { width: 160 }, saldo: { width: 140 } }),
+    });
+  }
+
+  override getModel(): CaixaJson {
+    return { nome: "", tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL", bankAccount: {}, card: {} };
+  }
+
+  override setModel(account: CaixaJson): void {
+    account.bankAccount ??= {};
+    account.card ??= {};
+  }
+}

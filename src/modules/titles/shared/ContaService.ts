@@ -1,0 +1,419 @@
+import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
+import type {
+  ExportRequestJson, ImportRequestJson, ImportResponseJson, ListContasRequestJson, SendPaymentLinkRequestJson, WhatsappWebEnvioJson,
+} from "#schema/contas/operations_pb.js";
+import { CobrancaService as chargeCalls, ContasService as calls } from "#schema/contas/service_calls.js";
+import type { LeDocumentoIaRequestJson } from "#schema/contas/summaries_pb.js";
+import type { Call } from "#schema/call.js";
+import { gridColumns } from "@/core/fields/columns";
+import { toStringIso } from "@/core/format/dates";
+import { BaseCrudService } from "@/core/services/BaseCrudService";
+import { type AnyRecord, BaseService, type ListParams, type UpdateParams } from "@/core/services/BaseService";
+import { errorRecord } from "@/core/services/errors";
+import { OnceKey } from "@/core/services/once";
+import type { CallOptions } from "@/core/services/ServiceTransport";
+import { PersonService } from "@/modules/people/shared/PersonService";
+import { titleFields } from "./fields";
+import { titleKinds, type TitleKind } from "./kinds";
+
+/** Reading a file of a thousand titles takes its time. */
+const IMPORT_TIMEOUT = 120_000;
+
+interface Named {
+  id?: string | null;
+  nome?: string | null;
+}
+
+export interface JointChange {
+  filtro: { ids?: string[]; pessoa?: Named; planoConta?: Named; centroCusto?: Named; semPlanoConta?: boolean };
+  alteracoes: {
+    planoConta?: Named;
+    centroCusto?: Named;
+    removerPlanoContas?: boolean;
+    removerCentroCustos?: boolean;
+    valor?: number | null;
+    alterarTipoMoeda?: boolean;
+    tipoMoeda?: string;
+    baixaAutomatica?: boolean;
+    naoBaixaAutomatica?: boolean;
+    vencimento?: string | null;
+  };
+}
+
+export interface JointSettlement {
+  filtro: { ids: string[] };
+  faturamento: { formaPagamento?: Named; caixa?: Named | null; cartaCreditoId?: string; valorParcial?: number | null };
+}
+
+/** A title as the dialog that sends charges lists it. */
+export interface ChargeRow {
+  id: string;
+  numero: string;
+  situacao?: string;
+  descricao?: string;
+  valorTotal: number;
+  checkoutUrl?: string;
+  transactionsOnline: { checkoutUrl?: string };
+  pessoa: { id?: string; nome: string; email: string; telefone: string };
+}
+
+export interface ChannelOptions {
+  integrationId?: string;
+  templateName?: string;
+  templateLanguage?: string;
+  messageTemplateId?: string;
+  smsIntegrationId?: string;
+}
+
+export interface SentCharges {
+  records: ContasJson[];
+  whatsappWeb: WhatsappWebEnvioJson[];
+}
+
+export interface PrintResult {
+  template: string;
+  dados: string;
+}
+
+export interface ImportOptions {
+  importAccount?: boolean;
+  importPerson?: boolean;
+  importChartOfAccounts?: boolean;
+  importCostCenter?: boolean;
+  updateIfExists?: boolean;
+  validateOnly?: boolean;
+}
+
+const stamped = new Set([calls.create, calls.update, calls.alteracaoConjunta, calls.faturamentoConjunto, calls.addPagamento, calls.import].map(({ verb, path }) => `${verb} ${path}`));
+
+/** Tells developers what failed, and hands the failure on. */
+async function noted<T>(text: string, work: () => Promise<T>): Promise<T> {
+  try {
+    return await work();
+  } catch (error) {
+    console.error(text, error);
+    throw error;
+  }
+}
+
+/** A list filter's own bounds are days by the clock. */
+const clockBound = (bound: unknown, time: string) => (typeof bound === "string" && bound ? bound.replace("03:00:00", time) : undefined);
+
+/** The payments of the current title. */
+export class PagamentosSchema extends BaseService<PagamentoJson> {
+  declare readonly parent: ContaService;
+  /** A payment is booked once, also when its answer was lost. */
+  readonly once = new OnceKey();
+
+  constructor(parent: ContaService) {
+    super({ parent, parentField: "pagamentos" });
+  }
+
+  /** Books a payment and makes the answered title the current one. */
+  async adicionaPagamento(pagamento: PagamentoJson): Promise<ContasJson | undefined> {
+    const { contas } = await this.parent.call(calls.addPagamento, { id: this.parent.record.id, pagamento }, { once: this.once });
+    return this.take(contas);
+  }
+
+  async deletarPagamento(): Promise<ContasJson | undefined> {
+    const { contas } = await this.parent.call(calls.deletePagamento, { id: this.parent.record.id, pagamentoId: this.record.id }, { once: this.once });
+    return this.take(contas);
+  }
+
+  async cancelarPagamento(motivo: string): Promise<ContasJson | undefined> {
+    const pagamento = { situacao: "CANCELADO", motivoCancelamento: motivo };
+    const request = { id: this.parent.record.id, pagamentoId: this.record.id, pagamento };
+    const { contas } = await this.parent.call(calls.updatePagamento, request, { once: this.once });
+    return this.take(contas);
+  }
+
+  private take(contas?: ContasJson): ContasJson | undefined {
+    if (contas) this.parent.mergeRecord(contas);
+    return contas;
+  }
+}
+
+/** Payables or receivables: one instance serves one kind. */
+export class ContaService extends BaseCrudService<ContasJson> {
+  readonly tipo: TitleKind;
+  readonly moduleBasePath = "contas";
+  readonly pagamentosSchema: PagamentosSchema;
+
+  constructor(tipo: TitleKind = "rec") {
+    super({
+      calls,
+      entityKey: "contas",
+      filterModule: tipo === "pag" ? "contaspagar" : "contasreceber",
+      fields: titleFields,
+      findGridColumns: gridColumns(titleFields, {
+        numero: { caption: "Nº", width: 64 },
+        vencimento: { width: 108 },
+        situacaoDias: { caption: "Prazo", width: 158, allowSorting: false },
+        descricao: { width: "*", minWidth: 280 },
+        parcela: { width: 74 },
+        valor: { width: 108 },
+        divida: { width: 118 },
+        situacao: { width: 108, calculateCellValue: undefined },
+        planoContaNome: { width: 170, visible: false },
+        numDocumento: { width: 120, visible: false },
+        centroCustoNome: { width: 150, visible: false },
+        tipoPagamento: { width: 140, visible: false },
+        dataHoraQuitacao: { width: 112, visible: false },
+        createdAt: { width: 112, visible: false },
+      }),
+    });
+    this.tipo = tipo;
+    this.pagamentosSchema = new PagamentosSchema(this);
+  }
+
+  get permission(): string {
+    return titleKinds[this.tipo].permission;
+  }
+
+  getReportConfig = () => [{ grpcReportCategory: `contas_${this.tipo}_relatorios` }];
+
+  /** Every request that creates or changes titles says of which kind they are. */
+  override call<Request extends object, Answer>(method: Call<Request, Answer>, request: NoInfer<Request>, options?: CallOptions): Promise<Answer> {
+    const isStamped = stamped.has(`${method.verb} ${method.path}`);
+    return super.call(method, isStamped ? { ...request, tipo: this.tipo } : request, options);
+  }
+
+  override getModel(): ContasJson {
+    const empty = [
+      "id", "numero", "createdAt", "updatedAt", "situacao", "situacaoDias", "baixaAutomatica", "baixadoSistema", "pessoaId", "pessoaNome",
+      "pessoaCpfCnpj", "pessoaReferenciaId", "pessoaReferenciaNome", "pessoaReferenciaCpfCnpj", "planoContaNome", "planoContaId",
+      "centroCustoNome", "centroCustoId", "vencimento", "previsaoPagamento", "parcela", "parcelas", "periodicidade",
+      "periodicidadeQuantidade", "tipoMoeda", "valorCotacao", "cotacaoMoeda", "descricao", "obs", "valor", "taxaAdm", "taxaValorFixo",
+      "jurosMesPercentual", "multaPercentual", "diasPagamentoAposVencimento", "diasAtraso", "valorJuros", "valorMulta", "divida", "totalPago",
+      "dataHoraQuitacao", "checkoutUrl", "boletoUrl", "boletoVencimento",
+    ];
+    return {
+      ...Object.fromEntries(empty.map((member) => [member, null])),
+      periodicidadeIndeterminada: false,
+      formaPagamentoPadrao: { formaPagamentoId: null, formaPagamentoNome: null },
+      pagamentos: [],
+    } as unknown as ContasJson;
+  }
+
+  /** Lean answers leave out what the form binds to. */
+  override setModel(record: ContasJson): void {
+    record.pagamentos ??= [];
+    record.formaPagamentoPadrao ??= {};
+  }
+
+  override crudList(filter: ListParams = {}): Promise<ContasJson[]> {
+    return noted("Erro ao listar contas:", async () => {
+      const { situacao } = filter;
+      const request: ListContasRequestJson = { filter: filter as object, tipo: this.tipo };
+      if (situacao) request.situacao = [String(situacao)];
+      for (const member of ["vencimento", "quitacao", "importadaEm"] as const) {
+        request[`${member}Gte`] = clockBound(filter[`${member}Gte`], "00:00:00");
+        request[`${member}Lte`] = clockBound(filter[`${member}Lte`], "23:59:59");
+      }
+      for (const member of ["descricao", "planoContaNome", "centroCustoNome", "numDocumento", "pessoaReferenciaId"] as const) {
+        if (filter[member]) request[member] = String(filter[member]);
+      }
+      if (filter.ids) request.ids = filter.ids;
+      return (await this.call(calls.list, request)).contasList ?? [];
+    });
+  }
+
+  override crudCreate(): Promise<{ record: ContasJson }> {
+    return noted("Erro ao criar conta:", async () => this.answered(await super.crudCreate()));
+  }
+
+  override crudUpdate(params?: UpdateParams): Promise<{ record: ContasJson }> {
+    return noted("Erro ao atualizar conta:", async () => this.answered(await super.crudUpdate(params)));
+  }
+
+  private answered(result: { record: ContasJson }): { record: ContasJson } {
+    if (!result.record?.id) throw errorRecord("Resposta inválida do servidor");
+    return result;
+  }
+
+  atualizaComprovante() {
+    return noted("Erro ao atualizar comprovante:", async () => {
+      const { id: pagamentoId, comprovante } = this.pagamentosSchema.record;
+      const answer = await this.call(calls.atualizaComprovante, { id: this.record.id, pagamentoId, base64: comprovante?.base64 });
+      if (answer.contas) this.mergeRecord(answer.contas);
+      return answer;
+    });
+  }
+
+  async gerarBoleto(id: string, formaPagamentoId = ""): Promise<ContasJson | undefined> {
+    const { contas } = await this.call(chargeCalls.geraBoleto, { id, formaPagamentoId });
+    if (contas && contas.id === this.record.id) {
+      const { boletoUrl, boletoVencimento, jurosMesPercentual, multaPercentual } = contas;
+      const news = { boletoUrl, boletoVencimento, jurosMesPercentual, multaPercentual };
+      // The server has these already: they are no unsaved change.
+      for (const record of [this.record, this.oldRecord, this.receivedRecord]) Object.assign(record, news);
+    }
+    return contas;
+  }
+
+  async sendPaymentLink(
+    items: (string | ChargeRow)[] = [], email = "", channel = "", emailIntegrationId = "", whatsapp: ChannelOptions = {}, messageTemplateId = "",
+  ): Promise<SentCharges> {
+    const rows = items.filter((item): item is ChargeRow => typeof item === "object");
+    const request: Required<SendPaymentLinkRequestJson> = {
+      ids: rows.length ? rows.map(({ id }) => id) : (items as string[]),
+      destinatarios: rows.map(({ id, pessoa }) => ({ contaId: id, nome: pessoa?.nome ?? "", email: pessoa?.email ?? "", telefone: pessoa?.telefone ?? "" })),
+      email,
+      channel,
+      emailIntegrationId,
+      whatsappIntegrationId: whatsapp.integrationId ?? "",
+      whatsappTemplateName: whatsapp.templateName ?? "",
+      whatsappTemplateLanguage: whatsapp.templateLanguage ?? "",
+      messageTemplateId: messageTemplateId || whatsapp.messageTemplateId || "",
+      smsIntegrationId: whatsapp.smsIntegrationId ?? "",
+    };
+    const { contasList = [], whatsappWeb = [] } = await this.call(chargeCalls.sendPaymentLink, request);
+    return { records: contasList, whatsappWeb };
+  }
+
+  async cobrancaListByIds(ids: string[]): Promise<ChargeRow[]> {
+    const titles = (await this.crudListByIds(ids)) ?? [];
+    const personIds = [...new Set(titles.flatMap(({ pessoaId }) => pessoaId || []))];
+    const people = personIds.length ? await new PersonService().crudListByIds(personIds) : [];
+    const contacts = new Map(people.map(({ id, contacts: [first] = [] }) => [id, first]));
+    return titles.map(({ id = "", numDocumento, parcela, situacao, descricao, divida, valor, checkoutUrl, pessoaId, pessoaNome }) => {
+      const contact = contacts.get(pessoaId);
+      return {
+        id,
+        numero: numDocumento || parcela || "",
+        situacao,
+        descricao,
+        valorTotal: Number(divida || valor || 0),
+        checkoutUrl,
+        transactionsOnline: { checkoutUrl },
+        pessoa: { id: pessoaId, nome: pessoaNome ?? "", email: contact?.email ?? "", telefone: contact?.phone ?? "" },
+      };
+    });
+  }
+
+  executaAlteracaoConjunta({ filtro, alteracoes }: JointChange, once?: OnceKey) {
+    const listContasRequest: ListContasRequestJson = {
+      filter: { ids: filtro.ids ?? [] },
+      ...(filtro.pessoa?.id && { pessoaId: filtro.pessoa.id }),
+      ...(filtro.planoConta?.id && { planoContaId: filtro.planoConta.id }),
+      ...(filtro.centroCusto?.id && { centroCustoId: filtro.centroCusto.id }),
+      ...(filtro.semPlanoConta && { semPlanoConta: true }),
+    };
+    const { planoConta, centroCusto, valor, vencimento, ...flags } = alteracoes;
+    const alteracao = {
+      ...flags,
+      planoContaId: planoConta?.id ?? "",
+      planoContaNome: planoConta?.nome ?? "",
+      centroCustoId: centroCusto?.id ?? "",
+      centroCustoNome: centroCusto?.nome ?? "",
+      ...(valor != null && { valor }),
+      ...(vencimento && { vencimento }),
+    };
+    return noted("Erro ao executar alteração conjunta:", () => this.call(calls.alteracaoConjunta, { listContasRequest, alteracao }, { once }));
+  }
+
+  executaFaturamentoConjunto({ filtro, faturamento }: JointSettlement, once = new OnceKey()) {
+    if (faturamento.valorParcial != null) return this.recebeParcial({ filtro, faturamento }, once);
+    const { formaPagamento, caixa, cartaCreditoId = "" } = faturamento;
+    const request = {
+      ids: filtro.ids,
+      ...(formaPagamento?.id && { formaPagamentoId: formaPagamento.id, formaPagamentoNome: formaPagamento.nome ?? "" }),
+      ...(caixa?.id && { caixaId: caixa.id, caixaNome: caixa.nome ?? "" }),
+      cartaCreditoId,
+    };
+    return noted("Erro ao executar faturamento conjunto:", () => this.call(calls.faturamentoConjunto, request, { once }));
+  }
+
+  recebeParcial({ filtro, faturamento }: JointSettlement, once = new OnceKey()) {
+    const { formaPagamento, caixa, cartaCreditoId = "", valorParcial } = faturamento;
+    const pagamento = {
+      formaPagamentoId: formaPagamento?.id ?? "",
+      formaPagamentoNome: formaPagamento?.nome ?? "",
+      caixaId: caixa?.id ?? "",
+      caixaNome: caixa?.nome ?? "",
+      cartaCreditoId,
+      valor: valorParcial ?? 0,
+    };
+    return this.call(calls.addPagamento, { id: filtro.ids[0], pagamento }, { once });
+  }
+
+  imprimirRecibo(pagamentoId: string | null = null, ids: string[] = []): Promise<PrintResult> {
+    return noted("Erro ao imprimir recibo:", async () => {
+      const own = this.record.id ? [this.record.id] : [];
+      const wanted = (ids.length ? ids : own).filter(Boolean);
+      if (!wanted.length) throw errorRecord("Nenhuma conta informada para impressão do recibo");
+      const { response } = await this.call(calls.imprimirRecibo, { ids: wanted, pagamentoId: pagamentoId && wanted.length === 1 ? pagamentoId : "" });
+      return { template: response?.template ?? "", dados: response?.data ?? "" };
+    });
+  }
+
+  imprimirDuplicata(ids: string[] = this.record.id ? [this.record.id] : []): Promise<PrintResult> {
+    return noted("Erro ao imprimir duplicata:", async () => {
+      const { response } = await this.call(calls.duplicata, { ids, tipoRelatorio: "" });
+      return { template: response?.template ?? "", dados: response?.data ?? "" };
+    });
+  }
+
+  importaPorArquivo(fileContent: string, fileName: string, options: ImportOptions = {}): Promise<ImportResponseJson> {
+    return noted("Erro ao importar arquivo:", () => this.importa({ fileContent, fileName }, options));
+  }
+
+  private importa(content: ImportRequestJson, options: ImportOptions): Promise<ImportResponseJson> {
+    const usual = { importAccount: true, importPerson: true, importChartOfAccounts: true, importCostCenter: true, updateIfExists: false, validateOnly: false };
+    return this.call(calls.import, { ...content, ...usual, ...options }, { timeout: IMPORT_TIMEOUT });
+  }
+
+  async importaContasLidas(contas: ContasJson[]) {
+    const { total = 0, success = 0, failed = 0, errosByCategory = {} } = await this.importa({ contas, fileName: "" }, {});
+    return { total, success, failed, errosByCategory };
+  }
+
+  async contasPendentes(first?: Date | null, last?: Date | null, tipo: string = this.tipo): Promise<ContasJson[]> {
+    const at = (day: Date, hours: number, minutes: number, seconds: number) =>
+      toStringIso(new Date(day.getFullYear(), day.getMonth(), day.getDate(), hours, minutes, seconds));
+    return noted("Erro ao buscar contas pendentes:", async () => {
+      const request: ListContasRequestJson = {
+        situacao: ["PENDENTE"],
+        tipo,
+        orderBy: [{ fieldName: "vencimento" }],
+        orderDirection: ["asc"],
+        ...(first && { vencimentoGte: at(first, 0, 0, 0) }),
+        ...(last && { vencimentoLte: at(last, 23, 59, 59) }),
+      };
+      return (await this.call(calls.list, request)).contasList ?? [];
+    });
+  }
+
+  /** Cancels the current title with the reason that stands in it. */
+  async cancelar(): Promise<void> {
+    const { id, origem = "", origemId = "", motivoCancelamento } = this.record;
+    const { contas } = await this.call(calls.cancelar, { id, origem, origemId, motivo: motivoCancelamento ?? "" });
+    if (contas) this.setRecord(this.mapRecord(contas as AnyRecord));
+  }
+
+  async mesclaContas(ids: string[], once?: OnceKey): Promise<void> {
+    await this.call(calls.mesclaContas, { ids }, { once });
+  }
+
+  async clonarConta(id: string, once?: OnceKey): Promise<ContasJson> {
+    return (await this.call(calls.clone, { id }, { once })).contas ?? {};
+  }
+
+  /** The titles that came from these records, such as the payments of an order. */
+  async listarPorOrigem(origemIds: string[]): Promise<ContasJson[]> {
+    if (!origemIds.length) return [];
+    return (await this.call(calls.list, { origemId: origemIds, tipo: this.tipo })).contasList ?? [];
+  }
+
+  leDocumentoComIa(documento: LeDocumentoIaRequestJson, aiIntegrationId = "") {
+    return this.call(calls.leDocumentoIa, { ...documento, aiIntegrationId }, { timeout: IMPORT_TIMEOUT });
+  }
+
+  exporta(request: ExportRequestJson) {
+    return this.call(calls.export, { ...request, type: this.tipo });
+  }
+
+  async dashboard() {
+    return await this.call(calls.dashboard, {});
+  }
+}

@@ -1,0 +1,76 @@
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { Fields } from "../../../core/fields/fields.ts";
+import { formatDocument } from "../../../core/format/text.ts";
+
+export const situations = [
+  { value: "PENDENTE", label: "Pendente", text: "Pendente" },
+  { value: "QUITADO", label: "Quitado", text: "Quitado" },
+  { value: "CANCELADO", label: "Cancelado", text: "Cancelado" },
+];
+
+export const periods = [
+  { value: "SEMANAL", label: "Semanal", text: "Toda semana" },
+  { value: "QUINZENAL", label: "Quinzenal", text: "A cada 15 dias" },
+  { value: "MENSAL", label: "Mensal", text: "Todo mês" },
+  { value: "BIMESTRAL", label: "Bimestral", text: "A cada 2 meses" },
+  { value: "TRIMESTRAL", label: "Trimestral", text: "A cada 3 meses" },
+  { value: "SEMESTRAL", label: "Semestral", text: "A cada 6 meses" },
+  { value: "ANUAL", label: "Anual", text: "Todo ano" },
+];
+
+export const paymentTypes = [
+  { value: "DINHEIRO", label: "Dinheiro" },
+  { value: "CARTAO CREDITO", label: "Cartão de crédito" },
+  { value: "CARTAO DEBITO", label: "Cartão de débito" },
+  { value: "PIX", label: "Pix" },
+  { value: "BOLETO", label: "Boleto" },
+  { value: "CREDIARIO", label: "Crediário" },
+  { value: "VALE ALIMENTACAO", label: "Vale-alimentação" },
+  { value: "VALE COMBUSTIVEL", label: "Vale-combustível" },
+  { value: "VALE REFEICAO", label: "Vale-refeição" },
+  { value: "VALE PRESENTE", label: "Vale-presente" },
+  { value: "DEPOSITO BANCARIO", label: "Depósito bancário" },
+  { value: "TRANSFERENCIA BANCARIA", label: "Transferência bancária" },
+  { value: "CARTEIRA DIGITAL", label: "Carteira digital" },
+  { value: "CHEQUE", label: "Cheque" },
+  { value: "CARTA CREDITO", label: "Carta de crédito" },
+];
+
+export const titleFields = {
+  numero: { caption: "Número", type: "number" },
+  situacao: { caption: "Situação", options: situations },
+  situacaoDias: { caption: "Vencimento em dias" },
+  descricao: { caption: "Descrição" },
+  pessoaId: { caption: "Pessoa", lookup: { screen: "Person", name: "name" } },
+  pessoaNome: { caption: "Pessoa" },
+  pessoaCpfCnpj: { caption: "CPF/CNPJ", show: formatDocument },
+  pessoaReferenciaNome: { caption: "Pessoa de referência" },
+  planoContaId: { caption: "Plano de contas", lookup: { screen: "PlanoConta", name: "nome" } },
+  planoContaNome: { caption: "Plano de contas" },
+  centroCustoId: { caption: "Centro de custo", lookup: { screen: "CentroCusto", name: "nome" } },
+  centroCustoNome: { caption: "Centro de custo" },
+  valor: { caption: "Valor", type: "currency" },
+  divida: { caption: "Dívida", type: "currency" },
+  totalPago: { caption: "Pago", type: "currency" },
+  vencimento: { caption: "Vencimento", type: "date" },
+  previsaoPagamento: { caption: "Previsão de pagamento", type: "date" },
+  dataHoraQuitacao: { caption: "Quitação", type: "date" },
+  createdAt: { caption: "Emissão", type: "date" },
+  importadaEm: { caption: "Importada em", type: "date" },
+  parcela: { caption: "Parcela" },
+  numDocumento: { caption: "Documento" },
+  tipoPagamento: { caption: "Tipo de pagamento", options: paymentTypes },
+  periodicidade: { caption: "Repete", options: periods },
+  baixaAutomatica: { caption: "Baixa automática", type: "boolean" },
+  baixadoSistema: { caption: "Baixada pelo sistema", type: "boolean" },
+  diasAtraso: { caption: "Dias em atraso", type: "number" },
+  jurosMesPercentual: { caption: "Juros ao mês", type: "%" },
+  multaPercentual: { caption: "Multa", type: "%" },
+  obs: { caption: "Observação" },
+  motivoCancelamento: { caption: "Motivo do cancelamento" },
+  origem: { caption: "Origem" },
+  tipoMoeda: { caption: "Moeda", options: [{ value: "BRL", label: "Real" }, { value: "USD", label: "Dólar" }] },
+  pagamentos: { caption: "Pagamentos" },
+  "pagamentos[*].caixaNome": { caption: "Conta" },
+  "pagamentos[*].formaPagamentoNome": { caption: "Forma de pagamento" },
+} satisfies Fields<ContasJson>;

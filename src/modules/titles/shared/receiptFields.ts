@@ -1,0 +1,30 @@
+import type { ReciboJson } from "#schema/recibo/recibo_pb.js";
+import type { Fields } from "../../../core/fields/fields.ts";
+import { tableColumns } from "../../../core/fields/table.ts";
+import { formatDocument } from "../../../core/format/text.ts";
+
+export const receiptKinds = [
+  { value: "r", label: "Recebido", text: "Recebemos o valor" },
+  { value: "p", label: "Pago", text: "Pagamos o valor" },
+];
+
+export const receiptFields = {
+  numero: { caption: "Número", type: "number" },
+  tipo: { caption: "Tipo", options: receiptKinds },
+  pessoaNome: { caption: "Pessoa" },
+  pessoaCpfCnpj: { caption: "CPF/CNPJ", show: formatDocument },
+  valor: { caption: "Valor", type: "currency" },
+  referente: { caption: "Referente a" },
+  recebidoPor: { caption: "Recebido por" },
+  dataHoraRegistro: { caption: "Data", type: "date" },
+} satisfies Fields<ReciboJson>;
+
+export const receiptColumns = tableColumns<ReciboJson, typeof receiptFields>(receiptFields, {
+  tipo: { required: true, aliases: ["Pago ou recebido"] },
+  pessoaNome: { required: true, aliases: ["Nome", "Cliente", "Fornecedor"] },
+  pessoaCpfCnpj: { aliases: ["CPF", "CNPJ", "Documento"] },
+  valor: { required: true },
+  referente: { required: true, aliases: ["Referente", "Descrição"] },
+  recebidoPor: {},
+  dataHoraRegistro: { aliases: ["Registro"] },
+});
