@@ -1,0 +1,130 @@
+/** What happens to titles by itself, each day. */
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { ContasSchema, type ContasJson, type PeriodicidadeJson } from "#schema/contas/contas_pb.js";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
+import { addDays, addMonths, type Day } from "../../../src/core/money/dueDates.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import type { Context } from "../../core/context.ts";
+import { Refusal } from "../../core/errors.ts";
+import { sendMail } from "../../core/outbox.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { everyDay } from "./shared/daily.ts";
+import { settled } from "./shared/debt.ts";
+import { bookPayment, keepTitle, titleLabel, titles } from "./shared/titles.ts";
+
+const onlyOpen = { situacao: "PENDENTE" } as const;
+
+/** The debts of the day, by which lists sort and add up. Those not yet due change only with their discounts. */
+everyDay((context) => {
+  const changed: ContasJson[] = [];
+  for (const title of titles(context).iterate({ match: onlyOpen })) {
+    const now = settled(title);
+    if (now.divida !== title.divida || now.diasAtraso !== title.diasAtraso) changed.push({ ...title, ...now });
+  }
+  context.transaction(() => {
+    // No versions: nobody changed anything.
+    for (const title of changed) context.store.put(ContasSchema.typeName, context.orgId, { id: title.id!, data: title as JsonObject });
+  });
+});
+
+// --- Recurring titles
+
+const DAYS_AHEAD = 30;
+const steps: Partial<Record<PeriodicidadeJson, { days?: number; months?: number }>> = {
+  SEMANAL: { days: 7 }, QUINZENAL: { days: 15 }, MENSAL: { months: 1 }, BIMESTRAL: { months: 2 }, TRIMESTRAL: { months: 3 }, SEMESTRAL: { months: 6 }, ANUAL: { months: 12 },
+};
+
+/** Months are counted from the base day, so that the 31st comes back after February. */
+export function nextDue(due: Day, period: PeriodicidadeJson, baseDay = 0): Day {
+  const { days, months = 1 } = steps[period] ?? {};
+  if (days) return addDays(due, days);
+  const base = baseDay || Number(due.slice(8, 10));
+  const first = addMonths(`${due.slice(0, 7)}-01`, months);
+  const last = Number(addDays(addMonths(first, 1), -1).slice(8, 10));
+  return `${first.slice(0, 7)}-${String(Math.min(base, last)).padStart(2, "0")}`;
+}
+
+function makeNext(context: Context, title: ContasJson): ContasJson | undefined {
+  const { periodicidadeOrdem: order = 1, periodicidadeQuantidade: count = 0, periodicidadeIndeterminada: isEndless } = title;
+  const due = dayOf(title.vencimento!);
+  const next = nextDue(due, title.periodicidade!, title.periodicidadeDiaBase);
+  const isOver = !isEndless && order >= count;
+  if (!isOver && next > addDays(today(), DAYS_AHEAD)) return undefined;
+  return context.transaction(() => {
+    keepTitle(context, { ...title, periodicidadeProximaGerada: true }, title);
+    if (isOver) return undefined;
+    const {
+      id, createdAt: _1, updatedAt: _2, pagamentos: _3, dataHoraQuitacao: _4, ultimoPagamentoEm: _5, boletoUrl: _6, boletoVencimento: _7, boletoLinhaDigitavel: _8,
+      checkoutUrl: _9, faturaId: _10, baixadoSistema: _11, importadaEm: _12, numDocumento: _13, previsaoPagamento: _14, origemChave: _15, ...copy
+    } = title;
+    return keepTitle(context, {
+      ...copy,
+      situacao: "PENDENTE",
+      numero: titles(context).nextNumber("numero"),
+      vencimento: startOf(next),
+      periodicidadeDiaBase: title.periodicidadeDiaBase || Number(due.slice(8, 10)),
+      periodicidadeOrdem: order + 1,
+      periodicidadeInicioId: title.periodicidadeInicioId || id,
+      periodicidadeProximaGerada: false,
+    });
+  });
+}
+
+/** Several may be missing after a time in which nothing ran. */
+export function continueRecurring(context: Context): void {
+  const waiting = titles(context).list({
+    match: { situacao: ["PENDENTE", "QUITADO"], periodicidadeProximaGerada: false },
+    conditions: [{ fieldName: "periodicidade", operator: "IN", value: Object.keys(steps).join(",") }],
+  });
+  for (const title of waiting) {
+    let last: ContasJson | undefined = title;
+    while (last) last = makeNext(context, last);
+  }
+}
+everyDay(continueRecurring);
+
+// --- Automatic settlement
+
+export function settleAutomatically(context: Context): void {
+  const due = titles(context).list({
+    match: { ...onlyOpen, baixaAutomatica: true },
+    conditions: [{ fieldName: "vencimento", fieldType: "DATE", operator: "LTE", value: today() }],
+  });
+  for (const { id = "", vencimento, formaPagamentoPadrao: usual } of due) {
+    // Without a way to pay nothing can be booked; the title stays open and is seen as late.
+    if (!usual?.formaPagamentoId && !usual?.caixaId) continue;
+    try {
+      const { formaPagamentoId, caixaId } = usual;
+      bookPayment(context, id, { id: `auto-${id}`, situacao: "EFETIVADO", formaPagamentoId, caixaId, dataHora: vencimento });
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      console.warn(`Title ${id} was not settled by itself: ${error.message}`);
+    }
+  }
+}
+everyDay(settleAutomatically);
+
+// --- Notice of what falls due
+
+everyDay((context) => {
+  const config = context.records(ConfigSchema).find(context.orgId);
+  if (!config?.financeiro?.avisoVencimentoEmail) return;
+  const list = titles(context).list({
+    match: onlyOpen,
+    conditions: [{ fieldName: "vencimento", fieldType: "DATE", value: today() }],
+    orderBy: [{ fieldName: "valor", direction: "DESC" }],
+    limit: 50,
+  });
+  const to = context.orgs.get(context.orgId).email;
+  if (!list.length || !to) return;
+  const part = (tipo: string, heading: string) => {
+    const lines = list.filter((title) => title.tipo === tipo).map((title) => `- ${titleLabel(title)}: ${formataDinheiro(title.divida, title.tipoMoeda)}`);
+    return lines.length ? [`${heading}\n${lines.join("\n")}`] : [];
+  };
+  sendMail(context, {
+    to,
+    subject: list.length === 1 ? "1 conta vence hoje" : `${list.length} contas vencem hoje`,
+    text: [...part("pag", "A pagar"), ...part("rec", "A receber")].join("\n\n"),
+    action: { text: "Abrir o painel financeiro", path: "/financeiro" },
+  });
+});
