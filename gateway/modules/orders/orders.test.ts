@@ -1,12 +1,15 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import { toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { collect } from "../../core/collect.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -32,6 +35,8 @@ beforeAll(async () => {
   methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
   methods.create({ nome: "Débito", tipoPagamento: "CARTAO DEBITO" }, "debit");
   methods.create({ nome: "Pix", tipoPagamento: "PIX", descontoPercentual: 5 }, "pix");
+  const parcelas = [30, 60, 90].map((dias, index) => ({ id: String(index), numeroParcela: index + 1, dias }));
+  methods.create({ nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true, parcelas }, "house");
   ana.records(PersonSchema).create({ name: "Rita Prado", contacts: [{ email: "rita@x.example" }] }, "rita");
 });
 afterAll(() => shop.close());
@@ -147,6 +152,24 @@ it("shows each user only the documents that he may see, and finds a typed number
   expect((await read(service.id!)).os!.garantidorSenha).toBe("segredo");
   expect(JSON.stringify(await list({ types: ["os"] }, ana))).not.toMatch("segredo");
   expect(JSON.stringify(shop.store.list("pedido.Pedido", "loja"))).not.toMatch("segredo");
+});
+
+it("moves money and makes titles with a payment, and takes both back with it", async () => {
+  const inTill = () => toCents(ana.records(CaixaSchema).first({ match: { nome: "VENDAS" } })?.saldo);
+  const owed = () => ana.records(ContasSchema).list({ match: { situacao: "PENDENTE" }, orderBy: [{ fieldName: "vencimento" }] });
+  const before = inTill();
+  const { id = "", valorTotal } = await sale();
+  expect(valorTotal).toBe(135);
+  expect(await outcome(pay(id, [{ id: "owed", formaPagamentoId: "house", valorPago: 100, numeroParcelas: 3 }]))).toMatch("Informe o cliente");
+  expect((await read(id)).pagamentos).toBeUndefined();
+  await put(id, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]);
+  const payments = [{ id: "owed", formaPagamentoId: "house", valorPago: 100, numeroParcelas: 3 }, { id: "note", formaPagamentoId: "cash", valorPago: 50 }];
+  await pay(id, payments);
+  await pay(id, payments);
+  expect(owed().map(({ valor, numDocumento, pessoaNome }) => [valor, numDocumento!.split("/")[1], pessoaNome])).toEqual([[33.33, "1", "Rita Prado"], [33.33, "2", "Rita Prado"], [33.34, "3", "Rita Prado"]]);
+  expect(inTill() - before).toBe(35_00);
+  await post(`/${id}/cancel`, { id, reason: "Desistência" });
+  expect([owed(), inTill()]).toEqual([[], before]);
 });
 
 it("keeps 500 items quick and exact", async () => {
