@@ -2,7 +2,8 @@
 import type { JsonValue } from "@bufbuild/protobuf";
 import { AuditService, type ChangeJson } from "#schema/audit/audit_pb.js";
 import type { Context } from "./context.ts";
-import { invalid } from "./errors.ts";
+import { invalid, notFound } from "./errors.ts";
+import { reachable } from "./guards.ts";
 import { withoutSecrets, type JsonObject } from "./protoJson.ts";
 import { permissionActions } from "./registers.ts";
 import { rule } from "./rules.ts";
@@ -15,6 +16,14 @@ function open(module: string | undefined, action: Action, context: Context): Reg
   return register;
 }
 
+/** A record that the user may not reach is answered like one that does not exist. */
+function demandReachable(context: Context, { record }: Register, recordId: string, right: "consulta" | "exclui"): void {
+  const conditions = reachable(context, record, right);
+  if (!conditions.length) return;
+  const one = { ids: [recordId], conditions };
+  if (!context.records(record).exists(one) && !context.records(record).hidden(one).length) throw notFound();
+}
+
 /** Members that change with every save say nothing about it. */
 const stamps = new Set(["fields", "updatedAt"]);
 
@@ -25,7 +34,9 @@ function changesBetween(before: JsonObject, after: JsonObject): ChangeJson[] {
 }
 
 rule(AuditService.method.list, ({ module, recordId = "" }, context) => {
-  const { record } = open(module, "get", context);
+  const register = open(module, "get", context);
+  const { record } = register;
+  demandReachable(context, register, recordId, "consulta");
   const versions = context.records(record).versions(recordId);
   return {
     versions: versions.map(({ version, action, userId, userName, at, data }, index) => ({
@@ -42,7 +53,8 @@ rule(AuditService.method.list, ({ module, recordId = "" }, context) => {
 
 rule(AuditService.method.listDeleted, ({ module, filter = {} }, context) => {
   const { record } = open(module, "delete", context);
-  const { orderBy: _, ...wanted } = filter;
+  const { orderBy: _, ...asked } = filter;
+  const wanted = { ...asked, conditions: [...reachable(context, record, "exclui"), ...(asked.conditions ?? [])] };
   return {
     deletedList: context.records(record).hidden(wanted).map(({ id, data, deletedAt, deletedBy }) => ({
       id,
@@ -54,7 +66,9 @@ rule(AuditService.method.listDeleted, ({ module, filter = {} }, context) => {
 });
 
 rule(AuditService.method.restore, ({ module, recordId = "" }, context) => {
-  const { record } = open(module, "delete", context);
+  const register = open(module, "delete", context);
+  const { record } = register;
+  demandReachable(context, register, recordId, "exclui");
   context.records(record).restore(recordId);
   return {};
 });

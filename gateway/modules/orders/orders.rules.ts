@@ -6,6 +6,7 @@ import { documentLabel, documentType, isDocumentType } from "../../../src/module
 import { amountMembers, headerMembers, isHeaderMember } from "../../../src/modules/orders/shared/header.ts";
 import { Context } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
+import { guardRecords } from "../../core/guards.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { followRecords, newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
@@ -104,6 +105,12 @@ rule(PedidoService.method.list, (request, context) => {
     found = [...exact, ...found.filter(({ id }) => !ids.has(id))].slice(0, filter.limit || undefined);
   }
   return { pedidoList: found.map((order) => listed(order, exclude)) };
+});
+
+guardRecords(PedidoSchema, (context, right) => {
+  const types = permittedTypes(context, right);
+  if (!types.length) throw forbidden();
+  return [{ fieldName: "tipo", operator: "IN", value: types.join(",") }];
 });
 
 // --- One document

@@ -149,6 +149,10 @@ it("shows each user only the documents that he may see, and finds a typed number
   expect((await list({})).some(({ tipo }) => tipo === "os")).toBe(false);
   expect(await outcome(list({ types: ["os"] }))).toMatch("PERMISSION_DENIED");
   expect(await outcome(shop.call(seller, "GET", `/pedidos/${service.id}`))).toMatch("PERMISSION_DENIED");
+  const history = (recordId: string, who = seller) => shop.call<{ versions: object[] }>(who, "POST", "/audit/list", { module: "pedidos", recordId });
+  expect((await history(order.id!)).versions.length).toBeGreaterThan(0);
+  expect(await outcome(history(service.id!))).toMatch("NOT_FOUND");
+  expect(await outcome(shop.call(seller, "POST", "/audit/deleted", { module: "pedidos" }))).toMatch("PERMISSION_DENIED");
   expect((await read(service.id!)).os!.garantidorSenha).toBe("segredo");
   expect(JSON.stringify(await list({ types: ["os"] }, ana))).not.toMatch("segredo");
   expect(JSON.stringify(shop.store.list("pedido.Pedido", "loja"))).not.toMatch("segredo");

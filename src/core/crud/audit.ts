@@ -1,5 +1,6 @@
 import { AuditService } from "#schema/audit/audit_calls.js";
 import type { DeletedRecordJson, VersionJson } from "#schema/audit/audit_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { registerCall } from "@/core/services/register";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
 import type { ChangeSet } from "./changes";
@@ -25,8 +26,8 @@ export async function listVersions(module: string, recordId: string): Promise<Ve
 export const DELETED_PAGE = 100;
 
 /** Deleted records, the last one first. */
-export async function listDeleted(module: string, page: number): Promise<DeletedRecordJson[]> {
-  const filter = { limit: DELETED_PAGE, ...(page > 1 && { page }) };
+export async function listDeleted(module: string, page: number, conditions?: FilterConditionJson[]): Promise<DeletedRecordJson[]> {
+  const filter = { limit: DELETED_PAGE, ...(page > 1 && { page }), ...(conditions && { conditions }) };
   return (await transport().call(AuditService.listDeleted, { module, filter })).deletedList ?? [];
 }
 

@@ -29,6 +29,8 @@ export interface ScreenMembers {
   onFilterConditions?: (conditions: FilterConditionJson[]) => FilterConditionJson[] | undefined | void;
   /** False: no main search box. */
   showMainFilter?: boolean;
+  /** What its records have in common, where several screens share a register: deleted ones are listed by it. */
+  ownConditions?: FilterConditionJson[];
   /** False: the server tells neither the history of these records nor the deleted ones. */
   hasHistory?: boolean;
   /** The list loads even while no company is current. */

@@ -79,6 +79,7 @@ const methodsOf = (methods: AnyRecord[] = []) =>
 /** The sales document of one type: its list, the open document, and everything that is done with it. */
 export class PedidoService extends BaseCrudService<PedidoJson> {
   tipoDocumento = "";
+  ownConditions?: FilterConditionJson[];
   reportConfig = null;
   reportHelpMessage = "Abre a tela de relatórios de vendas, pedidos e ordem de serviços";
   extraFindViewModes: FindView[] = [];
@@ -103,6 +104,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     this.tipoDocumento = tipoDocumento;
     this.filterModule = documentTypes.find(({ tipo }) => tipo === tipoDocumento)?.filterModule ?? "pedido";
     this.findFilters = this.getFilters();
+    if (tipoDocumento) this.ownConditions = [{ fieldName: "tipo", value: tipoDocumento }];
     this.produtosSchema = new PedidoProdutoService(this);
     this.servicosSchema = new PedidoServicoService(this);
     this.pagamentosSchema = new PedidoPagamentoService(this);
