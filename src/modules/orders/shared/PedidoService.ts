@@ -356,6 +356,8 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       id: lineId,
       produtoId: id ?? "",
       nome: nome ?? "",
+      // A price that nobody changed is the server's to say: it knows the customer's tables.
+      valorUnitario: id && item.valorUnitario === item.valorUnitarioOriginal ? 0 : (item.valorUnitario ?? 0),
       variationProductId: (variationProductId as string) ?? "",
       postoNumBico: String(members.postoNumBico ?? numBico ?? ""),
       postoNumBomba: String(members.postoNumBomba ?? numBomba ?? ""),

@@ -1,5 +1,5 @@
-/** What can be typed before an item: "3*" three of it, "18,90@" at this price, "50=" for this money. */
-export const PRICE = "@";
+/** What can be typed before an item: "3*" three of it, "18,90$" at this price, "50=" for this money. */
+export const PRICE = "$";
 export const TOTAL = "=";
 
 export type TypedEntry = { quantidade: number } | { valorUnitario: number } | { total: number };
@@ -9,7 +9,8 @@ export function readTypedEntry(text: string, mayPrice: boolean): TypedEntry | un
   const typed = text.trim();
   const suffix = typed.at(-1);
   const number = typed.slice(0, -1).replaceAll(",", ".");
-  if (!/^\d+(\.\d+)?$|^\.\d+$/.test(number) || Number(number) <= 0) return undefined;
+  // "1.000*" could be one or a thousand.
+  if (/\.\d{3}$/.test(typed.slice(0, -1)) || !/^\d+(\.\d+)?$|^\.\d+$/.test(number) || Number(number) <= 0) return undefined;
   if (suffix === "*") return { quantidade: Number(number) };
   if (suffix === PRICE && mayPrice) return { valorUnitario: Number(number) };
   return suffix === TOTAL ? { total: Number(number) } : undefined;

@@ -1,0 +1,140 @@
+/**
+ * The money of sales: each payment moves it once, in the transaction that stores the payment, and moves it back when it is
+ * cancelled. What comes later becomes titles as well.
+ */
+import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PagamentoParcelaJson, PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { changeCents, isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { isCard } from "../../../src/modules/titles/shared/kinds.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { findMovement, postMovement, reverseMovement } from "../cash/shared/movements.ts";
+import { followOrders, followPayments } from "../orders/shared/orders.ts";
+import { returnCashback, spendCashback } from "../titles/shared/cashback.ts";
+import { returnToLetter, spendLetter } from "../titles/shared/creditLetters.ts";
+import { demandCredit, makeTitles, methodOf, takeBackTitles, type TitleLine } from "../titles/shared/titles.ts";
+
+const SOURCE = "PEDIDO";
+const changeKey = ({ id }: PedidoPagamentoJson) => `${id}:troco`;
+const titleKey = ({ id }: PedidoPagamentoJson, { numero }: PagamentoParcelaJson) => `${id}-${numero}`;
+
+const isCash = (payment: PedidoPagamentoJson) => payment.tipoPagamento === "DINHEIRO" && isEffective(payment);
+
+/** What stays in the till of a payment: the change is given back from the cash that came last. */
+function kept(order: PedidoJson, payment: PedidoPagamentoJson): Cents {
+  let change = changeCents(order);
+  for (const cash of (order.pagamentos ?? []).filter(isCash).reverse()) {
+    const back = Math.min(change, toCents(cash.valorPago));
+    if (cash.id === payment.id) return toCents(cash.valorPago) - back;
+    change -= back;
+  }
+  return toCents(payment.valorPago);
+}
+
+const holderOf = ({ pessoa = {} }: PedidoJson) => ({ personId: pessoa.id ?? "", personName: pessoa.nome, personCpfCnpj: pessoa.cpfCnpj });
+
+function demandCustomer(order: PedidoJson, { formaPagamentoNome }: PedidoPagamentoJson): void {
+  if (!order.pessoa?.id) throw invalid(`Informe o cliente para receber em ${formaPagamentoNome}.`, "pedido.pessoa");
+}
+
+function post(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, method?: PaymentMethodJson): void {
+  const label = documentLabel(order);
+  const amount = kept(order, payment);
+  if (amount <= 0) return;
+  if (payment.tipoPagamento === "CARTA CREDITO") {
+    demandCustomer(order, payment);
+    if (!payment.cartaCreditoId) throw invalid("Informe o número ou o código da carta de crédito.", "payments.cartaCreditoId");
+    spendLetter(context, { reference: payment.cartaCreditoId, amount, personId: order.pessoa!.id, key: payment.id });
+    return;
+  }
+  if (method?.usarCarteiraCashback) {
+    demandCustomer(order, payment);
+    spendCashback(context, holderOf(order), { originId: payment.id!, amount, description: label });
+    return;
+  }
+  if (method?.lancarContasReceber) owe(context, order, payment, method);
+  if (method?.naoMovimentaCaixa) return;
+  postMovement(context, {
+    account: payment.caixaId || method?.caixaId,
+    amount,
+    source: SOURCE,
+    sourceId: order.id!,
+    key: payment.id!,
+    descricao: `${label}: ${payment.formaPagamentoNome}`.slice(0, 200),
+    pessoaId: order.pessoa?.id,
+    pessoaNome: order.pessoa?.nome,
+    tipoPagamento: payment.tipoPagamento,
+    formaPagamentoId: payment.formaPagamentoId,
+    formaPagamentoNome: payment.formaPagamentoNome,
+    docNumber: String(order.numero ?? ""),
+  });
+}
+
+/** Cards are owed by the acquirer, less its fees; everything else by the customer, within his credit. */
+function owe(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, method: PaymentMethodJson): void {
+  const { pessoa = {} } = order;
+  const byAcquirer = isCard(payment.tipoPagamento);
+  if (!byAcquirer) {
+    demandCustomer(order, payment);
+    demandCredit(context, pessoa.id!, toCents(payment.valorPago), method);
+  }
+  const customer = { pessoaId: pessoa.id, pessoaNome: pessoa.nome, pessoaCpfCnpj: pessoa.cpfCnpj };
+  const debtor = byAcquirer
+    ? {
+        pessoaId: method.adquirenteId, pessoaNome: method.adquirenteNome || payment.cartaoRedeAdquirente || method.nome, pessoaCpfCnpj: method.adquirenteCnpj,
+        pessoaReferenciaId: pessoa.id, pessoaReferenciaNome: pessoa.nome, pessoaReferenciaCpfCnpj: pessoa.cpfCnpj,
+      }
+    : customer;
+  const parts = payment.parcelas ?? [];
+  const lines = parts.flatMap((part): TitleLine[] => {
+    const fee = byAcquirer ? toCents(part.taxaAdmValor) + toCents(part.taxaValorFixo) : 0;
+    const valor = toCents(part.valor) - fee;
+    if (valor <= 0) return [];
+    return [{
+      ...debtor,
+      key: titleKey(payment, part),
+      descricao: `${documentLabel(order)} ${payment.formaPagamentoNome}`,
+      valor: fromCents(valor),
+      vencimento: part.vencimento,
+      parcela: String(part.numero ?? 1),
+      parcelas: parts.length,
+      tipoPagamento: payment.tipoPagamento,
+      numDocumento: String(order.numero ?? ""),
+      formaPagamentoPadrao: { formaPagamentoId: payment.formaPagamentoId, formaPagamentoNome: payment.formaPagamentoNome, caixaId: payment.caixaId, caixaNome: payment.caixaNome },
+    }];
+  });
+  makeTitles(context, { tipo: "rec", origem: SOURCE, origemId: order.id! }, lines);
+}
+
+function takeBack(context: Context, order: PedidoJson, payment: PedidoPagamentoJson): void {
+  const reason = payment.motivoCancelamento || "Pagamento cancelado";
+  for (const key of [payment.id!, changeKey(payment)]) {
+    const movement = findMovement(context, SOURCE, key);
+    if (movement) reverseMovement(context, movement.id!, reason);
+  }
+  if (payment.cartaCreditoId) returnToLetter(context, payment.cartaCreditoId, payment.id!);
+  returnCashback(context, holderOf(order), payment.id!);
+  takeBackTitles(context, { origem: SOURCE, origemId: order.id!, keys: (payment.parcelas ?? []).map((part) => titleKey(payment, part)) }, reason);
+}
+
+followPayments((context, order, payment) => {
+  if (isEffective(payment)) post(context, order, payment, methodOf(context, payment.formaPagamentoId));
+  else takeBack(context, order, payment);
+});
+
+/** A discount after the cash came in makes change of what the till already holds. */
+followOrders((context, order) => {
+  if (order.situacao !== "FECHADO") return;
+  for (const payment of (order.pagamentos ?? []).filter(isCash)) {
+    const movement = findMovement(context, SOURCE, payment.id!);
+    const surplus = toCents(movement?.valor) - kept(order, payment);
+    if (!movement || movement.reversedById || surplus <= 0) continue;
+    postMovement(context, {
+      account: movement.caixa, amount: -surplus, source: SOURCE, sourceId: order.id!, key: changeKey(payment),
+      descricao: `${documentLabel(order)}: troco`, tipoPagamento: "DINHEIRO", docNumber: String(order.numero ?? ""),
+    });
+  }
+});

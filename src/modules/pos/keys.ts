@@ -1,0 +1,35 @@
+/** The keys of the counter. The browser has other plans for some of them, so it never gets to see them. */
+import { onActivated, onBeforeUnmount, onDeactivated, onMounted } from "vue";
+
+export interface PdvKey {
+  key: string;
+  caption: string;
+  run: () => unknown;
+  /** Missing: always there. */
+  when?: boolean;
+}
+
+export const atalhosResumo = (keys: readonly PdvKey[]): string =>
+  [...keys.filter(({ when }) => when !== false).map(({ key, caption }) => `${key} ${caption}`), "Esc Fechar janela"].join("\n");
+
+const isDialogOpen = () => [...document.querySelectorAll('[data-overlay-role="dialog"], [role="alertdialog"], dialog[open]')].some((dialog) => dialog.checkVisibility());
+
+/** A lookup opens its register with F3. */
+const isLookups = ({ key, target }: KeyboardEvent) => key === "F3" && target instanceof Element && target.matches(".lookup-input, .lookup-input *");
+
+export function usePdvKeys(keys: () => readonly PdvKey[]): void {
+  function onKeydown(event: KeyboardEvent) {
+    if (!/^F([1-9]|10)$/.test(event.key) || event.ctrlKey || event.altKey || event.metaKey || event.shiftKey || isLookups(event)) return;
+    event.preventDefault();
+    if (event.repeat || isDialogOpen()) return;
+    // The register screens have uses of their own for these keys.
+    event.stopPropagation();
+    void keys().find(({ key, when }) => key === event.key && when !== false)?.run();
+  }
+  const start = () => addEventListener("keydown", onKeydown, true);
+  const stop = () => removeEventListener("keydown", onKeydown, true);
+  onMounted(start);
+  onActivated(start);
+  onDeactivated(stop);
+  onBeforeUnmount(stop);
+}

@@ -1,0 +1,59 @@
+import { expect, it, vi } from "vitest";
+import { type Typed, useEntryQueue } from "./entryQueue";
+import type { Hit } from "./itemLookup";
+
+const hit = (text: string): Hit => ({ id: text, nome: `Produto ${text}` });
+const after = <T>(ms: number, value: () => T) => new Promise<T>((resolve, reject) => setTimeout(() => { try { resolve(value()); } catch (failure) { reject(failure as Error); } }, ms));
+const fail = (failure: object) => { throw failure; };
+
+it("takes everything in the order of the scans, equal ones too, however slow some answers are", async () => {
+  const taken: string[] = [];
+  const speed: Record<string, number> = { a: 30, b: 1, c: 10 };
+  const queue = useEntryQueue({
+    find: (text) => after(speed[text]!, () => [hit(text)]),
+    take: ({ id }, { quantidade = 1 }: Typed) => after(3, () => taken.push(`${quantidade} ${id}`)),
+  });
+  queue.push("a");
+  queue.push("b", { quantidade: 3 });
+  queue.push("b");
+  queue.push("c");
+  await queue.idle();
+  expect([taken, queue.entries.value.length]).toEqual([["1 a", "3 b", "1 b", "1 c"], 0]);
+});
+
+it("goes on by itself after a lost connection, with the same line", async () => {
+  const lines: unknown[] = [];
+  let isDown = true;
+  const queue = useEntryQueue({
+    find: async (text) => [hit(text)],
+    take: async (item) => {
+      lines.push((item.lineId ??= `line ${lines.length}`));
+      if (isDown) fail({ code: "NO_RESPONSE", message: "Network Error" });
+    },
+    retryMs: 5,
+  });
+  queue.push("a");
+  queue.push("b");
+  await vi.waitFor(() => expect(queue.entries.value[0]!.state).toBe("offline"));
+  isDown = false;
+  await queue.idle();
+  expect(new Set(lines).size).toBe(2);
+  expect(lines.at(-1)).not.toBe(lines[0]);
+});
+
+it("keeps what is unknown or refused until somebody decides, and lets the others in", async () => {
+  const taken: string[] = [];
+  let isKnown = false;
+  const queue = useEntryQueue({
+    find: async (text) => (text === "x" && !isKnown ? [] : [hit(text)]),
+    take: async ({ id }) => void (id === "no" ? fail({ message: "Sem estoque" }) : taken.push(id)),
+  });
+  for (const text of ["x", "no", "a"]) queue.push(text);
+  await queue.idle();
+  expect(queue.stuck.value.map(({ text, message }) => [text, message])).toEqual([["x", "Não encontrado"], ["no", "Sem estoque"]]);
+  isKnown = true;
+  queue.retry(queue.stuck.value[0]!);
+  queue.remove(queue.stuck.value[0]!);
+  await queue.idle();
+  expect([taken, queue.entries.value.length]).toEqual([["a", "x"], 0]);
+});

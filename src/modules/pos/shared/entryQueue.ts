@@ -1,0 +1,136 @@
+/**
+ * What was scanned, in the order in which it was scanned. Each entry is looked up at once and enters the document after
+ * the one before it; equal ones are never merged, and none leaves the queue before it is in the document or somebody has
+ * taken it out. Without a connection the queue waits and goes on by itself.
+ */
+import { computed, reactive, ref } from "vue";
+import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
+import { newUuid } from "@/core/services/records";
+import type { Hit } from "./itemLookup";
+
+export interface Typed {
+  quantidade?: number;
+  valorUnitario?: number;
+  total?: number;
+  /** The user asked for it again, so he is there to answer what it still needs. */
+  isAsked?: boolean;
+}
+
+export interface Entry extends Typed {
+  key: string;
+  text: string;
+  nome: string;
+  /** "stuck" waits for the user; the others go on alone. */
+  state: "working" | "offline" | "stuck";
+  message: string;
+}
+
+interface Stored {
+  entry: Entry;
+  hits: Promise<Hit[]>;
+  /** Keeps its line's id through every try. */
+  item?: Hit;
+}
+
+interface QueueOptions {
+  find: (text: string) => Promise<Hit[]>;
+  /** Resolves when the item is in the document, or was handed to the user. */
+  take: (hit: Hit, typed: Typed) => Promise<unknown>;
+  onStuck?: (entry: Entry) => void;
+  retryMs?: number;
+}
+
+const later = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+const isOffline = (failure: unknown) => hasErrorCode(failure, "NO_RESPONSE");
+
+export function useEntryQueue({ find, take, onStuck, retryMs = 1500 }: QueueOptions) {
+  const entries = ref<Entry[]>([]);
+  const waiting: Stored[] = [];
+  const stuckOnes = new Map<string, Stored>();
+  let running: Promise<void> | undefined;
+
+  const lookUp = (text: string) => {
+    const hits = find(text);
+    // It is read in its turn; until then nobody listens.
+    hits.catch(() => undefined);
+    return hits;
+  };
+
+  function remove(entry: Entry) {
+    stuckOnes.delete(entry.key);
+    entries.value = entries.value.filter(({ key }) => key !== entry.key);
+  }
+
+  function stop(stored: Stored, message: string) {
+    Object.assign(stored.entry, { state: "stuck", message });
+    stuckOnes.set(stored.entry.key, stored);
+    onStuck?.(stored.entry);
+  }
+
+  /** True once the entry is done with, false to try again. */
+  async function work(stored: Stored): Promise<boolean> {
+    const { entry } = stored;
+    try {
+      if (!stored.item) {
+        const hits = await stored.hits;
+        if (hits.length !== 1) {
+          stop(stored, hits.length ? "Há mais de um com este código" : "Não encontrado");
+          return true;
+        }
+        stored.item = { ...hits[0]! };
+      }
+      entry.nome = stored.item.nome;
+      await take(stored.item, entry);
+      remove(entry);
+      return true;
+    } catch (failure) {
+      if (!isOffline(failure)) {
+        stop(stored, getErrorMessage(failure));
+        return true;
+      }
+      Object.assign(entry, { state: "offline", message: "Sem conexão: entra assim que ela voltar" });
+      if (!stored.item) stored.hits = later(retryMs).then(() => lookUp(entry.text));
+      else await later(retryMs);
+      return false;
+    }
+  }
+
+  async function run() {
+    while (waiting.length) {
+      if (await work(waiting[0]!)) waiting.shift();
+    }
+  }
+
+  function start() {
+    running ??= run().finally(() => {
+      running = undefined;
+      if (waiting.length) start();
+    });
+  }
+
+  function push(text: string, typed: Typed = {}) {
+    const entry = reactive<Entry>({ ...typed, key: newUuid(), text, nome: text, state: "working", message: "" });
+    entries.value.push(entry);
+    waiting.push({ entry, hits: lookUp(text) });
+    start();
+  }
+
+  /** What had been found keeps its line: if it did get into the document, it does not enter a second time. */
+  function retry(entry: Entry) {
+    const stored = stuckOnes.get(entry.key);
+    if (!stored) return;
+    stuckOnes.delete(entry.key);
+    Object.assign(entry, { state: "working", message: "", isAsked: true });
+    if (!stored.item) stored.hits = lookUp(entry.text);
+    waiting.push(stored);
+    start();
+  }
+
+  /** Resolves once nothing is on its way. What waits for the user stays. */
+  async function idle(): Promise<void> {
+    while (running) await running;
+  }
+
+  const stuck = computed(() => entries.value.filter(({ state }) => state === "stuck"));
+  return { entries, stuck, push, retry, remove, idle };
+}

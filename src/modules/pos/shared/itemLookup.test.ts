@@ -1,0 +1,18 @@
+import { expect, it } from "vitest";
+import { fromCents, lineTotal } from "@/core/money/money";
+import { isCode, quantityFor, readScaleLabel } from "./itemLookup";
+
+it("reads labels of the shop's scale", () => {
+  expect(readScaleLabel("2001234003500")).toBeUndefined();
+  expect(readScaleLabel("2001234003506")).toEqual({ codigo: "1234", peso: 0.35 });
+  expect(readScaleLabel("2001234017473", "valor")).toEqual({ codigo: "1234", total: 17.47 });
+  expect(readScaleLabel("7891234500007")).toBeUndefined();
+});
+
+it.each([[17.47, 49.9], [50, 6.49], [3.33, 89.9], [100, 74.9]])("buys for exactly %d at %d", (total, price) => {
+  expect(fromCents(lineTotal(price, quantityFor(total, price)))).toBe(total);
+});
+
+it.each([
+  ["7891234567895", true], ["1001", true], ["AV-1", true], ["AB123", true], ["café", false], ["vinho 750", false], ["12", false], ["mel", false],
+])("takes %s for a code: %s", (text, expected) => expect(isCode(text)).toBe(expected));

@@ -1,0 +1,117 @@
+/** Finds what was typed or scanned, as items for a document. */
+import { ProdutoService } from "#schema/produto/service_calls.js";
+import { ServicoService } from "#schema/servico/servico_calls.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import { round } from "@/core/money/money";
+import { ServiceTransport } from "@/core/services/ServiceTransport";
+import { useConfigStore } from "@/core/stores/config";
+import type { ItemModel } from "@/modules/orders/shared/PedidoService";
+import { isEan13 } from "@/modules/products/shared/barcodes";
+import { precoDeVenda } from "@/modules/products/shared/prices";
+import { activeVariations } from "@/modules/products/shared/variations";
+
+export interface Hit extends ItemModel {
+  id: string;
+  nome: string;
+  estoque?: number;
+  /** The whole record, for the questions that it asks before it can be sold. */
+  produto?: ProdutoJson;
+}
+
+export interface ScaleLabel {
+  codigo: string;
+  peso?: number;
+  total?: number;
+}
+
+/** Labels of the shop's own scale: "2", six digits of code, five of weight in grams or of price in cents, check digit. */
+export function readScaleLabel(text: string, coding = ""): ScaleLabel | undefined {
+  if (!text.startsWith("2") || !isEan13(text)) return undefined;
+  const codigo = String(Number(text.slice(1, 7)));
+  const value = Number(text.slice(7, 12));
+  if (!Number(codigo) || !value) return undefined;
+  return coding === "valor" ? { codigo, total: value / 100 } : { codigo, peso: value / 1000 };
+}
+
+/** What scanners and practised hands enter: a code, and no word. */
+export const isCode = (text: string): boolean => text.length > 2 && !/\s/.test(text) && /^[\d./_-]*\d[\d./_-]*$|^[A-Z]{1,4}[-.]?\d[\w.-]*$/i.test(text);
+
+/** How much of it the money buys; exact enough that the line comes to that money again. */
+export const quantityFor = (total: number, price: number): number => round(total / price, 4);
+
+export function hitOf(product: ProdutoJson, list?: string): Hit {
+  const valorUnitario = precoDeVenda(product, list);
+  return {
+    id: product.id!,
+    nome: product.nome!,
+    codigo: product.codigoProduto,
+    un: product.un,
+    valorUnitario,
+    valorUnitarioOriginal: valorUnitario,
+    estoque: Number(product.quantidadeEstoqueTotal ?? 0),
+    recompraDias: product.recompraDias,
+    composto: product.composto,
+    composicaoFixa: product.composicaoFixa,
+    descricaoAdicionalVenda: product.descricaoAdicionalVenda,
+    produto: product,
+  };
+}
+
+/** What has to be said by a person before the product can be sold; nothing for most. */
+export function questionOf(hit: Hit): "variation" | "area" | "text" | "price" | undefined {
+  const { produto } = hit;
+  if (produto && !produto.variation?.parentId && activeVariations(produto).length && !hit.variationProductId) return "variation";
+  if (hit.un === "M2" && !hit.medida) return "area";
+  if (hit.descricaoAdicionalVenda && !String(hit.obs ?? "").trim()) return "text";
+  return hit.composto || Number(hit.valorUnitario) > 0 ? undefined : "price";
+}
+
+/** Goods that leave by batch or serial number cannot be sold without saying which; nothing when it can be sold. */
+export function refusalOf({ nome, produto }: Hit): string | undefined {
+  if (produto?.hasBatchControl) return `${nome} sai do estoque por lote, e a escolha do lote ainda não está disponível na venda.`;
+  if (produto?.hasSerialControl) return `${nome} sai do estoque por número de série, e a escolha da série ainda não está disponível na venda.`;
+  return undefined;
+}
+
+interface LookupOptions {
+  produto: () => boolean;
+  venda: () => PedidoJson | undefined;
+  /** Ids of the only services that are offered. */
+  servicosIds: () => string[] | undefined;
+}
+
+export function useItemLookup({ produto, venda, servicosIds }: LookupOptions) {
+  const transport = new ServiceTransport();
+  const settings = () => useConfigStore().config?.vendas;
+
+  async function products(main: string, limit: number): Promise<Hit[]> {
+    const conditions = [{ fieldName: "situacao", value: "ATIVO" }];
+    // Two equal scans are two questions: nothing about them is shared.
+    const { produtoList = [] } = await transport.call(ProdutoService.list, { filter: { main, limit, conditions } }, { skipDedup: true });
+    const list = venda()?.tabelaPreco || settings()?.precoVendaPadrao;
+    return produtoList.map((product) => hitOf(product, list));
+  }
+
+  async function services(main: string, limit: number): Promise<Hit[]> {
+    const ids = servicosIds()?.length ? servicosIds() : undefined;
+    const { servicoList = [] } = await transport.call(ServicoService.list, { filter: { main, limit }, ...(ids && { ids }) });
+    return servicoList
+      .filter(({ situacao }) => situacao !== "INATIVO")
+      .map(({ id, nome, codigo, un, valorUnitario, recompraDias }) => ({ id: id!, nome: nome!, codigo, un, valorUnitario: Number(valorUnitario ?? 0), recompraDias }));
+  }
+
+  const find = (main: string, limit = 12): Promise<Hit[]> => (produto() ? products(main, limit) : services(main, limit));
+
+  /** One that bears exactly this code comes alone, with the weight or the money that a scale's label says. */
+  async function findCode(text: string): Promise<Hit[]> {
+    const label = produto() ? readScaleLabel(text, settings()?.codificacaoBalanca) : undefined;
+    const [direct, labelled] = await Promise.all([find(text), label ? find(label.codigo) : []]);
+    if (direct.length || !label) return direct;
+    return labelled
+      .filter(({ codigo }) => Number(codigo) === Number(label.codigo))
+      .map((hit) => ({ ...hit, quantidade: label.peso ?? quantityFor(label.total!, Number(hit.valorUnitario) || 1) }));
+  }
+
+  return { find, findCode };
+}

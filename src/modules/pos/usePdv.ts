@@ -1,0 +1,344 @@
+/** One sale at a time: what is done with it, from the first item to the next sale. */
+import { computed, reactive, ref, watch } from "vue";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { PersonJson } from "#schema/person/person_pb.js";
+import { CorvaneService, corvaneErrorMessage } from "@/core/connector/CorvaneService";
+import { $alert, $confirm, $showMessage, $showReport } from "@/core/dialogs";
+import { lookupCnpj, toCompanyRecord } from "@/core/kit/company/lookup";
+import { formataDinheiro } from "@/core/format/numbers";
+import { fromCents, lineTotal, toCents } from "@/core/money/money";
+import type { ErrorRecord } from "@/core/services/errors";
+import { getErrorMessage } from "@/core/services/errors";
+import { useAppStore } from "@/core/stores/app";
+import { useConfigStore } from "@/core/stores/config";
+import { type ItemModel, type PaymentEntry, PedidoService } from "@/modules/orders/shared/PedidoService";
+import { changeCents, isEffective } from "@/modules/orders/shared/totals";
+import { useOrderForm } from "@/modules/orders/shared/useOrderForm";
+import { useOrderPrints } from "@/modules/orders/shared/useOrderPrints";
+import { PersonService } from "@/modules/people/shared/PersonService";
+import { keepLastSale, printsReceipt, readLastSale, readReceiptChoice } from "./devicePrefs";
+
+/** The entry widget that is shown. */
+export interface EntryWidget {
+  reset: () => void;
+  focus: () => void;
+  idle: () => Promise<void>;
+  stuck: readonly unknown[];
+}
+
+const LONG = 4500;
+const listOf = (failure: unknown) => (failure as Partial<ErrorRecord> | undefined)?.messageList;
+
+export function usePdv(entry: () => EntryWidget | null | undefined) {
+  const app = useAppStore();
+  const service = new PedidoService("ped");
+  const corvane = new CorvaneService();
+  const people = new PersonService();
+  const state = reactive({
+    emiteNFceAutomaticamente: true,
+    /** The till has no series of its own for NFC-e: its sales end with the receipt. */
+    caixaSemSerie: true,
+    imprimeCupomLocal: readReceiptChoice(),
+    ultimaVendaId: readLastSale(app.currentOrg.id),
+    mostraDescontoItem: false,
+    salvandoDescontoItem: false,
+    quantidadeItemEdicao: 0,
+    valorUnitarioItemEdicao: 0,
+    descontoItemValor: 0,
+    obsItemEdicao: "",
+  });
+  const currentSelectedRow = ref<PedidoProdutoJson | null>(null);
+  /** The sale before this one, for as long as the customer may still ask about it. */
+  const ultimaVenda = ref<PedidoJson>();
+  const sale = computed(() => service.record);
+  const sales = computed(() => useConfigStore().config?.vendas);
+  const isClosed = computed(() => Boolean(sale.value.situacao) && sale.value.situacao !== "PENDENTE");
+  const hasItems = computed(() => Boolean(sale.value.produtos?.length || sale.value.servicos?.length));
+  const focusEntry = () => entry()?.focus();
+
+  const prints = useOrderPrints({ service, registrosParaImprimir: () => [service.record] });
+  const form = useOrderForm({ service, frame: () => undefined, finalizaPedidoComNfce });
+  const imprimeCupomAutomatico = computed(() => printsReceipt(state.imprimeCupomLocal, sales.value?.impressaoPadrao));
+  watch(imprimeCupomAutomatico, (prints_) => (prints.state.imprimeCupomAutomatico = prints_), { immediate: true });
+
+  // --- From one sale to the next
+
+  /** What was scanned last belongs to this sale, so it has to arrive first. */
+  async function settled(): Promise<boolean> {
+    await entry()?.idle();
+    const stuck = entry()?.stuck.length ?? 0;
+    if (!stuck) return true;
+    const text = stuck === 1 ? "Um item lido não entrou na venda. Tente de novo ou tire-o da lista antes de continuar." : `${stuck} itens lidos não entraram na venda. Tente de novo ou tire-os da lista antes de continuar.`;
+    await $alert({ title: "Itens pendentes", text, icon: "warning" });
+    return false;
+  }
+
+  function rememberSale(order: PedidoJson) {
+    if (order.situacao !== "FECHADO" || !order.id) return;
+    ultimaVenda.value = order;
+    state.ultimaVendaId = order.id;
+    keepLastSale(app.currentOrg.id, order.id);
+  }
+
+  function startSale() {
+    rememberSale(service.record);
+    service.newRecord();
+    currentSelectedRow.value = null;
+    state.mostraDescontoItem = false;
+    entry()?.reset();
+  }
+
+  async function novaVenda() {
+    if (!(await settled())) return;
+    const { id, numero, situacao } = service.record;
+    if (id && situacao === "PENDENTE" && hasItems.value) {
+      $showMessage({ title: "Nova venda", type: "info", message: `A venda Nº ${numero} ficou aberta. Para voltar a ela, use "Abrir venda".` });
+    }
+    startSale();
+  }
+
+  async function selecionaVendaLookup(chosen: { id?: string } | null) {
+    if (!chosen?.id || chosen.id === service.record.id || !(await settled())) return;
+    try {
+      const [order] = await service.crudListByIds([chosen.id]);
+      if (!order) throw new Error("A venda não existe mais.");
+      service.setRecord(order);
+      form.onLoadRecord();
+      entry()?.reset();
+    } catch (failure) {
+      $showMessage({ title: "Carrega venda", type: "error", message: getErrorMessage(failure), time: LONG });
+    }
+  }
+
+  // --- Items
+
+  async function addProduto(item: ItemModel) {
+    // What is scanned while the last sale gets its note belongs to the next one.
+    await finishing;
+    // Whoever goes on scanning after the change was given back starts the next sale.
+    if (service.record.situacao === "FECHADO") startSale();
+    const line = await service.addProduto(item);
+    currentSelectedRow.value = line ?? null;
+    ultimaVenda.value = undefined;
+  }
+
+  async function lePesoBalanca(): Promise<number | null> {
+    if (!corvane.balancaLigada || !(await corvane.verificaConexao())) return null;
+    for (;;) {
+      let text = "A balança marcou peso zero. Coloque o produto na balança.";
+      try {
+        const weight = await corvane.lePeso();
+        if (weight > 0) return weight;
+      } catch (failure) {
+        text = corvaneErrorMessage(failure);
+      }
+      const options = { confirmButtonText: "Ler de novo", cancelButtonText: "Digitar a quantidade", type: "warning" } as const;
+      const answer = await $confirm(text, "Balança", options).catch(() => "cancel");
+      if (answer !== "confirm") return null;
+    }
+  }
+
+  const podeEditarItem = computed(() => !isClosed.value && app.hasPermission("vendas.pedido.altera"));
+  const subtotalDescontoItem = computed(() => fromCents(lineTotal(state.valorUnitarioItemEdicao, state.quantidadeItemEdicao)));
+
+  function abrirDescontoItem(row = currentSelectedRow.value) {
+    if (!podeEditarItem.value || !row?.id) return;
+    currentSelectedRow.value = row;
+    Object.assign(state, {
+      descontoItemValor: row.descontoValor || 0, quantidadeItemEdicao: row.quantidade || 0, valorUnitarioItemEdicao: row.valorUnitario || 0, obsItemEdicao: row.obs || "", mostraDescontoItem: true,
+    });
+  }
+
+  function itemFault(row: PedidoProdutoJson): [title: string, message: string, duration: number] | undefined {
+    if (!(Number(state.quantidadeItemEdicao) > 0)) return ["Editar item", "Informe uma quantidade maior que zero.", 3000];
+    if (row.obs && !state.obsItemEdicao.trim()) return ["Editar item", "Informe a descrição adicional do item.", 3000];
+    if (Number(state.descontoItemValor) < 0) return ["Desconto do item", "Informe um desconto maior ou igual a zero.", 3000];
+    const isMore = toCents(state.descontoItemValor) > toCents(subtotalDescontoItem.value);
+    return isMore ? ["Desconto do item", "O desconto não pode ser maior que o subtotal do item.", 3500] : undefined;
+  }
+
+  async function salvarDescontoItem() {
+    const row = currentSelectedRow.value;
+    if (state.salvandoDescontoItem) return;
+    if (!row?.id) return void (state.mostraDescontoItem = false);
+    const fault = itemFault(row);
+    if (fault) return $showMessage({ title: fault[0], type: "warning", message: fault[1], time: fault[2] });
+    const items = service.produtosSchema;
+    state.salvandoDescontoItem = true;
+    try {
+      items.select(items.getIndexByRecord(row));
+      Object.assign(items.record, {
+        descontoValor: state.descontoItemValor ?? 0, quantidade: state.quantidadeItemEdicao, valorUnitario: state.valorUnitarioItemEdicao, ...(row.obs && { obs: state.obsItemEdicao.trim() }),
+      });
+      await items.save();
+      currentSelectedRow.value = sale.value.produtos?.find(({ id }) => id === row.id) ?? null;
+      state.mostraDescontoItem = false;
+      $showMessage({ title: "Editar item", type: "success", message: "Item atualizado.", time: 2500 });
+    } catch (failure) {
+      $showMessage({ title: "Desconto do item", type: "error", message: getErrorMessage(failure), time: LONG });
+    } finally {
+      state.salvandoDescontoItem = false;
+    }
+  }
+
+  async function cancelaItem(row = currentSelectedRow.value ?? sale.value.produtos?.at(-1) ?? null) {
+    await entry()?.idle();
+    if (!row?.id || isClosed.value) return;
+    try {
+      if (!(await service.produtosSchema.crudDelete(row.id))) return;
+      currentSelectedRow.value = null;
+      $showMessage({ title: "Cancelamento de Item", type: "success", message: `Item cancelado! ${row.nome ?? ""}`.trim(), time: 2500 });
+    } catch (failure) {
+      $showMessage({ title: "Cancelamento de Item", type: "error", message: getErrorMessage(failure), time: LONG });
+    }
+    focusEntry();
+  }
+
+  // --- Customer
+
+  async function setPessoa(person: PersonJson | null) {
+    if (person?.id && person.id === sale.value.pessoa?.id) return;
+    try {
+      await (person?.id ? service.setPessoa(person) : service.clearPessoa());
+    } catch (failure) {
+      $showMessage({ title: "Pedido não salvo", type: "error", message: getErrorMessage(failure), messageList: listOf(failure), time: LONG });
+    }
+  }
+
+  async function informaDocumento(document: string) {
+    const conditions = [{ fieldName: "cpfCnpj", value: document }, { fieldName: "status", value: "PERSON_STATUS_ACTIVE" }];
+    let found: PersonJson[] | undefined;
+    try {
+      found = await people.crudList({ conditions, limit: 2 });
+    } catch (failure) {
+      $showMessage({ title: "Consulta do cliente pelo documento", type: "error", message: getErrorMessage(failure) });
+    }
+    if (found?.length === 1) return setPessoa(found[0]!);
+    const customer: PedidoJson["pessoa"] = { cpfCnpj: document };
+    if (found?.length === 0 && document.length === 14) {
+      try {
+        const { razaoSocial, nomeFantasia, ie, cep, endereco, numero, bairro, cidade, cidadeCodigo, uf, telefone1, email } = toCompanyRecord(await lookupCnpj(document), document);
+        Object.assign(customer, {
+          nome: razaoSocial || nomeFantasia, nome2: nomeFantasia, ie, telefone: telefone1, email,
+          endCep: cep, endEndereco: endereco, endNumero: numero, endBairro: bairro, endCidade: cidade, endCidadeCodigo: cidadeCodigo, endUf: uf,
+        });
+      } catch (failure) {
+        $showMessage({ title: "Consulta do CNPJ", type: "warning", message: `${getErrorMessage(failure)}. A venda segue só com o CNPJ.`.replace("..", ".") });
+      }
+    }
+    const before = service.record.pessoa;
+    service.record.pessoa = customer;
+    try {
+      await (service.record.id ? service.save() : service.ensureCreated());
+    } catch (failure) {
+      service.record.pessoa = before;
+      $showMessage({ title: "Pedido não salvo", type: "error", message: getErrorMessage(failure), messageList: listOf(failure), time: LONG });
+    }
+  }
+
+  // --- Paying and finishing
+
+  async function fecharVenda() {
+    if (form.state.mostraPagamento || !(await settled())) return;
+    if (isClosed.value) return novaVenda();
+    if (!hasItems.value) return $showMessage({ title: "Fechar venda", type: "warning", message: "A venda ainda não tem itens.", time: 2500 });
+    form.receberAberto();
+  }
+
+  async function abreGavetaSeRecebeuDinheiro(order: PedidoJson) {
+    const hasCash = order.pagamentos?.some(({ tipoPagamento, situacao }) => tipoPagamento === "DINHEIRO" && situacao !== "CANCELADO" && situacao !== "FALHA");
+    if (!hasCash || !corvane.gavetaDinheiroLigada || !corvane.suportado) return;
+    try {
+      await corvane.abreGaveta();
+    } catch (failure) {
+      $showMessage({ title: "Gaveta", type: "warning", message: `Venda concluída, mas a gaveta não abriu: ${corvaneErrorMessage(failure)}` });
+    }
+  }
+
+  async function abreGaveta() {
+    await corvane.abreGaveta().catch((failure: unknown) => $showMessage({ title: "Gaveta", type: "warning", message: corvaneErrorMessage(failure) }));
+  }
+
+  /** Answers whether the sale is still open. A refusal reaches the payment dialog as well, which keeps what was typed. */
+  async function addPagamento(payments: PaymentEntry[]): Promise<boolean> {
+    let order: PedidoJson;
+    try {
+      order = (await service.addPagamento(payments)) as PedidoJson;
+    } catch (failure) {
+      $showMessage({ title: "Pedido não salvo", type: "error", message: getErrorMessage(failure), messageList: listOf(failure), time: LONG });
+      throw failure;
+    }
+    if (order.situacao !== "FECHADO") return true;
+    form.state.mostraPagamento = false;
+    void abreGavetaSeRecebeuDinheiro(order);
+    void finalizaPedidoComNfce();
+    return false;
+  }
+
+  async function aplicaTabelaDaForma(table: string) {
+    const before = service.record.tabelaPreco;
+    service.record.tabelaPreco = table;
+    try {
+      await service.aplicaTabelaPreco();
+    } catch (failure) {
+      service.record.tabelaPreco = before;
+      throw Object.assign(new Error(getErrorMessage(failure, "Não foi possível aplicar a tabela de preço")), { cause: failure });
+    }
+  }
+
+  let finishing: Promise<void> | undefined;
+  function finalizaPedidoComNfce(): Promise<void> {
+    finishing ??= finish().finally(() => (finishing = undefined));
+    return finishing;
+  }
+
+  async function finish() {
+    const order = service.record;
+    rememberSale(order);
+    if (state.emiteNFceAutomaticamente && !state.caixaSemSerie) {
+      try {
+        const isAuthorized = await prints.enviaNfeNfce("nfce");
+        if (!isAuthorized && imprimeCupomAutomatico.value) imprimeVenda(service.record);
+        void prints.imprimirCupomSorteio();
+      } catch {
+        // It was told; the sale stays, to be sent again or left.
+        return;
+      }
+    } else if (imprimeCupomAutomatico.value) imprimeVenda(order);
+    startSale();
+  }
+
+  function printRoll(order: PedidoJson, title: string, name: string, onFailure: (text: string) => void) {
+    const load = async () => {
+      try {
+        return (await service.imprimir(false, false, "PedidoBobina", [order.id!])).data ?? "";
+      } catch (failure) {
+        onFailure(getErrorMessage(failure));
+        return "";
+      }
+    };
+    $showReport("pedido_impressao_bobina", null, null, title, load, `${name} ${order.numero ?? ""}`.trim());
+  }
+
+  function imprimeVenda(order: PedidoJson | undefined = service.record.id ? service.record : ultimaVenda.value): void {
+    if (!order?.id) return $showMessage({ title: "Impressão de Pedido", type: "warning", message: "Não há venda para imprimir.", time: 2500 });
+    if (order.nfceUrlDanfe) return void prints.imprimirDanfeNfe("nfce", order);
+    printRoll(order, "Impressão de Pedido", "Pedido", (text) => $showMessage({ title: "Impressão de pedido", type: "error", message: `Pedido não impresso : ${text}` }));
+  }
+
+  async function cancelarVenda(reason: string) {
+    await form.cancelarPedido(reason).then(startSale, () => undefined);
+  }
+
+  const troco = computed(() => (ultimaVenda.value ? fromCents(changeCents(ultimaVenda.value)) : 0));
+  const ultimaPaga = computed(() => formataDinheiro(ultimaVenda.value?.pagamentos?.filter(isEffective).reduce((sum, { valorPago }) => sum + Number(valorPago ?? 0), 0) ?? 0));
+
+  return {
+    state, service, sale, sales, form, prints, corvane, currentSelectedRow, ultimaVenda, troco, ultimaPaga, isClosed, hasItems, podeEditarItem, subtotalDescontoItem, imprimeCupomAutomatico,
+    novaVenda, startSale, settled, selecionaVendaLookup, addProduto, lePesoBalanca, abrirDescontoItem, salvarDescontoItem, cancelaItem, setPessoa, informaDocumento, fecharVenda, addPagamento,
+    aplicaTabelaDaForma, finalizaPedidoComNfce, imprimeVenda, printRoll, abreGaveta, cancelarVenda, focusEntry,
+  };
+}
+
+export type Pdv = ReturnType<typeof usePdv>;
