@@ -1,4 +1,4 @@
-import { sheetFoot, sheetHead } from "../../../src/modules/reports/shared/parts.ts";
+import { listLayout, sheetFoot, sheetHead } from "../../../src/modules/reports/shared/parts.ts";
 import type { ReportDefinition } from "../reports/shared/definitions.ts";
 
 const common = { modulo: "person_relatorios", categoria: "Pessoas", datasource: "person" };
@@ -12,51 +12,29 @@ const reports: ReportDefinition[] = [
     nome: "PessoasLista",
     descricao: "Lista de pessoas",
     padrao: true,
-    template: {
-      page: { size: "A4" },
-      header: sheetHead,
-      footer: sheetFoot,
-      content: [
-        {
-          table: {
-            rows: "data",
-            columns: [
-              { title: "Código", value: "{codigo}", width: 8 },
-              { title: "Nome", value: "{name}", width: 34 },
-              { title: "CPF/CNPJ", value: "{cpfCnpj|cpfCnpj}", width: 19 },
-              phone,
-              city,
-              { title: "UF", value: "{address.state}", width: 5 },
-            ],
-          },
-        },
-      ],
-    },
+    template: listLayout([
+      { title: "Código", value: "{codigo}", width: 8 },
+      { title: "Nome", value: "{name}", width: 34 },
+      { title: "CPF/CNPJ", value: "{cpfCnpj|cpfCnpj}", width: 19 },
+      phone,
+      city,
+      { title: "UF", value: "{address.state}", width: 5 },
+    ]),
   },
   {
     ...common,
     nome: "PessoasPorCidade",
     descricao: "Pessoas por cidade, com limite e saldo",
-    template: {
-      page: { size: "A4" },
-      header: sheetHead,
-      footer: sheetFoot,
-      content: [
-        {
-          table: {
-            rows: "data",
-            groups: ["address.city"],
-            columns: [
-              { title: "Nome", value: "{name}", width: 36 },
-              phone,
-              { title: "Vendedor", value: "{cliente.vendedorNome}", width: 18 },
-              { title: "Limite", value: "{cliente.limiteCredito|moeda}", width: 15, total: true },
-              { title: "Saldo devedor", value: "{cliente.saldoDevedor|moeda}", width: 16, total: true },
-            ],
-          },
-        },
+    template: listLayout(
+      [
+        { title: "Nome", value: "{name}", width: 36 },
+        phone,
+        { title: "Vendedor", value: "{cliente.vendedorNome}", width: 18 },
+        { title: "Limite", value: "{cliente.limiteCredito|moeda}", width: 15, total: true },
+        { title: "Saldo devedor", value: "{cliente.saldoDevedor|moeda}", width: 16, total: true },
       ],
-    },
+      ["address.city"],
+    ),
   },
   {
     ...common,
@@ -95,9 +73,7 @@ const reports: ReportDefinition[] = [
     template: {
       content: [
         {
-          columns: [
-            { card: { title: "Pessoas no cadastro", value: "{data.length|numero:0}" } },
-          ],
+          columns: [{ card: { title: "Pessoas no cadastro", value: "{data.length|numero:0}" } }, { text: "" }],
         },
         {
           columns: [
@@ -105,9 +81,18 @@ const reports: ReportDefinition[] = [
             { chart: { type: "pie", title: "Por vendedor", rows: "data", label: "cliente.vendedorNome", value: "#", limit: 8 } },
           ],
         },
-        { chart: { type: "bar", title: "Saldo devedor por cidade", rows: "data", label: "address.city", value: "cliente.saldoDevedor", limit: 10 } },
+        { chart: { type: "bar", title: "Saldo devedor por cidade", rows: "data", label: "address.city", value: "cliente.saldoDevedor|moeda", limit: 10 } },
       ],
     },
+  },
+  {
+    modulo: "team_relatorios",
+    categoria: "Pessoas",
+    datasource: "team",
+    nome: "TimesLista",
+    descricao: "Times de vendas",
+    padrao: true,
+    template: listLayout([{ title: "Time", value: "{name}" }, { title: "Gerente", value: "{managerName}" }, { title: "Região", value: "{region}" }]),
   },
 ];
 export default reports;

@@ -115,15 +115,36 @@ rule(ReportService.method.setDefaultReport, ({ id = "", module = "" }, context) 
   return { result: "OK" };
 });
 
-rule(ReportService.method.getReportData, ({ datasource = "", reportName, filter = {} }, context) => ({
-  reportData: {
-    org: reportOrg(context),
-    title: reportName ? findReport(context, { nome: reportName }).descricao : "",
-    filter: filterInWords(context, datasource, filter),
-    // Without a source it is the company alone that is asked for.
-    data: datasource ? JSON.stringify(readSource(context, datasource, filter)) : "",
-  },
-}));
+const SAMPLE = 50;
+
+/** Thousands of records travel without the members that the layout does not name. */
+function trim(data: unknown, { template = "" }: ReportJson): unknown {
+  // Whatever looks like a name in the layout: too much is harmless, too little would leave empty places.
+  const named = new Set(template.match(/[\p{L}\d_]+/gu));
+  const keep = (value: unknown): unknown => {
+    if (Array.isArray(value)) return value.map(keep);
+    if (typeof value !== "object" || value === null) return value;
+    const kept: Record<string, unknown> = {};
+    for (const name in value) if (named.has(name)) kept[name] = keep((value as Record<string, unknown>)[name]);
+    return kept;
+  };
+  return Array.isArray(data) ? keep(data) : data;
+}
+
+rule(ReportService.method.getReportData, async ({ datasource = "", reportName, filter = {}, sample }, context) => {
+  const report = reportName ? findReport(context, { nome: reportName }) : undefined;
+  // Without a source it is the company alone that is asked for.
+  const data = datasource ? await readSource(context, datasource, filter) : undefined;
+  const shown = sample && Array.isArray(data) ? data.slice(0, SAMPLE) : report ? trim(data, report) : data;
+  return {
+    reportData: {
+      org: reportOrg(context),
+      title: report?.descricao,
+      filter: filterInWords(context, datasource, filter),
+      data: shown === undefined ? "" : JSON.stringify(shown),
+    },
+  };
+});
 
 rule(ReportService.method.generateReport, async ({ reportName = "", data = "", outputFile = "" }, context) => {
   const report = reportName ? findReport(context, { nome: reportName }) : undefined;

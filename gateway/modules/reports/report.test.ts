@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { ReportJson } from "#schema/report/report_pb.js";
 import { startGateway, type Gateway } from "../../gateway.ts";
+import { isReading } from "./dataSource.rules.ts";
 
 const dataFolder = mkdtempSync(join(tmpdir(), "orbiva-reports-"));
 let gateway: Gateway;
@@ -17,6 +18,7 @@ interface Body {
   report: ReportJson;
   reportList: ReportJson[];
   reportView: { id: string; reports_names: string[] };
+  reportViewList: object[];
   reportData: { org: { name: string }; filter: string; data: string };
   response: { data: string };
   favoriteReports: string[];
@@ -35,7 +37,7 @@ const signIn = async (username: string) => as((await as()("POST", "/users/login"
 beforeAll(async () => {
   gateway = await startGateway({ port: 0, dataFolder, email: "dona@loja.example", password: "correta" });
   [admin, cashier] = [await signIn("dona@loja.example"), await signIn("camila@serraazul.example")];
-});
+}, 60_000);
 afterAll(async () => {
   await gateway.close();
   rmSync(dataFolder, { recursive: true });
@@ -67,6 +69,8 @@ it("a renamed report stays in views and favourites, and takes nobody's name", as
   await admin("POST", "/users/preferences", { favoriteReports: ["x", "Meu"] });
   expect((await admin("PUT", `/reports/${report.id}`, { report: { ...report, nome: model!.nome } })).status).toBe(400);
   expect((await admin("PUT", `/reports/${report.id}`, { report: { ...report, nome: "Nosso" } })).status).toBe(200);
+  const found = async (category: string) => (await admin("POST", "/report-views/list", { category, filter: { main: "Diretoria" } })).body.reportViewList.length;
+  expect([await found("pessoas"), await found("Caixa")]).toEqual([1, 0]);
   expect((await admin("GET", `/report-views/${reportView.id}`)).body.reportView.reports_names).toEqual(["Nosso", model!.nome]);
   expect((await admin("GET", "/users/preferences")).body.favoriteReports).toEqual(["x", "Nosso"]);
 });
@@ -94,6 +98,14 @@ it("makes files and mails them; a layout that cannot be drawn is refused", async
   expect(await (await fetch(gateway.address + address)).text()).toContain("Ana");
   const broken = { report: { nome: "Quebrado", descricao: "x", template: '{"content":[{}]}' } };
   expect((await admin("POST", "/reports", broken)).body.message).toMatch(/não diz o que é/);
+});
+
+it("keeps the secrets of data sources to itself, reads only and connects to nothing", async () => {
+  const dataSource = { name: "ERP antigo", type: "DATA_SOURCE_TYPE_REST", rest: { headers: { Authorization: "Bearer 123" }, body: "b" }, database: { connectionString: "postgres://u:segredo@x" } };
+  const { status, body } = await admin("POST", "/datasources", { dataSource });
+  expect([status, JSON.stringify(body)]).toEqual([200, expect.not.stringMatching(/Bearer|segredo/)]);
+  expect(JSON.stringify((await admin("POST", "/datasources/list", {})).body)).not.toMatch(/Bearer|segredo/);
+  expect(["SELECT 'drop' FROM a", "with x as (select 1) select * from x;", "select 1; drop table a", "update a set b=1", "select * into b from a"].map(isReading)).toEqual([true, true, false, false, false]);
 });
 
 it("answers one page at the printing host, whatever is asked there", async () => {

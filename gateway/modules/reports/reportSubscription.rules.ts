@@ -14,12 +14,12 @@ import { findReport } from "./shared/store.ts";
 
 const scheduleOf = ({ periodicidade, hora, diaDaSemana, diaDoMes }: ReportSubscriptionJson): Schedule => ({ periodicidade, hora, diaDaSemana, diaDoMes });
 
-function settle(context: Context, given: ReportSubscriptionJson): void {
+async function settle(context: Context, given: ReportSubscriptionJson): Promise<void> {
   if (!isEmail(given.email ?? "")) throw invalid("Informe um e-mail válido.", "subscription.email");
   const report = findReport(context, { nome: given.reportName });
   if (report.nome !== given.reportName || !report.datasource) throw invalid("Este relatório não busca os próprios dados, e não pode ser agendado.", "subscription.reportName");
   // Refused now rather than on the day of the first send.
-  readSource(context, report.datasource, { ...given.filter, limit: 1 });
+  await readSource(context, report.datasource, given.filter ?? {});
 }
 
 function mark(context: Context, id: string, marks: ReportSubscriptionJson): ReportSubscriptionJson {
@@ -39,16 +39,16 @@ const startNow = (subscription: ReportSubscriptionJson): ReportSubscriptionJson 
   return { scheduledAt: now.toISOString(), nextSendAt: nextSend(scheduleOf(subscription), now).toISOString(), lastError: "" };
 };
 
-rule(ReportSubscriptionService.method.create, ({ subscription = {} }, context) => {
-  settle(context, subscription);
+rule(ReportSubscriptionService.method.create, async ({ subscription = {} }, context) => {
+  await settle(context, subscription);
   const { id: _id, lastSentAt: _sent, ...given } = subscription;
   return { subscription: context.records(ReportSubscriptionSchema).create({ ...given, userId: context.user.id, ...startNow(given) }) };
 });
 
-rule(ReportSubscriptionService.method.update, ({ id = "", subscription = {} }, context) => {
+rule(ReportSubscriptionService.method.update, async ({ id = "", subscription = {} }, context) => {
   const stored = own(context, id);
   const next = { ...stored, ...subscription, userId: stored.userId, lastSentAt: stored.lastSentAt };
-  settle(context, next);
+  await settle(context, next);
   return { subscription: context.records(ReportSubscriptionSchema).update(id, { ...next, ...startNow(next) }) };
 });
 
@@ -64,7 +64,7 @@ rule(ReportSubscriptionService.method.list, (request, context, generic) => ({
 async function sendSubscription(context: Context, { reportName, filter = {}, email = "", format = "REPORT_FORMAT_PDF" }: ReportSubscriptionJson): Promise<void> {
   const report = findReport(context, { nome: reportName });
   const { datasource = "", descricao = "" } = report;
-  const data = { ...headOf(context, descricao), filter: filterInWords(context, datasource, filter), data: readSource(context, datasource, filter) };
+  const data = { ...headOf(context, descricao), filter: filterInWords(context, datasource, filter), data: await readSource(context, datasource, filter) };
   const file = await makeReportFile(context, { report, data, format, name: descricao });
   mailReport(context, { to: email, subject: descricao, text: `Segue o relatório "${descricao}", como você agendou.`, file });
 }

@@ -10,9 +10,9 @@ const sample: Sample = (context, size) => {
   });
   if (size !== "full") return;
   const plans = context.records(ReportPlanSchema);
-  const vip = { conditions: [{ fieldName: "tags[*].value", fieldType: "MULTI_SELECT", operator: "IN", value: "VIP" } as const] };
+  const near = { conditions: [{ fieldName: "address[*].city", fieldType: "STRING", operator: "CONTAINS", value: "Nova Lima" } as const] };
   const common = { relatorio: "cliente_cadastro", agendadoEm: new Date().toISOString() };
-  plans.create({ ...common, name: "Cadastro dos clientes VIP", periodicidade: "PERIODICIDADE_MENSAL", diaDoMes: 31, hora: 18, canais: ["CANAL_EMAIL"], filtro: vip });
+  plans.create({ ...common, name: "Cadastro dos clientes de Nova Lima", periodicidade: "PERIODICIDADE_MENSAL", diaDoMes: 31, hora: 18, canais: ["CANAL_EMAIL"], filtro: near });
   plans.create({
     ...common,
     name: "Conferência semanal por WhatsApp",
@@ -21,7 +21,7 @@ const sample: Sample = (context, size) => {
     diaDaSemana: 1,
     hora: 8,
     canais: ["CANAL_EMAIL", "CANAL_WHATSAPP"],
-    filtro: vip,
+    filtro: near,
   });
 };
 export default sample;

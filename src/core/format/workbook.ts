@@ -5,6 +5,7 @@ export interface SheetCell {
   text?: string;
   /** A number stays one; the text is then left aside. */
   number?: number;
+  /** Missing: as many as the number has. */
   decimals?: number;
   isMoney?: boolean;
 }
@@ -29,8 +30,9 @@ const clean = (text: string) =>
 /** Number formats: money, then 0 to 6 decimals. Each has a second style in bold. */
 const patterns = ['"R$" #,##0.00', "#,##0", ...Array.from({ length: 6 }, (_, index) => `#,##0.${"0".repeat(index + 1)}`)];
 
-function styleOf({ number, decimals = 2, isMoney }: SheetCell, bold = false): number {
-  const format = number === undefined ? 0 : isMoney ? 1 : Math.min(Math.max(decimals, 0), 6) + 2;
+function styleOf({ number, decimals, isMoney }: SheetCell, bold = false): number {
+  const isPlain = number === undefined || (decimals === undefined && !isMoney);
+  const format = isPlain ? 0 : isMoney ? 1 : Math.min(Math.max(decimals!, 0), 6) + 2;
   return format * 2 + (bold ? 1 : 0);
 }
 

@@ -6,11 +6,12 @@ import { writeHtml } from "../../../../src/modules/reports/shared/html.ts";
 import { LayoutError } from "../../../../src/modules/reports/shared/layout.ts";
 import { countRows, MAX_PDF_ROWS, type PdfDefinition, writePdf } from "../../../../src/modules/reports/shared/pdf.ts";
 import { openPrint } from "../../../../src/modules/reports/shared/print.ts";
-import { writeCsv, writeWorkbook } from "../../../../src/modules/reports/shared/sheet.ts";
+import { writeTables, writeWorkbook } from "../../../../src/modules/reports/shared/sheet.ts";
 import { isEmail } from "../../../../src/core/format/text.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { sendMail } from "../../../core/outbox.ts";
+import { hasContent, readContent } from "../../files/shared/contents.ts";
 import { findReport } from "./store.ts";
 import { filterInWords, readSource, reportOrg } from "./sources.ts";
 
@@ -35,6 +36,14 @@ export interface ReportFile {
   name: string;
   contentType: string;
   content: Uint8Array;
+}
+
+/** Pictures of the file manager alone: the gateway asks no other address. */
+function readPicture({ store }: Context, source: string): string | undefined {
+  const id = /^\/api\/filemanager\/(\w+)$/.exec(source)?.[1];
+  if (!id || !hasContent(store, id)) return undefined;
+  const { bytes, type } = readContent(store, id);
+  return type === "image/png" || type === "image/jpeg" ? `data:${type};base64,${Buffer.from(bytes).toString("base64")}` : undefined;
 }
 
 const endings: Partial<Record<ReportFormatJson, [string, string]>> = {
@@ -74,12 +83,12 @@ export async function makeReportFile(context: Context, { report, data, format, n
     if (print.kind === "page") return ["REPORT_FORMAT_HTML", print.html];
     const { document } = print;
     if (format === "REPORT_FORMAT_XLSX") return [format, writeWorkbook(document)];
-    if (format === "REPORT_FORMAT_CSV") return [format, writeCsv(document)];
+    if (format === "REPORT_FORMAT_CSV") return [format, writeTables(document)];
     if (format === "REPORT_FORMAT_HTML") return [format, await writeHtml(document, { forPaper: true })];
     if (countRows(document.content) > MAX_PDF_ROWS) {
       throw invalid("Este relatório é longo demais para um PDF. Escolha a planilha, ou restrinja o filtro.", "format");
     }
-    return ["REPORT_FORMAT_PDF", await writePdf(document, { make: makePdf, readImage: async () => undefined })];
+    return ["REPORT_FORMAT_PDF", await writePdf(document, { make: makePdf, readImage: async (source) => readPicture(context, source) })];
   };
   try {
     const [written, content] = await write();
@@ -120,7 +129,7 @@ export interface AnswerRequest {
 export async function reportAnswer(context: Context, { name, modulo, data, filter = {}, mail }: AnswerRequest): Promise<ResponseJson> {
   const report = findReport(context, { nome: name, modulo });
   const { datasource = "", descricao = "", template = "" } = report;
-  const values = data ?? { data: datasource ? readSource(context, datasource, filter) : [] };
+  const values = data ?? { data: datasource ? await readSource(context, datasource, filter) : [] };
   const given = typeof values === "object" && values !== null && !Array.isArray(values) ? values : { data: values };
   const full = { ...headOf(context, descricao), filter: filterInWords(context, datasource, filter), ...given };
   if (mail) {

@@ -8,7 +8,7 @@ import { catalogs, type Catalog } from "../../../core/catalogs.ts";
 import type { Context } from "../../../core/context.ts";
 import { notFound, unavailable } from "../../../core/errors.ts";
 import { applyFilter } from "../../../core/filter.ts";
-import type { JsonObject } from "../../../core/protoJson.ts";
+import { withoutSecrets, type JsonObject } from "../../../core/protoJson.ts";
 import { registerByRecord } from "../../../core/schema.ts";
 
 export interface Source {
@@ -39,15 +39,26 @@ function withCaptions(records: readonly object[], fields: readonly FilterFieldJs
   });
 }
 
-function listCatalog(context: Context, { record, fields, list, where }: Catalog, filter: FilterJson): object[] {
-  const permission = registerByRecord.get(record.typeName)?.permission;
-  if (permission) context.demand(`${permission}.consulta`);
-  const asked = { ...whole(filter), conditions: [...(where?.(context).conditions ?? []), ...(filter.conditions ?? [])] };
-  const records = list ? applyFilter(record, list(context) as JsonObject[], asked) : context.records(record).list(asked);
-  return withCaptions(records as object[], fields);
+/** Asks the register as a screen does, so that its own rules say who sees what. */
+async function listRegister(context: Context, resource: string, filter: FilterJson): Promise<object[]> {
+  // Routes are made once all rules are there, which is after this file was read.
+  const { findRoute } = await import("../../../core/routes.ts");
+  const found = findRoute("POST", `/${resource}/list`);
+  if (!found) throw notFound("Este cadastro não tem lista.");
+  context.admit(found.route);
+  const answer = (await found.route.run({ filter: filter as JsonObject }, {}, context)) as JsonObject;
+  return (Object.values(answer).find(Array.isArray) ?? []) as object[];
 }
 
-export function readSource(context: Context, datasource: string, filter: FilterJson): unknown {
+async function listCatalog(context: Context, { record, fields, list, where }: Catalog, filter: FilterJson): Promise<object[]> {
+  const register = registerByRecord.get(record.typeName);
+  if (register?.permission) context.demand(`${register.permission}.consulta`);
+  const asked = { ...whole(filter), conditions: [...(where?.(context).conditions ?? []), ...(filter.conditions ?? [])] };
+  const own = list && applyFilter(record, list(context) as JsonObject[], asked).map((entry) => withoutSecrets(record, entry));
+  return withCaptions(own ?? (await listRegister(context, register?.names[0] ?? "", asked)), fields);
+}
+
+export async function readSource(context: Context, datasource: string, filter: FilterJson): Promise<unknown> {
   const source = sources.get(datasource);
   if (source) {
     if (source.permission) context.demand(source.permission);

@@ -54,6 +54,8 @@ export class PersonService extends BaseCrudService<PersonJson> {
     this.setRecord();
   }
 
+  getReportConfig = () => [{ grpcReportCategory: "person_relatorios" }];
+
   override getModel(): PersonJson {
     return { name: "", name2: "", cpfCnpj: "", status: "PERSON_STATUS_ACTIVE" };
   }

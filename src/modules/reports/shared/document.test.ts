@@ -4,7 +4,7 @@ import { buildDocument, type Line, type Node } from "./document";
 import { writeHtml } from "./html";
 import { type Block, type Layout, readLayout } from "./layout";
 import { openPrint } from "./print";
-import { writeCsv, writeWorkbook } from "./sheet";
+import { writeTables, writeWorkbook } from "./sheet";
 import { fill, findFormat, unitsOf } from "./values";
 
 describe("places for values", () => {
@@ -89,7 +89,7 @@ it("shows the same lines, total and change on a sheet and on a roll", async () =
 it("never lets data become markup or a formula", async () => {
   const document = buildDocument(table({}), [{ nome: "=1+1", valor: 1 }, { nome: "<img src=x onerror=alert(1)>", valor: 2.5 }], "Vendas");
   expect(await writeHtml(document)).not.toContain("<img");
-  expect(writeCsv(document)).toBe("\uFEFFCliente;Valor\r\n'=1+1;1\r\n<img src=x onerror=alert(1)>;2,5\r\n");
+  expect(writeTables(document)).toBe("\uFEFFCliente;Valor\r\n'=1+1;1\r\n<img src=x onerror=alert(1)>;2,5\r\n");
   const sheet = new TextDecoder().decode(unzipSync(writeWorkbook(document))["xl/worksheets/sheet1.xml"]);
   expect(sheet).toContain('<c t="inlineStr" s="0"><is><t xml:space="preserve">=1+1</t>');
   expect(sheet).toContain("<v>3.5</v>");

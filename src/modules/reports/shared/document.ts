@@ -28,7 +28,7 @@ export interface Chart {
   type: "bar" | "line" | "pie";
   title: string;
   entries: { label: string; value: number }[];
-  isMoney?: boolean;
+  format?: string;
 }
 
 export type Node = { style: Style } & (
@@ -113,9 +113,13 @@ function writeBlock(block: Block, scope: Scope): Node[] {
   if (block.pageBreak) return [{ kind: "pageBreak", style }];
   if (block.card) return [{ kind: "card", title: fill(block.card.title, scope), value: fill(block.card.value, scope), style }];
   if (block.chart) {
-    const { type = "bar", title = "", rows, label, value, limit = 12 } = block.chart;
+    const { type = "bar", title = "", rows, label, limit = 12 } = block.chart;
+    // "valorTotal|moeda" says how the sums are written.
+    const [value = "", format] = block.chart.value.split("|");
     const entries = chartEntries(listAt(rows, scope), { label, value, limit, scope });
-    return [{ kind: "chart", chart: { type, title: fill(title, scope), entries }, width, height, style }];
+    // Time and other steps keep their order; shares read best by size.
+    const sorted = type === "line" ? entries : entries.toSorted((a, b) => Number(a.label === OTHERS) - Number(b.label === OTHERS) || b.value - a.value);
+    return [{ kind: "chart", chart: { type, title: fill(title, scope), entries: sorted, format }, width, height, style }];
   }
   return [{ kind: "text", text: fill(block.text ?? "", scope), label: block.label && fill(block.label, scope), style }];
 }
@@ -126,6 +130,8 @@ interface ChartValues {
   limit: number;
   scope: Scope;
 }
+
+const OTHERS = "Outros";
 
 function chartEntries(rows: unknown[], { label, value, limit, scope }: ChartValues): Chart["entries"] {
   const sums = new Map<string, number>();
@@ -140,7 +146,7 @@ function chartEntries(rows: unknown[], { label, value, limit, scope }: ChartValu
   if (entries.length <= limit) return entries;
   const bySize = entries.toSorted((a, b) => b.value - a.value);
   const others = bySize.slice(limit - 1).reduce((sum, entry) => sum + unitsOf(entry.value, 4), 0) / 10_000;
-  return [...bySize.slice(0, limit - 1), { label: "Outros", value: others }];
+  return [...bySize.slice(0, limit - 1), { label: OTHERS, value: others }];
 }
 
 /** A column with what its cells and sums need. */

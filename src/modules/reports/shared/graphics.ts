@@ -57,9 +57,9 @@ const text = (x: number, y: number, content: string, more = "") =>
 
 const short = (content: string, most: number) => (content.length > most ? `${content.slice(0, most - 1)}…` : content);
 
-const amount = (value: number) => findFormat("quantidade")!.write(Math.round(value * 100) / 100);
+const amount = (value: number, format = "quantidade") => (findFormat(format) ?? findFormat("quantidade")!).write(Math.round(value * 100) / 100);
 
-function drawBars({ entries }: Chart): [number, string] {
+function drawBars({ entries, format }: Chart): [number, string] {
   const most = Math.max(...entries.map(({ value }) => value), 0) || 1;
   const rows = entries.map(({ label, value }, index) => {
     const y = index * 26;
@@ -67,13 +67,13 @@ function drawBars({ entries }: Chart): [number, string] {
     return (
       text(0, y + 16, short(label, 20)) +
       `<rect x="135" y="${y + 3}" width="${length.toFixed(1)}" height="18" rx="2" fill="${COLORS[0]}"/>` +
-      text(141 + length, y + 16, amount(value))
+      text(141 + length, y + 16, amount(value, format))
     );
   });
   return [Math.max(entries.length * 26, 26), rows.join("")];
 }
 
-function drawLine({ entries }: Chart): [number, string] {
+function drawLine({ entries, format }: Chart): [number, string] {
   const height = 200;
   const most = Math.max(...entries.map(({ value }) => value), 0) || 1;
   const least = Math.min(...entries.map(({ value }) => value), 0);
@@ -85,13 +85,13 @@ function drawLine({ entries }: Chart): [number, string] {
   const captions = entries.map(({ label, value }, index) =>
     index % every
       ? ""
-      : text(x(index), 185, short(label, 10), ' text-anchor="middle"') + text(x(index), y(value) - 8, amount(value), ' text-anchor="middle"'),
+      : text(x(index), 185, short(label, 10), ' text-anchor="middle"') + text(x(index), y(value) - 8, amount(value, format), ' text-anchor="middle"'),
   );
   const line = `<polyline points="${points.join(" ")}" fill="none" stroke="${COLORS[0]}" stroke-width="2"/>`;
   return [height, `<path d="M20 ${y(0).toFixed(1)}H${WIDTH - 20}" stroke="#cbd5e1"/>${line}${captions.join("")}`];
 }
 
-function drawPie({ entries }: Chart): [number, string] {
+function drawPie({ entries, format }: Chart): [number, string] {
   const shown = entries.filter(({ value }) => value > 0);
   const sum = shown.reduce((whole, { value }) => whole + value, 0);
   const height = Math.max(200, shown.length * 20 + 10);
@@ -108,7 +108,7 @@ function drawPie({ entries }: Chart): [number, string] {
     from = to;
     const y = 20 + index * 20;
     const percent = Math.round((value / sum) * 100);
-    return `${slice}<rect x="215" y="${y - 10}" width="11" height="11" fill="${color}"/>${text(232, y, `${short(label, 22)}: ${amount(value)} (${percent}%)`)}`;
+    return `${slice}<rect x="215" y="${y - 10}" width="11" height="11" fill="${color}"/>${text(232, y, `${short(label, 22)}: ${amount(value, format)} (${percent}%)`)}`;
   });
   return [height, parts.join("")];
 }

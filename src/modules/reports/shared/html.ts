@@ -49,11 +49,14 @@ function attributes({ bold, italic, size, align, color, space, box }: Style, nam
   return ` class="${name}${box ? " box" : ""}"${rules.length ? ` style="${rules.join(";")}"` : ""}`;
 }
 
-function writeLine(line: Line, columns: Column[]): string {
+/** Each cell says it itself: a rule by position would be tried on every cell of thousands of rows. */
+const sideOf = ({ align }: Column) => (align === "right" ? ' class="r"' : align === "center" ? ' class="m"' : "");
+
+function writeLine(line: Line, columns: Column[], sides: string[]): string {
   if (line.kind === "group") {
     return `<tr class="g l${Math.min(line.level, 3)}"><th colspan="${columns.length}">${textOf(line.text)}</th></tr>`;
   }
-  if (line.kind === "row") return `<tr>${line.cells.map(({ text }) => `<td>${textOf(text)}</td>`).join("")}</tr>`;
+  if (line.kind === "row") return `<tr>${line.cells.map(({ text }, index) => `<td${sides[index]}>${textOf(text)}</td>`).join("")}</tr>`;
   const first = line.cells.findIndex(Boolean);
   const head = first > 0 ? `<th colspan="${first}">${textOf(line.text)}</th>` : "";
   const cells = line.cells.slice(Math.max(first, 0)).map((cell) => `<td>${cell ? textOf(cell.text) : ""}</td>`);
@@ -68,11 +71,11 @@ const CHUNK = 100;
 function writeTable(node: Node & { kind: "table" }, forPaper: boolean): string {
   const { columns, lines, ruled, style } = node;
   const widths = columns.map(({ width }) => `<col style="width:${(width * 100).toFixed(2)}%">`).join("");
+  const sides = columns.map(sideOf);
   const hasHead = columns.some(({ title }) => title);
-  const head = hasHead ? `<thead><tr>${columns.map(({ title }) => `<th>${textOf(title)}</th>`).join("")}</tr></thead>` : "";
-  const sides = columns.map(({ align }, index) => (align === "left" ? "" : ` ${align[0]}${index + 1}`)).join("");
-  const name = `t${sides}${ruled ? " ruled" : ""}`;
-  const body = lines.map((line) => writeLine(line, columns));
+  const head = hasHead ? `<thead><tr>${columns.map(({ title }, index) => `<th${sides[index]}>${textOf(title)}</th>`).join("")}</tr></thead>` : "";
+  const name = `t${ruled ? " ruled" : ""}`;
+  const body = lines.map((line) => writeLine(line, columns, sides));
   if (forPaper || body.length <= 3 * CHUNK) {
     return `<table${attributes(style, name)}><colgroup>${widths}</colgroup>${head}<tbody>${body.join("")}</tbody></table>`;
   }
@@ -129,12 +132,6 @@ function writeNode(node: Node, writer: Writer): string {
   }
 }
 
-/** Columns that are not left-aligned, by their position: a class on the table instead of one on every cell. */
-const sides = Array.from({ length: 30 }, (_, index) => {
-  const cells = (letter: string) => `.${letter}${index + 1}>*>tr>:nth-child(${index + 1}):not([colspan])`;
-  return `${cells("r")}{text-align:right}${cells("c")}{text-align:center}`;
-}).join("");
-
 const base = `
 *{box-sizing:border-box}html{-webkit-print-color-adjust:exact;print-color-adjust:exact}
 body{margin:0;color:#111;background:#fff;font-family:Roboto,"Helvetica Neue",Arial,sans-serif;line-height:1.3}
@@ -150,11 +147,11 @@ table.t{width:100%;border-collapse:collapse;table-layout:fixed;margin-top:1.5mm}
 .t .t th,.t .t td{font-weight:700;border-top:.2mm solid #444}
 .t .t td{text-align:right}
 img{max-width:100%;object-fit:contain}.i span{display:inline-block;max-width:100%}.i svg{display:block;width:100%;height:100%}
-.chart svg{display:block;width:100%;height:auto}.chart h2{margin:0 0 2mm;font-size:1.1em}
+.chart{margin-top:4mm}.chart svg{display:block;width:100%;max-width:150mm;height:auto}.chart h2{margin:0 0 2mm;font-size:1.1em}
 .card{border:.25mm solid #ccc;border-radius:1.5mm;padding:2mm 3mm}.card b{display:block;font-size:1.6em}
 hr{border:0;border-top:.25mm solid #444;margin:1.2mm 0}hr.dashed{border-top-style:dashed}
-tr,.p,.c,.i,.card,.chart{break-inside:avoid}
-${sides}`;
+.t .r{text-align:right}.t .m{text-align:center}
+tr,.p,.c,.i,.card,.chart{break-inside:avoid}`;
 
 const onPaper = `thead{display:table-header-group}.break{break-after:page}
 .sheet{width:100%;border-collapse:collapse}.sheet>*>tr>td{padding:0}

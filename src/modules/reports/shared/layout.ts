@@ -37,7 +37,7 @@ export interface ChartBlock {
   title?: string;
   rows: string;
   label: string;
-  /** Path of a number. Entries with the same label are added up. */
+  /** Path of a number, with its format: "valorTotal|moeda". Entries with the same label are added up; "#" counts them. */
   value: string;
   /** Only the largest ones; the others stand together. */
   limit?: number;

@@ -7,7 +7,7 @@ import { sheetOf, writeHtml } from "./html";
 import { countRows, MAX_PDF_ROWS, type PdfDefinition, writePdf } from "./pdf";
 import type { Print } from "./print";
 import { runInSandbox } from "./runInSandbox";
-import { writeCsv, writeWorkbook } from "./sheet";
+import { writeTables, writeWorkbook } from "./sheet";
 
 export const formatNames = {
   REPORT_FORMAT_PDF: { text: "PDF", ending: "pdf", icon: "ri-file-pdf-2-line" },
@@ -59,7 +59,7 @@ export async function makeFile(print: Print, format: FileFormat): Promise<Blob> 
     case "REPORT_FORMAT_XLSX":
       return new Blob([writeWorkbook(document)], { type: "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet" });
     case "REPORT_FORMAT_CSV":
-      return new Blob([writeCsv(document)], { type: "text/csv" });
+      return new Blob([writeTables(document)], { type: "text/csv" });
     default:
       return new Blob([await writeHtml(document, { forPaper: true })], { type: "text/html" });
   }

@@ -1,5 +1,5 @@
 /** What most layouts begin and end with. */
-import type { Block } from "./layout.ts";
+import type { Block, Layout, TableBlock } from "./layout.ts";
 
 export const sheetHead: Block[] = [
   {
@@ -38,3 +38,11 @@ export const rollHead: Block[] = [
 ];
 
 export const rollFoot: Block[] = [{ line: "dashed" }, { text: "Gerado por Orbiva", size: 7, align: "center" }];
+
+/** A list on A4 with the usual head and foot: most registers need no more. */
+export const listLayout = (columns: TableBlock["columns"], groups?: string[]): Layout => ({
+  page: { size: "A4" },
+  header: sheetHead,
+  content: [{ table: { rows: "data", columns, ...(groups && { groups }) } }],
+  footer: sheetFoot,
+});

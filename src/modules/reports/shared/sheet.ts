@@ -1,4 +1,5 @@
 /** A document as a workbook or as CSV: the same lines and figures as on paper. */
+import { writeCsv } from "../../../core/format/csv.ts";
 import { type SheetCell, type SheetLine, writeSheet } from "../../../core/format/workbook.ts";
 import type { Line, Node, PrintDocument } from "./document.ts";
 
@@ -10,7 +11,8 @@ function tableLine(line: Line, { columns }: Table): SheetLine {
   if (line.kind === "group") return heading(line.text);
   const cells = line.cells.map((cell, index): SheetCell => {
     const { decimals, isMoney } = columns[index]!;
-    return { text: cell?.text, number: cell?.number, decimals, isMoney };
+    // Quantities have as many decimals as they need.
+    return { text: cell?.text, number: cell?.number, decimals: decimals === 4 ? undefined : decimals, isMoney };
   });
   if (line.kind === "total" && !cells[0]!.text) cells[0] = { text: line.text };
   return { cells, bold: line.kind === "total" };
@@ -63,19 +65,10 @@ const tablesIn = (nodes: readonly Node[]): Table[] =>
     return node.kind === "columns" ? node.cells.flatMap((cell) => tablesIn(cell.nodes)) : [];
   });
 
-/** A text that a spreadsheet would run as a formula gets a quote in front. */
-const harmless = (text: string) => (/^[=+\-@\t\r]/.test(text) ? `'${text}` : text);
-
-function csvCell({ text = "", number }: SheetCell): string {
-  if (number !== undefined) return String(number).replace(".", ",");
-  const safe = harmless(text);
-  return /[;"\r\n]/.test(safe) ? `"${safe.replaceAll('"', '""')}"` : safe;
-}
-
 /** Other programs read it: the bare rows of the tables. A document without a table hands over its lines. */
-export function writeCsv({ content }: PrintDocument): string {
+export function writeTables({ content }: PrintDocument): string {
   const tables = tablesIn(content);
   const rows = tables.flatMap((table) => tableLines({ ...table, lines: table.lines.filter(({ kind }) => kind === "row") }));
   const lines = tables.length ? rows : content.flatMap(linesOf);
-  return `\uFEFF${lines.map(({ cells }) => cells.map(csvCell).join(";")).join("\r\n")}\r\n`;
+  return writeCsv(lines.map(({ cells }) => cells.map(({ text, number }) => number ?? text)));
 }

@@ -20,6 +20,8 @@ export interface ReportBrowserOptions {
   name?: string;
   /** Opened by a print call. */
   reportMode?: boolean;
+  /** Opens the module's default at once, as a print call does. */
+  openDefault?: boolean;
   /** Fetches a report's data as soon as it opens. */
   autoFilter?: boolean;
   reportData?: unknown;
@@ -68,7 +70,7 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
   }
 
   async function list(): Promise<void> {
-    const { type, module = "", category, name, reportMode } = options;
+    const { type, module = "", category, name, reportMode, openDefault } = options;
     const request: ListReportRequestJson = {
       filter: { limit: 100 },
       ...(type === "report" && { tipo: "REPORT" }),
@@ -83,7 +85,7 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
     const named = name && (reports.value.find(({ nome }) => nome === name) ?? first);
     if (named) mode.value = named.tipo === "DASHBOARD" ? "dashboards" : "reports";
     // A print call opens a layout at once; whoever browses chooses.
-    report.value = named || (reportMode ? (reports.value.find(({ padrao }) => padrao) ?? first) : undefined);
+    report.value = named || (reportMode || openDefault ? (reports.value.find(({ padrao }) => padrao) ?? first) : undefined);
   }
 
   /** Lists the reports and opens the first, if there is one to open. */

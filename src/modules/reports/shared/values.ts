@@ -19,10 +19,19 @@ function step(value: unknown, name: string): unknown {
   return isObject(holder) && Object.hasOwn(holder, name) ? holder[name] : undefined;
 }
 
+const steps = new Map<string, string[]>();
+
+function stepsOf(path: string): string[] {
+  const parts = steps.get(path) ?? path.split(".");
+  if (steps.size > 1000) steps.clear();
+  steps.set(path, parts);
+  return parts;
+}
+
 export function readValue(path: string, scope: Scope): unknown {
   if (path === ".") return scope.value;
   if (path === "#") return scope.position ?? scope.outer?.position;
-  const parts = path.split(".");
+  const parts = stepsOf(path);
   for (let place: Scope | undefined = scope; place; place = place.outer) {
     // What stands nearer hides what is farther, also when it is empty.
     if (step(place.value, parts[0]!) !== undefined) return parts.reduce(step, place.value);
@@ -48,12 +57,18 @@ export function unitsOf(value: number, decimals: number): number {
   return value < 0 && units > 0 ? -units : units;
 }
 
-function writeNumber(value: number, decimals: number, least = decimals): string {
-  return (unitsOf(value, decimals) / 10 ** decimals).toLocaleString("pt-BR", {
-    minimumFractionDigits: least,
-    maximumFractionDigits: decimals,
-  });
+const writers = new Map<string, Intl.NumberFormat>();
+
+/** Making a writer takes longer than a thousand numbers with it. */
+function writerOf(decimals: number, least: number): Intl.NumberFormat {
+  const key = `${decimals} ${least}`;
+  const known = writers.get(key) ?? new Intl.NumberFormat("pt-BR", { minimumFractionDigits: least, maximumFractionDigits: decimals });
+  writers.set(key, known);
+  return known;
 }
+
+const writeNumber = (value: number, decimals: number, least = decimals): string =>
+  writerOf(decimals, least).format(unitsOf(value, decimals) / 10 ** decimals);
 
 function cpfCnpj(value: unknown): string {
   const text = onlyCpfCnpj(String(value ?? ""));
@@ -138,13 +153,38 @@ export function onlyPlace(text: string): Place | undefined {
   return place && text === `{${place.path}${place.format && `|${place.format}`}}` ? place : undefined;
 }
 
+type Part = string | { path: string; write: (value: unknown) => string };
+
+/** Texts of tables are written once for each row, and read once for all. */
+const known = new Map<string, Part[]>();
+
+function partsOf(text: string): Part[] {
+  let parts = known.get(text);
+  if (parts) return parts;
+  parts = [];
+  let end = 0;
+  for (const { 0: whole, 1: path = "", 2: format = "", index } of text.matchAll(PLACE)) {
+    if (index > end) parts.push(text.slice(end, index));
+    parts.push({ path, write: findFormat(format)?.write ?? plain });
+    end = index + whole.length;
+  }
+  if (end < text.length) parts.push(text.slice(end));
+  if (known.size > 500) known.clear();
+  known.set(text, parts);
+  return parts;
+}
+
 /** The text with its values. Nobody is printed "undefined": what is missing leaves an empty place. */
 export function fill(text: string, scope: Scope, change: (value: string) => string = (value) => value): string {
-  return text.replace(PLACE, (_, path: string, format?: string) => {
-    const value = readValue(path, scope);
-    if (isMissing(value)) return "";
-    return change((format && findFormat(format)?.write(value)) ?? plain(value));
-  });
+  let filled = "";
+  for (const part of partsOf(text)) {
+    if (typeof part === "string") filled += part;
+    else {
+      const value = readValue(part.path, scope);
+      if (!isMissing(value)) filled += change(part.write(value));
+    }
+  }
+  return filled;
 }
 
 const isMissing = (value: unknown) => value === undefined || value === null || value === "";
