@@ -2,11 +2,14 @@
  * What a payment of a sale moves, in the transaction that stores it: the credit letter or the cashback that it spends,
  * the titles that it leaves to be received, or the money in the account. A cancelled payment takes exactly that back.
  */
-import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PagamentoParcelaJson, PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { changeCents, isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { isCard } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { findMovement, postMovement, reverseMovement } from "../cash/shared/movements.ts";
@@ -33,6 +36,21 @@ export function keptCents(order: PedidoJson, payment: PedidoPagamentoJson): Cent
 
 const holderOf = ({ pessoa = {} }: PedidoJson) => ({ personId: pessoa.id ?? "", personName: pessoa.nome, personCpfCnpj: pessoa.cpfCnpj });
 
+/** Of a card, the acquirer owes what is left after its fees: that is what the bank will show. The customer is named beside it. */
+function debtorOf(order: PedidoJson, payment: PedidoPagamentoJson, part: PagamentoParcelaJson, method: PaymentMethodJson): ContasJson {
+  const { personId, personName, personCpfCnpj } = holderOf(order);
+  if (!isCard(payment.tipoPagamento)) return { valor: part.valor, pessoaId: personId, pessoaNome: personName, pessoaCpfCnpj: personCpfCnpj };
+  return {
+    valor: fromCents(toCents(part.valor) - toCents(part.taxaAdmValor) - toCents(part.taxaValorFixo)),
+    pessoaId: method.adquirenteId,
+    pessoaNome: method.adquirenteNome || method.nome,
+    pessoaCpfCnpj: method.adquirenteCnpj,
+    pessoaReferenciaId: personId,
+    pessoaReferenciaNome: personName,
+    pessoaReferenciaCpfCnpj: personCpfCnpj,
+  };
+}
+
 function book(context: Context, order: PedidoJson, payment: PedidoPagamentoJson): void {
   const id = payment.id!;
   const method = methodOf(context, payment.formaPagamentoId);
@@ -57,11 +75,8 @@ function book(context: Context, order: PedidoJson, payment: PedidoPagamentoJson)
         {
           key: id,
           descricao: `${label}, ${method.nome}`,
-          valor: part.valor,
           vencimento: part.vencimento,
-          pessoaId: personId,
-          pessoaNome: holder.personName,
-          pessoaCpfCnpj: holder.personCpfCnpj,
+          ...debtorOf(order, payment, part, method),
           numDocumento: `${order.numero}/${part.numero}`,
           parcela: `${part.numero}/${parts.length}`,
           tipoPagamento: payment.tipoPagamento,

@@ -3,7 +3,7 @@ import { getPixPayloadInfo } from "@brazilian-utils/brazilian-utils/get-pix-payl
 import { isValidNfeKey } from "@brazilian-utils/brazilian-utils/is-valid-nfe-key";
 import { expect, it } from "vitest";
 import { isValidAccessKey, makeAccessKey } from "./accessKey.ts";
-import { makeBoleto } from "./boleto.ts";
+import { barcodeOfLine, makeBoleto } from "./boleto.ts";
 import { cfops } from "./data/cfop.ts";
 import { municipalities } from "./data/cities.ts";
 import { isBusinessDay, nationalHoliday } from "./holidays.ts";
@@ -21,6 +21,7 @@ it("makes access keys that others accept, and takes letters of a CNPJ", () => {
 it.each(["2025-02-21", "2025-02-22", "2027-01-05"])("makes a boleto that others read, due on %s", (dueDate) => {
   const { line, barcode } = makeBoleto("001", dueDate, 102_656, "0000001149718606852452211");
   expect(barcode).toHaveLength(44);
+  expect(barcodeOfLine(line)).toBe(barcode);
   const read = getBoletoInfo(line, { referenceDate: new Date(`${dueDate}T12:00:00`) })!;
   expect([read.amount, read.bankCode, read.expirationDate!.toLocaleDateString("sv")]).toEqual([102_656, "001", dueDate]);
 });

@@ -40,7 +40,7 @@ const ownDebt = { fieldName: "tipoPagamento", operator: "IN", value: "CARTAO CRE
 export const outstandingBalance = (context: Context, pessoaId: string): number =>
   pessoaId ? fromCents(toCents(titles(context).sum("valorAberto", { match: { tipo: "rec", situacao: "PENDENTE", pessoaId }, conditions: [ownDebt] }))) : 0;
 
-function tellPerson(context: Context, pessoaId = ""): void {
+export function tellPerson(context: Context, pessoaId = ""): void {
   const person = pessoaId ? context.records(PersonSchema).find(pessoaId) : undefined;
   if (!person) return;
   const saldoDevedor = outstandingBalance(context, pessoaId);

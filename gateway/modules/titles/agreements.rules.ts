@@ -1,0 +1,95 @@
+/** Fleet agreements: the open titles of their sales become one invoice at each closing. */
+import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
+import { ConvenioSchema, ConvenioService, type ConvenioJson, type FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
+import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
+import { ultimoFechamento } from "../../../src/modules/titles/shared/agreements.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { reportAnswer } from "../reports/shared/files.ts";
+import { everyDay } from "./shared/daily.ts";
+import { gatherTitles } from "./shared/gather.ts";
+import { titles } from "./shared/titles.ts";
+
+/** An invoice is no sale: gathered again, it would never fall overdue and block nobody. */
+const INVOICE = "FATURA";
+
+/** Titles of sales by the agreement's payment method, made until a day. */
+function openTitles(context: Context, { pessoaId, formaPagamentoId }: ConvenioJson, until?: Day): ContasJson[] {
+  if (!pessoaId || !formaPagamentoId) return [];
+  return titles(context).list({
+    match: { tipo: "rec", situacao: "PENDENTE", pessoaId, "formaPagamentoPadrao.formaPagamentoId": formaPagamentoId },
+    conditions: [
+      { fieldName: "origem", value: INVOICE, not: true },
+      ...(until ? [{ fieldName: "createdAt", fieldType: "DATE", operator: "LTE", value: until } as const] : []),
+    ],
+    orderBy: [{ fieldName: "createdAt" }],
+  });
+}
+
+function invoice(context: Context, convenio: ConvenioJson, list: readonly ContasJson[], closing: Day): FaturaResponseJson {
+  const due = addDays(closing, convenio.prazoVencimentoDias ?? 0);
+  const made = gatherTitles(context, list, {
+    descricao: `Fatura do convênio de ${dayText(closing)}`,
+    origem: INVOICE,
+    origemId: convenio.id,
+    tipoPagamento: "",
+    dueDay: due < today() ? today() : due,
+  });
+  const limit = Number(convenio.limiteValorFatura ?? 0);
+  const avisos = limit > 0 && Number(made.valor) > limit ? [`A fatura passa do limite de ${formataDinheiro(limit)} do convênio.`] : [];
+  return { contaId: made.id, titulos: list.length, valor: made.valor, avisos };
+}
+
+rule(ConvenioService.method.fatura, ({ id = "" }, context) =>
+  context.transaction(() => {
+    const convenio = context.records(ConvenioSchema).get(id);
+    if (!convenio.ativo) throw invalid("O convênio está inativo. Ative e salve o convênio antes de faturar.");
+    if (!convenio.formaPagamentoId) throw invalid("Escolha a forma de pagamento do convênio: a fatura reúne as vendas pagas com ela.");
+    const list = openTitles(context, convenio);
+    return list.length ? invoice(context, convenio, list, today()) : { contaId: "", titulos: 0, valor: 0, avisos: [] };
+  }),
+);
+
+/** What was sold until the last closing that has come; a second run finds nothing. */
+export function closeAgreements(context: Context): void {
+  for (const convenio of context.records(ConvenioSchema).list({ match: { ativo: true } })) {
+    const closing = ultimoFechamento(convenio);
+    if (!closing) continue;
+    const day = dayOf(closing.fecha);
+    // The closing day itself belongs to the invoice, so it is closed when it is over.
+    if (day >= today()) continue;
+    const list = openTitles(context, convenio, day);
+    if (list.length) context.transaction(() => invoice(context, convenio, list, day));
+  }
+}
+everyDay(closeAgreements);
+
+function demandOnly(context: Context, { id, pessoaId }: ConvenioJson): void {
+  const other = context.records(ConvenioSchema).first({ match: { pessoaId } });
+  if (other && other.id !== id) throw invalid(`${other.pessoaNome} já tem um convênio.`, "convenio.pessoaId");
+}
+
+rule(ConvenioService.method.create, ({ convenio = {} }, context, generic) => {
+  demandOnly(context, { pessoaId: convenio.pessoaId });
+  return generic({ convenio });
+});
+
+rule(ConvenioService.method.extrato, async ({ faturaId = "", convenioId = "", dataInicial, dataFinal }, context) => {
+  const found = faturaId ? titles(context).get(faturaId) : undefined;
+  if (found && found.origem !== INVOICE) throw invalid("Esta conta não é uma fatura de convênio.", "faturaId");
+  const convenio = context.records(ConvenioSchema).get(convenioId || found?.origemId || "");
+  const bounds = [
+    ...(dataInicial ? [{ fieldName: "createdAt", fieldType: "DATE", operator: "GTE", value: dayOf(dataInicial) } as const] : []),
+    ...(dataFinal ? [{ fieldName: "createdAt", fieldType: "DATE", operator: "LTE", value: dayOf(dataFinal) } as const] : []),
+  ];
+  const match = faturaId
+    ? { faturaId }
+    : { tipo: "rec", pessoaId: convenio.pessoaId, "formaPagamentoPadrao.formaPagamentoId": convenio.formaPagamentoId, situacao: ["PENDENTE", "QUITADO"] };
+  const list = context.records(ContasSchema).list({ match, conditions: bounds, orderBy: [{ fieldName: "createdAt" }] });
+  const text = (bound: string | undefined, word: string) => (bound ? ` ${word} ${dayText(dayOf(bound))}` : "");
+  const periodo = found ? `Fatura nº ${found.numero}, vence em ${dayText(dayOf(found.vencimento!))}` : `Consumo${text(dataInicial, "de")}${text(dataFinal, "até")}`;
+  return { response: await reportAnswer(context, { modulo: "convenio_extrato", data: { cliente: convenio.pessoaNome, periodo, titulos: list } }) };
+});

@@ -1,0 +1,244 @@
+/** Boletos, payment links and the pages on which customers pay. */
+import type { ChannelJson } from "#schema/apps/message/message_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { DestinatarioCobrancaJson } from "#schema/contas/operations_pb.js";
+import { CobrancaService } from "#schema/contas/service_pb.js";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
+import { MessageTemplateService } from "#schema/message_template/message_template_pb.js";
+import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { barcodeOfLine } from "../../../src/core/brazil/boleto.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
+import { fromCents } from "../../../src/core/money/money.ts";
+import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
+import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
+import { drawQrcode } from "../../../src/modules/reports/shared/graphics.ts";
+import type { Context } from "../../core/context.ts";
+import { defineCounterpart, NoAnswer } from "../../core/counterparts.ts";
+import { invalid, notFound, Refusal } from "../../core/errors.ts";
+import { definePage, demoPage, escapeHtml } from "../../core/pages.ts";
+import { callRule, path, rule } from "../../core/rules.ts";
+import { isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
+import { BANK_PATH, boletoOf, findCharge, keepBoleto, keyIn, PAY_PATH, payAtBank, pixOf, withCheckout } from "./shared/checkout.ts";
+import { debtOn } from "./shared/debt.ts";
+import { readTitle, readTitles } from "./shared/rights.ts";
+import { titleLabel, titles } from "./shared/titles.ts";
+import { drawInterleaved } from "./shared/interleaved.ts";
+
+// --- Boletos
+
+const bank = defineCounterpart({
+  name: "banco-boletos",
+  title: "Banco (registro de boletos)",
+  refusals: { "07": "Convênio de cobrança inválido", "48": "CEP do pagador inválido", "63": "Entrada para título já cadastrado" },
+  decide: ({ line }: { line: string }) => ({ line }),
+});
+
+function issuerOf(context: Context, id: string): PaymentMethodJson {
+  const issuers = context.records(PaymentMethodSchema).list({ match: { tipoPagamento: "BOLETO" } });
+  const issuer = id ? issuers.find((method) => method.id === id) : issuers.length === 1 ? issuers[0] : undefined;
+  if (issuer) return issuer;
+  if (!issuers.length) throw invalid('Cadastre uma forma de pagamento do tipo "Boleto" para emitir boletos.', "formaPagamentoId");
+  throw invalid("Mais de uma forma de pagamento emite boleto: informe qual usar.", "formaPagamentoId");
+}
+
+/** A boleto that still says what is owed. */
+const hasValidBoleto = ({ boletoUrl, boletoVencimento }: ContasJson) => Boolean(boletoUrl && boletoVencimento && dayOf(boletoVencimento) >= today());
+
+rule(CobrancaService.method.geraBoleto, async ({ id = "", formaPagamentoId = "" }, context) => {
+  const title = readTitle(context, id, "altera");
+  if (!canCarryBoleto(title)) throw invalid(`Não há boleto para ${titleLabel(title)}: só contas a receber em aberto, sem cartão nem cheque.`);
+  if (hasValidBoleto(title)) return { contas: title };
+  const method = issuerOf(context, formaPagamentoId || title.formaPagamentoPadrao?.formaPagamentoId || "");
+  const boleto = boletoOf(title, method.integration?.convenioCobranca, method.integration?.carteiraCobranca);
+  try {
+    const { refused } = await bank.ask(context, boleto.barcode, { line: boleto.line });
+    if (refused) throw new Refusal(409, "BOLETO_RECUSADO", `O banco recusou o boleto: ${refused.code} ${refused.text}.`);
+  } catch (error) {
+    if (error instanceof NoAnswer) throw new Refusal(503, "BANCO_SEM_RESPOSTA", "O banco não respondeu. Tente de novo: o mesmo boleto não é registrado duas vezes.");
+    throw error;
+  }
+  return context.transaction(() => {
+    const now = titles(context).get(id);
+    // Somebody paid it or made the boleto while the bank was thinking.
+    if (now.situacao !== "PENDENTE") throw invalid(`Não há boleto para ${titleLabel(now)}: ela não está mais em aberto.`);
+    if (hasValidBoleto(now)) return { contas: now };
+    const hasTerms = now.jurosMesPercentual || now.multaPercentual || now.jurosDiaValor || now.jurosDiaPercentual || now.multaDiaValor;
+    const terms = { boletoFormaPagamentoId: method.id, tipoPagamento: "BOLETO", ...(!hasTerms && { jurosMesPercentual: method.juros }) };
+    return { contas: keepBoleto(context, now, boleto, terms) };
+  });
+});
+
+// --- Charges
+
+const channelsByName: Record<string, ChannelJson> = { email: "CHANNEL_EMAIL", whatsapp: "CHANNEL_WHATSAPP", sms: "CHANNEL_SMS" };
+
+interface Parcel {
+  title: ContasJson;
+  name: string;
+  to: string;
+}
+
+/** Each title goes to its own customer, unless somebody typed where it goes. */
+function parcelOf(context: Context, title: ContasJson, channel: ChannelJson, email: string, typed?: DestinatarioCobrancaJson): Parcel {
+  const contacts = (title.pessoaId && context.records(PersonSchema).find(title.pessoaId)?.contacts) || [];
+  const isMail = channel === "CHANNEL_EMAIL";
+  const own = isMail ? contacts.find((contact) => contact.email)?.email : contacts.find((contact) => contact.phone)?.phone;
+  const to = isMail ? email || typed?.email || own : typed?.telefone || own;
+  return { title, name: typed?.nome || title.pessoaNome || "", to: to?.trim() ?? "" };
+}
+
+const hasAccount = (context: Context, channel: ChannelJson, id = "") =>
+  context.records(IntegrationSchema).list().some((account) => isWorking(account) && (id ? account.id === id : account.channel === channel));
+
+rule(CobrancaService.method.sendPaymentLink, async (request, context) => {
+  const { ids = [], destinatarios = [], email = "", channel: name = "", messageTemplateId = "", whatsappIntegrationId = "" } = request;
+  const channel = name === "whatsapp" ? whatsAppOf(context, whatsappIntegrationId) : channelsByName[name];
+  if (!channel) throw invalid("Escolha e-mail, WhatsApp ou SMS.", "channel");
+  const list = readTitles(context, ids, "consulta");
+  const wrong = list.find(({ tipo, situacao }) => tipo !== "rec" || situacao !== "PENDENTE");
+  if (wrong) throw invalid(`Nada foi enviado: ${titleLabel(wrong)} não está em aberto.`);
+  const typed = new Map(destinatarios.map((recipient) => [recipient.contaId, recipient]));
+  const parcels = list.map((title) => parcelOf(context, title, channel, email.trim(), typed.get(title.id))).filter(({ to }) => to);
+  if (!parcels.length) throw invalid(`Nenhum cliente tem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"} no cadastro.`);
+
+  const wanted = messageTemplateId ? { ids: [messageTemplateId] } : { eventType: "financeiro.cobranca.link", channel };
+  const { messageTemplateList = [] } = await callRule(MessageTemplateService.method.list, wanted, context);
+  const template = messageTemplateList.find(({ isDefault }) => isDefault) ?? messageTemplateList[0];
+  if (!template) throw invalid("O modelo de mensagem não existe mais. Escolha outro.", "messageTemplateId");
+  const own = { CHANNEL_EMAIL: request.emailIntegrationId, CHANNEL_SMS: request.smsIntegrationId }[channel as string] ?? whatsappIntegrationId;
+  const integrationId = own || template.integrationId;
+  const goesByItself = channel === "CHANNEL_EMAIL" || hasAccount(context, channel, integrationId);
+  if (!goesByItself && channel === "CHANNEL_SMS") throw invalid("Nenhuma conta de envio de SMS está conectada.", "smsIntegrationId");
+
+  const org = context.orgs.find(context.orgId);
+  return context.transaction(() => {
+    const whatsappWeb: { numero: string; mensagem: string }[] = [];
+    const contasList = parcels.map(({ title, name: person, to }) => {
+      const ready = withCheckout(context, title);
+      const values = {
+        "cliente.nome": person,
+        "empresa.nome": org?.orgCodinome || org?.name || "",
+        "empresa.telefone": org?.telefone ?? "",
+        "cobranca.valor": formataDinheiro(fromCents(debtOn(ready).total), ready.tipoMoeda),
+        "cobranca.vencimento": dayText(dayOf(ready.vencimento!)),
+        "cobranca.link": ready.checkoutUrl!,
+      };
+      const content = fillVariables(template.content ?? "", values, channel === "CHANNEL_EMAIL" ? escapeHtml : undefined);
+      if (!goesByItself) whatsappWeb.push({ numero: to, mensagem: content });
+      else {
+        const subject = fillVariables(template.subject ?? "", values);
+        send(context, [{ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [to], title: subject, content, integrationId, documentId: ready.id }]);
+      }
+      return ready;
+    });
+    return { contasList, whatsappWeb };
+  });
+});
+
+// --- What the customer sees: his debt of today, and nothing that would tell more about him
+
+path(
+  "GET",
+  "/public/cobranca/{conta}",
+  async ({ conta }, { store }) => {
+    const charge = findCharge(store, String(conta));
+    if (!charge) throw notFound("Esta cobrança não existe ou foi cancelada.");
+    const { context, title } = charge;
+    const org = context.orgs.find(context.orgId);
+    const debt = debtOn(title);
+    const facts = {
+      empresa: org?.orgCodinome || org?.name || "",
+      descricao: title.descricao ?? "",
+      situacao: title.situacao ?? "",
+      vencimento: dayText(dayOf(title.vencimento!)),
+      valor: formataDinheiro(fromCents(debt.total), title.tipoMoeda),
+      encargos: debt.fine + debt.interest > 0 ? formataDinheiro(fromCents(debt.fine + debt.interest), title.tipoMoeda) : "",
+    };
+    if (title.situacao !== "PENDENTE") return facts;
+    const pix = pixOf(context, title);
+    const line = title.boletoLinhaDigitavel ?? "";
+    return {
+      ...facts,
+      pix,
+      pixSvg: pix ? (await drawQrcode(pix)).svg : "",
+      linha: line,
+      barrasSvg: line ? drawInterleaved(barcodeOfLine(line)) : "",
+      banco: `${BANK_PATH}?conta=${keyIn(title.checkoutUrl)}`,
+    };
+  },
+  { public: true },
+);
+
+path(
+  "POST",
+  "/public/banco",
+  ({ codigo }, { store }) => {
+    const code = String(codigo ?? "");
+    const charge = findCharge(store, code);
+    if (!charge) throw notFound("O banco não conhece este código. O boleto pode ter sido cancelado.");
+    const paid = payAtBank(charge, /^[\d\s.]+$/.test(code) ? "BOLETO" : "PIX");
+    return { mensagem: `${formataDinheiro(paid.pagamentos!.at(-1)!.valor, paid.tipoMoeda)} pagos. A conta está quitada.` };
+  },
+  { public: true },
+);
+
+const style = `
+  .card { margin-top: 16px; padding: 20px; border: 1px solid var(--line); border-radius: 10px; background: var(--card); }
+  .value { margin: 4px 0; font-size: 32px; font-weight: 650; }
+  .muted { color: var(--muted); font-size: 13px; }
+  .qr svg { width: 220px; height: 220px; background: #fff; }
+  .bars svg { width: 100%; height: 56px; background: #fff; }
+  input, textarea { box-sizing: border-box; width: 100%; padding: 8px; border: 1px solid var(--line); border-radius: 6px; background: var(--page); color: CanvasText; font: 13px ui-monospace, monospace; }
+  button { margin-top: 12px; padding: 10px 16px; border: 0; border-radius: 6px; background: var(--accent); color: var(--on); font: 600 15px system-ui; cursor: pointer; }
+`;
+
+definePage(PAY_PATH, () =>
+  demoPage({
+    title: "Pagamento",
+    intro: "Confira o valor e escolha como pagar.",
+    body: '<div id="charge" class="card" aria-live="polite">Carregando…</div>',
+    style,
+    script: `
+      const place = document.getElementById("charge");
+      const add = (tag, text, name) => { const node = document.createElement(tag); node.textContent = text; if (name) node.className = name; place.append(node); return node; };
+      const copy = (caption, text) => {
+        add("p", caption, "muted");
+        const field = add("textarea", text); field.readOnly = true; field.rows = 2; field.setAttribute("aria-label", caption); field.onfocus = () => field.select();
+      };
+      (async () => {
+        const answer = await fetch("/api/public/cobranca/" + encodeURIComponent(new URLSearchParams(location.search).get("conta") || "-"));
+        const facts = await answer.json();
+        place.textContent = "";
+        if (!answer.ok) return add("p", facts.message);
+        add("strong", facts.empresa); add("p", facts.descricao, "muted");
+        if (facts.situacao !== "PENDENTE") return add("p", facts.situacao === "QUITADO" ? "Esta conta está paga. Obrigado!" : "Esta cobrança foi cancelada.", "value");
+        add("p", facts.valor, "value");
+        add("p", "Vencimento: " + facts.vencimento + (facts.encargos ? " · inclui " + facts.encargos + " de multa e juros" : ""), "muted");
+        if (facts.pix) { add("div", "", "qr").innerHTML = facts.pixSvg; copy("Pix copia e cola", facts.pix); }
+        if (facts.linha) { copy("Linha digitável do boleto", facts.linha); add("div", "", "bars").innerHTML = facts.barrasSvg; }
+        const link = add("a", "Pagar no banco de demonstração"); link.href = facts.banco;
+      })();`,
+  }),
+);
+
+definePage(BANK_PATH, () =>
+  demoPage({
+    title: "Banco",
+    intro: "Este servidor faz o papel do banco do cliente. Cole um código Pix ou a linha de um boleto: a conta é quitada como se o dinheiro tivesse chegado.",
+    body: '<form class="card"><label>Código Pix ou linha do boleto<textarea name="codigo" rows="3" required></textarea></label><button>Pagar</button><p role="status"></p></form>',
+    style,
+    script: `
+      const form = document.querySelector("form");
+      const told = form.querySelector("[role=status]");
+      form.codigo.value = new URLSearchParams(location.search).get("conta") || "";
+      form.onsubmit = async (event) => {
+        event.preventDefault();
+        const button = form.querySelector("button"); button.disabled = true;
+        const answer = await fetch("/api/public/banco", { method: "POST", body: JSON.stringify({ codigo: form.codigo.value }) });
+        const { mensagem, message } = await answer.json();
+        told.textContent = mensagem || message; button.disabled = answer.ok;
+      };`,
+  }),
+);

@@ -1,0 +1,204 @@
+/** Titles in and out of files. */
+import { CentroCustoSchema } from "#schema/centrocusto/centro_custo_pb.js";
+import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
+import type { ImportErrorGroupJson, ImportRequestJson } from "#schema/contas/operations_pb.js";
+import { ContasService } from "#schema/contas/service_pb.js";
+import type { ExportFormatJson } from "#schema/exports/exports_pb.js";
+import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import type { TableColumn } from "../../../src/core/fields/table.ts";
+import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { toCents } from "../../../src/core/money/money.ts";
+import { titleColumns } from "../../../src/modules/titles/shared/columns.ts";
+import { titleKinds, type TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
+import { joinTags } from "../../../src/modules/people/shared/roles.ts";
+import { channelAddress } from "../../../src/core/realtime/channels.ts";
+import { Content } from "../../core/content.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, notFound, unavailable } from "../../core/errors.ts";
+import { exportTable } from "../../core/exports.ts";
+import { readTable, takeLines } from "../../core/imports.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { publish } from "../../core/realtime.ts";
+import { keepReadOnly, newId } from "../../core/records.ts";
+import { path, rule } from "../../core/rules.ts";
+import { settled } from "./shared/debt.ts";
+import { titleFilter } from "./shared/queries.ts";
+import { demandTitleRight, kindOf } from "./shared/rights.ts";
+import { keepTitle, titles } from "./shared/titles.ts";
+import { createTitles, updateTitle } from "./titles.rules.ts";
+
+// --- Import
+
+/** Brings the records that a line names, or says which one is missing. */
+class Names {
+  private readonly context: Context;
+  private readonly options: ImportRequestJson;
+  private readonly kind: TitleKind;
+
+  constructor(context: Context, options: ImportRequestJson, kind: TitleKind) {
+    this.context = context;
+    this.options = options;
+    this.kind = kind;
+  }
+
+  person({ pessoaId, pessoaNome = "", pessoaCpfCnpj = "" }: ContasJson): PersonJson | undefined {
+    const people = this.context.records(PersonSchema);
+    const known =
+      (pessoaId && people.find(pessoaId)) ||
+      (pessoaCpfCnpj && people.first({ match: { cpfCnpj: pessoaCpfCnpj } })) ||
+      (!pessoaCpfCnpj && people.first({ match: { name: pessoaNome.trim() } }));
+    if (known || !this.options.importPerson) return known || undefined;
+    const role = this.kind === "pag" ? "vendor" : "customer";
+    return people.create({ name: pessoaNome.trim(), cpfCnpj: pessoaCpfCnpj, tags: joinTags([role], []) });
+  }
+
+  plan(nome: string): { id?: string } | undefined {
+    const plan = this.context.records(PlanoContaSchema);
+    return plan.first({ match: { nome } }) ?? (this.options.importChartOfAccounts ? plan.create({ nome, tipo: this.kind === "pag" ? "D" : "R" }) : undefined);
+  }
+
+  centre(nome: string): { id?: string } | undefined {
+    const centres = this.context.records(CentroCustoSchema);
+    return centres.first({ match: { nome } }) ?? (this.options.importCostCenter ? centres.create({ nome }) : undefined);
+  }
+}
+
+/** By person, document and instalment; where there is no document, by person, due date and amount. */
+function findKnown(context: Context, title: ContasJson): ContasJson | undefined {
+  const { tipo, pessoaId, numDocumento, parcela = "", vencimento = "", valor } = title;
+  const own = { tipo, pessoaId, situacao: ["PENDENTE", "QUITADO"] };
+  if (numDocumento) return titles(context).first({ match: { ...own, numDocumento, parcela } });
+  const due = { fieldName: "vencimento", fieldType: "DATE", value: dayOf(vencimento) } as const;
+  return titles(context).list({ match: own, conditions: [due] }).find((other) => toCents(other.valor) === toCents(valor));
+}
+
+rule(ContasService.method.import, (request, context) => {
+  const { fileContent = "", contas = [], tipo = "", updateIfExists, validateOnly, importAccount } = request;
+  const kind = kindOf(tipo);
+  demandTitleRight(context, kind, "importacao");
+  const given = contas.map((record, index) => ({ line: index + 1, record: keepReadOnly(ContasSchema, record as JsonObject, undefined) as ContasJson, problems: [] as string[] }));
+  const lines = [...given, ...(fileContent ? readTable<ContasJson>(fileContent, titleColumns, "fileContent") : [])];
+  if (!lines.length) throw invalid("O arquivo não tem linhas para importar.", "fileContent");
+  const names = new Names(context, request, kind);
+  const categories = new Map<number, string>();
+  const importadaEm = new Date().toISOString();
+
+  const take = ({ id: _id, ...brought }: ContasJson, problems: string[], line: number) => {
+    const missing = (category: string, text: string) => {
+      categories.set(line, category);
+      problems.push(text);
+      return undefined;
+    };
+    if (problems.length) return undefined;
+    const person = names.person(brought);
+    if (!person) return missing("Pessoa não encontrada", `"${brought.pessoaNome}" não está no cadastro de pessoas`);
+    const title: ContasJson = { ...brought, tipo: kind, pessoaId: person.id, pessoaNome: person.name, pessoaCpfCnpj: person.cpfCnpj };
+    if (title.planoContaNome && !title.planoContaId) {
+      const plan = names.plan(title.planoContaNome);
+      if (!plan) return missing("Plano de contas não encontrado", `"${title.planoContaNome}" não está no plano de contas`);
+      title.planoContaId = plan.id;
+    }
+    if (title.centroCustoNome && !title.centroCustoId) {
+      const centre = names.centre(title.centroCustoNome);
+      if (!centre) return missing("Centro de custo não encontrado", `"${title.centroCustoNome}" não está nos centros de custo`);
+      title.centroCustoId = centre.id;
+    }
+    if (!importAccount) return "unchanged" as const;
+    const known = findKnown(context, title);
+    if (known && !updateIfExists) return "unchanged" as const;
+    if (known) {
+      updateTitle(context, known, { ...known, ...title });
+      return "updated" as const;
+    }
+    for (const made of createTitles(context, title)) keepTitle(context, { ...made, importadaEm }, made);
+    return "created" as const;
+  };
+
+  const { created, updated, refused } = takeLines(context, lines, take, { validateOnly });
+  const errosByCategory: Record<string, ImportErrorGroupJson> = {};
+  for (const { line, record, message } of refused) {
+    const group = (errosByCategory[categories.get(line) ?? "Dados inválidos"] ??= { errors: [] });
+    const account = `Linha ${line}${record.descricao ? ` (${record.descricao})` : ""}`;
+    group.errors!.push({ account, reason: message, details: [record.pessoaNome, record.numDocumento].filter((detail) => detail !== undefined) });
+  }
+  return { total: lines.length, success: created + updated, failed: refused.length, errosByCategory };
+});
+
+// --- Export: a job, so that 100,000 titles keep nobody waiting
+
+const formats: Record<string, ExportFormatJson> = { csv: "EXPORT_FORMAT_CSV", xlsx: "EXPORT_FORMAT_XLSX", json: "EXPORT_FORMAT_JSON" };
+const metadata: TableColumn<ContasJson>[] = [
+  { key: "id", caption: "Id", read: ({ id }) => id },
+  { key: "createdAt", caption: "Criada em", read: ({ createdAt }) => formatDatetime(createdAt, "DD/MM/YYYY HH:mm") },
+  { key: "updatedAt", caption: "Alterada em", read: ({ updatedAt }) => formatDatetime(updatedAt, "DD/MM/YYYY HH:mm") },
+];
+
+interface Job {
+  orgId: string;
+  userId: string;
+  file?: Content;
+}
+const jobs = new Map<string, Job>();
+const KEPT_JOBS = 20;
+const AT_ONCE = 1000;
+
+async function runExport(context: Context, id: string, kind: TitleKind, format: ExportFormatJson, withMetadata: boolean, filter: FilterJson): Promise<void> {
+  const tell = (event: string, data: JsonObject) => publish(channelAddress("job-export", { org: context.orgId }), event, { job_id: id, ...data });
+  try {
+    const { conditions = [], ...rest } = titleFilter(context, { tipo: kind, filter: { ...filter, limit: 0, page: 0, skip: 0 } });
+    const total = titles(context).count({ ...rest, conditions });
+    const records: ContasJson[] = [];
+    let last = 0;
+    // Page by page in the order of the numbers, and other calls in between.
+    for (;;) {
+      const next = [...conditions, { fieldName: "numero", operator: "GT", value: String(last) } as const];
+      const page = titles(context).list({ ...rest, conditions: next, orderBy: [{ fieldName: "numero" }], limit: AT_ONCE });
+      records.push(...page.map((title) => settled(title)));
+      if (page.length < AT_ONCE) break;
+      last = page.at(-1)!.numero!;
+      tell("progress", { done: records.length, total });
+      await new Promise((resolve) => setImmediate(resolve));
+    }
+    const columns = withMetadata ? [...titleColumns, ...metadata] : titleColumns;
+    const { fileName = "contas", contentType = "", fileContent = "" } = exportTable(format, { name: titleKinds[kind].plural.replaceAll(" ", "-"), columns, records });
+    jobs.set(id, { ...jobs.get(id)!, file: new Content(Buffer.from(fileContent, "base64"), contentType, fileName, true) });
+    tell("done", { total: records.length, file_name: fileName, url: `/contas/export/${id}` });
+  } catch (error) {
+    console.error(error);
+    jobs.delete(id);
+    tell("failed", { message: "A exportação parou por uma falha. Tente de novo." });
+  }
+}
+
+rule(ContasService.method.export, ({ format = "", type = "", includeMetadata = false, filter = {} }, context) => {
+  const kind = kindOf(type);
+  demandTitleRight(context, kind, "exportacao");
+  const wanted = formats[format.toLowerCase() || "csv"];
+  if (!wanted) throw invalid("Escolha CSV, XLSX ou JSON.", "format");
+  // A filter that cannot be read is told now, and not by the job.
+  titles(context).count(titleFilter(context, { tipo: kind, filter }));
+  const id = newId();
+  jobs.set(id, { orgId: context.orgId, userId: context.user.id! });
+  for (const old of [...jobs.keys()].slice(0, -KEPT_JOBS)) jobs.delete(old);
+  setImmediate(() => void runExport(context, id, kind, wanted, includeMetadata, filter));
+  return { status: "RUNNING", sseUrl: `/api/contas/export/${id}` };
+});
+
+/** The file, for the user who asked for it. */
+path("GET", "/contas/export/{job}", ({ job }, context) => {
+  const found = jobs.get(String(job));
+  if (!found || found.orgId !== context.orgId || found.userId !== context.user.id) throw notFound("Esta exportação não existe mais. Exporte de novo.");
+  return found.file ?? { status: "RUNNING" };
+});
+
+// --- What an artificial intelligence would read
+
+rule(ContasService.method.leDocumentoIa, () => {
+  throw unavailable("A leitura de documentos com IA");
+});
+rule(ContasService.method.sugerePlanoContaIa, () => {
+  throw unavailable("A sugestão de plano de contas com IA");
+});
