@@ -8,9 +8,10 @@ import { addOwnerFiles, filesOf, findOwner, mayUse, removeOwnerFiles } from "./s
 
 function open(context: Context, body: JsonObject) {
   const [resource, id] = [String(body.resource), String(body.id)];
-  findOwner(context, resource, id);
+  const { register } = findOwner(context, resource, id);
   if (!mayUse(context, resource, "altera")) throw forbidden();
-  return { resource, id, pathTable: resource };
+  // Its module key is what the file manager knows as the origin, such as "person".
+  return { resource, id, pathTable: register.names[1] };
 }
 
 const answer = (context: Context, id: string): JsonObject => ({ record: { id, files: filesOf(context, id) as JsonObject[] } });

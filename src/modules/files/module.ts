@@ -20,5 +20,6 @@ export default defineModule({
       ],
     }),
   },
+  guests: { "Person:tabs": [{ key: "arquivos", text: "Arquivos", icon: "ri-attachment-2", component: () => import("./PersonFiles.vue") }] },
   screens: { FileManagerView, Folder, CloudFilePicker },
 });
