@@ -1,6 +1,6 @@
 /** How SQLite reads the fields of stored records, and the indexes that it gets for this. */
-import { hasOption, ScalarType, type DescField, type DescMessage } from "@bufbuild/protobuf";
-import { identity, index, unique } from "#schema/api/options_pb.js";
+import { getOption, hasOption, ScalarType, type DescField, type DescMessage } from "@bufbuild/protobuf";
+import { identity, index, sums, unique } from "#schema/api/options_pb.js";
 import { invalid, type Refusal } from "./errors.ts";
 import { findPath, nameField, searchFields, searchSignature, type Path } from "./filter.ts";
 import { captionOf } from "./limits.ts";
@@ -84,6 +84,7 @@ export function indexesOf(kind: string, desc: DescMessage | undefined): Map<stri
     const others = optionOf(field, unique).with.map((other) => `coalesce(${columnNamed(desc, other).sql}, '')`);
     add(`${field.jsonName} unique`, [type === "number" ? `nullif(${sql}, 0)` : sql, ...others], "UNIQUE INDEX");
   }
+  for (const names of getOption(desc, sums)) add(names, names.split(",").map((fieldName) => columnNamed(desc, fieldName).sql));
   return indexes;
 }
 

@@ -5,6 +5,11 @@ const module: PermissionModule = {
   resources: {
     "financeiro.caixa": { name: "Contas de caixa e banco", description: "Onde o dinheiro da empresa está" },
     "financeiro.movimento_caixa": { name: "Movimentos de caixa", description: "Entradas e saídas de cada conta" },
+    "financeiro.fechamento_caixa": {
+      name: "Fechamentos de caixa",
+      description: "Conferência do que os operadores contaram",
+      further: { aceita: "Aceitar e rejeitar fechamentos" },
+    },
     "cadastros.plano_contas": { name: "Plano de contas" },
     "cadastros.centro_custo": { name: "Centros de custo" },
   },

@@ -1,74 +1,146 @@
 /** Movements typed by users go through the same door as all others: none is changed in its amount, or gone without a trace. */
-import { CaixaSchema, CaixaService } from "#schema/caixa/caixa_pb.js";
-import { MovimentoCaixaSchema, MovimentoCaixaService } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { toCents } from "../../../src/core/money/money.ts";
+import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import {
+  MovimentoCaixaSchema, MovimentoCaixaService, type ListMovimentoCaixaRequestJson, type MovimentoCaixaJson, type ResumoGrupoJson,
+} from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { dayOf, today } from "../../../src/core/money/days.ts";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { SALES_ACCOUNT } from "./shared/accounts.ts";
-import { postMovement, reverseMovement } from "./shared/movements.ts";
+import { daySpan } from "../../core/zone.ts";
+import { reportAnswer } from "../reports/shared/files.ts";
+import { accountOf, findAccount } from "./shared/accounts.ts";
+import { balanceOf, withBalances } from "./shared/balances.ts";
+import { postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
 
-rule(MovimentoCaixaService.method.create, ({ movimentoCaixa = {} }, context) => {
-  const { caixa, caixaNome, valor, operacao, descricao, ...details } = movimentoCaixa;
+const { method } = MovimentoCaixaService;
+
+/** What a list request selects, the newest first. The account may be named by its id, or as people call it; the id wins. */
+function selection(context: Context, { filter = {}, ids = [], caixaNome, createdAtGte, createdAtLte }: ListMovimentoCaixaRequestJson): FilterJson {
+  const wanted = [...(filter.ids ?? []), ...ids];
+  const orderBy = filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" as const }];
+  if (wanted.length) return { ...filter, ids: wanted, conditions: [], orConditions: [], orderBy };
+  const given = filter.conditions ?? [];
+  const asked = given.find(({ fieldName }) => fieldName === "caixa");
+  const others = given.filter((condition) => condition !== asked);
+  const account = (asked?.value && findAccount(context, asked.value)) || (asked?.value || caixaNome ? accountOf(context, caixaNome, "VENDAS") : undefined);
+  const days = [["GTE", createdAtGte] as const, ["LTE", createdAtLte] as const].flatMap(([operator, moment]): FilterConditionJson[] =>
+    moment ? [{ fieldName: "createdAt", fieldType: "DATE", operator, value: moment }] : [],
+  );
+  const ofAccount: FilterConditionJson[] = account ? [{ fieldName: "caixa", operator: "EQUALS", value: account.id }] : [];
+  return { ...filter, conditions: [...ofAccount, ...others, ...days], orderBy };
+}
+
+rule(method.list, (request, context) => ({
+  movimentoCaixaList: withBalances(context, context.records(MovimentoCaixaSchema).list(selection(context, request))),
+}));
+
+rule(method.get, ({ id = "" }, context) => ({ movimentoCaixa: withBalances(context, [context.records(MovimentoCaixaSchema).get(id)])[0] }));
+
+rule(method.create, ({ movimentoCaixa = {} }, context) => {
+  const { caixa, caixaNome, valor, operacao, descricao } = movimentoCaixa;
   if (!descricao?.trim()) throw invalid("Informe a descrição do lançamento.", "movimentoCaixa.descricao");
   const id = newId();
   const size = Math.abs(toCents(valor));
   const isExit = operacao ? operacao === "d" : Number(valor) < 0;
-  const { pessoaId, pessoaNome, planoContaId, planoContaNome, centroCustoId, centroCustoNome, tipoPagamento, formaPagamentoId, formaPagamentoNome } = details;
-  const { tipoMoeda, obs, docNumber, competence, dataHoraInicial, dataHoraFinal } = details;
-  return {
-    movimentoCaixa: postMovement(context, {
-      pessoaId, pessoaNome, planoContaId, planoContaNome, centroCustoId, centroCustoNome, tipoPagamento, formaPagamentoId, formaPagamentoNome,
-      tipoMoeda, obs, docNumber, competence, dataHoraInicial, dataHoraFinal,
-      descricao: descricao.trim(),
-      account: caixa || caixaNome,
-      amount: isExit ? -size : size,
-      source: "MANUAL",
-      sourceId: id,
-      key: id,
-    }),
-  };
+  const { pessoaId, pessoaNome, planoContaId, planoContaNome, centroCustoId, centroCustoNome, tipoPagamento, formaPagamentoId, formaPagamentoNome } = movimentoCaixa;
+  const { tipoMoeda, obs, docNumber, competence, dataHoraInicial, dataHoraFinal, createdAt } = movimentoCaixa;
+  if (createdAt && dayOf(createdAt) > today()) throw invalid("A data do lançamento não pode estar no futuro.", "movimentoCaixa.createdAt");
+  const movement = postMovement(context, {
+    pessoaId, pessoaNome, planoContaId, planoContaNome, centroCustoId, centroCustoNome, tipoPagamento, formaPagamentoId, formaPagamentoNome,
+    tipoMoeda, obs, docNumber, competence, dataHoraInicial, dataHoraFinal, createdAt,
+    descricao: descricao.trim(),
+    account: caixa || caixaNome,
+    amount: isExit ? -size : size,
+    source: "MANUAL",
+    sourceId: id,
+    key: id,
+  });
+  return { movimentoCaixa: withBalances(context, [movement])[0] };
 });
 
-/** What may be said differently of a movement that has happened. */
-const details = ["descricao", "planoContaId", "planoContaNome", "centroCustoId", "centroCustoNome", "obs", "docNumber", "competence", "pessoaId", "pessoaNome"] as const;
+/** What may be said differently of a movement that has happened; of one that came from elsewhere, only where it belongs. */
+const places = ["planoContaId", "planoContaNome", "centroCustoId", "centroCustoNome", "obs"] as const;
+const details = [...places, "descricao", "docNumber", "competence", "pessoaId", "pessoaNome"] as const;
 
-rule(MovimentoCaixaService.method.update, ({ id = "", movimentoCaixa = {} }, context) => {
+rule(method.update, ({ id = "", movimentoCaixa = {}, updateMask }, context) => {
   const records = context.records(MovimentoCaixaSchema);
   const stored = records.get(id || movimentoCaixa.id || "");
-  const isOther = (movimentoCaixa.caixa && movimentoCaixa.caixa !== stored.caixa) || Math.abs(toCents(movimentoCaixa.valor)) !== Math.abs(toCents(stored.valor));
+  const isWhole = !updateMask?.paths?.length;
+  const comes = (member: keyof MovimentoCaixaJson) => isWhole || updateMask.paths!.some((path) => path.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase()) === member);
+  const isOther = (comes("caixa") && movimentoCaixa.caixa && movimentoCaixa.caixa !== stored.caixa) || (comes("valor") && Math.abs(toCents(movimentoCaixa.valor)) !== Math.abs(toCents(stored.valor)));
   if (isOther) throw invalid("O valor e a conta de um lançamento não mudam. Exclua o lançamento e faça outro.", "movimentoCaixa.valor");
-  const changes = Object.fromEntries(details.map((member) => [member, movimentoCaixa[member]]));
-  return { movimentoCaixa: records.update(stored.id!, { ...stored, ...changes }) };
+  const open = stored.source === "MANUAL" && !stored.reversesId ? details : places;
+  const changes = Object.fromEntries(open.filter(comes).map((member) => [member, movimentoCaixa[member]]));
+  return { movimentoCaixa: withBalances(context, [records.update(stored.id!, { ...stored, ...changes })])[0] };
 });
 
-rule(MovimentoCaixaService.method.delete, ({ id = "" }, context) => {
-  const { source, reversesId } = context.records(MovimentoCaixaSchema).get(id);
-  if (source !== "MANUAL" || reversesId) throw invalid("Este lançamento veio de outro registro, como uma venda ou um título. Cancele o pagamento lá.");
-  reverseMovement(context, id, "Excluído");
+/** Both sides of a transfer go together. */
+const paired = ["TRANSFERENCIA", "SUPRIMENTO", "SANGRIA"];
+
+rule(method.delete, ({ id = "" }, context) => {
+  const records = context.records(MovimentoCaixaSchema);
+  const { source = "", sourceId, reversesId, reversedById } = records.get(id);
+  if (reversesId || reversedById) throw invalid("Este lançamento já foi estornado, e o estorno fica registrado.");
+  if (source !== "MANUAL" && !paired.includes(source)) throw invalid("Este lançamento veio de outro registro, como uma venda ou um título. Cancele o pagamento lá.");
+  context.transaction(() => {
+    const sides = source === "MANUAL" ? [id] : records.list({ match: { sourceId, source } }).filter((side) => !side.reversesId).map((side) => side.id!);
+    for (const side of sides) reverseMovement(context, side, "Excluído");
+  });
   return { id };
 });
 
-rule(CaixaService.method.create, ({ caixa = {} }, _context, generic) => generic({ caixa: withMaskedCard(caixa) }));
-rule(CaixaService.method.update, ({ caixa = {}, ...request }, context, generic) => {
-  const stored = context.records(CaixaSchema).get(request.id || caixa.id || "");
-  const paths = request.updateMask?.paths ?? [];
-  if (stored.nome === SALES_ACCOUNT && caixa.nome !== SALES_ACCOUNT && (!paths.length || paths.includes("nome"))) {
-    throw invalid(`A conta "${SALES_ACCOUNT}" recebe as vendas e mantém o nome.`, "caixa.nome");
-  }
-  return generic({ ...request, caixa: withMaskedCard(caixa) });
+rule(method.getSaldo, ({ caixaId, usuarioCaixaId, data }, context) => {
+  const account = findAccount(context, caixaId) ?? accountOf(context);
+  const end = data && new Date(daySpan(dayOf(data))!.end);
+  return { saldo: fromCents(balanceOf(context, account.id!, end || undefined, usuarioCaixaId ? { userId: usuarioCaixaId } : {})) };
 });
 
-/** Of a card, nothing is kept with which somebody could pay. */
-function withMaskedCard<Account extends { card?: { cardNumber?: string; cardCvv?: string } }>(account: Account): Account {
-  if (!account.card) return account;
-  const digits = (account.card.cardNumber ?? "").replace(/\D/g, "").slice(-4);
-  return { ...account, card: { ...account.card, cardNumber: digits && `**** ${digits}`, cardCvv: "" } };
-}
+rule(method.transferencia, ({ caixaOrigemId = "", caixaDestinoId = "", tipoPagamento, valor, itens = [] }, context) => {
+  if (!caixaOrigemId || !caixaDestinoId) throw invalid("Escolha a conta de origem e a de destino.", caixaOrigemId ? "caixaDestinoId" : "caixaOrigemId");
+  const items = itens.length ? itens : [{ tipoPagamento, valor }];
+  const id = newId();
+  transferMoney(context, {
+    from: caixaOrigemId, to: caixaDestinoId, source: "TRANSFERENCIA", sourceId: id,
+    items: items.map((item) => ({ tipoPagamento: item.tipoPagamento, amount: toCents(item.valor) })),
+  });
+  return { id };
+});
 
-rule(CaixaService.method.delete, ({ id = "", ...request }, context, generic) => {
-  const { nome, saldo } = context.records(CaixaSchema).get(id);
-  if (nome === SALES_ACCOUNT) throw invalid(`A conta "${SALES_ACCOUNT}" recebe as vendas e não pode ser excluída.`);
-  if (toCents(saldo) !== 0) throw invalid(`A conta "${nome}" ainda tem saldo. Transfira o dinheiro antes de excluir.`);
-  return generic({ ...request, id, hard: false });
+rule(method.resumo, ({ list = {} }, context) => {
+  const query = selection(context, list);
+  const types = new Map<string, Cents>();
+  const groups = new Map<string, ResumoGrupoJson>();
+  for (const { tipoPagamento = "", planoContaNome, userId = "", userName, valor } of context.records(MovimentoCaixaSchema).iterate({ ...query, limit: 0, page: 0, skip: 0 })) {
+    const cents = toCents(valor);
+    types.set(tipoPagamento, (types.get(tipoPagamento) ?? 0) + cents);
+    const categoria = planoContaNome || "Sem categoria";
+    const key = `${categoria}\n${userId}`;
+    const { entrada = 0, saida = 0 } = groups.get(key) ?? {};
+    groups.set(key, {
+      categoria, userId, userName,
+      entrada: fromCents(toCents(entrada) + Math.max(0, cents)),
+      saida: fromCents(toCents(saida) + Math.min(0, cents)),
+    });
+  }
+  return { porTipo: [...types].map(([tipoPagamento, total]) => ({ tipoPagamento, total: fromCents(total) })), grupos: [...groups.values()] };
+});
+
+rule(method.report, async ({ tipoRelatorio, listMovimentoCaixaRequest: list = {} }, context) => {
+  const movements = withBalances(context, context.records(MovimentoCaixaSchema).list({ ...selection(context, list), orderBy: [{ fieldName: "createdAt" }] }));
+  const entradas = movements.filter(({ valor }) => Number(valor) > 0);
+  const saidas = movements.filter(({ valor }) => Number(valor) < 0);
+  const total = (own: MovimentoCaixaJson[]) => fromCents(own.reduce((cents, { valor }) => cents + toCents(valor), 0));
+  const data = {
+    data: movements, caixaNome: movements[0]?.caixaNome ?? list.caixaNome, dia: list.createdAtGte, ate: list.createdAtLte,
+    totalEntradas: total(entradas), totalSaidas: total(saidas), saldoFinal: movements.at(-1)?.saldo ?? 0,
+  };
+  return { response: await reportAnswer(context, { modulo: "mov_caixa_relatorio", name: tipoRelatorio || list.tipoRelatorio, data }) };
+});
+
+rule(method.comprovante, async ({ ids = [] }, context) => {
+  const data = { movimentos: withBalances(context, ids.map((id) => context.records(MovimentoCaixaSchema).get(id))).map((movement) => ({ ...movement, quantia: Math.abs(Number(movement.valor)) })) };
+  return { response: await reportAnswer(context, { modulo: "mov_caixa_comprovante", data }) };
 });

@@ -20,5 +20,13 @@ export default defineModule({
     { path: "/centros-custo", name: "CentroCusto", component: CentroCusto, meta: { title: "Centros de custo", iconClass: "ri-pie-chart-line" } },
   ],
   menu: { cash: (org) => ({ ...menuGroups.finance, items: isModuleEnabled(org, "financeiro") ? entries : [] }) },
-  screens: { Caixa, CentroCusto, PlanoConta },
+  screens: {
+    Caixa,
+    CentroCusto,
+    PlanoConta,
+    AberturaCaixa: () => import("./shared/AberturaCaixa.vue"),
+    SuprimentoCaixa: () => import("./shared/SuprimentoCaixa.vue"),
+    SangriaCaixa: () => import("./shared/SangriaCaixa.vue"),
+    FechamentoCaixaValores: () => import("./shared/FechamentoCaixaValores.vue"),
+  },
 });

@@ -5,13 +5,21 @@ import { invalid } from "../../../core/errors.ts";
 
 export const SALES_ACCOUNT = "VENDAS";
 
+/** By id or name. */
+export function findAccount(context: Context, idOrName = ""): CaixaJson | undefined {
+  const records = context.records(CaixaSchema);
+  const wanted = idOrName.trim();
+  return wanted ? (records.find(wanted) ?? records.first({ match: { nome: wanted } })) : undefined;
+}
+
 /** The account with this id or name; of sales if none is named. That one is made when the company first needs it. */
-export function accountOf(context: Context, idOrName = ""): CaixaJson {
+export function accountOf(context: Context, idOrName = "", otherwise?: typeof SALES_ACCOUNT): CaixaJson {
   const records = context.records(CaixaSchema);
   const wanted = idOrName.trim() || SALES_ACCOUNT;
-  const account = records.find(wanted) ?? records.first({ match: { nome: wanted } });
+  const account = findAccount(context, wanted);
   if (account) return account;
-  if (wanted !== SALES_ACCOUNT) throw invalid("A conta de caixa ou banco escolhida não existe mais. Escolha outra.", "caixaId");
+  if (wanted !== SALES_ACCOUNT && !otherwise) throw invalid("A conta de caixa ou banco escolhida não existe mais. Escolha outra.", "caixaId");
+  if (wanted !== SALES_ACCOUNT) return accountOf(context);
   const [deleted] = records.hidden({ match: { nome: SALES_ACCOUNT } });
   return deleted ? records.restore(deleted.id) : records.create({ nome: SALES_ACCOUNT, tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL" });
 }

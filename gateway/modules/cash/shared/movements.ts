@@ -1,23 +1,30 @@
 /**
- * The only door through which money moves: `postMovement` writes the movement and changes the account's balance in one
- * transaction, and what gave rise to it can never move money twice.
+ * The only door through which money moves: `postMovement` books it in an account and in the turn of the till, and what gave
+ * rise to a movement can never move money twice. What is in an account, `balances.ts` adds up.
  */
-import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
+import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
-import type { JsonObject } from "../../../core/protoJson.ts";
-import { accountOf } from "./accounts.ts";
+import { Records } from "../../../core/records.ts";
+import { accountOf, SALES_ACCOUNT } from "./accounts.ts";
+import { during } from "./balances.ts";
+import { joinTurn } from "./turns.ts";
+import { usualPlaces } from "./usualPlaces.ts";
 
 /** Kinds of records that give rise to movements. */
-export type MovementSource = "MANUAL" | "TITULO" | "PEDIDO" | "TRANSFERENCIA" | "SUPRIMENTO" | "SANGRIA" | "FECHAMENTO" | "EXTRATO" | "CARTAO" | (string & {});
+export type MovementSource = "MANUAL" | "TITULO" | "PEDIDO" | "TRANSFERENCIA" | "ABERTURA" | "SUPRIMENTO" | "SANGRIA" | "FECHAMENTO" | "EXTRATO" | "CARTAO" | (string & {});
+
+/** Money that only changes its place: neither income nor expense. */
+export const neutralSources: readonly MovementSource[] = ["TRANSFERENCIA", "ABERTURA", "SUPRIMENTO", "SANGRIA", "FECHAMENTO"];
 
 type Details = Pick<
   MovimentoCaixaJson,
   | "descricao" | "pessoaId" | "pessoaNome" | "planoContaId" | "planoContaNome" | "centroCustoId" | "centroCustoNome"
   | "tipoPagamento" | "formaPagamentoId" | "formaPagamentoNome" | "tipoMoeda" | "obs" | "docNumber" | "competence"
-  | "dataHoraInicial" | "dataHoraFinal"
+  | "dataHoraInicial" | "dataHoraFinal" | "reversesId" | "reverseReason"
 >;
 
 export interface Posting extends Details {
@@ -29,8 +36,10 @@ export interface Posting extends Details {
   sourceId: string;
   /** Names what is booked, such as a payment's id: the same key moves money once, however often it is posted. */
   key: string;
-  /** For sample data only. */
+  /** When the money moved, if that was not now: all balances since then follow. */
   createdAt?: string;
+  /** Whose turn at the till it counts in; "": none. Missing: the caller's, for sales and for what the account of sales gets today. */
+  turnoId?: string;
 }
 
 const keyOf = ({ source, key }: Pick<Posting, "source" | "key">) => `${source}:${key}`;
@@ -39,13 +48,16 @@ const keyOf = ({ source, key }: Pick<Posting, "source" | "key">) => `${source}:$
 export const findMovement = (context: Context, source: MovementSource, key: string): MovimentoCaixaJson | undefined =>
   context.records(MovimentoCaixaSchema).first({ match: { sourceKey: keyOf({ source, key }) } });
 
-function setBalance({ store, orgId }: Context, account: CaixaJson, saldo: number): void {
-  // No version of its history: each movement tells of itself.
-  store.put(CaixaSchema.typeName, orgId, { id: account.id!, data: { ...account, saldo } as JsonObject });
+/** Two movements of one account never have the same moment, so that their order, and each balance, is certain. */
+function freeMoment(context: Context, caixa: string, wanted: string | undefined): string {
+  const records = context.records(MovimentoCaixaSchema);
+  let time = wanted && dayOf(wanted) !== today() ? Date.parse(wanted) : Date.now();
+  while (records.count({ match: { caixa }, conditions: during(["GTE", new Date(time)], ["LTE", new Date(time)]) })) time++;
+  return new Date(time).toISOString();
 }
 
 export function postMovement(context: Context, posting: Posting): MovimentoCaixaJson {
-  const { account: wanted, amount, source, sourceId, key, ...details } = posting;
+  const { account: wanted, amount, source, sourceId, key, createdAt, turnoId, ...details } = posting;
   if (!Number.isSafeInteger(amount) || amount === 0) throw invalid("Informe o valor do lançamento.", "valor");
   return context.transaction(() => {
     const known = findMovement(context, source, key);
@@ -54,11 +66,20 @@ export function postMovement(context: Context, posting: Posting): MovimentoCaixa
       return known;
     }
     const account = accountOf(context, wanted);
-    const saldo = fromCents(toCents(account.saldo) + amount);
     const { user } = context.caller;
-    const movement = context.records(MovimentoCaixaSchema).create({
+    const moment = freeMoment(context, account.id!, createdAt);
+    const isOfTill = dayOf(moment) === today() && (account.nome === SALES_ACCOUNT || source === "PEDIDO");
+    // Without an id, since only the system may tell of an earlier time.
+    const records = new Records(context.store, MovimentoCaixaSchema, context.orgId, { id: "", name: user?.name ?? "Sistema" });
+    const usual = neutralSources.includes(source) || details.reversesId ? {} : usualPlaces(context, amount > 0);
+    const { planoContaId, planoContaNome } = details.planoContaId ? details : usual;
+    const { centroCustoId, centroCustoNome } = details.centroCustoId ? details : usual;
+    return records.create({
       ...details,
-      competence: details.competence ?? details.createdAt ?? new Date().toISOString(),
+      planoContaId, planoContaNome, centroCustoId, centroCustoNome,
+      createdAt: moment,
+      competence: details.competence ?? moment,
+      turnoId: turnoId ?? (isOfTill ? joinTurn(context).id : ""),
       caixa: account.id,
       caixaNome: account.nome,
       caixaTipoMoeda: account.tipoMoeda || "BRL",
@@ -66,15 +87,12 @@ export function postMovement(context: Context, posting: Posting): MovimentoCaixa
       tipoPagamento: details.tipoPagamento || "DINHEIRO",
       operacao: amount > 0 ? "c" : "d",
       valor: fromCents(amount),
-      saldo,
       source,
       sourceId,
       sourceKey: keyOf(posting),
       userId: user?.id,
       userName: user?.name,
     });
-    setBalance(context, account, saldo);
-    return movement;
   });
 }
 
@@ -95,9 +113,46 @@ export function reverseMovement(context: Context, id: string, reason: string): M
       source: movement.source ?? "",
       sourceId: movement.sourceId ?? "",
       key: `${movement.sourceKey}:estorno`,
+      reversesId: id,
+      reverseReason: reason,
     });
-    records.update(counter.id!, { ...counter, reversesId: id, reverseReason: reason });
     records.update(id, { ...movement, reversedById: counter.id, reverseReason: reason });
-    return records.get(counter.id!);
+    return counter;
   });
+}
+
+export interface Transfer {
+  from: string;
+  to: string;
+  items: readonly { tipoPagamento?: string; amount: Cents }[];
+  source: MovementSource;
+  sourceId: string;
+  descricao?: string;
+  obs?: string;
+  /** For the side that is the till; "": none. */
+  turnoId?: string;
+}
+
+/** Moves money from one account to another, both sides or none; answers them one after the other. */
+export function transferMoney(context: Context, { from, to, items, source, sourceId, descricao, obs, turnoId }: Transfer): MovimentoCaixaJson[] {
+  const [origin, target] = [accountOf(context, from), accountOf(context, to)];
+  if (origin.id === target.id) throw invalid("Escolha duas contas diferentes.", "caixaDestinoId");
+  if ((origin.tipoMoeda || "BRL") !== (target.tipoMoeda || "BRL")) {
+    throw invalid(`As contas "${origin.nome}" e "${target.nome}" são de moedas diferentes.`, "caixaDestinoId");
+  }
+  const filled = items.filter(({ amount }) => amount !== 0);
+  if (!filled.length || filled.some(({ amount }) => amount < 0)) throw invalid("Informe um valor maior que zero.", "valor");
+  const side = (account: CaixaJson, { tipoPagamento, amount }: Transfer["items"][number], index: number, text: string) =>
+    postMovement(context, {
+      account: account.id, amount, tipoPagamento, source, sourceId, obs,
+      turnoId: account.nome === SALES_ACCOUNT ? turnoId : "",
+      key: `${sourceId}:${index}:${amount < 0 ? "saida" : "entrada"}`,
+      descricao: descricao || text,
+    });
+  return context.transaction(() =>
+    filled.flatMap((item, index) => [
+      side(origin, { ...item, amount: -item.amount }, index, `Transferência para ${target.nome}`),
+      side(target, item, index, `Transferência de ${origin.nome}`),
+    ]),
+  );
 }

@@ -1,12 +1,14 @@
 import "../../../core/zone.ts";
 import { afterAll, expect, it } from "vitest";
-import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { startOf, today } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
+import { fromCents } from "../../../../src/core/money/money.ts";
 import { findRoute } from "../../../core/routes.ts";
 import { makeTestCompanies } from "../../../core/testCompanies.ts";
+import { accountOf } from "../../cash/shared/accounts.ts";
+import { balanceOf } from "../../cash/shared/balances.ts";
 import { creditCashback, findAccount, spendCashback } from "./cashback.ts";
 import { findLetter, issueLetter } from "./creditLetters.ts";
 import { bookPayment, cancelPayment, makeTitles, outstandingBalance, takeBackTitles, titles } from "./titles.ts";
@@ -14,7 +16,7 @@ import { bookPayment, cancelPayment, makeTitles, outstandingBalance, takeBackTit
 const { as, close } = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
 afterAll(close);
 const context = as("loja.admin");
-const balance = () => context.records(CaixaSchema).first({ match: { nome: "VENDAS" } })?.saldo ?? 0;
+const balance = () => fromCents(balanceOf(context, accountOf(context).id!));
 const newPerson = (name: string) => context.records(PersonSchema).create({ name, cliente: { limiteCredito: 500 } });
 const sale = (origemId: string, pessoaId?: string) =>
   makeTitles(context, { tipo: "rec", origem: "PEDIDO", origemId }, [

@@ -17,6 +17,7 @@ import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { accountOf } from "../../cash/shared/accounts.ts";
 import { postMovement, reverseMovement } from "../../cash/shared/movements.ts";
+import { usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { returnCashback, spendCashback } from "./cashback.ts";
 import { returnToLetter, spendLetter } from "./creditLetters.ts";
 import { debtOn, divide, inReais, isBooked, settled } from "./debt.ts";
@@ -89,20 +90,9 @@ export const describe = (text: string): string => {
   return trimmed.length < 5 ? `Conta ${trimmed}`.trim().padEnd(5, ".") : trimmed;
 };
 
-/** What the company's settings say for postings that name no account of their own. */
-function usualPlaces(context: Context, tipo: TitleKind): ContasJson {
-  const { vendas = {} } = context.records(ConfigSchema).find(context.orgId) ?? {};
-  const [planoContaId, planoContaNome] =
-    tipo === "rec" ? [vendas.planoContaEntradaId, vendas.planoContaEntradaNome] : [vendas.planoContaSaidaId, vendas.planoContaSaidaNome];
-  return {
-    ...(planoContaId && { planoContaId, planoContaNome }),
-    ...(vendas.centroCustoId && { centroCustoId: vendas.centroCustoId, centroCustoNome: vendas.centroCustoNome }),
-  };
-}
-
 export function makeTitles(context: Context, { tipo, origem, origemId }: TitleOrigin, lines: readonly TitleLine[]): ContasJson[] {
   const org = context.orgs.find(context.orgId);
-  const usual = usualPlaces(context, tipo);
+  const usual = usualPlaces(context, tipo === "rec");
   return context.transaction(() =>
     lines.map(({ key, ...line }) => {
       const origemChave = `${origem}:${origemId}:${key}`;

@@ -20,7 +20,8 @@ function focusAndSelect(element: HTMLElement) {
 /** Enter that a form took, though nothing is bound to its submission: the fields around and inside it still go on. */
 export const unusedEnter = new WeakSet<Event>();
 
-function goToNext(event: KeyboardEvent) {
+/** Listener of a container: Enter moves to its next field. */
+export function goToNext(event: KeyboardEvent) {
   if (event.key !== "Enter" || event.shiftKey || event.ctrlKey || event.altKey || event.metaKey) return;
   if ((event.defaultPrevented && !unusedEnter.has(event)) || keepsEnter(event)) return;
   const fields = [...(event.currentTarget as HTMLElement).querySelectorAll<HTMLElement>(FIELDS)].filter(canFocus);

@@ -1,0 +1,131 @@
+import {
+  FechamentoCaixaService, type FechamentoCaixaRapidoRequestJson, type ResumoGeralLancamentoJson, type ResumoGeralTotalJson,
+} from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { countedKinds, line } from "../../../src/modules/cash/shared/counting.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, notFound } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { reportAnswer } from "../reports/shared/files.ts";
+import { acceptClosing, closeTurn, closings, pendingClosing, rejectClosing, withLines } from "./closings.ts";
+import { during } from "./shared/balances.ts";
+import { turnIds, turns } from "./shared/turns.ts";
+
+const { method } = FechamentoCaixaService;
+
+rule(method.create, ({ fechamentoCaixa: { apuracoes = [], obs } = {} }, context) => {
+  const counted: FechamentoCaixaRapidoRequestJson = {};
+  for (const { field, modalidade } of countedKinds) counted[field] = apuracoes.find((entry) => entry.modalidade === modalidade)?.informado;
+  return { fechamentoCaixa: closeTurn(context, counted, obs) };
+});
+
+rule(method.delete, () => {
+  throw invalid("Fechamentos de caixa não são excluídos. Rejeite o fechamento, e o período volta a ser contado.");
+});
+
+rule(method.aceita, ({ id = "", realizarSangria, caixaDestinoId = "", lancaFalta }, context) => ({
+  fechamentoCaixa: acceptClosing(context, id, { destination: realizarSangria ? caixaDestinoId : undefined, postShortage: lancaFalta }),
+}));
+
+rule(method.rejeita, ({ id = "", motivo = "" }, context) => ({ fechamentoCaixa: rejectClosing(context, id, motivo) }));
+
+rule(method.updateApuracao, ({ fechamentoCaixaId = "", id = "", apuracao = {} }, context) =>
+  context.transaction(() => {
+    const closing = pendingClosing(context, fechamentoCaixaId);
+    const entry = closing.apuracoes?.find((candidate) => candidate.id === id);
+    if (!entry) throw notFound("Este fechamento não tem a modalidade escolhida.");
+    const changed = line(entry.modalidade!, toCents(entry.apurado), toCents(apuracao.informado));
+    closings(context).update(fechamentoCaixaId, withLines(closing, closing.apuracoes!.map((other) => (other === entry ? changed : other))));
+    return { apuracao: changed };
+  }),
+);
+
+rule(method.valeDiferenca, async ({ id = "" }, context) => {
+  const closing = closings(context).get(id);
+  const falta = -toCents(closing.diferenca);
+  if (falta <= 0) throw invalid("O vale só pode ser impresso quando há diferença negativa (falta) no caixa.");
+  return { response: await reportAnswer(context, { modulo: "fechamento_caixa_vale", data: { ...closing, falta: fromCents(falta) } }) };
+});
+
+rule(method.report, async ({ tipoRelatorio, listFechamentoCaixaRequest = {} }, context) => {
+  const { filter = {}, ids = [] } = listFechamentoCaixaRequest;
+  const list = closings(context).list({ ...filter, ids: [...(filter.ids ?? []), ...ids] });
+  return { response: await reportAnswer(context, { modulo: "fechamento_caixa_relatorio", name: tipoRelatorio, filter, data: { data: list } }) };
+});
+
+/** Adds up amounts and counts by payment type, the largest first. */
+function byType(movements: readonly { type: string; amount: Cents }[]): ResumoGeralTotalJson[] {
+  const groups = Map.groupBy(movements, ({ type }) => type);
+  const totals = [...groups].map(([modalidade, own]) => ({ modalidade, quantidade: own.length, valor: fromCents(own.reduce((total, { amount }) => total + amount, 0)) }));
+  return totals.filter(({ valor }) => valor !== 0).toSorted((a, b) => b.valor - a.valor);
+}
+
+interface Sorted {
+  amount: Cents;
+  type: string;
+  movement: MovimentoCaixaJson;
+}
+
+/** Entries and exits with amounts above 0; what was taken back counts against its own side. */
+function sortMovements(movements: Iterable<MovimentoCaixaJson>): { entries: Sorted[]; exits: Sorted[] } {
+  const [entries, exits]: Sorted[][] = [[], []];
+  for (const movement of movements) {
+    const cents = toCents(movement.valor);
+    const isEntry = movement.reversesId ? cents < 0 : cents > 0;
+    (isEntry ? entries : exits).push({ amount: isEntry ? cents : -cents, type: movement.tipoPagamento ?? "", movement });
+  }
+  return { entries, exits };
+}
+
+const inTurns = (context: Context, turnoId: string[]) => context.records(MovimentoCaixaSchema).iterate({ match: { turnoId } });
+
+rule(method.formasFechamento, ({ id = "" }, context) => {
+  const { turnoId = "" } = closings(context).get(id);
+  const { entries, exits } = sortMovements(inTurns(context, turnIds(turns(context).get(turnoId))));
+  return { formasPagamento: byType(entries), sangriasPorModalidade: byType(exits.filter(({ movement }) => movement.source === "SANGRIA")) };
+});
+
+const totalOf = (movements: readonly Sorted[]): number => fromCents(movements.reduce((total, { amount }) => total + amount, 0));
+
+rule(method.resumoGeral, ({ dataHoraInicial, dataHoraFinal }, context) => {
+  if (!dataHoraInicial || !dataHoraFinal || dataHoraInicial > dataHoraFinal) throw invalid("Informe o início e o fim do período.", "dataHoraInicial");
+  const conditions = [...during(["GTE", dataHoraInicial], ["LTE", dataHoraFinal]), { fieldName: "turnoId", operator: "NOT_NULL" as const }];
+  const { entries, exits } = sortMovements(context.records(MovimentoCaixaSchema).iterate({ conditions }));
+  const from = (list: Sorted[], ...sources: string[]) => list.filter(({ movement }) => sources.includes(movement.source ?? ""));
+  const sales = from(entries, "PEDIDO");
+  const paid = from(exits, "TITULO", "MANUAL");
+  const entryKinds = { trocoAbertura: ["ABERTURA"], vendas: ["PEDIDO"], recebimentos: ["TITULO"], suprimentos: ["SUPRIMENTO"] };
+  const exitKinds = { pagamentos: ["TITULO", "MANUAL"], sangrias: ["SANGRIA"] };
+  const others = (list: Sorted[], kinds: Record<string, string[]>) =>
+    totalOf(list.filter(({ movement }) => !Object.values(kinds).flat().includes(movement.source ?? "")));
+  const figures = (list: Sorted[], kinds: Record<string, string[]>) =>
+    Object.fromEntries(Object.entries(kinds).map(([name, sources]) => [name, totalOf(from(list, ...sources))]));
+  const ended = closings(context).list({
+    match: { situacao: ["PENDENTE", "ACEITO"] },
+    conditions: during(["GTE", dataHoraInicial], ["LTE", dataHoraFinal]).map((condition) => ({ ...condition, fieldName: "dataHoraFinal" })),
+    orderBy: [{ fieldName: "numero" }],
+  });
+  const cancelled = new Set(sales.filter(({ amount }) => amount < 0).map(({ movement }) => movement.sourceId));
+  return {
+    dataHoraInicial,
+    dataHoraFinal,
+    ...figures(entries, entryKinds),
+    quantidadeVendas: new Set(sales.map(({ movement }) => movement.sourceId).filter((id) => !cancelled.has(id))).size,
+    outrasEntradas: others(entries, entryKinds),
+    totalEntradas: totalOf(entries),
+    formasPagamento: byType(entries),
+    ...figures(exits, exitKinds),
+    outrasSaidas: others(exits, exitKinds),
+    totalSaidas: totalOf(exits),
+    sangriasPorModalidade: byType(from(exits, "SANGRIA")),
+    pagamentosLista: paid.map(({ amount, type, movement }): ResumoGeralLancamentoJson => ({
+      descricao: movement.descricao, categoria: movement.planoContaNome, operador: movement.userName, modalidade: type, valor: fromCents(amount), dataHora: movement.createdAt,
+    })),
+    operadores: ended.map(({ operadorNome, numero, dataHoraInicial: start, dataHoraFinal: end, apurado, informado, diferenca }) => ({
+      operador: operadorNome, numero, dataHoraInicial: start, dataHoraFinal: end, apurado, informado, diferenca,
+    })),
+    saldo: fromCents(toCents(totalOf(entries)) - toCents(totalOf(exits))),
+    diferenca: sum(ended.map(({ diferenca }) => diferenca)),
+  };
+});

@@ -1,0 +1,107 @@
+/** Closings: what was counted at the end of a turn, until a manager accepts or rejects it. */
+import { FechamentoCaixaSchema, type ApuracaoJson, type FechamentoCaixaJson, type FechamentoCaixaRapidoRequestJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
+import { compareCounted, typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import type { Records } from "../../core/records.ts";
+import { accountOf, SALES_ACCOUNT } from "./shared/accounts.ts";
+import { postMovement, transferMoney } from "./shared/movements.ts";
+import { currentTurn, resumeTurn, totalsOf, turns } from "./shared/turns.ts";
+
+export const closings = (context: Context): Records<typeof FechamentoCaixaSchema> => context.records(FechamentoCaixaSchema);
+
+/** The closing with its lines, and what these add up to. */
+export const withLines = (closing: FechamentoCaixaJson, apuracoes: ApuracaoJson[]): FechamentoCaixaJson => ({
+  ...closing,
+  apuracoes,
+  apurado: sum(apuracoes.map(({ apurado }) => apurado)),
+  informado: sum(apuracoes.map(({ informado }) => informado)),
+  diferenca: sum(apuracoes.map(({ diferenca }) => diferenca)),
+});
+
+/** Ends the caller's turn with what he has counted. */
+export function closeTurn(context: Context, counted: FechamentoCaixaRapidoRequestJson, obs = ""): FechamentoCaixaJson {
+  return context.transaction(() => {
+    const turn = currentTurn(context);
+    if (!turn) throw invalid("Não há caixa aberto para fechar. Abra o caixa primeiro.");
+    const now = new Date().toISOString();
+    turns(context).update(turn.id!, { ...turn, aberto: false, fim: now });
+    const { user } = context.caller;
+    const closing: FechamentoCaixaJson = {
+      numero: closings(context).nextNumber("numero"),
+      situacao: "PENDENTE",
+      dataHoraInicial: turn.inicio,
+      dataHoraFinal: now,
+      operadorId: user?.id,
+      operadorNome: user?.name ?? "Sistema",
+      turnoId: turn.id,
+      obs: obs.trim(),
+    };
+    return closings(context).create(withLines(closing, compareCounted(totalsOf(context, turn), counted)));
+  });
+}
+
+/** Only a closing that waits can be decided, so two managers who accept at once withdraw the money once. */
+export function pendingClosing(context: Context, id: string): FechamentoCaixaJson {
+  const closing = closings(context).get(id);
+  if (closing.situacao === "PENDENTE") return closing;
+  const done = closing.situacao === "ACEITO" ? "aceito" : "rejeitado";
+  throw invalid(`O fechamento nº ${closing.numero} já foi ${done} por ${closing.decididoPorNome}.`);
+}
+
+const decided = (context: Context, situacao: "ACEITO" | "REJEITADO"): FechamentoCaixaJson => ({
+  situacao,
+  decididoPorNome: context.caller.user?.name ?? "Sistema",
+  decididoEm: new Date().toISOString(),
+});
+
+export interface Acceptance {
+  /** Account that receives the counted cash; missing: it stays in the till. */
+  destination?: string;
+  postShortage?: boolean;
+}
+
+/** What it books belongs to the closing and counts in no turn: the next one would miss the money. */
+export function acceptClosing(context: Context, id: string, { destination, postShortage }: Acceptance): FechamentoCaixaJson {
+  return context.transaction(() => {
+    const closing = pendingClosing(context, id);
+    const { numero, operadorNome, apuracoes = [], diferenca } = closing;
+    const isShort = toCents(diferenca) < 0 && Boolean(postShortage);
+    const cash = toCents(apuracoes.find(({ modalidade }) => modalidade === "DINHEIRO")?.informado);
+    const isWithdrawn = destination !== undefined && cash > 0;
+    for (const { modalidade, diferenca: difference } of apuracoes) {
+      const amount = toCents(difference);
+      // Cash beyond the expected can only leave the till after it has entered the books.
+      if (!amount || !(isShort || (isWithdrawn && modalidade === "DINHEIRO" && amount > 0))) continue;
+      postMovement(context, {
+        amount, source: "ACERTO", sourceId: id, key: `${id}:${modalidade}`, turnoId: "", tipoPagamento: typeOfModality(modalidade),
+        descricao: `${amount < 0 ? "Falta" : "Sobra"} no fechamento de caixa nº ${numero} (${operadorNome})`,
+      });
+    }
+    const target = isWithdrawn ? accountOf(context, destination) : undefined;
+    if (target) {
+      if (!destination || target.nome === SALES_ACCOUNT) throw invalid("Escolha a conta que recebe o dinheiro do caixa.", "caixaDestinoId");
+      transferMoney(context, {
+        from: "", to: target.id!, items: [{ tipoPagamento: "DINHEIRO", amount: cash }], source: "FECHAMENTO", sourceId: id, turnoId: "",
+        descricao: `Sangria do fechamento de caixa nº ${numero} (${operadorNome})`,
+      });
+    }
+    return closings(context).update(id, {
+      ...closing,
+      ...decided(context, "ACEITO"),
+      ...(target && { caixaDestinoId: target.id, caixaDestinoNome: target.nome, sangria: fromCents(cash) }),
+      ...(isShort && { faltaLancada: fromCents(-toCents(diferenca)) }),
+    });
+  });
+}
+
+export function rejectClosing(context: Context, id: string, reason: string): FechamentoCaixaJson {
+  const motivo = reason.trim();
+  if (!motivo) throw invalid("Informe o motivo da rejeição.", "motivo");
+  return context.transaction(() => {
+    const closing = pendingClosing(context, id);
+    resumeTurn(context, closing.turnoId!);
+    return closings(context).update(id, { ...closing, ...decided(context, "REJEITADO"), motivo });
+  });
+}

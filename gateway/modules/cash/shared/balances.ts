@@ -1,0 +1,44 @@
+/** What is in an account: always the sum of its movements, so one dated last week moves every balance since. */
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+
+type Bound = [operator: "GT" | "GTE" | "LT" | "LTE", moment: Date | string];
+
+/** Conditions on the time of movements. */
+export const during = (...bounds: Bound[]): FilterConditionJson[] =>
+  bounds.map(([operator, moment]) => ({ fieldName: "createdAt", fieldType: "DATE_TIME", operator, value: new Date(moment).toISOString() }));
+
+interface Part {
+  /** Movements of this user alone. */
+  userId?: string;
+  tipoPagamento?: string;
+}
+
+const sumOf = (context: Context, caixa: string, part: Part, ...bounds: Bound[]): Cents =>
+  toCents(context.records(MovimentoCaixaSchema).sum("valor", { match: { caixa, ...part }, conditions: during(...bounds) }));
+
+/** Of the account with this id, now or at the end of that moment. */
+export const balanceOf = (context: Context, caixa: string, until?: Date | string, part: Part = {}): Cents =>
+  until ? sumOf(context, caixa, part, ["LTE", until]) : sumOf(context, caixa, part);
+
+/** The movements with the balance of their account after each of them. */
+export function withBalances(context: Context, movements: readonly MovimentoCaixaJson[]): MovimentoCaixaJson[] {
+  const records = context.records(MovimentoCaixaSchema);
+  const balances = new Map<string, number>();
+  for (const [caixa = "", own] of Map.groupBy(movements, (movement) => movement.caixa)) {
+    const sorted = own.toSorted((a, b) => (a.createdAt! < b.createdAt! ? -1 : 1));
+    const [first, last] = [sorted[0].createdAt!, sorted.at(-1)!.createdAt!];
+    // Where nothing lies between them, they can be added up as they are.
+    const isWhole = records.count({ match: { caixa }, conditions: during(["GTE", first], ["LTE", last]) }) === sorted.length;
+    let saldo = sumOf(context, caixa, {}, ["LT", first]);
+    let before = first;
+    for (const { id, createdAt, valor } of sorted) {
+      saldo += isWhole ? toCents(valor) : sumOf(context, caixa, {}, [before === first && createdAt === first ? "GTE" : "GT", before], ["LTE", createdAt!]);
+      before = createdAt!;
+      balances.set(id!, fromCents(saldo));
+    }
+  }
+  return movements.map((movement) => ({ ...movement, saldo: balances.get(movement.id!) }));
+}

@@ -1,0 +1,108 @@
+/** What an operator does with the money of his till. Whoever may sell may do it; the register of accounts stays closed to him. */
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import {
+  CaixaOperadorService, FechamentoCaixaSchema, type OperacaoCaixaRequestJson, type OperacaoCaixaResponseJson, type TurnoCaixaJson,
+} from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import type { Context } from "../../core/context.ts";
+import { forbidden, invalid } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import { closeTurn } from "./closings.ts";
+import { accountOf } from "./shared/accounts.ts";
+import { balanceOf } from "./shared/balances.ts";
+import { postMovement, transferMoney } from "./shared/movements.ts";
+import { beginTurn, cashIn, currentTurn, joinTurn, turns } from "./shared/turns.ts";
+
+function demandTill(context: Context): void {
+  const keys = ["vendas.pedido.cria", "vendas.pedido.altera", "financeiro.movimento_caixa.cria"];
+  if (!keys.some((key) => context.can(key))) throw forbidden("Você não tem permissão para operar o caixa.", keys[0]);
+}
+
+/** Cash that stayed in the till when earlier turns ended, without what waits for the acceptance of a closing. */
+function cashLeft(context: Context): Cents {
+  const waiting = context.records(FechamentoCaixaSchema).list({ match: { situacao: "PENDENTE" } }).map(({ turnoId = "" }) => turnoId);
+  const open = turns(context).list({ match: { aberto: true } });
+  const taken = [...open, ...waiting.flatMap((id) => turns(context).find(id) ?? [])].reduce((sum, turn) => sum + cashIn(context, turn), 0);
+  return Math.max(0, balanceOf(context, accountOf(context).id!, undefined, { tipoPagamento: "DINHEIRO" }) - taken);
+}
+
+rule(CaixaOperadorService.method.situacao, (_request, context) => {
+  demandTill(context);
+  const till = accountOf(context);
+  const contas = context
+    .records(CaixaSchema)
+    .list()
+    .filter(({ id, inativo, tipo, tipoMoeda }) => id !== till.id && !inativo && tipo !== "TIPO_CAIXA_CARTAO" && (tipoMoeda || "BRL") === (till.tipoMoeda || "BRL"));
+  return {
+    turno: currentTurn(context),
+    dinheiroNoCaixa: fromCents(cashLeft(context)),
+    contas: contas.map(({ id, nome }) => ({ id, nome })),
+  };
+});
+
+const money = (request: OperacaoCaixaRequestJson): Cents => {
+  const amount = toCents(request.valor);
+  if (amount <= 0) throw invalid("Informe um valor maior que zero.", "valor");
+  return amount;
+};
+
+rule(CaixaOperadorService.method.abertura, (request, context) => {
+  demandTill(context);
+  return context.transaction((): OperacaoCaixaResponseJson => {
+    const open = currentTurn(context);
+    if (open?.comAbertura) throw invalid(`O caixa já está aberto desde ${hour(open)}, por ${open.operadorNome}. Feche-o antes de abrir de novo.`);
+    const left = cashLeft(context);
+    const begun = open ?? beginTurn(context);
+    const turno = turns(context).update(begun.id!, { ...begun, comAbertura: true });
+    const amount = toCents(request.valor);
+    if (!amount) return { turno };
+    const descricao = described("Troco de abertura", request.motivo);
+    if (request.caixaId) return { turno, movimentoCaixa: between(context, turno, request.caixaId, "", amount, "ABERTURA", descricao) };
+    // What lay in the till already is no new money: it leaves the past turns and enters this one.
+    const kept = Math.min(left, amount);
+    const posting = { source: "ABERTURA", sourceId: turno.id!, tipoPagamento: "DINHEIRO" } as const;
+    if (kept) postMovement(context, { ...posting, key: newId(), amount: -kept, turnoId: "", descricao: "Dinheiro que ficou no caixa, para a abertura" });
+    return { turno, movimentoCaixa: postMovement(context, { ...posting, key: newId(), amount, turnoId: turno.id, descricao }) };
+  });
+});
+
+rule(CaixaOperadorService.method.suprimento, (request, context) => {
+  demandTill(context);
+  return context.transaction(() => {
+    const turno = joinTurn(context);
+    return { turno, movimentoCaixa: between(context, turno, request.caixaId, "", money(request), "SUPRIMENTO", described("Suprimento de caixa", request.motivo)) };
+  });
+});
+
+rule(CaixaOperadorService.method.sangria, (request, context) => {
+  demandTill(context);
+  return context.transaction(() => {
+    const turno = joinTurn(context);
+    return { turno, movimentoCaixa: between(context, turno, "", request.caixaId, money(request), "SANGRIA", described("Sangria de caixa", request.motivo)) };
+  });
+});
+
+rule(CaixaOperadorService.method.rapido, (request, context) => {
+  demandTill(context);
+  const fechamentoCaixa = closeTurn(context, request);
+  return { fechamentoCaixa, success: true, message: `Fechamento nº ${fechamentoCaixa.numero} enviado para conferência.` };
+});
+
+const described = (what: string, reason = "") => (reason.trim() ? `${what}: ${reason.trim()}` : what);
+
+const hour = ({ inicio = "" }: TurnoCaixaJson) =>
+  new Date(inicio).toLocaleString("pt-BR", { day: "2-digit", month: "2-digit", hour: "2-digit", minute: "2-digit" }).replace(",", " às");
+
+/** Cash between the till ("") and another account, or the world outside; answers the till's side. */
+function between(
+  context: Context, turno: TurnoCaixaJson, from = "", to = "", amount: Cents, source: "ABERTURA" | "SUPRIMENTO" | "SANGRIA", descricao: string,
+): MovimentoCaixaJson {
+  const sourceId = newId();
+  const posting = { source, sourceId, descricao, turnoId: turno.id, tipoPagamento: "DINHEIRO" };
+  const isExit = source === "SANGRIA";
+  if (!from && !to) return postMovement(context, { ...posting, key: sourceId, amount: isExit ? -amount : amount });
+  const [exit, entry] = transferMoney(context, { ...posting, from, to, items: [{ amount, tipoPagamento: "DINHEIRO" }] });
+  return isExit ? exit : entry;
+}

@@ -1,0 +1,77 @@
+import "../../core/zone.ts";
+import { afterAll, expect, it } from "vitest";
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import type { FechamentoCaixaJson, ResumoGeralResponseJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import { fromCents } from "../../../src/core/money/money.ts";
+import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
+import "./accounts.rules.ts";
+import "./closings.rules.ts";
+import "./movements.rules.ts";
+import "./till.rules.ts";
+import { accountOf } from "./shared/accounts.ts";
+import { balanceOf } from "./shared/balances.ts";
+import { postMovement } from "./shared/movements.ts";
+import { currentTurn, turns } from "./shared/turns.ts";
+
+const { findRoute } = await import("../../core/routes.ts");
+const { as, call, close } = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+afterAll(close);
+const ana = as("loja.admin");
+const post = <T>(path: string, body: object = {}) => call<T>(ana, "POST", `/fechamento-caixa/${path}`, body);
+const safe = ana.records(CaixaSchema).create({ nome: "Cofre", tipoMoeda: "BRL" }).id!;
+const cash = () => fromCents(balanceOf(ana, accountOf(ana).id!, undefined, { tipoPagamento: "DINHEIRO" }));
+const inSafe = () => fromCents(balanceOf(ana, safe));
+const sell = (key: string, amount: number, tipoPagamento: string) =>
+  postMovement(ana, { amount, tipoPagamento, source: "PEDIDO", sourceId: key, key, descricao: `Venda ${key}` });
+const closeTill = (dinheiro: number, more = {}) => post<{ fechamentoCaixa: FechamentoCaixaJson }>("rapido", { dinheiro, ...more }).then((answer) => answer.fechamentoCaixa);
+
+it("keeps a day at the till in balance, also when two managers accept at once", async () => {
+  const start = new Date().toISOString();
+  expect(await outcome(post("rapido", { dinheiro: 10 }))).toContain("Não há caixa aberto");
+  await post("abertura", { valor: 100 });
+  expect(await outcome(post("abertura", { valor: 100 }))).toContain("já está aberto");
+  sell("1", 250_00, "DINHEIRO");
+  sell("2", 80_00, "PIX");
+  sell("3", 120_00, "CARTAO DEBITO");
+  await post("suprimento", { valor: 50 });
+  await post("sangria", { valor: 150, motivo: "Depósito" });
+  expect(await outcome(post("sangria", { valor: 0 }))).toContain("maior que zero");
+
+  const closing = await closeTill(245, { pix: 80, cartaoDebito: 120 });
+  expect(closing).toMatchObject({ situacao: "PENDENTE", numero: 1, diferenca: -5, apurado: 450, informado: 445 });
+  expect(closing.apuracoes).toContainEqual({ id: "DINHEIRO", modalidade: "DINHEIRO", apurado: 250, informado: 245, diferenca: -5 });
+  const general = await post<ResumoGeralResponseJson>("resumo-geral", { dataHoraInicial: start, dataHoraFinal: new Date().toISOString() });
+  expect(general).toMatchObject({ trocoAbertura: 100, vendas: 450, quantidadeVendas: 3, suprimentos: 50, totalEntradas: 600, sangrias: 150, totalSaidas: 150, saldo: 450, diferenca: -5 });
+
+  const accept = () => outcome(post("aceita", { id: closing.id, realizarSangria: true, caixaDestinoId: safe, lancaFalta: true }));
+  expect((await Promise.all([accept(), accept()])).toSorted()).toEqual([expect.stringContaining("já foi aceito por loja.admin"), "done"]);
+  expect([inSafe(), cash()]).toEqual([245, 0]);
+});
+
+it("counts a rejected period again with the next closing, and no acceptance in a later turn", async () => {
+  sell("4", 30_00, "DINHEIRO");
+  expect(currentTurn(ana)).toMatchObject({ aberto: true });
+  const wrong = await closeTill(3);
+  sell("5", 12_00, "DINHEIRO");
+  expect(await outcome(post("rejeita", { id: wrong.id, motivo: "  " }))).toContain("Informe o motivo");
+  await post("rejeita", { id: wrong.id, motivo: "Contado errado" });
+  const again = await closeTill(44);
+  expect(again).toMatchObject({ apurado: 42, diferenca: 2 });
+  expect(turns(ana).count({ match: { aberto: true } })).toBe(0);
+  await post("aceita", { id: again.id, realizarSangria: true, caixaDestinoId: safe });
+  expect([inSafe(), cash()]).toEqual([289, 0]);
+  await post("abertura", {});
+  expect(await closeTill(0)).toMatchObject({ apurado: 0, diferenca: 0 });
+});
+
+it("makes no new money of what stayed in the till", async () => {
+  sell("6", 70_00, "DINHEIRO");
+  const closing = await closeTill(70);
+  await post("aceita", { id: closing.id });
+  expect(await post("situacao")).toMatchObject({ dinheiroNoCaixa: 70 });
+  await post("abertura", { valor: 100 });
+  expect(cash()).toBe(100);
+  expect(await post("situacao")).toMatchObject({ dinheiroNoCaixa: 0, turno: { comAbertura: true } });
+  await post("sangria", { valor: 100, caixaId: safe });
+  expect([inSafe(), cash()]).toEqual([389, 0]);
+});

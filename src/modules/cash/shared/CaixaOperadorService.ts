@@ -1,0 +1,24 @@
+import { CaixaOperadorService as calls } from "#schema/fechamentocaixa/fechamento_caixa_calls.js";
+import type {
+  FechamentoCaixaRapidoRequestJson, FechamentoCaixaRapidoResponseJson, OperacaoCaixaRequestJson, OperacaoCaixaResponseJson, SituacaoCaixaResponseJson,
+} from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import { BaseService } from "@/core/services/BaseService";
+import type { OnceKey } from "@/core/services/once";
+
+export type TillOperation = "abertura" | "suprimento" | "sangria";
+
+/** The operator's own till: whether it is open, and what he does with its money. */
+export class CaixaOperadorService extends BaseService {
+  situacao(): Promise<SituacaoCaixaResponseJson> {
+    return this.call(calls.situacao, {});
+  }
+
+  /** The key makes sure that a second try after a lost answer moves nothing more. */
+  operate(operation: TillOperation, request: OperacaoCaixaRequestJson, once: OnceKey): Promise<OperacaoCaixaResponseJson> {
+    return this.call(calls[operation], request, { once });
+  }
+
+  fechamentoRapido(counted: FechamentoCaixaRapidoRequestJson, once: OnceKey): Promise<FechamentoCaixaRapidoResponseJson> {
+    return this.call(calls.rapido, counted, { once });
+  }
+}
