@@ -26,6 +26,12 @@ export interface Objection<Code extends string = string> {
 /** One of the two stands there. */
 export type Decision<Answer> = { answer: Answer; refused?: undefined } | { refused: Objection; answer?: undefined };
 
+/** `detail` follows the official text, such as the item that is wrong. */
+export interface Refused<Code extends string = string> {
+  refused: Code;
+  detail?: string;
+}
+
 /** No answer came. Whether it was decided, only `find` tells; after "down" it surely was not. */
 export class NoAnswer extends Error {
   readonly reason: "down" | "timeout";
@@ -59,9 +65,9 @@ export interface Definition<Request, Answer extends object, Code extends string>
   /** Official code and text. */
   refusals: Record<Code, string>;
   /** Decides as the real one would, in one go and without waiting; what it changes goes into the same transaction. */
-  decide: (request: Request, context: Context) => Answer | { refused: Code };
+  decide: (request: Request, context: Context) => Answer | Refused<Code>;
   /** What it says to something that it has accepted before. Without this, it repeats its answer. */
-  decideAgain?: (request: Request, before: Answer, context: Context) => Answer | { refused: Code };
+  decideAgain?: (request: Request, before: Answer, context: Context) => Answer | Refused<Code>;
   /** How long its callers wait. */
   timeoutSeconds?: number;
 }
@@ -124,7 +130,8 @@ export function defineCounterpart<Request, Answer extends object, const Code ext
     }
     const result = isAccepted ? decideAgain(request, before.answer!, context) : decide(request, context);
     if (!("refused" in result)) return { answer: result as Answer };
-    return { refused: { code: result.refused, text: refusals[result.refused] } };
+    const { refused, detail } = result as Refused<Code>;
+    return { refused: { code: refused, text: [refusals[refused], detail].filter(Boolean).join(" ") } };
   }
 
   return {

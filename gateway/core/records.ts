@@ -100,9 +100,12 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
     return this.write(id, readMessage(this.desc, record), undefined, "CREATE");
   }
 
-  /** Replaces the whole record, but for its id, its making and the secrets that the new one leaves out. */
-  update(id: string, record: T): T {
-    return this.write(id, readMessage(this.desc, record), this.entry(id).data, "UPDATE");
+  /**
+   * Replaces the whole record, but for its id, its making and the secrets that the new one leaves out. Without a version
+   * its history keeps no copy: for steps that are many, such as the items of a document.
+   */
+  update(id: string, record: T, { version = true } = {}): T {
+    return this.write(id, readMessage(this.desc, record), this.entry(id).data, "UPDATE", version);
   }
 
   /** Hides the record; `restore` brings it back. */
@@ -134,15 +137,15 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
     return this.store.versions(this.kind, this.org, id);
   }
 
-  private write(id: string, record: JsonObject, before: JsonObject | undefined, action: string): T {
+  private write(id: string, record: JsonObject, before: JsonObject | undefined, action: string, version = true): T {
     checkLimits(this.desc, record);
     const data = stamp(this.desc, { ...keepSecrets(this.desc, record, before), id }, before, this.author);
-    this.put({ id, data }, action);
+    this.put({ id, data }, action, version);
     return data as T;
   }
 
-  private put(entry: Entry, action: string): void {
-    this.change(entry.id, action, () => this.store.put(this.kind, this.org, entry, { action, author: this.author }));
+  private put(entry: Entry, action: string, version = true): void {
+    this.change(entry.id, action, () => this.store.put(this.kind, this.org, entry, version ? { action, author: this.author } : undefined));
   }
 
   private change(id: string, action: string, work: () => void): void {

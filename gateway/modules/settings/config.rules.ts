@@ -6,7 +6,7 @@ import type { CertificadoModelJson } from "#schema/config/fiscal_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
-import { readCertificate } from "./shared/certificate.ts";
+import { installCertificate, sealedCertificate } from "./shared/installedCertificate.ts";
 import { companyDocument } from "../../core/access/companies.ts";
 import { enterOrg, MAKER, type Context } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
@@ -103,24 +103,17 @@ function mergeSections(desc: DescMessage, stored: JsonObject, arrived: JsonObjec
   return merged;
 }
 
-/** The certificate's file and password stand apart from the configuration, so that its history keeps no copies. */
-const CERTIFICATE = "gateway.Certificate";
 const CODE_MINUTES = 10;
 
-function installCertificate(
+function takeCertificate(
   context: Context,
   { arquivoNome, conteudoUpload = "", senha = "" }: CertificadoModelJson,
 ): CertificadoModelJson {
-  const { store, orgId, support } = context;
   // The new one would outlast the access, and the company's own would be gone.
-  if (support) throw forbidden("O suporte não pode trocar o certificado da empresa.");
+  if (context.support) throw forbidden("O suporte não pode trocar o certificado da empresa.");
   if (!senha.trim()) throw invalid("Informe a senha do certificado.", "config.dfe.certificado.senha");
   const file = Buffer.from(conteudoUpload.replace(/^data:[^,]*,/, ""), "base64");
-  const { owner, ownerDocument, validUntil } = readCertificate(file, senha);
-  store.put(CERTIFICATE, orgId, {
-    id: orgId,
-    data: { file: seal(store, file.toString("base64")), password: seal(store, senha) },
-  });
+  const { owner, ownerDocument, validUntil } = installCertificate(context, file, senha);
   return { arquivoNome, validade: validUntil.toISOString(), titular: owner, titularCnpj: ownerDocument };
 }
 
@@ -144,7 +137,7 @@ rule(ConfigService.method.set, ({ config }, context) => {
     const sealed = mapSecrets(ConfigSchema, config as JsonObject, (secret?: Json) => secret && seal(store, String(secret)));
     const next = mergeSections(ConfigSchema, stored as JsonObject, sealed) as ConfigJson;
     const upload = config.dfe?.certificado;
-    const certificado = upload?.conteudoUpload ? installCertificate(context, upload) : stored.dfe?.certificado;
+    const certificado = upload?.conteudoUpload ? takeCertificate(context, upload) : stored.dfe?.certificado;
     next.dfe = { ...next.dfe, certificado };
     const org = context.orgs.get(orgId);
     if (onlyCpfCnpj(next.cpfCnpj) !== onlyCpfCnpj(org.cpfCnpj)) next.cpfCnpj = companyDocument(next.cpfCnpj, "config.cpfCnpj");
@@ -159,12 +152,12 @@ rule(ConfigService.method.set, ({ config }, context) => {
 
 const codeSubject = ({ orgId, user }: Context) => `${orgId} ${user.id}`;
 
-function installedFile({ store, orgId, support }: Context): string {
+function installedFile(context: Context): string {
   // With it anybody signs in the company's name, long after the support has gone.
-  if (support) throw forbidden("O suporte não pode baixar o certificado da empresa.");
-  const entry = store.get(CERTIFICATE, orgId, orgId);
-  if (!entry) throw notFound("A empresa ainda não tem um certificado instalado.");
-  return String(entry.data.file);
+  if (context.support) throw forbidden("O suporte não pode baixar o certificado da empresa.");
+  const file = sealedCertificate(context);
+  if (!file) throw notFound("A empresa ainda não tem um certificado instalado.");
+  return file;
 }
 
 rule(ConfigService.method.requestCertificateDownload, (_request, context) => {

@@ -1,5 +1,5 @@
 /** Reads A1 certificates: PKCS#12 files with a company's certificate and its private key. */
-import { createPrivateKey, X509Certificate } from "node:crypto";
+import { createPrivateKey, X509Certificate, type KeyObject } from "node:crypto";
 import forge from "node-forge";
 import { invalid } from "../../../core/errors.ts";
 
@@ -9,6 +9,12 @@ export interface CertificateFacts {
   /** CNPJ or CPF of the owner; empty when the certificate doesn't say. */
   ownerDocument: string;
   validUntil: Date;
+}
+
+/** With what a company signs its documents. */
+export interface Signer {
+  key: KeyObject;
+  certificate: X509Certificate;
 }
 
 const dayText = (date: Date) => date.toLocaleDateString("pt-BR", { timeZone: "America/Sao_Paulo" });
@@ -39,7 +45,7 @@ function open(file: Buffer, password: string): forge.pkcs12.Pkcs12Pfx {
 }
 
 /** The certificate that belongs to the private key; the others in the file are those of the authorities. */
-function ownCertificate(pfx: forge.pkcs12.Pkcs12Pfx): X509Certificate | undefined {
+function ownCertificate(pfx: forge.pkcs12.Pkcs12Pfx): Signer | undefined {
   const bags = (type: string) => pfx.getBags({ bagType: type })[type] ?? [];
   const { pkcs8ShroudedKeyBag, keyBag, certBag } = forge.pki.oids as Record<string, string>;
   const [keyed] = [...bags(pkcs8ShroudedKeyBag), ...bags(keyBag)];
@@ -47,20 +53,28 @@ function ownCertificate(pfx: forge.pkcs12.Pkcs12Pfx): X509Certificate | undefine
   // Keys and certificates of kinds that the reader does not know come as they stand in the file.
   const keyInfo = keyed.key ? forge.pki.wrapRsaPrivateKey(forge.pki.privateKeyToAsn1(keyed.key)) : keyed.asn1;
   const key = createPrivateKey({ key: derOf(keyInfo), format: "der", type: "pkcs8" });
-  return bags(certBag)
+  const certificate = bags(certBag)
     .map(({ cert, asn1 }) => new X509Certificate(derOf(cert ? forge.pki.certificateToAsn1(cert) : asn1)))
     .find((certificate) => certificate.checkPrivateKey(key));
+  return certificate && { key, certificate };
 }
 
-/** What the file certifies. Refuses, in words for the user, a file with which no document can be signed now. */
-export function readCertificate(file: Buffer, password: string, now = new Date()): CertificateFacts {
-  const certificate = ownCertificate(open(file, password));
-  if (!certificate) throw invalid("O arquivo não traz a chave privada do certificado. Exporte o certificado A1 completo.");
-  const [validFrom, validUntil] = [new Date(certificate.validFrom), new Date(certificate.validTo)];
-  if (validUntil < now) throw invalid(`O certificado venceu em ${dayText(validUntil)}. Use o certificado renovado.`);
-  if (validFrom > now) throw invalid(`O certificado só vale a partir de ${dayText(validFrom)}.`);
-  // Brazilian authorities write "NAME:DOCUMENT" as the common name.
+/** Opens the file; refuses, in words for the user, one with which no document can be signed now. */
+export function readSigner(file: Buffer, password: string, now = new Date()): Signer {
+  const signer = ownCertificate(open(file, password));
+  if (!signer) throw invalid("O arquivo não traz a chave privada do certificado. Exporte o certificado A1 completo.");
+  const { validFrom, validTo } = signer.certificate;
+  if (new Date(validTo) < now) throw invalid(`O certificado venceu em ${dayText(new Date(validTo))}. Use o certificado renovado.`);
+  if (new Date(validFrom) > now) throw invalid(`O certificado só vale a partir de ${dayText(new Date(validFrom))}.`);
+  return signer;
+}
+
+/** What the certificate says. Brazilian authorities write "NAME:DOCUMENT" as the common name. */
+export function factsOf(certificate: X509Certificate): CertificateFacts {
   const name = String(certificate.toLegacyObject().subject.CN ?? "");
   const [, owner = name, ownerDocument = ""] = /^(.*):(\w{11}|\w{14})$/.exec(name) ?? [];
-  return { owner, ownerDocument, validUntil };
+  return { owner, ownerDocument, validUntil: new Date(certificate.validTo) };
 }
+
+export const readCertificate = (file: Buffer, password: string, now = new Date()): CertificateFacts =>
+  factsOf(readSigner(file, password, now).certificate);

@@ -1,0 +1,78 @@
+/**
+ * XML of official documents. It is written in canonical form (no blanks between elements, attributes in order), so that
+ * what is signed is the text itself; it is read without any of what could lead outside the document.
+ */
+import { XMLParser, XMLValidator } from "fast-xml-parser";
+import { invalid } from "./errors.ts";
+
+/** Elements in their order. "@name" is an attribute, "#" the text beside attributes; nothing and "" leave an element out. */
+export type Xml = string | number | undefined | Xml[] | XmlObject;
+export interface XmlObject {
+  [name: string]: Xml;
+}
+
+const escapes: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", "\r": "&#xD;" };
+const escapeText = (text: string) => text.replace(/[&<>\r]/g, (sign) => escapes[sign]);
+const escapeValue = (text: string) => text.replace(/[&<"]/g, (sign) => (sign === '"' ? "&quot;" : escapes[sign]));
+
+export function writeXml(name: string, value: Xml): string {
+  if (value === undefined || value === "") return "";
+  if (Array.isArray(value)) return value.map((item) => writeXml(name, item)).join("");
+  if (typeof value !== "object") return `<${name}>${escapeText(String(value))}</${name}>`;
+  const members = Object.entries(value);
+  const attributes = members.filter(([key, item]) => key.startsWith("@") && item !== undefined);
+  const inside = members.map(([key, item]) => (key === "#" ? escapeText(String(item ?? "")) : key.startsWith("@") ? "" : writeXml(key, item)));
+  const content = inside.join("");
+  if (!content && !attributes.length) return "";
+  return `<${name}${attributes.map(([key, item]) => ` ${key.slice(1)}="${escapeValue(String(item))}"`).join("")}>${content}</${name}>`;
+}
+
+/** What was read: texts, objects, and lists where an element stands several times. */
+export type XmlRead = string | XmlRead[] | { [name: string]: XmlRead | undefined } | undefined;
+
+const MAX_SIZE = 5 * 1024 * 1024;
+
+const parser = new XMLParser({
+  // Codes such as "0100" would lose their zeros.
+  parseTagValue: false,
+  parseAttributeValue: false,
+  ignoreAttributes: false,
+  attributeNamePrefix: "@",
+  textNodeName: "#",
+  removeNSPrefix: true,
+  ignoreDeclaration: true,
+  ignorePiTags: true,
+});
+
+/** Refuses what is too long, broken, or brings a document type with entities of its own. */
+export function readXml(text: string): XmlRead {
+  if (text.length > MAX_SIZE) throw invalid("O arquivo XML passa do limite de 5 MB.");
+  if (/<!(DOCTYPE|ENTITY)/i.test(text)) throw invalid("O arquivo XML traz definições próprias, que não são aceitas.");
+  const clean = text.replace(/^\uFEFF/, "").trim();
+  if (!clean || XMLValidator.validate(clean) !== true) throw invalid("O arquivo não é um XML válido.");
+  return parser.parse(clean) as XmlRead;
+}
+
+/** What stands at a path such as "NFe.infNFe.emit"; of several, the first. */
+export function at(node: XmlRead, path: string): XmlRead {
+  return path.split(".").reduce<XmlRead>((place, name) => {
+    const one = Array.isArray(place) ? place[0] : place;
+    return typeof one === "object" && !Array.isArray(one) ? one[name] : undefined;
+  }, node);
+}
+
+export function textAt(node: XmlRead, path: string): string {
+  const found = at(node, path);
+  const one = Array.isArray(found) ? found[0] : found;
+  if (typeof one === "string") return one;
+  const inside = typeof one === "object" && !Array.isArray(one) ? one["#"] : undefined;
+  return typeof inside === "string" ? inside : "";
+}
+
+export const numberAt = (node: XmlRead, path: string): number => Number(textAt(node, path)) || 0;
+
+/** All elements at a path, also where there is one or none. */
+export const allAt = (node: XmlRead, path: string): XmlRead[] => {
+  const found = at(node, path);
+  return found === undefined || found === "" ? [] : Array.isArray(found) ? found : [found];
+};

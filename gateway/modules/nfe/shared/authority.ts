@@ -1,0 +1,251 @@
+/**
+ * Plays the fiscal authority. It reads the document that it gets, checks it as strictly as the real one checks what
+ * companies get wrong most often, and remembers every note of this installation. What it says is official, but for accents.
+ */
+import { onlyCpfCnpj, isValidCnpj, isValidCpf } from "../../../../src/core/format/text.ts";
+import { accessKeyDigit } from "../../../../src/core/brazil/accessKey.ts";
+import { isKnownNcm } from "../../../../src/core/brazil/data/ncm.ts";
+import { sum, toCents } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+import { defineCounterpart, type Refused } from "../../../core/counterparts.ts";
+import type { Store } from "../../../core/store.ts";
+import { allAt, at, numberAt, readXml, textAt, type XmlRead } from "../../../core/xml.ts";
+import { factsOf } from "../../settings/shared/certificate.ts";
+import { localTime, signedPart } from "./document.ts";
+import { signerOfXml } from "./signature.ts";
+import { keepXml } from "./xmlFiles.ts";
+
+const refusals = {
+  "203": "Emissor nao habilitado para emissao da NF-e",
+  "204": "Duplicidade de NF-e",
+  "207": "CNPJ do emitente invalido",
+  "208": "CNPJ do destinatario invalido",
+  "213": "CNPJ-Base do Emitente difere do CNPJ-Base do Certificado Digital",
+  "217": "NF-e nao consta na base de dados da SEFAZ",
+  "218": "NF-e ja esta cancelada na base de dados da SEFAZ",
+  "225": "Falha no Schema XML da NFe",
+  "232": "IE do destinatario nao informada",
+  "237": "CPF do destinatario invalido",
+  "297": "Assinatura difere do calculado",
+  "321": "NF-e de devolucao de mercadoria nao possui documento fiscal referenciado",
+  "501": "Prazo de Cancelamento Superior ao Previsto na Legislacao",
+  "502": "Erro na Chave de Acesso - Campo Id nao corresponde a concatenacao dos campos correspondentes",
+  "518": "CFOP de entrada para NF-e de saida",
+  "519": "CFOP de saida para NF-e de entrada",
+  "539": "Duplicidade de NF-e, com diferenca na Chave de Acesso",
+  "573": "Duplicidade de Evento",
+  "590": "Informado CST para emissor do Simples Nacional (CRT=1)",
+  "591": "Informado CSOSN para emissor que nao e do Simples Nacional (CRT diferente de 1)",
+  "596": "Evento apresentado fora do prazo",
+  "610": "Total da NF difere do somatorio dos Valores que compoe o Valor Total da NF",
+  "778": "Informado NCM inexistente",
+  "853": "Data de vencimento da parcela nao e posterior a data de emissao",
+  "865": "Total dos pagamentos menor que o total da nota",
+};
+type Code = keyof typeof refusals;
+
+export interface Verdict {
+  /** "100" authorised, "101" cancelled, "110" and "302" denied, "135" event registered. */
+  cstat: string;
+  text: string;
+  protocol: string;
+  at: string;
+  digest?: string;
+}
+
+export type AuthorityRequest =
+  | { kind: "note"; xml: string }
+  | { kind: "event"; type: string; key: string; reason?: string; author: string }
+  | { kind: "query"; key: string };
+
+/** A note as the authority remembers it, whoever issued it. */
+export interface KnownNote {
+  key: string;
+  issuer: string;
+  recipient: string;
+  /** "100", "101" or "302". */
+  cstat: string;
+  protocol: string;
+  at: string;
+}
+
+const NOTES = "gateway.SefazNote";
+const NUMBERS = "gateway.SefazNumber";
+/** Notes that wait for their buyer; each buyer has a part of his own. */
+const WAITING = "gateway.SefazWaiting";
+const waitingFor = (document: string) => `sefaz-${document}`;
+
+export const EVENT = { cancel: "110111", confirm: "210200", know: "210210", unknown: "210220", notCarriedOut: "210240" } as const;
+
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
+const CANCEL_HOURS = { "55": 24, "65": 0.5 } as Record<string, number>;
+const RECIPIENT_DAYS = 180;
+/** This customer of the samples has lost his registration. */
+export const DENIED_CUSTOMER = "11222333000181";
+
+const newProtocol = (key: string) => `1${key.slice(0, 2)}${new Date().getFullYear() % 100}${String(Date.now()).slice(-7)}${String(Math.floor(Math.random() * 1000)).padStart(3, "0")}`;
+
+export const knownNote = (store: Store, key: string): KnownNote | undefined => store.get(NOTES, "", key)?.data as KnownNote | undefined;
+
+export function remember(store: Store, note: KnownNote, xml?: string): void {
+  store.put(NOTES, "", { id: note.key, data: { ...note } });
+  store.put(NUMBERS, "", { id: note.key.slice(6, 34), data: { key: note.key } });
+  if (!xml || note.cstat !== "100") return;
+  keepXml(store, "", "authority", note.key, xml);
+  store.put(WAITING, waitingFor(note.recipient), { id: note.key, data: { at: note.at } });
+}
+
+/** The notes addressed to a company that it has not fetched yet. */
+export const waitingNotes = (store: Store, document: string): string[] => store.list(WAITING, waitingFor(document)).map(({ id }) => id);
+export const fetched = (store: Store, document: string, key: string): void => {
+  if (store.get(WAITING, waitingFor(document), key)) store.remove(WAITING, waitingFor(document), key);
+};
+
+type Refusal = Refused<Code>;
+const refuse = (refused: Code, detail?: string): Refusal => ({ refused, detail });
+
+/** What is wrong with an item, which the answer names by its number. */
+function itemFault(item: XmlRead, index: number, crt: string, isExit: boolean): Refusal | undefined {
+  const place = `[nItem:${index + 1}]`;
+  const cfop = textAt(item, "prod.CFOP");
+  if (isExit && /^[123]/.test(cfop)) return refuse("518", place);
+  if (!isExit && /^[567]/.test(cfop)) return refuse("519", place);
+  if (!/^\d{4}$/.test(cfop) || !textAt(item, "prod.xProd") || !(numberAt(item, "prod.qCom") > 0)) return refuse("225", place);
+  if (!isKnownNcm(textAt(item, "prod.NCM"))) return refuse("778", place);
+  const group = Object.values((at(item, "imposto.ICMS") as Record<string, XmlRead>) ?? {})[0];
+  const isSimples = crt === "1" || crt === "4";
+  if (isSimples && textAt(group, "CST")) return refuse("590", place);
+  if (!isSimples && textAt(group, "CSOSN")) return refuse("591", place);
+  return textAt(group, "orig") ? undefined : refuse("225", place);
+}
+
+function moneyFault(note: XmlRead): Refusal | undefined {
+  const total = at(note, "total.ICMSTot");
+  const of = (name: string) => numberAt(total, name);
+  const expected = sum([of("vProd"), of("vST"), of("vFCPST"), of("vFrete"), of("vSeg"), of("vOutro"), of("vII"), of("vIPI"), -of("vDesc"), -of("vICMSDeson")]);
+  const items = sum(allAt(note, "det").map((item) => numberAt(item, "prod.vProd")));
+  if (toCents(expected) !== toCents(of("vNF")) || toCents(items) !== toCents(of("vProd"))) return refuse("610");
+  const paid = allAt(note, "pag.detPag");
+  const isFree = paid.some((payment) => textAt(payment, "tPag") === "90");
+  if (!isFree && sum(paid.map((payment) => numberAt(payment, "vPag"))) < of("vNF")) return refuse("865");
+  const issued = textAt(note, "ide.dhEmi").slice(0, 10);
+  const early = allAt(note, "cobr.dup").find((part) => textAt(part, "dVenc") <= issued);
+  return early && refuse("853", `[nDup:${textAt(early, "nDup")}]`);
+}
+
+function partiesFault(note: XmlRead): Refusal | undefined {
+  const buyer = at(note, "dest");
+  const [cnpj, cpf] = [textAt(buyer, "CNPJ"), textAt(buyer, "CPF")];
+  if (!isValidCnpj(textAt(note, "emit.CNPJ"))) return refuse("207");
+  if (cnpj && !isValidCnpj(cnpj)) return refuse("208");
+  if (cpf && !isValidCpf(cpf)) return refuse("237");
+  if (textAt(note, "ide.mod") === "55" && !cnpj && !cpf) return refuse("208");
+  if (textAt(buyer, "indIEDest") === "1" && !textAt(buyer, "IE")) return refuse("232");
+  return undefined;
+}
+
+function faultOf(store: Store, xml: string, note: XmlRead, key: string): Refusal | undefined {
+  const issuer = textAt(note, "emit.CNPJ");
+  const certificate = signerOfXml(signedPart(xml, "infNFe"), `NFe${key}`, at(readXml(xml), "NFe.Signature"));
+  if (!certificate) return refuse("297");
+  if (factsOf(certificate).ownerDocument.slice(0, 8) !== issuer.slice(0, 8)) return refuse("213");
+  const two = (text: string, length: number) => text.padStart(length, "0");
+  const parts = [
+    textAt(note, "ide.cUF"),
+    textAt(note, "ide.dhEmi").slice(2, 4) + textAt(note, "ide.dhEmi").slice(5, 7),
+    two(issuer, 14),
+    textAt(note, "ide.mod"),
+    two(textAt(note, "ide.serie"), 3),
+    two(textAt(note, "ide.nNF"), 9),
+    textAt(note, "ide.tpEmis"),
+    textAt(note, "ide.cNF"),
+  ].join("");
+  if (parts + accessKeyDigit(parts) !== key) return refuse("502");
+  const other = store.get(NUMBERS, "", key.slice(6, 34))?.data.key;
+  if (other === key) return refuse("204");
+  if (other) return refuse("539", `[chNFe:${other}]`);
+  const isExit = textAt(note, "ide.tpNF") === "1";
+  if (textAt(note, "ide.finNFe") === "4" && !allAt(note, "ide.NFref").length) return refuse("321");
+  const items = allAt(note, "det");
+  if (!items.length || !textAt(note, "emit.IE") || !textAt(note, "ide.natOp")) return refuse("225");
+  const inItems = items.map((item, index) => itemFault(item, index, textAt(note, "emit.CRT"), isExit)).find(Boolean);
+  return partiesFault(note) ?? inItems ?? moneyFault(note);
+}
+
+function judgeNote(xml: string, { store }: Context): Verdict | Refusal {
+  let note: XmlRead;
+  try {
+    note = at(readXml(xml), "NFe.infNFe");
+  } catch {
+    return refuse("225");
+  }
+  const key = textAt(note, "@Id").slice(3);
+  if (!/^\d{6}[0-9A-Z]{12}\d{26}$/.test(key)) return refuse("502");
+  const fault = faultOf(store, xml, note, key);
+  if (fault) return fault;
+  const recipient = textAt(note, "dest.CNPJ") || textAt(note, "dest.CPF");
+  const isDenied = recipient === DENIED_CUSTOMER;
+  const verdict: Verdict = {
+    cstat: isDenied ? "302" : "100",
+    text: isDenied ? "Uso Denegado: Irregularidade fiscal do destinatario" : "Autorizado o uso da NF-e",
+    protocol: newProtocol(key),
+    at: new Date().toISOString(),
+    digest: /<DigestValue>([^<]+)/.exec(xml)?.[1],
+  };
+  remember(store, { key, issuer: textAt(note, "emit.CNPJ"), recipient, cstat: verdict.cstat, protocol: verdict.protocol, at: verdict.at }, withProtocol(xml, key, verdict));
+  return verdict;
+}
+
+function judgeEvent(request: AuthorityRequest & { kind: "event" }, { store }: Context): Verdict | Refusal {
+  const { key, type, author } = request;
+  const known = knownNote(store, key);
+  if (!known) return refuse("217");
+  const age = Date.now() - Date.parse(known.at);
+  if (type === EVENT.cancel) {
+    if (known.issuer !== onlyCpfCnpj(author)) return refuse("203");
+    if (known.cstat === "101") return refuse("218");
+    if (age > CANCEL_HOURS[key.slice(20, 22)] * HOUR) return refuse("501");
+    store.put(NOTES, "", { id: key, data: { ...known, cstat: "101" } });
+  } else if (known.recipient !== onlyCpfCnpj(author)) return refuse("203");
+  else if (age > RECIPIENT_DAYS * DAY) return refuse("596");
+  else if (known.cstat === "101") return refuse("218");
+  return { cstat: "135", text: "Evento registrado e vinculado a NF-e", protocol: newProtocol(key), at: new Date().toISOString() };
+}
+
+function judgeQuery(key: string, { store }: Context): Verdict | Refusal {
+  const known = knownNote(store, key);
+  if (!known) return refuse("217");
+  const texts: Record<string, string> = { "100": "Autorizado o uso da NF-e", "101": "Cancelamento de NF-e homologado", "302": "Uso Denegado" };
+  return { cstat: known.cstat, text: texts[known.cstat], protocol: known.protocol, at: known.at };
+}
+
+const decide = (request: AuthorityRequest, context: Context): Verdict | Refusal =>
+  request.kind === "note" ? judgeNote(request.xml, context) : request.kind === "event" ? judgeEvent(request, context) : judgeQuery(request.key, context);
+
+const decideAgain = (request: AuthorityRequest, _before: Verdict, context: Context): Verdict | Refusal =>
+  request.kind === "query" ? judgeQuery(request.key, context) : refuse(request.kind === "note" ? "204" : "573");
+
+/** How long a note waits for its answer: longer than a busy authority takes, shorter than people wait. */
+const timeoutSeconds = 30;
+
+export const sefaz = defineCounterpart<AuthorityRequest, Verdict, Code>({ name: "sefaz", title: "SEFAZ: notas fiscais", refusals, decide, decideAgain, timeoutSeconds });
+
+/** Stands in when the state's own service is out of order, and knows the same notes. */
+export const contingency = defineCounterpart<AuthorityRequest, Verdict, Code>({
+  name: "sefaz-svc",
+  title: "SEFAZ Virtual de Contingência",
+  refusals,
+  decide,
+  decideAgain,
+  timeoutSeconds,
+});
+
+/** The document together with what the authority said: what companies keep and hand on. */
+export function withProtocol(xml: string, key: string, { cstat, text, protocol, at, digest }: Verdict): string {
+  const answer =
+    `<protNFe versao="4.00"><infProt><tpAmb>2</tpAmb><verAplic>1.0</verAplic><chNFe>${key}</chNFe><dhRecbto>${localTime(at)}</dhRecbto>` +
+    `<nProt>${protocol}</nProt>${digest ? `<digVal>${digest}</digVal>` : ""}<cStat>${cstat}</cStat><xMotivo>${text}</xMotivo></infProt></protNFe>`;
+  return `<?xml version="1.0" encoding="UTF-8"?><nfeProc xmlns="http://www.portalfiscal.inf.br/nfe" versao="4.00">${xml}${answer}</nfeProc>`;
+}
+

@@ -1,0 +1,59 @@
+/** The company as its fiscal documents name it. */
+import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
+import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
+import type { Context } from "../../../core/context.ts";
+import { unseal } from "../../../core/vault.ts";
+
+export interface Issuer {
+  cnpj: string;
+  nome: string;
+  fantasia: string;
+  ie: string;
+  im: string;
+  cnae: string;
+  /** "SIMPLES", "NORMAL" or "INDIVIDUAL". */
+  regime: string;
+  cep: string;
+  endereco: string;
+  numero: string;
+  bairro: string;
+  cidade: string;
+  /** IBGE code. */
+  cidadeCodigo: string;
+  uf: string;
+  telefone: string;
+  config: ConfigJson;
+  /** Security code for the QR code of consumer notes, with its number. */
+  csc: string;
+  cscId: string;
+}
+
+export function issuerOf(context: Context): Issuer {
+  const org = context.orgs.get(context.orgId);
+  const config = context.records(ConfigSchema).find(context.orgId) ?? {};
+  const { dfe } = config;
+  const csc = dfe?.nfceConfig?.csc;
+  return {
+    cnpj: onlyCpfCnpj(org.cpfCnpj),
+    nome: org.name ?? "",
+    fantasia: org.name2 || org.orgCodinome || "",
+    ie: (org.ie ?? "").replace(/\D/g, ""),
+    im: config.im ?? "",
+    cnae: dfe?.cnaePrincipal?.codigo ?? "",
+    regime: dfe?.regimeTributario || (org.simples ? "SIMPLES" : "NORMAL"),
+    cep: org.endCep ?? "",
+    endereco: org.endEndereco ?? "",
+    numero: org.endNumero ?? "",
+    bairro: org.endBairro ?? "",
+    cidade: org.endCidade ?? "",
+    cidadeCodigo: org.endCidadeCodigo ?? "",
+    uf: org.endUf ?? "",
+    telefone: (org.telefone ?? "").replace(/\D/g, ""),
+    config,
+    csc: csc ? unseal(context.store, csc) : "",
+    cscId: dfe?.nfceConfig?.cscId ?? "",
+  };
+}
+
+/** The regime's code in the layout. */
+export const crtOf = (regime: string): string => ({ SIMPLES: "1", INDIVIDUAL: "4" })[regime] ?? "3";

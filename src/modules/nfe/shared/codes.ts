@@ -1,0 +1,75 @@
+/** Codes of fiscal notes: how records write them, what the official layout says, and what people read. */
+
+export type TipoDocumento = "nfe" | "nfce" | "nfeentrada";
+export type Segment = "nfe" | "nfce" | "nfe-entrada";
+
+/** The path of a family; whoever has only the path's own word gets it back. */
+export const segmentOf = (tipo?: string): Segment => (tipo === "nfce" ? "nfce" : tipo?.startsWith("nfe") && tipo !== "nfe" ? "nfe-entrada" : "nfe");
+
+/** Who pays the freight. */
+export const freightModes = [
+  { value: "sem", text: "SEM FRETE", code: "9" },
+  { value: "emi", text: "EMISSOR", code: "0" },
+  { value: "des", text: "DESTINATÁRIO", code: "1" },
+  { value: "ter", text: "TERCEIROS", code: "2" },
+];
+
+export const purposes = [
+  { value: "nor", text: "Normal", code: "1" },
+  { value: "com", text: "Complementar", code: "2" },
+  { value: "aju", text: "Ajuste", code: "3" },
+  { value: "dev", text: "Devolução", code: "4" },
+  { value: "cred", text: "Nota de crédito", code: "5" },
+  { value: "deb", text: "Nota de débito", code: "6" },
+];
+
+export const debitKinds = [
+  { value: "01", text: "Transferência de créditos para cooperativas" },
+  { value: "02", text: "Anulação de crédito por saídas imunes ou isentas" },
+  { value: "03", text: "Débitos de notas não processadas na apuração" },
+  { value: "04", text: "Multa e juros" },
+  { value: "05", text: "Transferência de crédito de sucessão" },
+  { value: "06", text: "Pagamento antecipado" },
+  { value: "07", text: "Perda em estoque" },
+];
+
+export const creditKinds = [
+  { value: "01", text: "Multa e juros" },
+  { value: "02", text: "Apropriação de crédito presumido de IBS sobre o saldo devedor na ZFM" },
+  { value: "03", text: "Retorno por recusa na entrega ou destinatário não localizado" },
+  { value: "04", text: "Redução de valores" },
+  { value: "05", text: "Transferência de crédito na sucessão" },
+];
+
+export const isStockLoss = (note: { finalidadeEmissao?: string; tipoNotaDebito?: string }): boolean =>
+  note.finalidadeEmissao === "deb" && note.tipoNotaDebito === "07";
+
+export const emissionForms: Record<string, string> = {
+  "1": "Normal",
+  "6": "Contingência SVC",
+  "9": "Contingência off-line",
+};
+
+const paymentCodes: Record<string, string> = {
+  DINHEIRO: "01",
+  CHEQUE: "02",
+  "CARTAO CREDITO": "03",
+  "CARTAO DEBITO": "04",
+  CREDIARIO: "05",
+  "VALE ALIMENTACAO": "10",
+  "VALE REFEICAO": "11",
+  "VALE PRESENTE": "12",
+  "VALE COMBUSTIVEL": "13",
+  BOLETO: "15",
+  "DEPOSITO BANCARIO": "16",
+  PIX: "17",
+  "TRANSFERENCIA BANCARIA": "18",
+  "CARTEIRA DIGITAL": "18",
+  "CARTA CREDITO": "21",
+};
+
+/** How the layout calls a payment method's type; "99" needs its name beside it. */
+export const paymentCode = (type = ""): string => paymentCodes[type] ?? "99";
+
+/** What is paid later, so that its instalments stand on the note. */
+export const isDeferred = (type = ""): boolean => type === "BOLETO" || type === "CREDIARIO";
