@@ -1,10 +1,33 @@
-import { ConfigSchema } from "#schema/config/config_pb.js";
+import { randomBytes } from "node:crypto";
+import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
+import { MAKER, type Context } from "../../core/context.ts";
 import type { Sample } from "../../core/samples/samples.ts";
+import { seal } from "../../core/vault.ts";
+import { issue, pack } from "./shared/certificateSamples.ts";
+import { installCertificate } from "./shared/installedCertificate.ts";
+
+/** With what the company issues fiscal notes from the first day. */
+function fiscalAccess(context: Context): ConfigJson["dfe"] {
+  const { name = "", cpfCnpj, simples } = context.orgs.get(context.orgId);
+  const password = randomBytes(9).toString("base64url");
+  const title = name.normalize("NFD").replace(/\p{M}/gu, "").toUpperCase();
+  const { owner, ownerDocument, validUntil } = installCertificate(context, pack([issue({ name: `${title}:${cpfCnpj}` })], { password }), password);
+  return {
+    regimeTributario: simples ? "SIMPLES" : "NORMAL",
+    certificado: { arquivoNome: "certificado-a1.pfx", validade: validUntil.toISOString(), titular: owner, titularCnpj: ownerDocument },
+    nfceConfig: { csc: seal(context.store, randomBytes(18).toString("hex").toUpperCase()), cscId: "000001", seriePadrao: 1, proximoNumero: 1 },
+  };
+}
 
 const sample: Sample = (context, size) => {
-  if (size !== "full") return;
+  if (context.orgId === MAKER) return;
   const config = newConfig();
+  const access = fiscalAccess(context);
+  if (size !== "full") {
+    context.records(ConfigSchema).create({ ...config, dfe: { ...config.dfe, ...access } }, context.orgId);
+    return;
+  }
   const { name: nome } = context.orgs.get(context.orgId);
   context.records(ConfigSchema).create(
     {
@@ -24,7 +47,7 @@ const sample: Sample = (context, size) => {
       },
       dfe: {
         ...config.dfe,
-        regimeTributario: "SIMPLES",
+        ...access,
         cnaePrincipal: { codigo: "4712100", nome: "Comércio varejista de mercadorias em geral, com predominância de alimentos" },
         contador: { nome: "Otávio Rezende", email: "otavio@rezendecontabil.example", telefone: "3133310920", crc: "MG-084512/O-3" },
       },

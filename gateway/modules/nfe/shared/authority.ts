@@ -131,7 +131,7 @@ function moneyFault(note: XmlRead): Refusal | undefined {
   if (!isFree && sum(paid.map((payment) => numberAt(payment, "vPag"))) < of("vNF")) return refuse("865");
   const issued = textAt(note, "ide.dhEmi").slice(0, 10);
   const early = allAt(note, "cobr.dup").find((part) => textAt(part, "dVenc") <= issued);
-  return early && refuse("853", `[nDup:${textAt(early, "nDup")}]`);
+  return early ? refuse("853", `[nDup:${textAt(early, "nDup")}]`) : undefined;
 }
 
 function partiesFault(note: XmlRead): Refusal | undefined {

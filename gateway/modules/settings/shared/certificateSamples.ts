@@ -1,10 +1,15 @@
-/** Certificates for tests, made on the spot. */
+/** Certificates for tests and sample companies, made on the spot. */
 import { generateKeyPairSync } from "node:crypto";
 import forge from "node-forge";
 
-const { privateKey } = generateKeyPairSync("rsa", { modulusLength: 2048 });
-const key = forge.pki.privateKeyFromPem(privateKey.export({ type: "pkcs8", format: "pem" }).toString());
-const ownKey = forge.pki.setRsaPublicKey(key.n, key.e);
+let made: forge.pki.rsa.PrivateKey | undefined;
+
+/** Made when first asked for, since it takes a while. */
+function ownKey(): forge.pki.rsa.PrivateKey {
+  if (made) return made;
+  const { privateKey } = generateKeyPairSync("rsa", { modulusLength: 2048 });
+  return (made = forge.pki.privateKeyFromPem(privateKey.export({ type: "pkcs8", format: "pem" }).toString()));
+}
 const DAY = 86_400_000;
 
 interface Wish {
@@ -15,7 +20,7 @@ interface Wish {
   publicKey?: forge.pki.PublicKey;
 }
 
-export function issue({ name, from, until, publicKey = ownKey }: Wish = {}): forge.pki.Certificate {
+export function issue({ name, from, until, publicKey = forge.pki.setRsaPublicKey(ownKey().n, ownKey().e) }: Wish = {}): forge.pki.Certificate {
   const certificate = forge.pki.createCertificate();
   certificate.publicKey = publicKey;
   certificate.serialNumber = "01";
@@ -23,7 +28,7 @@ export function issue({ name, from, until, publicKey = ownKey }: Wish = {}): for
   certificate.validity.notAfter = until ?? new Date(Date.now() + 365 * DAY);
   certificate.setSubject([{ name: "commonName", value: name ?? "EMPORIO SERRA AZUL LTDA:12345678000195" }]);
   certificate.setIssuer([{ name: "commonName", value: "AC Exemplo" }]);
-  certificate.sign(key, forge.md.sha256.create());
+  certificate.sign(ownKey(), forge.md.sha256.create());
   return certificate;
 }
 
@@ -39,6 +44,6 @@ export function pack(
   certificates: forge.pki.Certificate[],
   { password = "senha-a1", withKey = true, ...options }: Packing = {},
 ): Buffer {
-  const packed = forge.pkcs12.toPkcs12Asn1(withKey ? key : null!, certificates, password, options);
+  const packed = forge.pkcs12.toPkcs12Asn1(withKey ? ownKey() : null!, certificates, password, options);
   return Buffer.from(forge.asn1.toDer(packed).getBytes(), "binary");
 }

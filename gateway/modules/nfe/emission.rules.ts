@@ -1,0 +1,76 @@
+/** Issuing, cancelling, copying and printing notes of one's own. */
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { NfceService, NfeService, type NfeEmissaoJson } from "#schema/nfe/service_pb.js";
+import type { TipoDocumento } from "../../../src/modules/nfe/shared/codes.ts";
+import type { Context } from "../../core/context.ts";
+import { NoAnswer } from "../../core/counterparts.ts";
+import { invalid } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { sefaz } from "./shared/authority.ts";
+import { cancelNote, mayCancel } from "./shared/cancellation.ts";
+import { followUp, issueNote } from "./shared/emission.ts";
+import { makeNote, noteOf } from "./shared/notes.ts";
+import { returnAll } from "./shared/returns.ts";
+
+type Own = Exclude<TipoDocumento, "nfeentrada">;
+
+const draftOf = ({ tipoAmbiente: _environment, volumes, duplicatas, referencias, ...nota }: NfeEmissaoJson): NfeJson => ({ ...nota, volumes, duplicatas, referencias });
+
+/** A copy starts anew: what the authority said belongs to the first. */
+function copyOf(note: NfeJson): NfeJson {
+  const { pessoa, naturezaOperacao, obs, compra, tipoOperacao, finalidadeEmissao, tipoNotaDebito, tipoNotaCredito, serie } = note;
+  const { transpModFrete, transpId, transpCpfCnpj, transpNome, transpIe, transpEndereco, transpMunicipio, transpUf } = note;
+  const { transpVeicPlaca, transpVeicUf, transpVeicRntc, valorSeguro, valorFrete, valorOutrasDespesas, descontoValor, descontoPercentual } = note;
+  const fresh = <T extends { id?: string }>(rows: T[] = []): T[] => rows.map((row) => ({ ...row, id: "" }));
+  return {
+    pessoa, naturezaOperacao, obs, compra, tipoOperacao, finalidadeEmissao, tipoNotaDebito, tipoNotaCredito, serie,
+    transpModFrete, transpId, transpCpfCnpj, transpNome, transpIe, transpEndereco, transpMunicipio, transpUf,
+    transpVeicPlaca, transpVeicUf, transpVeicRntc, valorSeguro, valorFrete, valorOutrasDespesas, descontoValor, descontoPercentual,
+    produtos: fresh(note.produtos),
+    volumes: fresh(note.volumes),
+    referencias: fresh(note.referencias),
+    pagamentos: fresh(note.pagamentos),
+  };
+}
+
+function serve(tipo: Own, { method }: typeof NfeService | typeof NfceService): void {
+  rule(method.emitir, async ({ id, nota }, context) => {
+    // The path needs an id; a note that comes whole has none yet.
+    const stored = nota ? makeNote(context, tipo, draftOf(nota)) : noteOf(context, id, tipo);
+    return { nfe: await issueNote(context, stored.id!) };
+  });
+  rule(method.cancelar, async ({ id, motivoCancelamento }, context) => {
+    noteOf(context, id, tipo);
+    return { nfe: await cancelNote(context, id!, motivoCancelamento) };
+  });
+  rule(method.cancelaOuGeraDevolucao, async ({ id, motivo }, context) => {
+    const note = noteOf(context, id, tipo);
+    return { nfe: mayCancel(note) ? await cancelNote(context, id!, motivo) : returnAll(context, note) };
+  });
+  rule(method.consultaProtocoloByChave, async ({ id }, context) => {
+    const note = noteOf(context, id, tipo);
+    if (!note.chave) throw invalid("A nota ainda não foi enviada.");
+    try {
+      return { nfe: await followUp(context, id!) };
+    } catch (error) {
+      if (error instanceof NoAnswer) throw invalid("A SEFAZ não respondeu. Tente novamente em alguns instantes.");
+      throw error;
+    }
+  });
+  rule(method.duplica, ({ id }, context) => ({ nfe: makeNote(context, tipo, copyOf(noteOf(context, id, tipo))) }));
+}
+
+serve("nfe", NfeService);
+serve("nfce", NfceService);
+
+async function isOnline(context: Context): Promise<boolean> {
+  try {
+    await sefaz.find(context, "status");
+    return true;
+  } catch (error) {
+    if (error instanceof NoAnswer) return false;
+    throw error;
+  }
+}
+
+rule(NfeService.method.getWsStatus, async (_request, context) => ({ online: await isOnline(context) }));

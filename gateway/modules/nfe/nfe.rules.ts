@@ -1,0 +1,272 @@
+/** Lists, headers and child records of the three families of notes: one set of rules, bound to each family's paths. */
+import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import type { NfeJson, NfePagamentoJson } from "#schema/nfe/nfe_pb.js";
+import { NfceService, NfeEntradaService, NfeService, type ListNfeRequestJson, type TributacaoItensJson } from "#schema/nfe/service_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
+import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
+import type { TipoDocumento } from "../../../src/modules/nfe/shared/codes.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, notFound } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import { completed } from "./shared/items.ts";
+import { changeNote, demandOpen, isIncoming, labelOf, makeNote, noteOf, notes } from "./shared/notes.ts";
+import { tellOrders } from "./shared/orders.ts";
+import { readXmlFile } from "./shared/xmlFiles.ts";
+
+/** What a user writes into a note. Everything else is the gateway's. */
+const typed = [
+  "pessoa", "naturezaOperacao", "dataHoraSaida", "tipoOperacao", "finalidadeEmissao", "tipoNotaDebito", "tipoNotaCredito",
+  "pagAntecipadoRefs", "serie", "valorSeguro", "valorFrete", "valorOutrasDespesas", "descontoValor", "descontoPercentual",
+  "transpModFrete", "transpId", "transpCpfCnpj", "transpNome", "transpIe", "transpEndereco", "transpMunicipio", "transpUf",
+  "transpVeicPlaca", "transpVeicUf", "transpVeicRntc", "obs", "compra", "localRetirada", "localEntrega",
+] as const satisfies (keyof NfeJson)[];
+/** The acceptance settles these; everything else of an incoming note is its issuer's. */
+const typedIncoming = [
+  "naturezaOperacao", "obs", "entradaAplicaCalculoVendaCusto", "entradaCadastraProdutoNaoVinculado",
+] as const satisfies (keyof NfeJson)[];
+
+const pick = (note: NfeJson, names: readonly (keyof NfeJson)[]): NfeJson => Object.fromEntries(names.map((name) => [name, note[name]]));
+
+const directions: Record<string, Record<string, string>> = { e: { "5": "1", "6": "2", "7": "3" }, s: { "1": "5", "2": "6", "3": "7" } };
+
+/** Items follow the direction of the note. */
+const turned = (item: NfeProdutoJson, direction = "s"): NfeProdutoJson => {
+  const first = directions[direction]?.[item.cfop?.[0] ?? ""];
+  return first ? { ...item, cfop: first + item.cfop!.slice(1) } : item;
+};
+
+function withHeader(before: NfeJson, sent: NfeJson): NfeJson {
+  if (isIncoming(before)) return { ...before, ...pick(sent, typedIncoming) };
+  const next = { ...before, ...pick(sent, typed) };
+  // A number belongs to its series.
+  if (before.numero) next.serie = before.serie;
+  const isOtherKind = (["finalidadeEmissao", "tipoNotaDebito", "tipoNotaCredito"] as const).some((name) => (next[name] ?? "") !== (before[name] ?? ""));
+  const isOtherBuyer = Boolean(next.pessoa?.revenda) !== Boolean(before.pessoa?.revenda) || next.pessoa?.endUf !== before.pessoa?.endUf;
+  const isRedone = isOtherKind || (next.finalidadeEmissao === "nor" && isOtherBuyer);
+  return {
+    ...next,
+    produtos: (before.produtos ?? []).map((item) => (isRedone ? redone(item) : turned(item, next.tipoOperacao))),
+  };
+}
+
+/** CFOP and taxes follow the product's profile again. */
+const redone = (item: NfeProdutoJson): NfeProdutoJson => ({ ...item, cfop: "", impostos: { icms: { origem: item.impostos?.icms?.origem } } });
+
+/** Bounds that people typed come as clock time with a "Z" behind it. */
+const localBound = (time?: string) => time && new Date(time.replace(/Z$/, "")).toISOString();
+
+function conditionsOf(request: ListNfeRequestJson): FilterConditionJson[] {
+  const conditions: FilterConditionJson[] = [];
+  const add = (fieldName: string, operator: FilterConditionJson["operator"], value?: string | number | string[], not = false) => {
+    const isSet = Array.isArray(value) ? value.length : value;
+    if (isSet) conditions.push({ fieldName, operator, value: Array.isArray(value) ? `'${value.join("','")}'` : String(value), not });
+  };
+  add("chave", "IN", request.chaves?.map(cleanKey));
+  add("situacao", "IN", request.situacoes);
+  add("origens", "IN", request.inNfeOrigens);
+  add("formaEmissao", "EQUALS", request.formaEmissao);
+  add("dataHoraEmissao", "GTE", localBound(request.dataHoraEmissaoGte));
+  add("dataHoraEmissao", "LTE", localBound(request.dataHoraEmissaoLte));
+  add("entradaDataHoraAceiteRejeicao", "GTE", localBound(request.entradaDataHoraAceiteRejeicaoGte));
+  add("entradaDataHoraAceiteRejeicao", "LTE", localBound(request.entradaDataHoraAceiteRejeicaoLte));
+  add("tipoOperacao", "EQUALS", request.tipoOperacao);
+  if (request.ignorarNotaReimpressao) add("reimpressao", "EQUALS", "true", true);
+  add("pessoa.id", "EQUALS", request.pessoaId);
+  add("produtos[*].produtoId", "EQUALS", request.produtoId);
+  for (const [name, least, most] of [
+    ["total", request.totalNotaGte, request.totalNotaLte],
+    ["valorIcms", request.totalIcmsGte, request.totalIcmsLte],
+    ["valorIpi", request.totalIpiGte, request.totalIpiLte],
+    ["valorPis", request.totalPisGte, request.totalPisLte],
+    ["valorCofins", request.totalCofinsGte, request.totalCofinsLte],
+  ] as const) {
+    add(name, "GTE", least);
+    add(name, "LTE", most);
+  }
+  add("produtos[*].cfop", "IN", request.cfops);
+  add("produtos[*].impostos.icms.cst", "IN", request.cstsIcms);
+  add("produtos[*].impostos.ipi.cst", "IN", request.cstsIpi);
+  add("produtos[*].impostos.pis.cst", "IN", request.cstsPis);
+  add("produtos[*].impostos.cofins.cst", "IN", request.cstsCofins);
+  return conditions;
+}
+
+const kinds: Record<string, TipoDocumento> = { TIPO_NFE: "nfe", TIPO_NFCE: "nfce", TIPO_NFE_ENTRADA: "nfeentrada" };
+
+/** The notes that a list request asks for; reports ask with the same one. */
+export function listNotes(context: Context, tipo: TipoDocumento, request: ListNfeRequestJson): { list: NfeJson[]; next: string } {
+  const wanted = (request.tipos ?? []).map((kind) => kinds[kind]);
+  if (wanted.length && !wanted.includes(tipo)) return { list: [], next: "" };
+  const filter: FilterJson = request.filter ?? {};
+  const size = Number(filter.limit || request.pageSize || 0);
+  const page = Number(request.pageToken) || Number(filter.page) || 1;
+  const main = filter.main?.trim() ?? "";
+  const key = cleanKey(main);
+  const list = notes(context).list({
+    ...filter,
+    ...(size && { limit: size, page }),
+    // A whole key finds its note through the index.
+    main: key.length === 44 ? "" : main,
+    match: { tipo, ...(key.length === 44 && { chave: key }) },
+    ids: [...(filter.ids ?? []), ...(request.ids ?? [])],
+    conditions: [...(filter.conditions ?? []), ...conditionsOf(request)],
+  });
+  return { list, next: size && list.length === size ? String(page + 1) : "" };
+}
+
+function positionOf<T extends { id?: string }>(rows: T[], id?: string): number {
+  const position = rows.findIndex((row) => row.id === id);
+  if (position < 0) throw notFound("Este item não está mais na nota. Outra pessoa pode tê-lo excluído.");
+  return position;
+}
+
+/** The same steps for all lists inside a note. */
+const added = <T extends { id?: string }>(rows: T[] = [], row: T): T[] => [...rows, { ...row, id: newId() }];
+const replaced = <T extends { id?: string }>(rows: T[] = [], id: string | undefined, row: T): T[] => rows.with(positionOf(rows, id), { ...row, id });
+const removed = <T extends { id?: string }>(rows: T[] = [], id?: string): T[] => rows.toSpliced(positionOf(rows, id), 1);
+
+function paymentOf(context: Context, payment: NfePagamentoJson): NfePagamentoJson {
+  const method = payment.formaPagamentoId ? context.records(PaymentMethodSchema).find(payment.formaPagamentoId) : undefined;
+  if (!(Number(payment.valor) > 0)) throw invalid("Informe o valor do pagamento.", "pagamento.valor");
+  return {
+    createdAt: new Date().toISOString(),
+    ...payment,
+    tipoPagamento: method?.tipoPagamento ?? payment.tipoPagamento,
+    formaPagamentoNome: payment.formaPagamentoNome || method?.nome,
+    adquirenteCnpj: payment.adquirenteCnpj || method?.adquirenteCnpj,
+    bandeira: payment.bandeira || method?.bandeira,
+  };
+}
+
+function referenceKey(text = ""): string {
+  const key = cleanKey(text);
+  if (!isValidAccessKey(key)) throw invalid("A chave de acesso não confere. Verifique os 44 caracteres.", "referencia.chave");
+  return key;
+}
+
+const withTaxation = (item: NfeProdutoJson, { cfop, icmsCst, icmsAliquota }: TributacaoItensJson): NfeProdutoJson => ({
+  ...item,
+  cfop: cfop || item.cfop,
+  impostos: {
+    ...item.impostos,
+    manual: true,
+    icms: { ...item.impostos?.icms, cst: icmsCst || item.impostos?.icms?.cst, aliquota: icmsAliquota ?? item.impostos?.icms?.aliquota },
+  },
+});
+
+/** Rules are told apart by whether they must wait; none of these does. */
+function serve(tipo: TipoDocumento, { method }: typeof NfeService | typeof NfceService | typeof NfeEntradaService): void {
+  const change = (context: Context, id: string | undefined, next: (note: NfeJson) => NfeJson) => changeNote(context, id, tipo, next);
+
+  rule(method.list, (request, context) => {
+    const { list, next } = listNotes(context, tipo, request);
+    return { nfeList: list, nextPageToken: next };
+  });
+  rule(method.get, ({ id }, context) => {
+    const note = noteOf(context, id, tipo);
+    return { nfe: { ...note, xmlAutorizacao: readXmlFile(context.store, context.orgId, tipo === "nfeentrada" ? "received" : "authorised", note.chave ?? "") } };
+  });
+  rule(method.create, ({ nfe = {} }, context) => {
+    if (tipo === "nfeentrada") throw invalid("Notas de entrada vêm da SEFAZ, do XML, da chave ou da foto.");
+    return { nfe: makeNote(context, tipo, { ...pick(nfe, typed), produtos: nfe.produtos, pagamentos: nfe.pagamentos }) };
+  });
+  rule(method.update, ({ id, nfe = {} }, context) => ({ nfe: change(context, id || nfe.id, (note) => withHeader(note, nfe)) }));
+  rule(method.delete, ({ id }, context) =>
+    context.transaction(() => {
+      const note = noteOf(context, id, tipo);
+      if (note.numero && !isIncoming(note)) throw invalid(`A ${labelOf(note)} já tem número e não pode ser excluída. Inutilize o número.`);
+      demandOpen(note);
+      tellOrders(context, { ...note, id: "", situacao: "", urlDanfe: "" });
+      notes(context).hide(id!);
+      return { id };
+    }),
+  );
+
+  rule(method.addProduto, ({ nfeId, produto = {} }, context) => {
+    const nfe = change(context, nfeId, (note) => ({ ...note, produtos: added(note.produtos, completed(context, produto)) }));
+    return { nfe, produto: nfe.produtos!.at(-1) };
+  });
+  rule(method.updateProduto, ({ nfeId, id, produto = {} }, context) => {
+    const nfe = change(context, nfeId, (note) => ({ ...note, produtos: replaced(note.produtos, id, produto) }));
+    return { nfe, produto: nfe.produtos!.find((item) => item.id === id) };
+  });
+  rule(method.deleteProduto, ({ nfeId, id }, context) => ({
+    result: "ok",
+    nfe: change(context, nfeId, (note) => ({ ...note, produtos: removed(note.produtos, id) })),
+  }));
+  rule(method.alteracaoConjuntaItens, ({ nfeId, itemIds = [], tributacao = {} }, context) => {
+    const chosen = new Set(itemIds);
+    const nfe = change(context, nfeId, (note) => ({
+      ...note,
+      produtos: note.produtos?.map((item) => (chosen.has(item.id!) ? withTaxation(item, tributacao) : item)),
+    }));
+    return { itensAlterados: nfe.produtos?.filter(({ id }) => chosen.has(id!)).length ?? 0 };
+  });
+
+  rule(method.addPagamento, ({ nfeId, pagamentos = [] }, context) => ({
+    nfe: change(context, nfeId, (note) => ({
+      ...note,
+      pagamentos: pagamentos.reduce<NfePagamentoJson[]>((rows, payment) => added(rows, paymentOf(context, payment)), note.pagamentos ?? []),
+    })),
+  }));
+  rule(method.updatePagamento, ({ nfeId, id, pagamento = {} }, context) => {
+    const nfe = change(context, nfeId, (note) => ({ ...note, pagamentos: replaced(note.pagamentos, id, paymentOf(context, pagamento)) }));
+    return { nfe, pagamento: nfe.pagamentos!.find((row) => row.id === id) };
+  });
+  rule(method.deletePagamento, ({ nfeId, id }, context) => ({
+    result: "ok",
+    nfe: change(context, nfeId, (note) => ({ ...note, pagamentos: removed(note.pagamentos, id) })),
+  }));
+
+  rule(method.addReferencia, ({ nfeId, referencia = {} }, context) => ({
+    nfe: change(context, nfeId, (note) => {
+      const chave = referenceKey(referencia.chave);
+      if (note.referencias?.some((row) => row.chave === chave)) throw invalid("Esta nota já está entre as referências.", "referencia.chave");
+      return { ...note, referencias: added(note.referencias, { createdAt: new Date().toISOString(), userName: context.caller.user?.name, chave }) };
+    }),
+  }));
+  rule(method.updateReferencia, ({ nfeId, id, referencia = {} }, context) => {
+    const chave = referenceKey(referencia.chave);
+    const nfe = change(context, nfeId, (note) => ({ ...note, referencias: replaced(note.referencias, id, { ...referencia, chave }) }));
+    return { nfe, referencia: nfe.referencias!.find((row) => row.id === id) };
+  });
+  rule(method.deleteReferencia, ({ nfeId, id }, context) => ({
+    result: "ok",
+    nfe: change(context, nfeId, (note) => ({ ...note, referencias: removed(note.referencias, id) })),
+  }));
+
+  rule(method.addDuplicata, ({ nfeId, duplicata = {} }, context) => ({
+    nfe: change(context, nfeId, (note) => {
+      const numero = duplicata.numero || String((note.duplicatas?.length ?? 0) + 1);
+      return { ...note, duplicatas: added(note.duplicatas, { ...duplicata, numero }) };
+    }),
+  }));
+  rule(method.updateDuplicata, ({ nfeId, id, duplicata = {} }, context) => {
+    const nfe = change(context, nfeId, (note) => ({ ...note, duplicatas: replaced(note.duplicatas, id, duplicata) }));
+    return { nfe, duplicata: nfe.duplicatas!.find((row) => row.id === id) };
+  });
+  rule(method.deleteDuplicata, ({ nfeId, id }, context) => ({
+    result: "ok",
+    nfe: change(context, nfeId, (note) => ({ ...note, duplicatas: removed(note.duplicatas, id) })),
+  }));
+
+  rule(method.addVolume, ({ nfeId, volume = {} }, context) => ({
+    nfe: change(context, nfeId, (note) => ({ ...note, volumes: added(note.volumes, { createdAt: new Date().toISOString(), ...volume }) })),
+  }));
+  rule(method.updateVolume, ({ nfeId, id, volume = {} }, context) => {
+    const nfe = change(context, nfeId, (note) => ({ ...note, volumes: replaced(note.volumes, id, volume) }));
+    return { nfe, volume: nfe.volumes!.find((row) => row.id === id) };
+  });
+  rule(method.deleteVolume, ({ nfeId, id }, context) => ({
+    result: "ok",
+    nfe: change(context, nfeId, (note) => ({ ...note, volumes: removed(note.volumes, id) })),
+  }));
+}
+
+serve("nfe", NfeService);
+serve("nfce", NfceService);
+serve("nfeentrada", NfeEntradaService);
+

@@ -1,0 +1,63 @@
+/** Cancelling an authorised note, while the authority still allows it. */
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { Context } from "../../../core/context.ts";
+import { NoAnswer } from "../../../core/counterparts.ts";
+import { invalid, Refusal } from "../../../core/errors.ts";
+import { EVENT, sefaz, type Verdict } from "./authority.ts";
+import { issuerOf } from "./issuer.ts";
+import { keepNote, labelOf, noteEvent, notes } from "./notes.ts";
+import { tellOrders } from "./orders.ts";
+import { returnStock } from "./stock.ts";
+
+const HOUR = 3_600_000;
+
+/** National terms; afterwards a return takes its place. */
+const hoursOf = ({ tipo }: NfeJson): number => (tipo === "nfce" ? 0.5 : 24);
+
+export const mayCancel = (note: NfeJson, now = Date.now()): boolean =>
+  note.situacao === "AUTORIZADA" && now - Date.parse(note.dataHoraAutorizacao ?? "") <= hoursOf(note) * HOUR;
+
+/** The authority wants 15 to 255 characters. */
+export function demandReason(reason = ""): string {
+  const text = reason.trim().replace(/\s+/g, " ");
+  if (text.length < 15 || text.length > 255) throw invalid("O motivo deve ter de 15 a 255 caracteres.", "motivoCancelamento");
+  return text;
+}
+
+function cancelled(context: Context, id: string, motivoCancelamento: string, verdict: Verdict): NfeJson {
+  return context.transaction(() => {
+    const note = notes(context).get(id);
+    if (note.situacao === "CANCELADA") return note;
+    const event = noteEvent(context, EVENT.cancel, "Cancelamento", { protocolo: verdict.protocol, dataHoraEvento: verdict.at });
+    const kept = keepNote(
+      context,
+      {
+        ...note, situacao: "CANCELADA", motivoCancelamento, protocoloCancelamento: verdict.protocol, dataHoraCancelamento: verdict.at,
+        eventos: [...(note.eventos ?? []), event],
+      },
+      { version: true },
+    );
+    returnStock(context, kept);
+    tellOrders(context, kept);
+    return kept;
+  });
+}
+
+/** Cancels the note at the authority and gives back the stock that it has moved. Asked again after a lost answer, it goes on. */
+export async function cancelNote(context: Context, id: string, reason?: string): Promise<NfeJson> {
+  const note = notes(context).get(id);
+  if (note.situacao === "CANCELADA") return note;
+  if (note.situacao !== "AUTORIZADA") throw invalid(`A ${labelOf(note)} está ${note.situacao}. Só uma nota AUTORIZADA pode ser cancelada.`);
+  const text = demandReason(reason);
+  const key = `${EVENT.cancel} ${note.chave}`;
+  try {
+    const before = await sefaz.find(context, key);
+    if (before?.answer) return cancelled(context, id, text, before.answer);
+    const { answer, refused } = await sefaz.ask(context, key, { kind: "event", type: EVENT.cancel, key: note.chave!, reason: text, author: issuerOf(context).cnpj });
+    if (answer) return cancelled(context, id, text, answer);
+    throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);
+  } catch (error) {
+    if (!(error instanceof NoAnswer)) throw error;
+    throw invalid("A SEFAZ não respondeu ao cancelamento. Tente novamente em alguns instantes: ele não é feito duas vezes.");
+  }
+}

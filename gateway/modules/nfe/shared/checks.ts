@@ -1,0 +1,33 @@
+/** What a note lacks before it may be sent: said in the user's words, before a number is used. */
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../../src/core/format/text.ts";
+import type { Issuer } from "./issuer.ts";
+
+export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean): string[] {
+  const { pessoa = {}, produtos = [], tipo } = note;
+  const faults: (string | false)[] = [
+    !hasCertificate && "A empresa ainda não tem um certificado digital A1. Instale-o nas configurações fiscais.",
+    !issuer.ie && "A inscrição estadual da empresa não está no cadastro dela.",
+    !(issuer.endereco && issuer.cidadeCodigo && issuer.uf && issuer.cep) && "O endereço da empresa está incompleto.",
+    !produtos.length && "A nota não tem itens.",
+  ];
+  if (tipo === "nfce") faults.push(!issuer.csc && "O código de segurança (CSC) da NFC-e não está nas configurações fiscais.");
+  else {
+    const document = onlyCpfCnpj(pessoa.cpfCnpj);
+    const hasAddress = pessoa.endEndereco && pessoa.endBairro && pessoa.endCidadeCod && pessoa.endUf && pessoa.endCep;
+    faults.push(
+      !pessoa.nome && "Escolha o destinatário.",
+      !(isValidCnpj(document) || isValidCpf(document)) && "O CPF ou CNPJ do destinatário não é válido.",
+      !hasAddress && "O endereço do destinatário está incompleto.",
+    );
+  }
+  produtos.forEach((item, index) => {
+    const name = `Item ${index + 1} (${item.produtoNomeNfe || item.produtoNome || "sem nome"})`;
+    faults.push(
+      !/^\d{4}$/.test(item.cfop ?? "") && `${name}: falta o CFOP.`,
+      !/^\d{8}$/.test(item.ncm ?? "") && `${name}: falta o NCM.`,
+      !(Number(item.quantidade) > 0) && `${name}: falta a quantidade.`,
+    );
+  });
+  return faults.filter((fault) => fault !== false);
+}

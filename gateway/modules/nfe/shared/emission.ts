@@ -1,0 +1,259 @@
+/**
+ * Issuing a note exactly once. Number, key and signed document are stored before anything is sent; from then on the note
+ * is PENDENTE until the authority has answered, and is asked for instead of being issued anew.
+ */
+import { createHash, randomInt } from "node:crypto";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { makeAccessKey } from "../../../../src/core/brazil/accessKey.ts";
+import { emissionForms } from "../../../../src/modules/nfe/shared/codes.ts";
+import { Context } from "../../../core/context.ts";
+import { NoAnswer, type Counterpart, type Decision } from "../../../core/counterparts.ts";
+import { invalid, Refusal } from "../../../core/errors.ts";
+import { everyMinute } from "../../../core/starting.ts";
+import type { Signer } from "../../settings/shared/certificate.ts";
+import { signerOf } from "../../settings/shared/installedCertificate.ts";
+import { contingency, EVENT, sefaz, withProtocol, type AuthorityRequest, type Verdict } from "./authority.ts";
+import { faultsOf } from "./checks.ts";
+import { localTime, noteElement } from "./document.ts";
+import { issuerOf, type Issuer } from "./issuer.ts";
+import { publicPath } from "./links.ts";
+import { computed, keepNote, labelOf, mayChange, notes, rejection } from "./notes.ts";
+import { tellOrders } from "./orders.ts";
+import { signatureOf } from "./signature.ts";
+import { moveStock } from "./stock.ts";
+import { keepXml, readXmlFile } from "./xmlFiles.ts";
+
+/** Notes that were sent, or are about to be, by their id; one list for the whole installation. */
+const UNANSWERED = "gateway.NfeUnanswered";
+/** Numbers of consumer notes that went on offline under another one; the authority may have taken them all the same. */
+const LEFT_BEHIND = "gateway.NfeLeftBehind";
+
+const UNUSED = "gateway.NfeUnusedNumber";
+
+const served = (note: NfeJson): Counterpart<AuthorityRequest, Verdict> => (note.formaEmissao === "6" ? contingency : sefaz);
+
+/** The QR code on consumer notes, made with the company's security code. */
+function supplement(note: NfeJson, { csc, cscId }: Issuer, digest: string): string {
+  const id = String(Number(cscId) || 1);
+  const day = localTime(note.dataHoraEmissao!).slice(8, 10);
+  const offline = note.formaEmissao === "9" ? [day, Number(note.total ?? 0).toFixed(2), Buffer.from(digest).toString("hex")] : [];
+  const parts = [note.chave, "2", "2", ...offline, id].join("|");
+  const hash = createHash("sha1").update(parts + csc).digest("hex").toUpperCase();
+  const page = `http://localhost:${process.env.PORT || 3000}/consulta-nfce`;
+  return `<infNFeSupl><qrCode><![CDATA[${page}?p=${parts}|${hash}]]></qrCode><urlChave>${page}</urlChave></infNFeSupl>`;
+}
+
+function signedXml(note: NfeJson, issuer: Issuer, signer: Signer): string {
+  const element = noteElement(note, issuer);
+  const signature = signatureOf(element, `NFe${note.chave}`, signer);
+  const extra = note.tipo === "nfce" ? supplement(note, issuer, /<DigestValue>([^<]+)/.exec(signature)![1]) : "";
+  // The namespace stands once, at the root.
+  return `<NFe xmlns="http://www.portalfiscal.inf.br/nfe">${element.replace(/ xmlns="[^"]+"/, "")}${extra}${signature}</NFe>`;
+}
+
+/** The next number of the series: the one from the settings, where that is ahead of what was issued. */
+function nextNumber(context: Context, { tipo, serie = 0 }: NfeJson, { config }: Issuer): number {
+  const settings = tipo === "nfce" ? config.dfe?.nfceConfig : config.dfe?.nfeConfig;
+  const next = notes(context).nextNumber("numero", { tipo, serie });
+  return Number(serie) === Number(settings?.seriePadrao || 1) ? Math.max(next, Number(settings?.proximoNumero ?? 0)) : next;
+}
+
+const secretCode = (number: number): string => {
+  const code = randomInt(10_000_000, 99_999_999);
+  return String(code === number ? code + 1 : code);
+};
+
+/** Gives the note its number, key and document. A number that it has stays its own. */
+function prepare(context: Context, note: NfeJson, issuer: Issuer, signer: Signer): NfeJson {
+  const dataHoraEmissao = new Date().toISOString();
+  const numero = Number(note.numero) || nextNumber(context, note, issuer);
+  const dated = computed(context, { ...note, numero, dataHoraEmissao });
+  const chave = makeAccessKey({
+    ufCode: issuer.cidadeCodigo.slice(0, 2),
+    issuedAt: localTime(dataHoraEmissao).slice(0, 10),
+    issuer: issuer.cnpj,
+    model: note.tipo === "nfce" ? "65" : "55",
+    series: Number(note.serie ?? 0),
+    number: numero,
+    emissionType: Number(note.formaEmissao || 1),
+    code: secretCode(numero),
+  });
+  const ready: NfeJson = { ...dated, chave, situacao: "PENDENTE", formaEmissaoDescricao: emissionForms[note.formaEmissao || "1"] };
+  keepXml(context.store, context.orgId, "sent", chave, signedXml(ready, issuer, signer));
+  context.store.put(UNANSWERED, "", { id: ready.id!, data: { orgId: context.orgId } });
+  return keepNote(context, { ...ready, urlDanfe: note.urlDanfe || publicPath(context, [ready.id!]) }, { version: true });
+}
+
+type Start = { note: NfeJson; isNew: boolean; faults?: undefined } | { faults: string[] };
+
+/** Stores what is about to be sent, or says why nothing is. */
+function start(context: Context, id: string): Start {
+  return context.transaction(() => {
+    const note = notes(context).get(id);
+    if (!mayChange(note)) return { note, isNew: false };
+    const issuer = issuerOf(context);
+    const signer = signerOf(context);
+    const faults = faultsOf(note, issuer, Boolean(signer));
+    if (!faults.length) return { note: prepare(context, note, issuer, signer!), isNew: true };
+    const rejeicoes = faults.map((fault) => rejection("", fault));
+    const kept = keepNote(context, { ...note, situacao: note.numero ? note.situacao : "INCONSISTENTE", rejeicoes });
+    tellOrders(context, kept);
+    return { faults };
+  });
+}
+
+function authorised(context: Context, note: NfeJson, verdict: Verdict): NfeJson {
+  const { store, orgId } = context;
+  const chave = note.chave!;
+  keepXml(store, orgId, "authorised", chave, withProtocol(readXmlFile(store, orgId, "sent", chave), chave, verdict));
+  moveStock(context, note);
+  return { ...note, situacao: "AUTORIZADA", protocolo: verdict.protocol, dataHoraAutorizacao: verdict.at, rejeicoes: [] };
+}
+
+/** Takes the authority's answer into the note, once. */
+function settle(context: Context, id: string, chave: string, { answer, refused }: Decision<Verdict>): NfeJson {
+  return context.transaction(() => {
+    const note = notes(context).get(id);
+    if (note.situacao !== "PENDENTE" || note.chave !== chave) return note;
+    if (context.store.get(UNANSWERED, "", id)) context.store.remove(UNANSWERED, "", id);
+    const next: NfeJson = refused
+      ? { ...note, situacao: "REJEITADA", rejeicoes: [rejection(refused.code, `Rejeicao ${refused.code}: ${refused.text}`)] }
+      : answer.cstat === "100"
+        ? authorised(context, note, answer)
+        : { ...note, situacao: "DENEGADA", protocolo: answer.protocol, rejeicoes: [rejection(answer.cstat, answer.text)] };
+    const kept = keepNote(context, next, { version: true });
+    tellOrders(context, kept);
+    return kept;
+  });
+}
+
+async function send(context: Context, note: NfeJson): Promise<NfeJson> {
+  const { chave = "" } = note;
+  const xml = readXmlFile(context.store, context.orgId, "sent", chave);
+  const decision = await served(note).ask(context, chave, { kind: "note", xml });
+  // It knows the note: an earlier answer was lost.
+  const isKnown = decision.refused?.code === "204";
+  return settle(context, note.id!, chave, isKnown ? await served(note).ask(context, `consulta ${chave}`, { kind: "query", key: chave }) : decision);
+}
+
+/** A note whose answer is missing: what was decided counts; only one that never arrived is sent again, unchanged. */
+async function pursue(context: Context, note: NfeJson): Promise<NfeJson> {
+  const decision = await served(note).find(context, note.chave!);
+  return decision ? settle(context, note.id!, note.chave!, decision) : send(context, note);
+}
+
+const reason = "Serviço da SEFAZ sem resposta";
+
+/** The same sale under another form of emission. */
+function switchTo(context: Context, id: string, formaEmissao: "6" | "9", { keepsNumber }: { keepsNumber: boolean }): NfeJson {
+  return context.transaction(() => {
+    const note = notes(context).get(id);
+    const { numero, serie, chave } = note;
+    if (!keepsNumber) context.store.put(LEFT_BEHIND, "", { id: chave!, data: { orgId: context.orgId } });
+    const changed: NfeJson = {
+      ...note,
+      formaEmissao,
+      contingenciaDataHora: new Date().toISOString(),
+      contingenciaMotivo: reason,
+      ...(!keepsNumber && { numero: 0, contingenciaNfeNumeroVinculada: numero, contingenciaNfeSerieVinculada: serie }),
+    };
+    const kept = prepare(context, changed, issuerOf(context), signerOf(context)!);
+    tellOrders(context, kept);
+    return kept;
+  });
+}
+
+/** No answer to the first sending. What a state of "down" says is sure: the authority has not seen the note. */
+async function withoutAnswer(context: Context, note: NfeJson, isUnseen: boolean): Promise<NfeJson> {
+  // The customer stands at the counter: his note is printed now and sent later.
+  if (note.tipo === "nfce") return switchTo(context, note.id!, "9", { keepsNumber: isUnseen });
+  if (!isUnseen) return waiting(context, note);
+  try {
+    return await send(context, switchTo(context, note.id!, "6", { keepsNumber: true }));
+  } catch (error) {
+    if (!(error instanceof NoAnswer)) throw error;
+    return waiting(context, notes(context).get(note.id!));
+  }
+}
+
+function waiting(context: Context, note: NfeJson): NfeJson {
+  context.transaction(() => tellOrders(context, note));
+  return note;
+}
+
+async function issue(context: Context, id: string): Promise<NfeJson> {
+  const begun = start(context, id);
+  if (begun.faults) throw new Refusal(400, "INCONSISTENT", begun.faults[0], begun.faults.map((fault) => ({ reason: fault })));
+  const { note, isNew } = begun;
+  if (note.situacao !== "PENDENTE") return note;
+  // Offline notes are in the customer's hands; they are sent by themselves.
+  if (!isNew && note.formaEmissao === "9") return note;
+  try {
+    return await (isNew ? send(context, note) : pursue(context, note));
+  } catch (error) {
+    if (!(error instanceof NoAnswer)) throw error;
+    return isNew ? withoutAnswer(context, note, error.reason === "down") : waiting(context, note);
+  }
+}
+
+const running = new Map<string, Promise<NfeJson>>();
+
+/** One at a time for each note: who clicks twice, or comes from another page, gets the same answer. */
+function alone(context: Context, id: string, work: () => Promise<NfeJson>): Promise<NfeJson> {
+  const key = `${context.orgId} ${id}`;
+  const known = running.get(key);
+  if (known) return known;
+  const started = work().finally(() => running.delete(key));
+  running.set(key, started);
+  return started;
+}
+
+/**
+ * Sends a stored note to the authority. The answer is the note as it then stands: AUTORIZADA, PENDENTE when no answer
+ * came, DENEGADA. A rejection is refused with "Rejeicao", its code and text; the note can be mended and sent again.
+ */
+export async function issueNote(context: Context, id: string): Promise<NfeJson> {
+  const note = await alone(context, id, () => issue(context, id));
+  if (note.situacao === "REJEITADA") throw rejectedError(note);
+  if (note.situacao === "CANCELADA" || note.situacao === "INUTILIZADA") throw invalid(`A ${labelOf(note)} está ${note.situacao}.`);
+  return note;
+}
+
+const rejectedError = ({ rejeicoes = [] }: NfeJson) =>
+  new Refusal(400, "REJECTED", rejeicoes[0]?.mensagem ?? "Rejeicao", rejeicoes.map(({ mensagem = "" }) => ({ reason: mensagem })));
+
+/** Asks how a note without an answer stands; others come back as they are. */
+export const followUp = (context: Context, id: string): Promise<NfeJson> =>
+  alone(context, id, async () => {
+    const note = notes(context).get(id);
+    return note.situacao === "PENDENTE" ? pursue(context, note) : note;
+  });
+
+/** A consumer note that went on under another number must not stand beside it. */
+async function clearLeftBehind(context: Context, chave: string): Promise<void> {
+  const decision = await sefaz.find(context, chave);
+  if (decision?.answer?.cstat === "100") {
+    const request = { kind: "event", type: EVENT.cancel, key: chave, reason: "Emitida em contingencia com outro numero", author: issuerOf(context).cnpj } as const;
+    await sefaz.ask(context, `${EVENT.cancel} ${chave}`, request);
+  }
+  context.transaction(() => {
+    context.store.remove(LEFT_BEHIND, "", chave);
+    // It never arrived: the number is free, and has to be voided.
+    if (!decision?.answer) context.store.put(UNUSED, context.orgId, { id: chave, data: {} });
+  });
+}
+
+/** Access keys whose numbers no note carries and that are still to be voided. */
+export const unusedNumbers = ({ store, orgId }: Context): string[] => store.list(UNUSED, orgId).map(({ id }) => id);
+
+everyMinute(async (store) => {
+  const quietly = async (work: () => Promise<unknown>) => {
+    try {
+      await work();
+    } catch (error) {
+      if (!(error instanceof NoAnswer) && !(error instanceof Refusal)) console.error(error);
+    }
+  };
+  for (const { id, data } of store.list(UNANSWERED, "")) await quietly(() => followUp(new Context(store, { orgId: String(data.orgId) }), id));
+  for (const { id, data } of store.list(LEFT_BEHIND, "")) await quietly(() => clearLeftBehind(new Context(store, { orgId: String(data.orgId) }), id));
+});

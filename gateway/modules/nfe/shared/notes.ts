@@ -1,0 +1,104 @@
+/** Fiscal notes for everybody who makes them. What changes in a note is computed and stored here alone. */
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import { NfeSchema, type NfeEventoJson, type NfeJson, type RejeicaoJson } from "#schema/nfe/nfe_pb.js";
+import type { TipoDocumento } from "../../../../src/modules/nfe/shared/codes.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+import { newId, type Records } from "../../../core/records.ts";
+import { issuerOf } from "./issuer.ts";
+import { completed } from "./items.ts";
+import { withTaxes } from "./taxes.ts";
+import { withAmounts, withTotals } from "./totals.ts";
+
+export const notes = (context: Context): Records<typeof NfeSchema> => context.records(NfeSchema);
+
+/** Situations in which an outgoing note may still be changed: the authority has not taken it. */
+const open = new Set(["DIGITADA", "INCONSISTENTE", "REJEITADA"]);
+
+export const isIncoming = (note: NfeJson): boolean => note.tipo === "nfeentrada";
+
+export const mayChange = (note: NfeJson): boolean => (isIncoming(note) ? note.situacao === "PENDENTE" : open.has(note.situacao ?? ""));
+
+export function demandOpen(note: NfeJson): void {
+  if (mayChange(note)) return;
+  throw invalid(`A nota está ${note.situacao} e não pode mais ser alterada.`);
+}
+
+export const labelOf = ({ numero, tipo }: NfeJson): string => `${tipo === "nfce" ? "NFC-e" : "NF-e"}${numero ? ` ${numero}` : ""}`;
+
+/** The note of the family that the call is for: an id of another one is nobody's. */
+export function noteOf(context: Context, id: string | undefined, tipo?: TipoDocumento): NfeJson {
+  const note = notes(context).get(id ?? "");
+  if (tipo && note.tipo !== tipo) throw invalid("Esta nota é de outro tipo. Abra-a na tela dela.", "id");
+  return note;
+}
+
+/** Amounts, taxes and totals anew. Those of an incoming note are its issuer's. */
+export const computed = (context: Context, note: NfeJson): NfeJson =>
+  isIncoming(note) ? note : withTotals(withTaxes(context, withAmounts(note), issuerOf(context)));
+
+/** Items come and go one by one; only steps that people look for later make a version. */
+export const keepNote = (context: Context, note: NfeJson, { version = false } = {}): NfeJson =>
+  notes(context).update(note.id!, note, { version });
+
+/** Changes a note that may still change, and stores it computed. */
+export const changeNote = (context: Context, id: string | undefined, tipo: TipoDocumento, change: (note: NfeJson) => NfeJson): NfeJson =>
+  context.transaction(() => {
+    const note = noteOf(context, id, tipo);
+    demandOpen(note);
+    return keepNote(context, computed(context, change(note)));
+  });
+
+export function noteEvent(context: Context, codigo: string, descricao: string, more: NfeEventoJson = {}): NfeEventoJson {
+  const now = new Date().toISOString();
+  return { id: newId(), codigo, descricao, createdAt: now, dataHoraEvento: now, userName: context.caller.user?.name ?? "Sistema", ...more };
+}
+
+export const rejection = (cstat: string, mensagem: string): RejeicaoJson => {
+  const now = new Date().toISOString();
+  return { id: newId(), dataHora: now, dataHoraSituacaoDoc: now, cstat, mensagem };
+};
+
+/** What a new note holds before anybody types. */
+function usual(context: Context, tipo: TipoDocumento): NfeJson {
+  const { dfe } = issuerOf(context).config;
+  const settings = tipo === "nfce" ? dfe?.nfceConfig : dfe?.nfeConfig;
+  return {
+    tipoOperacao: "s",
+    finalidadeEmissao: "nor",
+    naturezaOperacao: "VENDA",
+    transpModFrete: "sem",
+    serie: settings?.seriePadrao || 1,
+    pessoa: {},
+  };
+}
+
+const withIds = <T extends { id?: string }>(rows: readonly T[] = []): T[] => rows.map((row) => (row.id ? row : { ...row, id: newId() }));
+
+/** What makes up a note, from whoever makes one. State, number, key and totals are not among it. */
+export type NoteDraft = Omit<NfeJson, "id" | "tipo" | "situacao" | "numero" | "chave">;
+
+/**
+ * Makes a note that can be read, changed and issued like a typed one. `origens` names what it is made from, such as
+ * "pedido:" and the order's id; of items it needs product or name, quantity and price.
+ */
+export function makeNote(context: Context, tipo: Exclude<TipoDocumento, "nfeentrada">, draft: NoteDraft): NfeJson {
+  const { user } = context.caller;
+  const note: NfeJson = {
+    ...usual(context, tipo),
+    ...draft,
+    tipo,
+    situacao: "DIGITADA",
+    tipoAmbiente: "2",
+    formaEmissao: "1",
+    formaEmissaoDescricao: "Normal",
+    produtos: withIds<NfeProdutoJson>(draft.produtos).map((item) => completed(context, item)),
+    pagamentos: withIds(draft.pagamentos),
+    duplicatas: withIds(draft.duplicatas),
+    volumes: withIds(draft.volumes),
+    referencias: withIds(draft.referencias),
+    userId: user?.id,
+    userName: user?.name ?? "Sistema",
+  };
+  return notes(context).create(computed(context, note));
+}

@@ -1,0 +1,159 @@
+/** Notes that give goods back: made from the notes that brought them, never for more than is left. */
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { GerarDevolucaoNfeRequestJson, ItemDevolucaoJson, TributacaoItensJson } from "#schema/nfe/service_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
+import { round } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+import { newId } from "../../../core/records.ts";
+import { changeNote, computed, isIncoming, keepNote, labelOf, makeNote, notes } from "./notes.ts";
+
+const gone = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
+const isReturnable = (note: NfeJson) => note.situacao === (isIncoming(note) ? "ACEITA" : "AUTORIZADA");
+
+/** The returns of a note that count: open ones as well, so that two people do not return the same piece. */
+export const returnsOf = (context: Context, { chave }: NfeJson): NfeJson[] =>
+  chave
+    ? notes(context)
+        .list({ match: { tipo: "nfe" }, conditions: [{ fieldName: "referencias[*].chave", operator: "EQUALS", value: chave }] })
+        .filter((note) => note.finalidadeEmissao === "dev" && !gone.has(note.situacao ?? ""))
+    : [];
+
+/** What can still go back of each item, in the unit of its note. */
+export function leftOf(context: Context, note: NfeJson): Map<string, number> {
+  const returned = returnsOf(context, note).flatMap(({ produtos = [] }) => produtos);
+  return new Map(
+    (note.produtos ?? []).map(({ id = "", quantidade }) => {
+      const back = returned.filter((item) => item.referenciaId === id).reduce((sum, item) => sum + Number(item.quantidade) / (Number(item.conversaoFator) || 1), 0);
+      return [id, round(Number(quantidade) - back, 4)];
+    }),
+  );
+}
+
+/** CFOP of a return: the goods go the other way, as what they were bought or sold as. */
+function returnCfop(cfop = "", toSupplier: boolean): string {
+  const isSubstituted = /^.(40\d|65\d)$/.test(cfop);
+  const isOwnProduct = !toSupplier && /^.(101|103|105|109|401)$/.test(cfop);
+  const direction: Record<string, string> = toSupplier ? { "1": "5", "2": "6", "3": "7" } : { "5": "1", "6": "2", "7": "3" };
+  const first = direction[cfop[0] ?? ""] ?? cfop[0] ?? (toSupplier ? "5" : "1");
+  if (isSubstituted) return `${first}${toSupplier ? "411" : isOwnProduct ? "410" : "411"}`;
+  return `${first}${isOwnProduct ? "201" : "202"}`;
+}
+
+/** Taxes as on the original, for the part that goes back. */
+function inProportion<T>(value: T, part: number): T {
+  if (typeof value !== "object" || value === null) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([name, inner]) => [
+      name,
+      typeof inner === "number" && /valor|tributo|quantidade/i.test(name) ? round(inner * part, 2) : inProportion(inner, part),
+    ]),
+  ) as T;
+}
+
+function itemBack(note: NfeJson, source: NfeProdutoJson, wanted: ItemDevolucaoJson, taxation: TributacaoItensJson): NfeProdutoJson {
+  const factor = Number(source.conversaoFator) || 1;
+  const isConverted = Boolean(wanted.un && wanted.un !== source.un && wanted.un === source.conversaoUn);
+  const quantity = Number(wanted.quantidadeDevolver);
+  const part = quantity / (Number(source.quantidade) * (isConverted ? factor : 1));
+  const impostos = inProportion(source.impostos ?? {}, part);
+  return {
+    id: newId(),
+    produtoId: source.produtoId,
+    produtoNome: source.produtoNome,
+    variationProductId: source.variationProductId,
+    produtoNomeNfe: source.produtoNomeNfe,
+    codigo: source.codigo,
+    codigoEan: source.codigoEan,
+    ncm: source.ncm,
+    codigoCest: source.codigoCest,
+    tributacaoId: source.tributacaoId,
+    quantidade: quantity,
+    un: wanted.un || source.un,
+    // Of a converted item the price is divided, and the factor tells how many make one of the original.
+    valorUnitario: isConverted ? Number(source.valorUnitario) / factor : source.valorUnitario,
+    conversaoFator: isConverted ? factor : 0,
+    descontoValor: round(Number(source.descontoRateado ?? 0) * part),
+    cfop: taxation.cfop || returnCfop(source.cfop, isIncoming(note)),
+    referenciaId: source.id,
+    referenciaNItem: (note.produtos ?? []).indexOf(source) + 1,
+    impostos: {
+      ...impostos,
+      manual: true,
+      icms: { ...impostos.icms, cst: taxation.icmsCst || impostos.icms?.cst, aliquota: taxation.icmsAliquota ?? impostos.icms?.aliquota },
+    },
+  };
+}
+
+function sourcesOf(context: Context, ids: readonly string[]): NfeJson[] {
+  const sources = ids.map((id) => notes(context).get(id));
+  if (!sources.length) throw invalid("Escolha as notas a devolver.");
+  for (const note of sources) {
+    if (!isReturnable(note)) throw invalid(`A ${labelOf(note)} está ${note.situacao} e não pode ser devolvida.`);
+    if (!note.produtos?.length) throw invalid("Para gerar devolução a NF-e original precisa ter itens");
+  }
+  const people = new Set(sources.map(({ pessoa }) => onlyCpfCnpj(pessoa?.cpfCnpj)));
+  if (people.size > 1) throw invalid("As notas escolhidas são de pessoas diferentes. Devolva uma pessoa de cada vez.");
+  return sources;
+}
+
+function recipientOf(context: Context, { pessoa = {} }: NfeJson, id = ""): NfeJson["pessoa"] {
+  if (!id || id === pessoa.id) return pessoa;
+  const person = context.records(PersonSchema).get(id);
+  const [address] = person.address ?? [];
+  return {
+    id, nome: person.name, cpfCnpj: person.cpfCnpj, isentoIe: person.identFree, ie: address?.stateIdent || person.ident,
+    endCep: address?.zipCode, endEndereco: address?.address, endNumero: address?.number, endBairro: address?.neighborhood,
+    endCidade: address?.city, endCidadeCod: address?.cityCode, endUf: address?.state,
+  };
+}
+
+export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJson): NfeJson {
+  const { ids = [], itensADevolver = [], force = false, destinatarioId, devolucaoId, tributacaoItens = {} } = request;
+  return context.transaction(() => {
+    const sources = sourcesOf(context, ids);
+    const open = sources.flatMap((note) => returnsOf(context, note)).find(({ id }) => id !== devolucaoId);
+    if (open && !force) throw invalid(`Esta nota já tem uma devolução (${labelOf(open)}, ${open.situacao}). Confirme para devolver mais itens.`, "force");
+    const items = sources.flatMap((note) => {
+      const left = leftOf(context, note);
+      return (note.produtos ?? []).flatMap((source) => {
+        const wanted = itensADevolver.find(({ id }) => id === source.id);
+        if (!wanted || !(Number(wanted.quantidadeDevolver) > 0)) return [];
+        const isConverted = wanted.un !== source.un && wanted.un === source.conversaoUn;
+        const most = left.get(source.id!)! * (isConverted ? Number(source.conversaoFator) || 1 : 1);
+        if (Number(wanted.quantidadeDevolver) > round(most, 4)) {
+          throw invalid(`De "${source.produtoNomeNfe}" restam ${most.toLocaleString("pt-BR")} ${wanted.un || source.un} para devolver.`, "itensADevolver");
+        }
+        return itemBack(note, source, wanted, tributacaoItens);
+      });
+    });
+    if (!items.length) throw invalid("Informe a quantidade a devolver de pelo menos um item.", "itensADevolver");
+    const referencias = sources.map(({ chave }) => ({ id: newId(), chave, createdAt: new Date().toISOString() }));
+    if (devolucaoId) {
+      return changeNote(context, devolucaoId, "nfe", (note) => {
+        if (note.finalidadeEmissao !== "dev") throw invalid("A nota escolhida não é uma devolução em digitação.", "devolucaoId");
+        const known = new Set(note.referencias?.map(({ chave }) => chave));
+        return { ...note, produtos: [...(note.produtos ?? []), ...items], referencias: [...(note.referencias ?? []), ...referencias.filter(({ chave }) => !known.has(chave))] };
+      });
+    }
+    const isToSupplier = isIncoming(sources[0]);
+    const made = makeNote(context, "nfe", {
+      finalidadeEmissao: "dev",
+      tipoOperacao: isToSupplier ? "s" : "e",
+      naturezaOperacao: isToSupplier ? "DEVOLUÇÃO DE COMPRA" : "DEVOLUÇÃO DE VENDA",
+      pessoa: recipientOf(context, sources[0], destinatarioId),
+      produtos: items,
+      referencias,
+    });
+    return made.idDevolucao ? made : keepNote(context, { ...computed(context, made), idDevolucao: sources[0].id });
+  });
+}
+
+/** Everything that is left of the note goes back. */
+export function returnAll(context: Context, note: NfeJson): NfeJson {
+  const left = leftOf(context, note);
+  const itensADevolver = (note.produtos ?? []).map(({ id, un }) => ({ id, un, quantidadeDevolver: left.get(id!) }));
+  return makeReturn(context, { ids: [note.id!], itensADevolver, force: true });
+}
