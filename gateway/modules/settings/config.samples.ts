@@ -24,11 +24,11 @@ const sample: Sample = (context, size) => {
   if (context.orgId === MAKER) return;
   const config = newConfig();
   const access = fiscalAccess(context);
+  const { name: nome } = context.orgs.get(context.orgId);
   if (size !== "full") {
-    context.records(ConfigSchema).create({ ...config, dfe: { ...config.dfe, ...access } }, context.orgId);
+    context.records(ConfigSchema).create({ ...config, nome, dfe: { ...config.dfe, ...access } }, context.orgId);
     return;
   }
-  const { name: nome } = context.orgs.get(context.orgId);
   context.records(ConfigSchema).create(
     {
       ...config,

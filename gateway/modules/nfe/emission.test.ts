@@ -1,0 +1,152 @@
+import "../../core/zone.ts";
+import "./emission.rules.ts";
+import "./nfe.rules.ts";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { newConfig } from "../../../src/core/config/model.ts";
+import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
+import { switchCounterpart } from "../../core/counterparts.ts";
+import { findRoute } from "../../core/routes.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { seal } from "../../core/vault.ts";
+import { issue, pack } from "../settings/shared/certificateSamples.ts";
+import { installCertificate } from "../settings/shared/installedCertificate.ts";
+import { followUp, unusedNumbers } from "./shared/emission.ts";
+
+const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endUf: "MG" };
+const buyer = { nome: "Mercearia Boa Esperança", cpfCnpj: "11.444.777/0001-61", endCidadeCod: "3106200", ...address };
+const item = { produtoNomeNfe: "Queijo canastra", quantidade: 2, valorUnitario: 50, un: "UN", ncm: "04069020", cfop: "5102", impostos: { manual: true, icms: { origem: "0", cst: "102" }, pis: { cst: "49" }, cofins: { cst: "49" } } };
+
+let companies: TestCompanies;
+const admin = () => companies.as("shop.admin");
+const ask = <T = { nfe: NfeJson }>(verb: string, path: string, body?: object) => companies.call<T>(admin(), verb, path, body);
+const be = (mode: "ok" | "silent" | "down", name = "sefaz") => switchCounterpart(companies.store, name, { mode, seconds: 0 });
+
+beforeAll(() => {
+  companies = makeTestCompanies([{ id: "shop", name: "Loja", cpfCnpj: "12345678000195", ie: "0623079040081", simples: true, endCidadeCodigo: "3106200", ...address }], findRoute);
+  const context = admin();
+  installCertificate(context, pack([issue()]), "senha-a1");
+  const config = newConfig();
+  context.records(ConfigSchema).create({ ...config, nome: "Loja", dfe: { ...config.dfe, regimeTributario: "SIMPLES", nfceConfig: { csc: seal(companies.store, "SEGREDO"), cscId: "1" } } }, "shop");
+});
+beforeEach(() => (be("ok"), be("ok", "sefaz-svc")));
+afterAll(() => companies.close());
+
+async function typed(path = "nfe", change: object = {}): Promise<string> {
+  const { nfe } = await ask("POST", `/${path}`, { nfe: { pessoa: path === "nfe" ? buyer : {}, naturezaOperacao: "VENDA" } });
+  await ask("POST", `/${path}/produtos`, { nfeId: nfe.id, produto: { ...item, ...change } });
+  return nfe.id!;
+}
+const emit = (id: string, path = "nfe") => ask("POST", `/${path}/${id}/emitir`);
+const read = async (id: string, path = "nfe") => (await ask("GET", `/${path}/${id}`)).nfe;
+
+describe("issuing", () => {
+  it("authorises a typed note, whose numbers follow without gaps", async () => {
+    const [first, second] = [(await emit(await typed())).nfe, (await emit(await typed())).nfe];
+    expect(first).toMatchObject({ situacao: "AUTORIZADA", total: 100, serie: 1, tipoAmbiente: "2" });
+    expect(isValidAccessKey(first.chave!)).toBe(true);
+    expect(second.numero).toBe(first.numero! + 1);
+    const { xmlAutorizacao = "" } = await read(first.id!);
+    expect(xmlAutorizacao).toContain("<cStat>100</cStat>");
+    expect(xmlAutorizacao).toContain(`Id="NFe${first.chave}"`);
+  });
+
+  it("keeps the number of a rejected note for its next try", async () => {
+    const id = await typed("nfe", { ncm: "99999999" });
+    expect(await outcome(emit(id))).toBe("REJECTED: Rejeicao 778: Informado NCM inexistente [nItem:1]");
+    const rejected = await read(id);
+    expect(rejected).toMatchObject({ situacao: "REJEITADA", rejeicoes: [{ cstat: "778" }] });
+    const [line] = rejected.produtos!;
+    await ask("PUT", `/nfe/produtos/${line.id}`, { nfeId: id, id: line.id, produto: { ...line, ncm: "04069020" } });
+    expect((await emit(id)).nfe).toMatchObject({ situacao: "AUTORIZADA", numero: rejected.numero });
+    expect((await emit(await typed())).nfe.numero).toBe(rejected.numero! + 1);
+  });
+
+  it("says what is missing before it uses a number", async () => {
+    const id = await typed("nfe", { ncm: "" });
+    expect(await outcome(emit(id))).toContain("falta o NCM");
+    expect(await read(id)).toMatchObject({ situacao: "INCONSISTENTE" });
+    expect((await read(id)).numero).toBeFalsy();
+  });
+
+  it("issues one note, however often it is asked for, and never sends an unanswered one anew", async () => {
+    const id = await typed();
+    be("silent");
+    const [one, other] = await Promise.all([emit(id), emit(id)]);
+    expect(one.nfe).toMatchObject({ situacao: "PENDENTE" });
+    expect(other.nfe.chave).toBe(one.nfe.chave);
+    expect((await emit(id)).nfe).toMatchObject({ situacao: "PENDENTE", chave: one.nfe.chave });
+    expect(await outcome(ask("POST", "/nfe/produtos", { nfeId: id, produto: item }))).toContain("não pode mais ser alterada");
+    be("ok");
+    expect(await followUp(admin(), id)).toMatchObject({ situacao: "AUTORIZADA", chave: one.nfe.chave });
+  });
+
+  it("goes to the contingency authority in an outage", async () => {
+    be("down");
+    expect((await emit(await typed())).nfe).toMatchObject({ situacao: "AUTORIZADA", formaEmissao: "6" });
+  });
+
+  it("refuses the header's totals, number and state, and changes to an issued note", async () => {
+    const id = await typed();
+    const { nfe } = await ask("PUT", "/nfe/update", { id, nfe: { pessoa: buyer, total: 1, numero: 900, situacao: "AUTORIZADA", produtos: [], descontoValor: 10 } });
+    expect(nfe).toMatchObject({ situacao: "DIGITADA", total: 90, produtos: [{ descontoRateado: 10 }] });
+    await emit(id);
+    expect(await outcome(ask("PUT", "/nfe/update", { id, nfe: { pessoa: buyer } }))).toContain("AUTORIZADA");
+    expect(await outcome(ask("DELETE", `/nfe/${id}`))).toContain("já tem número");
+  });
+});
+
+describe("consumer notes", () => {
+  const sale = async () => {
+    const id = await typed("nfce");
+    await ask("POST", "/nfce/pagamentos", { nfeId: id, pagamentos: [{ valor: 120, tipoPagamento: "DINHEIRO" }] });
+    return id;
+  };
+
+  it("are printed offline under a new number when no answer comes, and the old one is voided or cancelled", async () => {
+    be("silent");
+    const { nfe } = await emit(await sale(), "nfce");
+    expect(nfe).toMatchObject({ situacao: "PENDENTE", formaEmissao: "9", troco: 20, contingenciaNfeNumeroVinculada: nfe.numero! - 1 });
+    be("ok");
+    expect(await followUp(admin(), nfe.id!)).toMatchObject({ situacao: "AUTORIZADA", numero: nfe.numero });
+  });
+
+  it("keep their number when the authority cannot have seen them", async () => {
+    be("down");
+    const { nfe } = await emit(await sale(), "nfce");
+    expect(nfe).toMatchObject({ situacao: "PENDENTE", formaEmissao: "9" });
+    expect(nfe.contingenciaNfeNumeroVinculada).toBeFalsy();
+    expect(unusedNumbers(admin())).toEqual([]);
+  });
+
+  it("are refused while they are not paid", async () => {
+    expect(await outcome(emit(await typed("nfce"), "nfce"))).toContain("Rejeicao 865");
+  });
+});
+
+describe("cancelling", () => {
+  it("asks for a reason, and happens once", async () => {
+    const { nfe } = await emit(await typed());
+    expect(await outcome(ask("POST", `/nfe/${nfe.id}/cancelar`, { motivoCancelamento: "erro" }))).toContain("15 a 255");
+    const cancel = () => ask("POST", `/nfe/${nfe.id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" });
+    be("silent");
+    expect(await outcome(cancel())).toContain("não respondeu");
+    be("ok");
+    expect((await cancel()).nfe).toMatchObject({ situacao: "CANCELADA", motivoCancelamento: "Cliente desistiu da compra" });
+    expect((await cancel()).nfe.situacao).toBe("CANCELADA");
+  });
+});
+
+describe("returns", () => {
+  it("give back no more than is left", async () => {
+    const { nfe } = await emit(await typed("nfe", { quantidade: 10, valorUnitario: 100 }));
+    const back = (quantidadeDevolver: number, force = false) =>
+      ask("POST", "/nfe/gerar-devolucao", { ids: [nfe.id], force, itensADevolver: [{ id: nfe.produtos![0].id, un: "UN", quantidadeDevolver }] });
+    const made = (await back(3)).nfe;
+    expect(made).toMatchObject({ finalidadeEmissao: "dev", tipoOperacao: "e", total: 300, produtos: [{ cfop: "1202" }], referencias: [{ chave: nfe.chave }] });
+    expect(await outcome(back(1))).toContain("já tem uma devolução");
+    expect(await outcome(back(8, true))).toContain("restam 7 UN");
+    expect((await emit(made.id!)).nfe.situacao).toBe("AUTORIZADA");
+  });
+});
