@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import "./emission.rules.ts";
 import "./nfe.rules.ts";
+import "./returns.rules.ts";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
@@ -121,7 +122,7 @@ describe("consumer notes", () => {
   });
 
   it("are refused while they are not paid", async () => {
-    expect(await outcome(emit(await typed("nfce"), "nfce"))).toContain("Rejeicao 865");
+    expect(await outcome(emit(await typed("nfce"), "nfce"))).toContain("não cobrem o total");
   });
 });
 

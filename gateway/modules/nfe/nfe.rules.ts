@@ -41,6 +41,8 @@ const turned = (item: NfeProdutoJson, direction = "s"): NfeProdutoJson => {
 function withHeader(before: NfeJson, sent: NfeJson): NfeJson {
   if (isIncoming(before)) return { ...before, ...pick(sent, typedIncoming) };
   const next = { ...before, ...pick(sent, typed) };
+  next.finalidadeEmissao ||= "nor";
+  next.tipoOperacao ||= "s";
   // A number belongs to its series.
   if (before.numero) next.serie = before.serie;
   const isOtherKind = (["finalidadeEmissao", "tipoNotaDebito", "tipoNotaCredito"] as const).some((name) => (next[name] ?? "") !== (before[name] ?? ""));

@@ -1,6 +1,7 @@
 /** What a note lacks before it may be sent: said in the user's words, before a number is used. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../../src/core/format/text.ts";
+import { toCents } from "../../../../src/core/money/money.ts";
 import type { Issuer } from "./issuer.ts";
 
 export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean): string[] {
@@ -11,8 +12,12 @@ export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean)
     !(issuer.endereco && issuer.cidadeCodigo && issuer.uf && issuer.cep) && "O endereço da empresa está incompleto.",
     !produtos.length && "A nota não tem itens.",
   ];
-  if (tipo === "nfce") faults.push(!issuer.csc && "O código de segurança (CSC) da NFC-e não está nas configurações fiscais.");
-  else {
+  if (tipo === "nfce") {
+    faults.push(
+      !issuer.csc && "O código de segurança (CSC) da NFC-e não está nas configurações fiscais.",
+      toCents(note.totalPago) < toCents(note.total) && "Os pagamentos não cobrem o total da nota.",
+    );
+  } else {
     const document = onlyCpfCnpj(pessoa.cpfCnpj);
     const hasAddress = pessoa.endEndereco && pessoa.endBairro && pessoa.endCidadeCod && pessoa.endUf && pessoa.endCep;
     faults.push(

@@ -3,7 +3,7 @@ import type { ImpostosJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson, NfeLocalJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { round, sum, type Decimal } from "../../../../src/core/money/money.ts";
-import { freightModes, paymentCode, purposes } from "../../../../src/modules/nfe/shared/codes.ts";
+import { freightModes, paymentCode, purposes, taxpayerKind } from "../../../../src/modules/nfe/shared/codes.ts";
 import { writeXml, type Xml, type XmlObject } from "../../../core/xml.ts";
 import { crtOf, type Issuer } from "./issuer.ts";
 
@@ -72,7 +72,7 @@ function recipient(pessoa: NfePessoaJson, isConsumerNote: boolean): Xml {
   const document = documentOf(pessoa.cpfCnpj);
   if (isConsumerNote && !document.CNPJ && !document.CPF) return undefined;
   const ie = pessoa.isentoIe ? "" : onlyCpfCnpj(pessoa.ie);
-  const kind = isConsumerNote ? "9" : pessoa.contribuinte || (pessoa.isentoIe ? "2" : ie && ie !== "ISENTO" ? "1" : "9");
+  const kind = isConsumerNote ? "9" : taxpayerKind(pessoa);
   const { endEndereco: endereco, endNumero: numero, endBairro: bairro, endCidade: cidade, endCidadeCod: cidadeCodigo, endUf: uf, endCep: cep } = pessoa;
   return {
     ...document,

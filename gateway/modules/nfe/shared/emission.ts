@@ -21,6 +21,7 @@ import { computed, keepNote, labelOf, mayChange, notes, rejection } from "./note
 import { tellOrders } from "./orders.ts";
 import { signatureOf } from "./signature.ts";
 import { moveStock } from "./stock.ts";
+import { taxFaults } from "./taxes.ts";
 import { keepXml, readXmlFile } from "./xmlFiles.ts";
 
 /** Notes that were sent, or are about to be, by their id; one list for the whole installation. */
@@ -93,7 +94,7 @@ function start(context: Context, id: string): Start {
     if (!mayChange(note)) return { note, isNew: false };
     const issuer = issuerOf(context);
     const signer = signerOf(context);
-    const faults = faultsOf(note, issuer, Boolean(signer));
+    const faults = [...faultsOf(note, issuer, Boolean(signer)), ...taxFaults(context, note, issuer)];
     if (!faults.length) return { note: prepare(context, note, issuer, signer!), isNew: true };
     const rejeicoes = faults.map((fault) => rejection("", fault));
     const kept = keepNote(context, { ...note, situacao: note.numero ? note.situacao : "INCONSISTENTE", rejeicoes });

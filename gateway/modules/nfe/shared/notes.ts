@@ -84,9 +84,11 @@ export type NoteDraft = Omit<NfeJson, "id" | "tipo" | "situacao" | "numero" | "c
  */
 export function makeNote(context: Context, tipo: Exclude<TipoDocumento, "nfeentrada">, draft: NoteDraft): NfeJson {
   const { user } = context.caller;
+  // What nobody typed must not hide what is usual.
+  const given = Object.fromEntries(Object.entries(draft).filter(([, value]) => value !== undefined && value !== ""));
   const note: NfeJson = {
     ...usual(context, tipo),
-    ...draft,
+    ...given,
     tipo,
     situacao: "DIGITADA",
     tipoAmbiente: "2",

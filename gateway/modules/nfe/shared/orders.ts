@@ -1,7 +1,8 @@
 /** Orders know how their notes stand. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
-import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { Context } from "../../../core/context.ts";
+import { orders, storeOrder, tellPages, withEvent } from "../../orders/shared/orders.ts";
 
 const ORDER = "pedido:";
 export const orderOrigin = (id: string): string => `${ORDER}${id}`;
@@ -20,12 +21,17 @@ function membersOf(note: NfeJson): PedidoJson {
 
 /** Writes the note's state into the orders that it was made from. */
 export function tellOrders(context: Context, note: NfeJson): void {
-  const records = context.records(PedidoSchema);
   const members = membersOf(note);
+  const kind = note.tipo === "nfce" ? "nfce" : "nfe";
   for (const id of ordersOf(note)) {
-    const order = records.find(id);
-    if (!order) continue;
-    const dfe = { ...order.dfe, [note.tipo === "nfce" ? "nfce" : "nfe"]: { id: note.id, situacao: note.situacao, numero: note.numero, serie: note.serie, chave: hasKey(note) ? note.chave : "", urlDanfe: note.urlDanfe } };
-    records.update(id, { ...order, ...members, dfe, revisao: Number(order.revisao ?? 0) + 1 }, { version: false });
+    const before = orders(context).find(id);
+    if (!before) continue;
+    const { id: noteId, situacao, numero, serie, urlDanfe } = note;
+    const dfe = { ...before.dfe, [kind]: { id: noteId, situacao, numero, serie, chave: hasKey(note) ? note.chave : "", urlDanfe } };
+    const isNews = situacao === "AUTORIZADA" && before[`${kind}Situacao`] !== situacao;
+    const changed = { ...before, ...members, dfe };
+    const text = `${kind === "nfce" ? "NFC-e" : "NF-e"} ${numero} autorizada`;
+    const stored = storeOrder(context, isNews ? withEvent(context, changed, "PEDIDO_EVENT_TYPE_FISCAL_NOTE", text) : changed, before);
+    context.afterwards(() => tellPages(context, stored));
   }
 }

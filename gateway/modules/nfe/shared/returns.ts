@@ -9,6 +9,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { changeNote, computed, isIncoming, keepNote, labelOf, makeNote, notes } from "./notes.ts";
+import { recipientFrom } from "./recipient.ts";
 
 const gone = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
 const isReturnable = (note: NfeJson) => note.situacao === (isIncoming(note) ? "ACEITA" : "AUTORIZADA");
@@ -99,16 +100,8 @@ function sourcesOf(context: Context, ids: readonly string[]): NfeJson[] {
   return sources;
 }
 
-function recipientOf(context: Context, { pessoa = {} }: NfeJson, id = ""): NfeJson["pessoa"] {
-  if (!id || id === pessoa.id) return pessoa;
-  const person = context.records(PersonSchema).get(id);
-  const [address] = person.address ?? [];
-  return {
-    id, nome: person.name, cpfCnpj: person.cpfCnpj, isentoIe: person.identFree, ie: address?.stateIdent || person.ident,
-    endCep: address?.zipCode, endEndereco: address?.address, endNumero: address?.number, endBairro: address?.neighborhood,
-    endCidade: address?.city, endCidadeCod: address?.cityCode, endUf: address?.state,
-  };
-}
+const recipientOf = (context: Context, { pessoa = {} }: NfeJson, id = ""): NfeJson["pessoa"] =>
+  !id || id === pessoa.id ? pessoa : recipientFrom(context.records(PersonSchema).get(id));
 
 export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJson): NfeJson {
   const { ids = [], itensADevolver = [], force = false, destinatarioId, devolucaoId, tributacaoItens = {} } = request;

@@ -73,3 +73,10 @@ export const paymentCode = (type = ""): string => paymentCodes[type] ?? "99";
 
 /** What is paid later, so that its instalments stand on the note. */
 export const isDeferred = (type = ""): boolean => type === "BOLETO" || type === "CREDIARIO";
+
+/** "1" contributes to ICMS, "2" is exempt from registration, "9" does not contribute. */
+export function taxpayerKind({ contribuinte, isentoIe, ie = "" }: { contribuinte?: string; isentoIe?: boolean; ie?: string }): string {
+  if (contribuinte) return contribuinte;
+  if (isentoIe || /^isento$/i.test(ie.trim())) return "2";
+  return ie.trim() ? "1" : "9";
+}

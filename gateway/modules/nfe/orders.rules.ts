@@ -1,0 +1,43 @@
+/** What sales documents ask about their notes. */
+import { PedidoService } from "#schema/pedido/service_pb.js";
+import { invalid, unavailable } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { readOrder } from "../orders/shared/orders.ts";
+import { followUp } from "./shared/emission.ts";
+import { issueFromOrders } from "./shared/fromOrders.ts";
+import { keepNote, labelOf, notes } from "./shared/notes.ts";
+import { orderOrigin, ordersOf, tellOrders } from "./shared/orders.ts";
+
+rule(PedidoService.method.enviaNFe, async ({ ids = [], tipo, pessoaId, apenasGerar }, context) => {
+  if (tipo === "nfse") throw unavailable("A emissão de NFS-e");
+  if (tipo !== "nfe" && tipo !== "nfce") throw invalid("Escolha NF-e ou NFC-e.", "tipo");
+  context.demand(`fiscal.${tipo}.cria`);
+  if (!apenasGerar) context.demand(`fiscal.${tipo}.emite`);
+  await issueFromOrders(context, { ids, tipo, pessoaId, apenasGerar });
+  return { pedido: readOrder(context, ids[0]!) };
+});
+
+rule(PedidoService.method.vinculoNfManual, ({ id = "", nfeId = "", nfeTipo }, context) =>
+  context.transaction(() => {
+    const order = readOrder(context, id, "altera");
+    const note = notes(context).get(nfeId);
+    if (note.tipo !== nfeTipo) throw invalid("A nota escolhida é de outro tipo.", "nfeTipo");
+    if (note.situacao === "CANCELADA") throw invalid(`A ${labelOf(note)} foi cancelada.`, "nfeId");
+    const current = nfeTipo === "nfce" ? order.nfceChave : order.nfeChave;
+    if (current && current !== note.chave) throw invalid("Este pedido já tem uma nota autorizada.", "nfeId");
+    const [other] = ordersOf(note).filter((orderId) => orderId !== id);
+    if (other) throw invalid(`A ${labelOf(note)} já é de outro pedido.`, "nfeId");
+    tellOrders(context, keepNote(context, { ...note, origens: [...new Set([...(note.origens ?? []), orderOrigin(id)])] }, { version: true }));
+    return { pedido: readOrder(context, id) };
+  }),
+);
+
+rule(PedidoService.method.sincronizaNFe, async ({ id = "" }, context) => {
+  const { nfeId, nfceId } = readOrder(context, id);
+  for (const noteId of [nfeId, nfceId]) {
+    if (!noteId || !notes(context).find(noteId)) continue;
+    const note = await followUp(context, noteId);
+    context.transaction(() => tellOrders(context, note));
+  }
+  return { pedido: readOrder(context, id) };
+});

@@ -1,0 +1,51 @@
+/** Returns, and full notes for buyers who first got consumer notes. */
+import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
+import { NfceService, NfeEntradaService, NfeService } from "#schema/nfe/service_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import { makeNote, noteOf, notes } from "./shared/notes.ts";
+import { recipientFrom } from "./shared/recipient.ts";
+import { makeReturn } from "./shared/returns.ts";
+
+for (const { method } of [NfeService, NfceService, NfeEntradaService]) {
+  rule(method.gerarDevolucao, (request, context) => ({ nfe: makeReturn(context, request) }));
+}
+
+function buyerOf(context: Context, cpfCnpj: string, sources: NfeJson[]): NfePessoaJson {
+  const person = cpfCnpj ? context.records(PersonSchema).first({ match: { cpfCnpj } }) : undefined;
+  const named = sources.find(({ pessoa }) => pessoa?.cpfCnpj)?.pessoa;
+  if (!person && !named) throw invalid("Escolha o cliente da NF-e.", "pessoaCpfCnpj");
+  return person ? recipientFrom(person) : named!;
+}
+
+/** Goods and money have moved with the consumer notes. */
+const REPLACEMENT_CFOP = "5929";
+
+rule(NfceService.method.gerarReimpressao, ({ ids = [], pessoaCpfCnpj }, context) =>
+  context.transaction(() => {
+    const sources = [...new Set(ids)].map((id) => noteOf(context, id, "nfce"));
+    if (!sources.length) throw invalid("É necessário inserir ao menos um registro para poder utilizar esta função.", "ids");
+    const buyer = onlyCpfCnpj(pessoaCpfCnpj);
+    for (const { numero, situacao, pessoa, chave } of sources) {
+      if (situacao !== "AUTORIZADA") throw invalid(`A NFC-e ${numero} está ${situacao}.`, "ids");
+      const own = onlyCpfCnpj(pessoa?.cpfCnpj);
+      if (own && buyer && own !== buyer) throw invalid(`A NFC-e ${numero} é de outro cliente.`, "ids");
+      const before = notes(context)
+        .list({ match: { tipo: "nfe", reimpressao: true }, conditions: [{ fieldName: "referencias[*].chave", operator: "EQUALS", value: chave }] })
+        .find((note) => note.situacao !== "CANCELADA" && note.situacao !== "INUTILIZADA");
+      if (before) throw invalid(`A NFC-e ${numero} já tem uma NF-e de reimpressão.`, "ids");
+    }
+    const nfe = makeNote(context, "nfe", {
+      reimpressao: true,
+      naturezaOperacao: "LANÇAMENTO RELATIVO A CUPOM FISCAL",
+      pessoa: buyerOf(context, buyer, sources),
+      produtos: sources.flatMap(({ produtos = [] }) => produtos.map((item) => ({ ...item, id: newId(), cfop: REPLACEMENT_CFOP }))),
+      referencias: sources.map(({ chave }) => ({ id: newId(), chave, createdAt: new Date().toISOString() })),
+    });
+    return { status: "ok", nfe };
+  }),
+);

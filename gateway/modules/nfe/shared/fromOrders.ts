@@ -1,0 +1,201 @@
+/**
+ * Notes from sales, for orders and tills: `const note = await issueFromOrders(context, { ids: [order.id], tipo: "nfce" })`.
+ * An order has one living note of each kind: who asks again gets that one, wherever its issue stands.
+ */
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import type { NfeDuplicataJson, NfeJson, NfePagamentoJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
+import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
+import { dayOf, today } from "../../../../src/core/money/days.ts";
+import { fromCents, round, share, sum, toCents } from "../../../../src/core/money/money.ts";
+import { isDeferred } from "../../../../src/modules/nfe/shared/codes.ts";
+import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+import { newId } from "../../../core/records.ts";
+import { readOrder, salesSettings } from "../../orders/shared/orders.ts";
+import { issueNote } from "./emission.ts";
+import { issuerOf } from "./issuer.ts";
+import { makeNote, notes } from "./notes.ts";
+import { orderOrigin, tellOrders } from "./orders.ts";
+import { recipientFrom } from "./recipient.ts";
+
+const replaced = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
+
+const PRODUCT_ONLY = 1;
+const PARTS_ONLY = 2;
+
+/** A composed product as the company's settings want it on notes. */
+function itemsOf(line: PedidoProdutoJson, mode: number): NfeProdutoJson[] {
+  const discount = sum([line.descontoValor, line.descontoRateado]);
+  const own: NfeProdutoJson = {
+    id: newId(),
+    produtoId: line.produtoId,
+    produtoNome: line.nome,
+    produtoNomeNfe: line.nome?.slice(0, 120),
+    variationProductId: line.variationProductId,
+    codigo: line.codigo,
+    un: line.un?.slice(0, 6),
+    ncm: line.ncm?.replace(/\D/g, "").slice(0, 8),
+    codigoAnp: line.codigoAnp,
+    quantidade: line.quantidade,
+    valorUnitario: line.valorUnitario,
+    descontoValor: discount,
+    obs: line.obs?.slice(0, 500),
+    rastro: line.batch?.batchNumber
+      ? [{ lote: line.batch.batchNumber, quantidade: line.quantidade, fabricacao: line.batch.manufacturingDate, validade: line.batch.expirationDate }]
+      : [],
+    ...(Number(line.acrescimoValor) > 0 && { outrasDespesasManual: true, valorOutrasDespesas: line.acrescimoValor }),
+  };
+  const parts = line.composto ? (line.composicao ?? []).filter((part) => part.produtoId || part.itemId) : [];
+  if (!parts.length || mode === PRODUCT_ONLY) return [own];
+  if (mode !== PARTS_ONLY) {
+    const names = parts.map((part) => `${Number(part.quantidade).toLocaleString("pt-BR")} ${part.un ?? ""} ${part.nome ?? ""}`.replace(/ +/g, " ").trim());
+    return [{ ...own, obs: [own.obs, `Composição: ${names.join(", ")}`].filter(Boolean).join(". ").slice(0, 500) }];
+  }
+  // The parts share what the customer pays for the whole.
+  const total = toCents(line.valorSubtotal);
+  const values = share(total, parts.map((part) => part.valorTotal || part.total || Number(part.valorUnitario) * Number(part.quantidade)));
+  const discounts = share(toCents(discount), values.map(fromCents));
+  return parts.map((part, index) => {
+    const quantidade = round(Number(part.quantidade) * Number(line.quantidade), 4);
+    return {
+      id: newId(),
+      produtoId: part.produtoId || part.itemId,
+      produtoNome: part.nome,
+      produtoNomeNfe: part.nome?.slice(0, 120),
+      un: part.un,
+      quantidade,
+      valorUnitario: quantidade ? round(fromCents(values[index]) / quantidade, 10) : 0,
+      descontoValor: fromCents(discounts[index]),
+    };
+  });
+}
+
+/** The buyer as the order names him, completed from his record. */
+function buyerOf(context: Context, { pessoa = {} }: PedidoJson, pessoaId = ""): NfePessoaJson {
+  const id = pessoaId || pessoa.id;
+  const person = id ? context.records(PersonSchema).find(id) : undefined;
+  const known = person ? recipientFrom(person, pessoa.endUf) : {};
+  if (pessoaId && pessoaId !== pessoa.id) return known;
+  const place: NfePessoaJson = pessoa.endEndereco
+    ? {
+        endCep: pessoa.endCep, endEndereco: pessoa.endEndereco.slice(0, 60), endNumero: pessoa.endNumero, endBairro: pessoa.endBairro?.slice(0, 60),
+        endCidade: pessoa.endCidade?.slice(0, 60), endCidadeCod: pessoa.endCidadeCodigo, endUf: pessoa.endUf,
+      }
+    : {};
+  const ie = pessoa.ie || known.ie || "";
+  return {
+    ...known,
+    ...place,
+    nome: pessoa.nome?.slice(0, 60) || known.nome,
+    cpfCnpj: pessoa.cpfCnpj || known.cpfCnpj,
+    ie,
+    isentoIe: ie === "ISENTO",
+    revenda: pessoa.revenda,
+    telefone: pessoa.telefone || known.telefone,
+    email: pessoa.email || known.email,
+  };
+}
+
+/** What was paid for the goods. Where services are paid along, the goods take no more than they cost. */
+function paymentsOf(sales: readonly PedidoJson[], goods: number): NfePagamentoJson[] {
+  const hasServices = sales.some(({ servicos }) => servicos?.length);
+  let left = toCents(goods);
+  return sales
+    .flatMap(({ pagamentos = [] }) => pagamentos.filter(isEffective))
+    .flatMap((payment): NfePagamentoJson[] => {
+      const cents = hasServices ? Math.min(left, toCents(payment.valorPago)) : toCents(payment.valorPago);
+      left -= cents;
+      if (cents <= 0) return [];
+      const { formaPagamentoId, formaPagamentoNome, tipoPagamento, cartaoRedeAdquirenteCnpj, cartaoCodigoAutorizacao } = payment;
+      return [{ formaPagamentoId, formaPagamentoNome, tipoPagamento, valor: fromCents(cents), adquirenteCnpj: cartaoRedeAdquirenteCnpj, autorizacao: cartaoCodigoAutorizacao }];
+    });
+}
+
+/** Instalments that are still to come. One that is due today counts as paid at sight. */
+const instalmentsOf = (payments: readonly PedidoPagamentoJson[]): NfeDuplicataJson[] =>
+  payments
+    .filter(({ tipoPagamento, situacao }) => isDeferred(tipoPagamento) && situacao !== "CANCELADO" && situacao !== "FALHA")
+    .flatMap(({ parcelas = [] }) => parcelas)
+    .filter(({ vencimento }) => vencimento && dayOf(vencimento) > today())
+    .map(({ valor, vencimento }, index) => ({ id: newId(), numero: String(index + 1), valor, vencimento }));
+
+function demandOneCustomer(sales: readonly PedidoJson[]): void {
+  const customers = new Set(sales.map(({ pessoa }) => onlyCpfCnpj(pessoa?.cpfCnpj) || pessoa?.id || pessoa?.nome));
+  if (customers.size > 1) throw invalid("Os pedidos escolhidos são de clientes diferentes. Gere uma nota para cada cliente.", "ids");
+}
+
+export interface SalesNote {
+  ids: readonly string[];
+  tipo: "nfe" | "nfce";
+  /** In place of the order's customer. */
+  pessoaId?: string;
+  /** Of the till. */
+  serie?: number;
+}
+
+/** The orders' note: the one that they have, or a new one. */
+export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }: SalesNote): NfeJson {
+  return context.transaction(() => {
+    const sales = ids.map((id) => readOrder(context, id));
+    if (!sales.length) throw invalid("Escolha os pedidos da nota.", "ids");
+    const known = sales.map((order) => (tipo === "nfe" ? order.nfeId : order.nfceId)).flatMap((id) => (id ? (notes(context).find(id) ?? []) : []));
+    const living = known.find(({ situacao = "" }) => !replaced.has(situacao));
+    if (living) {
+      const missing = sales.find(({ id }) => !living.origens?.includes(orderOrigin(id!)));
+      if (missing) throw invalid(`Um dos pedidos já tem uma nota, sem ${documentLabel(missing)}. Gere as notas em separado.`, "ids");
+      return living;
+    }
+    for (const order of sales) {
+      if (order.situacao === "CANCELADO" || documentType(order.tipo).isOffer) throw invalid(`${documentLabel(order)} não pode gerar uma nota.`, "ids");
+    }
+    if (!pessoaId) demandOneCustomer(sales);
+    const mode = Number(salesSettings(context).tipoEmissaoProdutosCompostos || PRODUCT_ONLY);
+    const lines = sales.flatMap(({ produtos = [] }) => produtos.filter((line) => !line.comodato && Number(line.quantidade) > 0));
+    if (!lines.length) throw invalid("Não há produtos para a nota. Serviços vão na NFS-e.", "ids");
+    const extra = sum(sales.map(({ acrescimoValor }) => acrescimoValor));
+    const freight = sum(sales.map(({ valorFrete }) => valorFrete));
+    const goods = sum([...lines.map((line) => Number(line.valorTotal ?? 0) - Number(line.descontoRateado ?? 0)), extra, freight]);
+    const [first] = sales;
+    const delivery = first.delivery;
+    const note = makeNote(context, tipo, {
+      serie,
+      pessoa: buyerOf(context, first, pessoaId),
+      naturezaOperacao: "VENDA",
+      produtos: lines.flatMap((line) => itemsOf(line, mode)),
+      valorFrete: freight,
+      valorOutrasDespesas: sum([extra, ...lines.map(({ acrescimoValor }) => acrescimoValor)]),
+      transpModFrete: delivery?.freightMode || (freight ? "emi" : "sem"),
+      transpId: delivery?.carrierPersonId,
+      transpNome: delivery?.carrierName,
+      transpVeicPlaca: delivery?.vehiclePlate,
+      transpVeicUf: delivery?.vehicleUf,
+      transpVeicRntc: delivery?.vehicleRntc,
+      compra: first.customerPurchase && {
+        notaEmpenho: first.customerPurchase.commitmentNumber?.slice(0, 22),
+        pedido: first.customerPurchase.orderNumber,
+        contrato: first.customerPurchase.contractNumber,
+      },
+      pagamentos: paymentsOf(sales, goods),
+      duplicatas: tipo === "nfe" ? instalmentsOf(sales.flatMap(({ pagamentos = [] }) => pagamentos)) : [],
+      obs: `Ref. ${sales.map((order) => documentLabel(order)).join(", ")}`,
+      origens: sales.map(({ id }) => orderOrigin(id!)),
+      estoquePeloPedido: sales.some(({ produtos = [] }) => produtos.some(({ stockDecreaseApplied }) => stockDecreaseApplied)),
+    });
+    tellOrders(context, note);
+    return note;
+  });
+}
+
+const ONLY_MADE = 2;
+
+/** Makes the note and sends it, unless it is only to be made. A rejection is refused with its text; the note stays. */
+export async function issueFromOrders(context: Context, request: SalesNote & { apenasGerar?: boolean }): Promise<NfeJson> {
+  const note = noteFromOrders(context, request);
+  const isOnlyMade = request.apenasGerar || (request.tipo === "nfe" && issuerOf(context).config.dfe?.tipoGeracaoNfe === ONLY_MADE);
+  return isOnlyMade ? note : issueNote(context, note.id!);
+}
