@@ -9,7 +9,10 @@ export function findByOwnCode(context: Context, code: string): ProdutoJson[] {
   const products = context.records(ProdutoSchema);
   const wanted = code.trim();
   if (!wanted) return [];
-  const found = [...products.list({ match: { codigoBarra: wanted } }), ...products.list({ match: { codigoProduto: wanted } })];
+  // In the order of their own index: a young store would read the whole list to have them by name.
+  const found = (["codigoBarra", "codigoProduto"] as const).flatMap((fieldName) =>
+    products.list({ match: { [fieldName]: wanted }, orderBy: [{ fieldName }] }),
+  );
   return [...new Map(found.map((product) => [product.id, product])).values()];
 }
 
