@@ -10,6 +10,7 @@ const MAX_BODY = 32 * 1024 * 1024;
 const types = { pdf: "application/pdf", xml: "text/plain", txt: "text/plain", json: "text/plain" };
 
 class Refusal extends Error {}
+class LostAnswer extends Error {}
 
 const money = (value) => Number(value).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
 const escape = (text) => String(text).replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
@@ -21,7 +22,7 @@ export async function startConnector({ port = 5000, folder }) {
   const idFile = join(folder, "maquina.txt");
   if (!existsSync(idFile)) writeFileSync(idFile, randomUUID());
 
-  const devices = { balanca: true, gaveta: true, cupomNfcePdf: false, peso: 0.75, cartao: "aprova" };
+  const devices = { balanca: true, gaveta: true, cupomNfcePdf: false, peso: 0.75, cartao: "aprova", viaUnica: false };
   const transactions = new Map();
   const events = [];
   function note(text) {
@@ -74,8 +75,10 @@ export async function startConnector({ port = 5000, folder }) {
       if (!devices.gaveta) throw new Refusal("A gaveta de dinheiro está desligada.");
       note("Gaveta aberta");
     },
-    "/api/tef/crt"({ valor, tipoCartao, parcelas }) {
+    "/api/tef/crt"({ valor, tipoCartao, parcelas, chave }) {
       if (!(valor > 0)) throw new Refusal("O valor da transação deve ser maior que zero.");
+      const before = chave && [...transactions.values()].find((transaction) => transaction.chave === chave);
+      if (before && before.status !== "CANCELADA") return before.answer;
       if (devices.cartao === "falha") throw new Refusal("O terminal de cartão não está conectado.");
       if (devices.cartao === "recusa") {
         note(`Cartão: ${money(valor)} recusado`);
@@ -91,22 +94,32 @@ export async function startConnector({ port = 5000, folder }) {
           `NSU: ${transacaoId}  AUT: ${codigoAutorizacao}`,
           copy,
         ].join("\n");
-      transactions.set(transacaoId, { valor, status: "PENDENTE" });
-      note(`Cartão: ${money(valor)} aprovado`);
-      return {
+      const receipts = devices.viaUnica
+        ? { comprovanteViaUnica: receipt("VIA ÚNICA") }
+        : { comprovanteViaCliente: receipt("VIA DO CLIENTE"), comprovanteViaEstabelecimento: receipt("VIA DO ESTABELECIMENTO") };
+      const answer = {
         statusTransacao: "APROVADA",
         mensagemOperador: "Transação autorizada",
-        comprovanteViaCliente: receipt("VIA DO CLIENTE"),
-        comprovanteViaEstabelecimento: receipt("VIA DO ESTABELECIMENTO"),
+        ...receipts,
         codigoAutorizacao,
         redeAdquirente: "REDE EXEMPLO",
         transacaoId,
         codigoControle: randomUUID(),
       };
+      transactions.set(transacaoId, { valor, status: "PENDENTE", chave, answer });
+      note(`Cartão: ${money(valor)} aprovado`);
+      // The card is charged, and whoever asked never hears of it.
+      if (devices.cartao === "perde") throw new LostAnswer();
+      return answer;
+    },
+    "/api/tef/desfaz"({ chave }) {
+      const transaction = [...transactions.values()].find((candidate) => candidate.chave === chave);
+      if (transaction?.status === "CONFIRMADA") throw new Refusal("Essa transação já foi confirmada. Cancele pelo comprovante.");
+      if (transaction?.status === "PENDENTE") cancel(transaction);
     },
     "/api/tef/confirma"({ transacaoId }) {
       const transaction = transactions.get(transacaoId);
-      if (transaction?.status !== "PENDENTE") throw new Refusal("O terminal não tem essa transação para confirmar.");
+      if (!transaction || transaction.status === "CANCELADA") throw new Refusal("O terminal não tem essa transação para confirmar.");
       transaction.status = "CONFIRMADA";
       return { status: transaction.status };
     },
@@ -164,6 +177,7 @@ export async function startConnector({ port = 5000, folder }) {
       const answer = await commands[path](await readBody(request));
       send(200, "application/json", JSON.stringify(answer ?? {}));
     } catch (error) {
+      if (error instanceof LostAnswer) return request.socket.destroy();
       const isKnown = error instanceof Refusal;
       if (!isKnown) console.error(error);
       send(
@@ -219,8 +233,8 @@ function panel({ devices, events, files }) {
   <h1>Corvane <small>simulador</small></h1>
   <form>
     ${tick("balanca", "Balança")} <label>Peso (kg) <input type="number" name="peso" step="0.001" min="0" value="${devices.peso}"></label>
-    ${tick("gaveta", "Gaveta de dinheiro")} ${tick("cupomNfcePdf", "Cupom da NFC-e em PDF")}
-    <label>Cartão <select name="cartao">${option("aprova", "aprova")}${option("recusa", "recusa")}${option("falha", "terminal fora do ar")}</select></label>
+    ${tick("gaveta", "Gaveta de dinheiro")} ${tick("cupomNfcePdf", "Cupom da NFC-e em PDF")} ${tick("viaUnica", "Comprovante em via única")}
+    <label>Cartão <select name="cartao">${option("aprova", "aprova")}${option("recusa", "recusa")}${option("perde", "aprova, e a resposta se perde")}${option("falha", "terminal fora do ar")}</select></label>
   </form>
   <h2>Impressões</h2>
   <ul>${files.map((name) => `<li><a href="/impressoes/${name}">${escape(name)}</a></li>`).join("") || "<li>Nada impresso ainda.</li>"}</ul>

@@ -75,6 +75,24 @@ it("charges the card once for each call, and cancels by the receipt", async () =
   await expect(sale()).rejects.toMatchObject({ message: "O terminal de cartão não está conectado." });
 });
 
+it("charges once under a key, also when the answer gets lost, and undoes what nobody confirmed", async () => {
+  const { CorvaneService } = await open();
+  const corvane = new CorvaneService();
+  const sale = (key: string) => corvane.crt(50, "", "debito", "estabelecimento", 1, key);
+  await simulate({ cartao: "perde" });
+  await expect(sale("a")).rejects.toThrow();
+  await simulate({ cartao: "aprova", viaUnica: true });
+  const found = await sale("a");
+  expect([found.transacaoId, found.comprovanteViaUnica]).toEqual(["000001", undefined]);
+  await corvane.desfazTransacaoTef("a");
+  await corvane.desfazTransacaoTef("nothing");
+  await expect(corvane.confirmaTransacoesTef(found)).rejects.toMatchObject({ message: expect.stringContaining("não tem essa transação") });
+  const next = await sale("b");
+  expect([next.transacaoId, next.comprovanteViaUnica]).toEqual(["000002", expect.stringContaining("VIA ÚNICA")]);
+  await corvane.confirmaTransacoesTef(next);
+  await expect(corvane.desfazTransacaoTef("b")).rejects.toMatchObject({ message: expect.stringContaining("já foi confirmada") });
+});
+
 it("does without a connector", async () => {
   const { CorvaneService, corvaneErrorMessage } = await open();
   const { httpClient } = await import("@/core/services/http");

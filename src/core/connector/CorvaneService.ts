@@ -172,15 +172,24 @@ export class CorvaneService extends ServiceTransport {
     await this.command("/gaveta/abre", {}, DEVICE_MS);
   }
 
-  /** Charges a card. `documento` is empty for a sale of this system. */
+  /**
+   * Charges a card. `documento` is empty for a sale of this system. Under the same `chave` a card is charged once: who
+   * asks again after a lost answer gets that answer.
+   */
   crt(
     valor: number,
     documento: string,
     tipoCartao: "credito" | "debito",
     financiamento: "estabelecimento",
     parcelas: number,
+    chave?: string,
   ): Promise<TefResult> {
-    return this.command("/tef/crt", { valor, documento, tipoCartao, financiamento, parcelas }, CARD_MS);
+    return this.command("/tef/crt", { valor, documento, tipoCartao, financiamento, parcelas, ...(chave && { chave }) }, CARD_MS);
+  }
+
+  /** Undoes what was charged under the key and never confirmed; nothing happens where nothing was charged. */
+  async desfazTransacaoTef(chave: string): Promise<void> {
+    await this.command("/tef/desfaz", { chave }, CARD_MS);
   }
 
   /** Tells the terminal that the approved transaction was recorded; one that is never confirmed falls back. */

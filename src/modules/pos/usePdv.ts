@@ -1,5 +1,5 @@
 /** One sale at a time: what is done with it, from the first item to the next sale. */
-import { computed, reactive, ref, watch } from "vue";
+import { computed, onScopeDispose, reactive, ref, watch } from "vue";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
@@ -16,6 +16,8 @@ import { type ItemModel, type PaymentEntry, PedidoService } from "@/modules/orde
 import { changeCents, isEffective } from "@/modules/orders/shared/totals";
 import { useOrderForm } from "@/modules/orders/shared/useOrderForm";
 import { useOrderPrints } from "@/modules/orders/shared/useOrderPrints";
+import { readCharges, settleCharges } from "@/modules/pos/shared/charges";
+import { isBusyCharge } from "@/modules/pos/shared/usePagamento";
 import { PersonService } from "@/modules/people/shared/PersonService";
 import { keepLastSale, printsReceipt, readLastSale, readReceiptChoice } from "./devicePrefs";
 
@@ -28,6 +30,7 @@ export interface EntryWidget {
 }
 
 const LONG = 4500;
+const SETTLE_MS = 20_000;
 const listOf = (failure: unknown) => (failure as Partial<ErrorRecord> | undefined)?.messageList;
 
 export function usePdv(entry: () => EntryWidget | null | undefined) {
@@ -63,6 +66,12 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   watch(imprimeCupomAutomatico, (prints_) => (prints.state.imprimeCupomAutomatico = prints_), { immediate: true });
 
   // --- From one sale to the next
+
+  // Charges of cards that a broken line or page has left open.
+  const settle = () => void settleCharges(corvane, app.currentOrg.id, isBusyCharge);
+  const rounds = setInterval(() => readCharges().length && settle(), SETTLE_MS);
+  onScopeDispose(() => clearInterval(rounds));
+  settle();
 
   /** What was scanned last belongs to this sale, so it has to arrive first. */
   async function settled(): Promise<boolean> {
@@ -276,6 +285,13 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     return false;
   }
 
+  /** Payments that were entered before have become effective. */
+  function onPagamentoConcluido() {
+    if (service.record.situacao !== "FECHADO" || !form.state.mostraPagamento) return;
+    form.state.mostraPagamento = false;
+    void finalizaPedidoComNfce();
+  }
+
   async function aplicaTabelaDaForma(table: string) {
     const before = service.record.tabelaPreco;
     service.record.tabelaPreco = table;
@@ -336,7 +352,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
 
   return {
     state, service, sale, sales, form, prints, corvane, currentSelectedRow, ultimaVenda, troco, ultimaPaga, isClosed, hasItems, podeEditarItem, subtotalDescontoItem, imprimeCupomAutomatico,
-    novaVenda, startSale, settled, selecionaVendaLookup, addProduto, lePesoBalanca, abrirDescontoItem, salvarDescontoItem, cancelaItem, setPessoa, informaDocumento, fecharVenda, addPagamento,
+    novaVenda, startSale, settled, selecionaVendaLookup, addProduto, lePesoBalanca, abrirDescontoItem, salvarDescontoItem, cancelaItem, setPessoa, informaDocumento, fecharVenda, addPagamento, onPagamentoConcluido,
     aplicaTabelaDaForma, finalizaPedidoComNfce, imprimeVenda, printRoll, abreGaveta, cancelarVenda, focusEntry,
   };
 }

@@ -53,7 +53,7 @@ export function instalmentsOf(
   { parcelas: plan = [], taxaAdm = 0, taxaValorFixo = 0 }: Pick<PaymentMethodJson, "parcelas" | "taxaAdm" | "taxaValorFixo"> = {},
   typed: readonly string[] = [],
 ): PagamentoParcelaJson[] {
-  const parts = split(amount, Math.max(1, typed.length || count));
+  const parts = split(amount, Math.max(1, typed.length || count), "first");
   const monthly = dueDates(today, parts.length, 30);
   return parts.map((part, index) => {
     const row = plan[index];

@@ -1,23 +1,50 @@
 import { expect, it } from "vitest";
-import { formOf, placeRest, summarize } from "./paymentForms";
+import { countForms, formOf, type PaymentForm, placeRest, readForms, receiptOf, renewForms, summarize } from "./paymentForms";
 
-const forms = () => [formOf({ id: "cash", nome: "DINHEIRO", tipoPagamento: "DINHEIRO" }), formOf({ id: "pix", nome: "Pix", tipoPagamento: "PIX", descontoPercentual: 5 }), formOf({ id: "card", tipoPagamento: "CARTAO DEBITO" })];
+const cashMethod = { id: "cash", nome: "DINHEIRO", tipoPagamento: "DINHEIRO" };
+const pixMethod = { id: "pix", nome: "Pix", tipoPagamento: "PIX", descontoPercentual: 5 };
+const forms = () => [formOf(cashMethod), formOf(pixMethod), formOf({ id: "card", tipoPagamento: "CARTAO DEBITO" })] as [PaymentForm, PaymentForm, PaymentForm];
 
 it("moves the amount that it placed, and never one that was typed", () => {
-  const [cash, pix, card] = forms();
-  const all = [cash!, pix!, card!];
-  placeRest(all, cash!, 10000, true);
-  placeRest(all, pix!, 10000, true);
+  const all = forms();
+  const [cash, pix, card] = all;
+  placeRest(all, cash, 10000, true);
+  placeRest(all, pix, 10000, true);
   expect(all.map(({ valor }) => valor)).toEqual([null, 95, null]);
-  card!.valor = 40;
-  placeRest(all, pix!, 10000, true);
+  card.valor = 40;
+  placeRest(all, pix, 10000, true);
   expect(all.map(({ valor }) => valor)).toEqual([null, 57, 40]);
   expect(summarize(all, 10000, true)).toEqual({ discount: 300, paid: 9700, missing: 0, change: 0 });
 });
 
-it("knows what is missing and the change", () => {
-  const [cash] = forms();
-  cash!.valor = 100;
-  expect(summarize([cash!], 6150, true)).toEqual({ discount: 0, paid: 10000, missing: 0, change: 3850 });
-  expect(summarize([{ ...cash!, valor: 20 }], 6150, true).missing).toBe(4150);
+it("counts the forms in the order in which they are recorded", () => {
+  const [cash, pix] = forms();
+  cash.valor = pix.valor = 50;
+  expect(summarize([pix, cash], 10000, true)).toMatchObject({ discount: 263, change: 263 });
+  pix.cobrancaPresencial = true;
+  // In person it comes last, wherever it is listed.
+  expect(countForms([pix, cash], 10000, true).map(({ form, discount, paid }) => [form.id, discount, paid])).toEqual([["cash", 0, 5000], ["pix", 250, 4750]]);
+});
+
+it("gives change for cash alone", () => {
+  const [cash, , card] = forms();
+  cash.valor = 100;
+  expect(summarize([cash], 6150, true)).toEqual({ discount: 0, paid: 10000, missing: 0, change: 3850 });
+  expect(summarize([{ ...cash, valor: 20 }], 6150, true).missing).toBe(4150);
+  card.valor = 80;
+  expect(countForms([card], 6150, true)[0]!.paid).toBe(6150);
+});
+
+it("opens with the methods that the tab remembers, and keeps what was typed when they change", () => {
+  const stored = readForms(JSON.stringify([{ ...forms()[1], valor: 9, paymentId: "old" }]), "tef");
+  expect(stored[0]).toMatchObject({ id: "pix", valor: null, descontoPercentual: 5 });
+  stored[0]!.valor = 30;
+  const renewed = renewForms(stored, [formOf(cashMethod), formOf({ ...pixMethod, descontoPercentual: 3 })]);
+  expect(renewed.map(({ id, valor, descontoPercentual }) => [id, valor, descontoPercentual])).toEqual([["cash", null, 0], ["pix", 30, 3]]);
+  expect([readForms("{}", "pos"), readForms("…", "pos"), readForms(null, "pos")]).toEqual([[], [], []]);
+});
+
+it("keeps a single receipt alone, else both copies", () => {
+  const answer = { comprovanteViaCliente: "C", comprovanteViaEstabelecimento: "E" } as Parameters<typeof receiptOf>[0];
+  expect([receiptOf(answer), receiptOf({ ...answer, comprovanteViaUnica: "U" })]).toEqual(["C\n\nE", "U"]);
 });

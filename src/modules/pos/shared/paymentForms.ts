@@ -1,6 +1,7 @@
 /** The payment dialog's working copy of the payment methods, and how amounts move between them. */
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
-import { fromCents, percentOf, toCents, type Cents } from "@/core/money/money";
+import type { TefResult } from "@/core/connector/CorvaneService";
+import { fromCents, percentOf, type Cents } from "@/core/money/money";
 import type { PaymentEntry } from "@/modules/orders/shared/PedidoService";
 import { discountsOfForms } from "@/modules/orders/shared/payments";
 
@@ -10,7 +11,10 @@ export interface PaymentForm extends PaymentEntry {
   tipoPagamento: string;
   /** "credito", "debito", "pix" or nothing. */
   ref: string;
+  pix: boolean;
   cartao: boolean;
+  /** How a card is charged: by the terminal at this machine, or at a machine of its own, whose code is typed. */
+  tefOuPos: "tef" | "pos" | "";
   valor: number | null;
   /** What the dialog placed itself: it moves to the next form; what was typed stays. */
   valorAutoPreenchido: number | null;
@@ -22,23 +26,34 @@ export interface PaymentForm extends PaymentEntry {
   tabelaPreco: string;
   descontoPercentual: number;
   cobrancaPresencial: boolean;
+  /** The card was charged, and the payment is not recorded yet. */
+  aprovacao?: TefResult;
+  /** What was asked of the terminal, once it was asked: another amount would be another charge. */
+  valorCobrado?: number;
 }
 
 const refs: Record<string, string> = { "CARTAO CREDITO": "credito", "CARTAO DEBITO": "debito", PIX: "pix" };
 const capitalized = (name: string) => name.charAt(0).toUpperCase() + name.slice(1).toLowerCase();
 
-export function formOf(method: PaymentMethodJson): PaymentForm {
+/** What an amount leaves behind once it is recorded, or was never there. */
+const untouched = () => ({
+  valor: null, valorAutoPreenchido: null, codigoTransacao: "", cartaCreditoId: "", transacaoTef: "", redeAdquirente: "", quantidadeParcelas: 1,
+  vencimentos: [], paymentId: undefined, aprovacao: undefined, valorCobrado: undefined,
+});
+
+export const emptyForm = (form: PaymentForm): void => void Object.assign(form, untouched());
+
+export function formOf(method: PaymentMethodJson, tefOuPosPadrao: "tef" | "pos" = "pos"): PaymentForm {
   const { id = "", nome = "", tipoPagamento = "", parcelas = [], integration } = method;
+  const cartao = tipoPagamento === "CARTAO CREDITO" || tipoPagamento === "CARTAO DEBITO";
   return {
-    id, nome: capitalized(nome), tipoPagamento,
+    ...untouched(),
+    id, nome: capitalized(nome), tipoPagamento, cartao,
     ref: refs[tipoPagamento] ?? "",
-    cartao: tipoPagamento.startsWith("CARTAO"),
-    valor: null, valorAutoPreenchido: null,
-    codigoTransacao: "", cartaCreditoId: "", transacaoTef: "",
-    quantidadeParcelas: parcelas.length || 1,
+    pix: tipoPagamento === "PIX",
+    tefOuPos: cartao ? tefOuPosPadrao : "",
     quantidadeParcelasFormaPagamento: parcelas.length || 1,
     parcelasDias: parcelas.map(({ dias }) => Number(dias ?? 0)),
-    vencimentos: [],
     valorVendaMaiorQue: Number(method.valorVendaMaiorQue ?? 0),
     lancarContasReceber: method.lancarContasReceber === true,
     tabelaPreco: method.tabelaPreco ?? "",
@@ -47,19 +62,65 @@ export function formOf(method: PaymentMethodJson): PaymentForm {
   };
 }
 
-const isTyped = ({ valor, valorAutoPreenchido }: PaymentForm) => valor !== null && valor !== valorAutoPreenchido;
+/** What the tab remembers of an earlier opening; a text that is no list remembers nothing. */
+export function readForms(text: string | null, tefOuPosPadrao: "tef" | "pos"): PaymentForm[] {
+  try {
+    const stored: unknown = JSON.parse(text ?? "");
+    if (!Array.isArray(stored)) return [];
+    return (stored as PaymentForm[]).map((form) => ({
+      ...form, ...untouched(), tefOuPos: form.cartao ? tefOuPosPadrao : "", cobrancaPresencial: form.cobrancaPresencial === true, descontoPercentual: Number(form.descontoPercentual) || 0,
+    }));
+  } catch {
+    return [];
+  }
+}
+
+/** The methods as they are now, with what was typed meanwhile. */
+export const renewForms = (forms: readonly PaymentForm[], fresh: readonly PaymentForm[]): PaymentForm[] =>
+  fresh.map((form) => {
+    const known = forms.find(({ id }) => id === form.id);
+    if (!known) return form;
+    const { descontoPercentual, tabelaPreco, nome, quantidadeParcelasFormaPagamento, parcelasDias, cobrancaPresencial, lancarContasReceber, valorVendaMaiorQue } = form;
+    return Object.assign(known, { descontoPercentual, tabelaPreco, nome, quantidadeParcelasFormaPagamento, parcelasDias, cobrancaPresencial, lancarContasReceber, valorVendaMaiorQue });
+  });
+
+export const isTyped = ({ valor, valorAutoPreenchido }: PaymentForm) => Number(valor) > 0 && valor !== valorAutoPreenchido;
+
+/** At the terminal first, Pix in person last, all others as listed. */
+export function inOrderOfRecording(forms: readonly PaymentForm[]): PaymentForm[] {
+  const rank = ({ tefOuPos, cobrancaPresencial }: PaymentForm) => (tefOuPos === "tef" ? 0 : cobrancaPresencial ? 2 : 1);
+  return forms.filter(({ valor }) => Number(valor) > 0).sort((a, b) => rank(a) - rank(b));
+}
+
+export interface Counted {
+  form: PaymentForm;
+  discount: Cents;
+  /** What is charged and recorded: of cash what was handed over, of others never more than there is to pay. */
+  paid: Cents;
+}
+
+export function countForms(forms: readonly PaymentForm[], open: Cents, withDiscount: boolean): Counted[] {
+  const ordered = inOrderOfRecording(forms);
+  const shares = discountsOfForms(open, withDiscount ? ordered : ordered.map((form) => ({ ...form, descontoPercentual: 0 })));
+  let rest = open;
+  return shares.map(({ discount, paid }, index) => {
+    const form = ordered[index]!;
+    const counted = form.tipoPagamento === "DINHEIRO" ? paid : Math.min(paid, Math.max(0, rest - discount));
+    rest -= discount + paid;
+    return { form, discount, paid: counted };
+  });
+}
 
 /** Puts what is still open into a form; an amount that the dialog placed elsewhere moves along. */
 export function placeRest(forms: PaymentForm[], form: PaymentForm, open: Cents, withDiscount: boolean): void {
   for (const other of forms) {
-    if (other === form || isTyped(other)) continue;
+    if (other === form || isTyped(other) || other.aprovacao) continue;
     other.valor = other.valorAutoPreenchido = null;
   }
   const others = forms.filter((other) => other !== form);
-  const covered = discountsOfForms(open, withDiscount ? others : others.map((other) => ({ ...other, descontoPercentual: 0 })));
-  const rest = open - covered.reduce((sum, { discount, paid }) => sum + discount + paid, 0);
+  const rest = open - countForms(others, open, withDiscount).reduce((sum, { discount, paid }) => sum + discount + paid, 0);
   const percent = withDiscount ? form.descontoPercentual : 0;
-  form.valor = form.valorAutoPreenchido = rest > 0 ? fromCents(rest - percentOf(rest, percent)) : 0;
+  form.valor = form.valorAutoPreenchido = rest > 0 ? fromCents(rest - percentOf(rest, percent)) : null;
 }
 
 export interface PaymentSummary {
@@ -70,9 +131,18 @@ export interface PaymentSummary {
 }
 
 export function summarize(forms: readonly PaymentForm[], open: Cents, withDiscount: boolean): PaymentSummary {
-  const shares = discountsOfForms(open, withDiscount ? forms : forms.map((form) => ({ ...form, descontoPercentual: 0 })));
-  const discount = shares.reduce((sum, share) => sum + share.discount, 0);
-  const paid = forms.reduce((sum, { valor }) => sum + toCents(valor), 0);
+  const counted = countForms(forms, open, withDiscount);
+  const discount = counted.reduce((sum, entry) => sum + entry.discount, 0);
+  const paid = counted.reduce((sum, entry) => sum + entry.paid, 0);
   const rest = open - discount - paid;
   return { discount, paid, missing: Math.max(0, rest), change: Math.max(0, -rest) };
+}
+
+/** More than any banknote: a code was scanned into the cash field. */
+export const LARGEST_NOTE = 200_00;
+
+/** One receipt alone, else both copies with an empty line between them. */
+export function receiptOf({ comprovanteViaUnica, comprovanteViaCliente, comprovanteViaEstabelecimento }: TefResult): string {
+  if (comprovanteViaUnica) return comprovanteViaUnica;
+  return comprovanteViaCliente ? `${comprovanteViaCliente}\n\n${comprovanteViaEstabelecimento ?? ""}` : "";
 }
