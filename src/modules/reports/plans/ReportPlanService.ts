@@ -18,12 +18,12 @@ export class ReportPlanService extends BaseCrudService<ReportPlanJson> {
       entityKey: "reportPlan",
       filterModule: "reportplan",
       findGridColumns: [
-        { name: "name", caption: "Plano", width: "*" },
-        { name: "situacao", caption: "Situação", width: 110, cellTemplate: "custom-column-situacao" },
-        { name: "relatorio", caption: "Relatório", width: 220, cellTemplate: "custom-column-relatorio" },
-        { name: "agenda", caption: "Agenda", width: 330, cellTemplate: "custom-column-agenda" },
-        { name: "canais", caption: "Canais", width: 150, cellTemplate: "custom-column-canais" },
-        { name: "ultimoEnvio", caption: "Último envio", width: 170, cellTemplate: "custom-column-ultimo" },
+        { name: "name", caption: "Plano", width: 240 },
+        { name: "situacao", caption: "Situação", width: 100, cellTemplate: "custom-column-situacao" },
+        { name: "relatorio", caption: "Relatório", width: 200, cellTemplate: "custom-column-relatorio" },
+        { name: "agenda", caption: "Agenda", width: "*", cellTemplate: "custom-column-agenda" },
+        { name: "canais", caption: "Canais", width: 140, cellTemplate: "custom-column-canais" },
+        { name: "ultimoEnvio", caption: "Último envio", width: 160, cellTemplate: "custom-column-ultimo" },
       ],
       findFilters: [{ name: "main", label: "Buscar plano", type: "textbox" }],
     });
