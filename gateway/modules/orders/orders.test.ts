@@ -9,10 +9,12 @@ import type { AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
-import { toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { collect } from "../../core/collect.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { accountOf } from "../cash/shared/accounts.ts";
+import { balanceOf } from "../cash/shared/balances.ts";
+import { bookPayment, cancelPayment } from "../titles/shared/titles.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -159,7 +161,7 @@ it("shows each user only the documents that he may see, and finds a typed number
 });
 
 it("moves money and makes titles with a payment, and takes both back with it", async () => {
-  const inTill = () => toCents(ana.records(CaixaSchema).first({ match: { nome: "VENDAS" } })?.saldo);
+  const inTill = () => balanceOf(ana, accountOf(ana).id!);
   const owed = () => ana.records(ContasSchema).list({ match: { situacao: "PENDENTE" }, orderBy: [{ fieldName: "vencimento" }] });
   const before = inTill();
   const { id = "", valorTotal } = await sale();
@@ -171,7 +173,17 @@ it("moves money and makes titles with a payment, and takes both back with it", a
   await pay(id, payments);
   await pay(id, payments);
   expect(owed().map(({ valor, numDocumento, pessoaNome }) => [valor, numDocumento!.split("/")[1], pessoaNome])).toEqual([[33.33, "1", "Rita Prado"], [33.33, "2", "Rita Prado"], [33.34, "3", "Rita Prado"]]);
-  expect(inTill() - before).toBe(35_00);
+  // What is still owed stands in the account of sales as well, until it is paid.
+  expect(inTill() - before).toBe(135_00);
+  const bank = ana.records(CaixaSchema).create({ nome: "Banco", tipoMoeda: "BRL" }).id!;
+  const [title] = owed();
+  for (const [valor, left] of [[13.33, 121_67], [20, 101_67]]) {
+    const { payment } = bookPayment(ana, title.id!, { id: `p${valor}`, valor, caixaId: bank });
+    expect([inTill() - before, payment.valor]).toEqual([left, valor]);
+  }
+  expect(balanceOf(ana, bank)).toBe(33_33);
+  for (const payment of ["p20", "p13.33"]) cancelPayment(ana, title.id!, payment, "Cheque devolvido");
+  expect([inTill() - before, balanceOf(ana, bank)]).toEqual([135_00, 0]);
   await post(`/${id}/cancel`, { id, reason: "Desistência" });
   expect([owed(), inTill()]).toEqual([[], before]);
 });

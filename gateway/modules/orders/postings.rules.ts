@@ -1,8 +1,7 @@
 /**
- * What a payment of a sale moves, in the transaction that stores it: the credit letter or the cashback that it spends,
- * the titles that it leaves to be received, or the money in the account. A cancelled payment takes exactly that back.
+ * The money of sales: each payment moves it once, in the transaction that stores the payment, and moves it back when it is
+ * cancelled. What comes later becomes titles as well.
  */
-import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PagamentoParcelaJson, PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -14,21 +13,22 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { findMovement, postMovement, reverseMovement } from "../cash/shared/movements.ts";
 import { returnCashback, spendCashback } from "../titles/shared/cashback.ts";
-import { findLetter, returnToLetter, spendLetter } from "../titles/shared/creditLetters.ts";
-import { demandCredit, makeTitles, methodOf, takeBackTitles } from "../titles/shared/titles.ts";
-import { followPayments } from "./shared/orders.ts";
+import { returnToLetter, spendLetter } from "../titles/shared/creditLetters.ts";
+import { demandCredit, makeTitles, methodOf, takeBackTitles, type TitleLine } from "../titles/shared/titles.ts";
+import { followOrders, followPayments } from "./shared/orders.ts";
 
 const SOURCE = "PEDIDO";
-const isCash = ({ tipoPagamento }: PedidoPagamentoJson) => tipoPagamento === "DINHEIRO";
-/** What the customer himself owes afterwards; cards and vouchers are owed by who issued them. */
-const OWN_DEBT = ["BOLETO", "CREDIARIO", "CHEQUE"];
+const changeKey = ({ id }: PedidoPagamentoJson) => `${id}:troco`;
+const titleKey = ({ id }: PedidoPagamentoJson, { numero }: PagamentoParcelaJson) => `${id}-${numero}`;
 
-/** What stays in the till: the change goes back to the customer, out of what he handed over last. */
-export function keptCents(order: PedidoJson, payment: PedidoPagamentoJson): Cents {
+const isCash = (payment: PedidoPagamentoJson) => payment.tipoPagamento === "DINHEIRO" && isEffective(payment);
+
+/** What stays in the till of a payment: the change is given back from the cash that came last. */
+function kept(order: PedidoJson, payment: PedidoPagamentoJson): Cents {
   let change = changeCents(order);
-  for (const other of (order.pagamentos ?? []).filter((one) => isEffective(one) && isCash(one)).reverse()) {
-    const back = Math.min(change, toCents(other.valorPago));
-    if (other.id === payment.id) return toCents(payment.valorPago) - back;
+  for (const cash of (order.pagamentos ?? []).filter(isCash).reverse()) {
+    const back = Math.min(change, toCents(cash.valorPago));
+    if (cash.id === payment.id) return toCents(cash.valorPago) - back;
     change -= back;
   }
   return toCents(payment.valorPago);
@@ -36,83 +36,105 @@ export function keptCents(order: PedidoJson, payment: PedidoPagamentoJson): Cent
 
 const holderOf = ({ pessoa = {} }: PedidoJson) => ({ personId: pessoa.id ?? "", personName: pessoa.nome, personCpfCnpj: pessoa.cpfCnpj });
 
-/** Of a card, the acquirer owes what is left after its fees: that is what the bank will show. The customer is named beside it. */
-function debtorOf(order: PedidoJson, payment: PedidoPagamentoJson, part: PagamentoParcelaJson, method: PaymentMethodJson): ContasJson {
-  const { personId, personName, personCpfCnpj } = holderOf(order);
-  if (!isCard(payment.tipoPagamento)) return { valor: part.valor, pessoaId: personId, pessoaNome: personName, pessoaCpfCnpj: personCpfCnpj };
-  return {
-    valor: fromCents(toCents(part.valor) - toCents(part.taxaAdmValor) - toCents(part.taxaValorFixo)),
-    pessoaId: method.adquirenteId,
-    pessoaNome: method.adquirenteNome || method.nome,
-    pessoaCpfCnpj: method.adquirenteCnpj,
-    pessoaReferenciaId: personId,
-    pessoaReferenciaNome: personName,
-    pessoaReferenciaCpfCnpj: personCpfCnpj,
-  };
+function demandCustomer(order: PedidoJson, { formaPagamentoNome }: PedidoPagamentoJson): void {
+  if (!order.pessoa?.id) throw invalid(`Informe o cliente para receber em ${formaPagamentoNome}.`, "pedido.pessoa");
 }
 
-function book(context: Context, order: PedidoJson, payment: PedidoPagamentoJson): void {
-  const id = payment.id!;
-  const method = methodOf(context, payment.formaPagamentoId);
-  const { personId, ...holder } = holderOf(order);
+function post(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, method?: PaymentMethodJson): void {
   const label = documentLabel(order);
-  const amount = keptCents(order, payment);
+  const amount = kept(order, payment);
   if (amount <= 0) return;
   if (payment.tipoPagamento === "CARTA CREDITO") {
-    if (!payment.cartaCreditoId) throw invalid("Informe a carta de crédito.", "payments.cartaCreditoId");
-    spendLetter(context, { reference: payment.cartaCreditoId, amount, personId, key: id });
-  } else if (method?.usarCarteiraCashback) {
-    if (!personId) throw invalid("Informe o cliente para usar o cashback dele.", "payments.formaPagamentoId");
-    spendCashback(context, { personId, ...holder }, { originId: id, amount, description: label });
-  } else if (method?.lancarContasReceber) {
-    if (OWN_DEBT.includes(payment.tipoPagamento ?? "")) {
-      if (!personId) throw invalid(`Informe o cliente: ${method.nome} fica a receber dele.`, "payments.formaPagamentoId");
-      demandCredit(context, personId, amount, method);
-    }
-    const parts = payment.parcelas ?? [];
-    for (const part of parts) {
-      makeTitles(context, { tipo: "rec", origem: SOURCE, origemId: part.id! }, [
-        {
-          key: id,
-          descricao: `${label}, ${method.nome}`,
-          vencimento: part.vencimento,
-          ...debtorOf(order, payment, part, method),
-          numDocumento: `${order.numero}/${part.numero}`,
-          parcela: `${part.numero}/${parts.length}`,
-          tipoPagamento: payment.tipoPagamento,
-          taxaAdm: method.taxaAdm,
-          taxaValorFixo: method.taxaValorFixo,
-          formaPagamentoPadrao: { formaPagamentoId: method.id, formaPagamentoNome: method.nome, caixaId: payment.caixaId, caixaNome: payment.caixaNome },
-        },
-      ]);
-    }
-  } else if (!method?.naoMovimentaCaixa) {
-    postMovement(context, {
-      account: payment.caixaId,
-      amount,
-      source: SOURCE,
-      sourceId: order.id!,
-      key: id,
-      descricao: `${label}, ${payment.formaPagamentoNome}`,
-      pessoaId: personId,
-      pessoaNome: holder.personName,
-      tipoPagamento: payment.tipoPagamento,
-      formaPagamentoId: payment.formaPagamentoId,
-      formaPagamentoNome: payment.formaPagamentoNome,
-      docNumber: String(order.numero),
-    });
+    demandCustomer(order, payment);
+    if (!payment.cartaCreditoId) throw invalid("Informe o número ou o código da carta de crédito.", "payments.cartaCreditoId");
+    spendLetter(context, { reference: payment.cartaCreditoId, amount, personId: order.pessoa!.id, key: payment.id });
+    return;
   }
+  if (method?.usarCarteiraCashback) {
+    demandCustomer(order, payment);
+    spendCashback(context, holderOf(order), { originId: payment.id!, amount, description: label });
+    return;
+  }
+  if (method?.lancarContasReceber) owe(context, order, payment, method);
+  if (method?.naoMovimentaCaixa) return;
+  postMovement(context, {
+    account: payment.caixaId || method?.caixaId,
+    amount,
+    source: SOURCE,
+    sourceId: order.id!,
+    key: payment.id!,
+    descricao: `${label}: ${payment.formaPagamentoNome}`.slice(0, 200),
+    pessoaId: order.pessoa?.id,
+    pessoaNome: order.pessoa?.nome,
+    tipoPagamento: payment.tipoPagamento,
+    formaPagamentoId: payment.formaPagamentoId,
+    formaPagamentoNome: payment.formaPagamentoNome,
+    docNumber: String(order.numero ?? ""),
+  });
+}
+
+/** Cards are owed by the acquirer, less its fees; everything else by the customer, within his credit. */
+function owe(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, method: PaymentMethodJson): void {
+  const { pessoa = {} } = order;
+  const byAcquirer = isCard(payment.tipoPagamento);
+  if (!byAcquirer) {
+    demandCustomer(order, payment);
+    demandCredit(context, pessoa.id!, toCents(payment.valorPago), method);
+  }
+  const customer = { pessoaId: pessoa.id, pessoaNome: pessoa.nome, pessoaCpfCnpj: pessoa.cpfCnpj };
+  const debtor = byAcquirer
+    ? {
+        pessoaId: method.adquirenteId, pessoaNome: method.adquirenteNome || payment.cartaoRedeAdquirente || method.nome, pessoaCpfCnpj: method.adquirenteCnpj,
+        pessoaReferenciaId: pessoa.id, pessoaReferenciaNome: pessoa.nome, pessoaReferenciaCpfCnpj: pessoa.cpfCnpj,
+      }
+    : customer;
+  const parts = payment.parcelas ?? [];
+  const lines = parts.flatMap((part): TitleLine[] => {
+    const fee = byAcquirer ? toCents(part.taxaAdmValor) + toCents(part.taxaValorFixo) : 0;
+    const valor = toCents(part.valor) - fee;
+    if (valor <= 0) return [];
+    return [{
+      ...debtor,
+      key: titleKey(payment, part),
+      descricao: `${documentLabel(order)} ${payment.formaPagamentoNome}`,
+      valor: fromCents(valor),
+      vencimento: part.vencimento,
+      parcela: String(part.numero ?? 1),
+      parcelas: parts.length,
+      tipoPagamento: payment.tipoPagamento,
+      numDocumento: `${order.numero}/${part.numero ?? 1}`,
+      formaPagamentoPadrao: { formaPagamentoId: payment.formaPagamentoId, formaPagamentoNome: payment.formaPagamentoNome, caixaId: payment.caixaId, caixaNome: payment.caixaNome },
+    }];
+  });
+  makeTitles(context, { tipo: "rec", origem: SOURCE, origemId: order.id! }, lines);
 }
 
 function takeBack(context: Context, order: PedidoJson, payment: PedidoPagamentoJson): void {
-  const id = payment.id!;
-  const reason = payment.motivoCancelamento || `${documentLabel(order)} cancelado`;
-  const letter = findLetter(context, payment.cartaCreditoId ?? "");
-  if (letter) returnToLetter(context, letter.id!, id);
-  if (payment.usarCarteiraCashback && order.pessoa?.id) returnCashback(context, holderOf(order), id);
-  for (const part of payment.parcelas ?? []) takeBackTitles(context, { origem: SOURCE, origemId: part.id! }, reason);
-  const movement = findMovement(context, SOURCE, id);
-  if (movement && !movement.reversedById) reverseMovement(context, movement.id!, reason);
+  const reason = payment.motivoCancelamento || "Pagamento cancelado";
+  for (const key of [payment.id!, changeKey(payment)]) {
+    const movement = findMovement(context, SOURCE, key);
+    if (movement) reverseMovement(context, movement.id!, reason);
+  }
+  if (payment.cartaCreditoId) returnToLetter(context, payment.cartaCreditoId, payment.id!);
+  returnCashback(context, holderOf(order), payment.id!);
+  takeBackTitles(context, { origem: SOURCE, origemId: order.id!, keys: (payment.parcelas ?? []).map((part) => titleKey(payment, part)) }, reason);
 }
 
-followPayments((context, order, payment) => (isEffective(payment) ? book : takeBack)(context, order, payment));
+followPayments((context, order, payment) => {
+  if (isEffective(payment)) post(context, order, payment, methodOf(context, payment.formaPagamentoId));
+  else takeBack(context, order, payment);
+});
+
+/** A discount after the cash came in makes change of what the till already holds. */
+followOrders((context, order) => {
+  if (order.situacao !== "FECHADO") return;
+  for (const payment of (order.pagamentos ?? []).filter(isCash)) {
+    const movement = findMovement(context, SOURCE, payment.id!);
+    const surplus = toCents(movement?.valor) - kept(order, payment);
+    if (!movement || movement.reversedById || surplus <= 0) continue;
+    postMovement(context, {
+      account: movement.caixa, amount: -surplus, source: SOURCE, sourceId: order.id!, key: changeKey(payment),
+      descricao: `${documentLabel(order)}: troco`, tipoPagamento: "DINHEIRO", docNumber: String(order.numero ?? ""),
+    });
+  }
+});

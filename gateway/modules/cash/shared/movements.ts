@@ -15,10 +15,10 @@ import { joinTurn } from "./turns.ts";
 import { usualPlaces } from "./usualPlaces.ts";
 
 /** Kinds of records that give rise to movements. */
-export type MovementSource = "MANUAL" | "TITULO" | "PEDIDO" | "TRANSFERENCIA" | "ABERTURA" | "SUPRIMENTO" | "SANGRIA" | "FECHAMENTO" | "EXTRATO" | "CARTAO" | (string & {});
+export type MovementSource = "MANUAL" | "TITULO" | "PEDIDO" | "TRANSFERENCIA" | "ABERTURA" | "SUPRIMENTO" | "SANGRIA" | "FECHAMENTO" | "EXTRATO" | "CARTAO" | "RECEBIVEL" | "ACERTO" | (string & {});
 
 /** Money that only changes its place: neither income nor expense. */
-export const neutralSources: readonly MovementSource[] = ["TRANSFERENCIA", "ABERTURA", "SUPRIMENTO", "SANGRIA", "FECHAMENTO"];
+export const neutralSources: readonly MovementSource[] = ["TRANSFERENCIA", "ABERTURA", "SUPRIMENTO", "SANGRIA", "FECHAMENTO", "RECEBIVEL"];
 
 type Details = Pick<
   MovimentoCaixaJson,
@@ -113,6 +113,7 @@ export function reverseMovement(context: Context, id: string, reason: string): M
       source: movement.source ?? "",
       sourceId: movement.sourceId ?? "",
       key: `${movement.sourceKey}:estorno`,
+      turnoId: !movement.turnoId && neutralSources.includes(movement.source ?? "") ? "" : undefined,
       reversesId: id,
       reverseReason: reason,
     });

@@ -20,6 +20,7 @@ import { postMovement, reverseMovement } from "../../cash/shared/movements.ts";
 import { usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { returnCashback, spendCashback } from "./cashback.ts";
 import { returnToLetter, spendLetter } from "./creditLetters.ts";
+import { holdSales, releaseSales } from "./receivables.ts";
 import { debtOn, divide, inReais, isBooked, settled } from "./debt.ts";
 
 export const titles = (context: Context): Records<typeof ContasSchema> => context.records(ContasSchema);
@@ -221,6 +222,7 @@ export function bookPayment(context: Context, titleId: string, payment: Payment)
     };
     const moved = moveMoney(context, title, booked, amount, method);
     const kept = keepTitle(context, { ...title, pagamentos: [...(title.pagamentos ?? []), moved] }, title);
+    releaseSales(context, kept, moved);
     return { title: kept, payment: kept.pagamentos!.find(({ id }) => id === booked.id)! };
   });
 }
@@ -276,6 +278,7 @@ export function cancelPayment(context: Context, titleId: string, paymentId: stri
     if (!payment || !isBooked(payment)) return title;
     if (title.faturaId) throw invalid(`${capital(titleLabel(title))} faz parte de uma fatura. Cancele a fatura antes.`);
     if (payment.movimentoCaixaId) reverseMovement(context, payment.movimentoCaixaId, motivo);
+    holdSales(context, title, paymentId, motivo);
     if (payment.cartaCreditoId) returnToLetter(context, payment.cartaCreditoId, paymentId);
     returnCashback(context, { personId: title.pessoaId ?? "", personName: title.pessoaNome, personCpfCnpj: title.pessoaCpfCnpj }, paymentId);
     const cancelled = { ...payment, situacao: "CANCELADO", motivoCancelamento: motivo, canceladoEm: new Date().toISOString(), canceladoPor: context.caller.user?.name ?? "Sistema" };

@@ -1,0 +1,57 @@
+/**
+ * A sale on credit stands in its account until it is paid. When one of its titles is, the gross amount leaves that account
+ * by the sale's payment type: what has arrived would stand in two places otherwise.
+ */
+import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { proportion, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+import { findMovement, postMovement, reverseMovement } from "../../cash/shared/movements.ts";
+
+const SOURCE = "RECEBIVEL";
+
+/** The line of the sale from which the title comes: a payment and its instalment, "5f…-2". */
+const lineOf = ({ origemChave = "" }: ContasJson) => origemChave.split(":")[2] ?? "";
+const paymentOf = (title: ContasJson) => lineOf(title).replace(/-\d+$/, "");
+
+/** What was sold, and is to be received with this title. */
+function grossOf(context: Context, title: ContasJson, sold: Cents): Cents {
+  const { origem, origemId } = title;
+  const parts = context.records(ContasSchema).list({ match: { origem, origemId, situacao: ["PENDENTE", "QUITADO"] } }).filter((part) => paymentOf(part) === paymentOf(title));
+  return share(sold, parts.map(({ valor }) => valor))[parts.findIndex(({ id }) => id === title.id)] ?? 0;
+}
+
+function release(context: Context, title: ContasJson, paymentId: string, paid: Cents, isSettled: boolean): void {
+  const sale = title.origem === "PEDIDO" ? findMovement(context, "PEDIDO", paymentOf(title)) : undefined;
+  if (!sale || sale.reversedById) return;
+  const movements = context.records(MovimentoCaixaSchema);
+  const gross = grossOf(context, title, toCents(sale.valor));
+  const gone = -toCents(movements.sum("valor", { match: { source: SOURCE, sourceId: title.id } }));
+  const amount = Math.min(gross - gone, isSettled ? gross : proportion(gross, paid / 100, title.valor));
+  if (amount <= 0) return;
+  const { caixa, tipoPagamento, formaPagamentoId, formaPagamentoNome, pessoaId, pessoaNome, docNumber } = sale;
+  postMovement(context, {
+    account: caixa, amount: -amount, source: SOURCE, sourceId: title.id!, key: `${paymentId}:${title.id}`, turnoId: "",
+    tipoPagamento, formaPagamentoId, formaPagamentoNome, pessoaId, pessoaNome, docNumber,
+    descricao: `A receber que foi recebido: ${sale.descricao}`.slice(0, 200),
+  });
+}
+
+/** The payment's own titles, or those that it settles as an invoice. */
+const soldWith = (context: Context, title: ContasJson): ContasJson[] =>
+  title.origem === "PEDIDO" ? [title] : context.records(ContasSchema).list({ match: { faturaId: title.id } });
+
+/** `title` as it is after the payment. */
+export function releaseSales(context: Context, title: ContasJson, payment: PagamentoJson): void {
+  const isSettled = title.situacao === "QUITADO";
+  for (const part of soldWith(context, title)) {
+    if (part === title || isSettled) release(context, part, payment.id!, toCents(payment.valor), isSettled);
+  }
+}
+
+export function holdSales(context: Context, title: ContasJson, paymentId: string, reason: string): void {
+  for (const part of soldWith(context, title)) {
+    const movement = findMovement(context, SOURCE, `${paymentId}:${part.id}`);
+    if (movement) reverseMovement(context, movement.id!, reason);
+  }
+}
