@@ -98,7 +98,8 @@ export class Context {
   admit({ permission, makerOnly }: Access): void {
     if (this.caller.orgId) this.stay();
     if (makerOnly && this.orgId !== MAKER) throw forbidden("Somente a fabricante do sistema faz esta operação.");
-    if (permission) this.demand(permission);
+    const keys = permission.split(" ").filter(Boolean);
+    if (keys.length && !keys.some((key) => this.can(key))) this.demand(keys[0]);
   }
 
   /** A company that closes to the user while he works in it ends his session; at the sign-in he learns what to do. */

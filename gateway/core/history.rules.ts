@@ -2,25 +2,28 @@
 import type { JsonValue } from "@bufbuild/protobuf";
 import { AuditService, type ChangeJson } from "#schema/audit/audit_pb.js";
 import type { Context } from "./context.ts";
-import { invalid, notFound } from "./errors.ts";
+import { forbidden, invalid, notFound } from "./errors.ts";
 import { reachable } from "./guards.ts";
 import { withoutSecrets, type JsonObject } from "./protoJson.ts";
-import { permissionActions } from "./registers.ts";
+import { accessOf } from "./registers.ts";
 import { rule } from "./rules.ts";
-import { findRegister, type Action, type Register } from "./schema.ts";
+import { actionOf, findRegister, registers, type Action, type Register } from "./schema.ts";
 
 function open(module: string | undefined, action: Action, context: Context): Register {
   const register = findRegister(module ?? "");
   if (!register) throw invalid(`Não existe o cadastro "${module}".`, "module");
-  if (register.permission) context.demand(`${register.permission}.${permissionActions[action]}`);
+  const [service] = [...registers].find(([, entry]) => entry === register)!;
+  const method = service.methods.find((candidate) => actionOf(candidate, register.record) === action);
+  if (!method) throw forbidden();
+  context.admit(accessOf(method));
   return register;
 }
 
 /** A record that the user may not reach is answered like one that does not exist. */
 function demandReachable(context: Context, { record }: Register, recordId: string, right: "consulta" | "exclui"): void {
-  const conditions = reachable(context, record, right);
-  if (!conditions.length) return;
-  const one = { ids: [recordId], conditions };
+  const reach = reachable(context, record, right);
+  if (!reach.conditions.length && !reach.orConditions.length) return;
+  const one = { ids: [recordId], ...reach };
   if (!context.records(record).exists(one) && !context.records(record).hidden(one).length) throw notFound();
 }
 
@@ -54,7 +57,12 @@ rule(AuditService.method.list, ({ module, recordId = "" }, context) => {
 rule(AuditService.method.listDeleted, ({ module, filter = {} }, context) => {
   const { record } = open(module, "delete", context);
   const { orderBy: _, ...asked } = filter;
-  const wanted = { ...asked, conditions: [...reachable(context, record, "exclui"), ...(asked.conditions ?? [])] };
+  const { conditions, orConditions } = reachable(context, record, "exclui");
+  const wanted = {
+    ...asked,
+    conditions: [...conditions, ...(asked.conditions ?? [])],
+    orConditions: [...orConditions, ...(asked.orConditions ?? []).map((condition, index) => (index ? condition : { ...condition, filterOperator: "AND_GROUP" as const }))],
+  };
   return {
     deletedList: context.records(record).hidden(wanted).map(({ id, data, deletedAt, deletedBy }) => ({
       id,

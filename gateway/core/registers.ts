@@ -7,18 +7,32 @@ import { invalid, unavailable } from "./errors.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { warningsAfterDelete } from "./access/orgGroups.ts";
 import { keepReadOnly } from "./records.ts";
-import { recordField, type Action, type Register } from "./schema.ts";
+import { actionOf, recordField, registers, routeOf, type Access, type Action, type Register } from "./schema.ts";
 
 type Operation = (request: JsonObject, context: Context) => JsonObject;
 
 /** The action in the permission keys. */
-export const permissionActions: Record<Action, string> = {
+const permissionActions: Record<Action, string> = {
   list: "consulta",
   get: "consulta",
   create: "cria",
   update: "altera",
   delete: "exclui",
 };
+
+/** Whom a method answers. */
+export function accessOf(method: DescMethod): Access {
+  const register = registers.get(method.parent);
+  const action = register && actionOf(method, register.record);
+  const { public: isPublic, permission, makerOnly } = routeOf(method);
+  const isRead = action === "list" || action === "get";
+  return {
+    public: isPublic,
+    // What all companies share is written by the maker.
+    makerOnly: makerOnly || (register?.shared === true && !isRead),
+    permission: permission || (action && register.permission && !(isRead && register.open) ? `${register.permission}.${permissionActions[action]}` : ""),
+  };
+}
 
 export function genericOperation(action: Action, method: DescMethod, { record }: Register): Operation {
   const { input, output } = method;

@@ -6,7 +6,7 @@ import { decodePart, unavailable } from "./errors.ts";
 import { checkLimits } from "./limits.ts";
 import { readMessage, withoutSecrets, type Json, type JsonObject } from "./protoJson.ts";
 import { once } from "./once.ts";
-import { genericOperation, permissionActions } from "./registers.ts";
+import { accessOf, genericOperation } from "./registers.ts";
 import { pathRules, rules } from "./rules.ts";
 import { actionOf, registers, routeOf, services, type Access, type Verb } from "./schema.ts";
 
@@ -71,15 +71,10 @@ function typed(desc: DescMessage, texts: JsonObject): JsonObject {
 function methodRoute(method: DescMethod): Route {
   const register = registers.get(method.parent);
   const action = register && actionOf(method, register.record);
-  const { public: isPublic, permission, makerOnly } = routeOf(method);
   const run = rules.get(method);
   const generic = register && action && genericOperation(action, method, register);
-  const isRead = action === "list" || action === "get";
   return {
-    public: isPublic,
-    // What all companies share is written by the maker.
-    makerOnly: makerOnly || (register?.shared === true && !isRead),
-    permission: permission || (action && register.permission && !(isRead && register.open) ? `${register.permission}.${permissionActions[action]}` : ""),
+    ...accessOf(method),
     async run(body, texts, context) {
       const request = readMessage(method.input, { ...body, ...typed(method.input, texts) });
       checkLimits(method.input, request, { deep: false });

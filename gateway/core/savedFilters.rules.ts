@@ -6,17 +6,23 @@ import { catalogs, systemFilters } from "./catalogs.ts";
 import type { Context } from "./context.ts";
 import { forbidden, notFound, unavailable } from "./errors.ts";
 import { applyConditions, countValues as countInList, findPath } from "./filter.ts";
+import { guardRecords } from "./guards.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { rule, rules } from "./rules.ts";
 import { actionOf, registers, type Register } from "./schema.ts";
 
 const isOwn = (filter: FilterDataJson, context: Context) => filter.fields?.userId === context.user.id;
 
+const isOpen = (filter: FilterDataJson, context: Context) => filter.shared || isOwn(filter, context);
+guardRecords(FilterDataSchema, ({ user }) => ({
+  orConditions: [{ fieldName: "shared", value: "true" }, { fieldName: "fields.userId", value: user.id }],
+}));
+
 function find(id: string, context: Context): FilterDataJson {
   const system = [...catalogs.values()].flatMap((catalog) => systemFilters(catalog, context)).find((filter) => filter.id === id);
   if (system) return system;
   const filter = context.records(FilterDataSchema).get(id);
-  if (!filter.shared && !isOwn(filter, context)) throw notFound();
+  if (!isOpen(filter, context)) throw notFound();
   return filter;
 }
 
@@ -29,7 +35,7 @@ function demandOwner(id: string, context: Context): void {
 
 rule(FilterService.method.list, (request, context, generic) => {
   const { module = "", ids = [], name, filter } = request;
-  const saved = (generic(request).filterDataList ?? []).filter((own) => own.shared || isOwn(own, context));
+  const saved = (generic(request).filterDataList ?? []).filter((own) => isOpen(own, context));
   const catalog = catalogs.get(module);
   // A search among the saved filters is no question for the catalog.
   const isSearch = Boolean(ids.length > 0 || name || filter?.main || filter?.conditions?.length);

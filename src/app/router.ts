@@ -15,6 +15,8 @@ declare module "vue-router" {
     iconClass?: string;
     /** True: all addresses of the route share one tab (a console that changes its parameters). */
     singleTab?: boolean;
+    /** Permission key without which the page shows a notice only, and its menu entry is missing. */
+    permission?: string;
   }
 }
 

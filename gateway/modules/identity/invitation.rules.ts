@@ -19,7 +19,10 @@ rule(InvitationService.method.listInviteUser, ({ userId = "" }, context) => {
 });
 
 rule(InvitationService.method.getInvitation, ({ inviteId = "" }, context) => {
-  const { orgName, invitedBy, groupName, name, email, status } = openInvitation(context, inviteId).invitation;
+  const { invitation, user } = openInvitation(context, inviteId);
+  const { orgId = "", orgName, invitedBy, name, email, status } = invitation;
+  // He may have been put into another group since.
+  const groupName = user.orgs?.[orgId]?.groupName || invitation.groupName;
   return { orgName, invitedBy, groupName, name, email, status, expired: false };
 });
 

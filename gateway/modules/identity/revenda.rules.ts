@@ -165,6 +165,6 @@ rule(RevendaService.method.mudaRevenda, ({ orgId = "", revendaId = "" }, context
 /** Public: the sign-in page of a company's own address wears its brand. */
 rule(OrgService.method.getOrgBranding, ({ orgId = "" }, context) => {
   const org = context.orgs.find(orgId);
-  const { systemName, siteUrl, logoUrl } = (org && brandOf(context, org)) ?? {};
-  return { appName: systemName, siteUrl, logoUrl };
+  const { systemName, siteUrl, logoUrl, footerText } = (org && brandOf(context, org)) ?? {};
+  return { appName: systemName, siteUrl, logoUrl, footerText };
 });

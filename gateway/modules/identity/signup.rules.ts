@@ -27,7 +27,9 @@ const queryOf = (values: Record<string, string>) => new URLSearchParams(values).
 function companyOf(request: AuthRegisterRequestJson, context: Context): OrgJson {
   const { organization = {}, revenda, ramoAtividade, employees, currentSystem, goal } = request;
   const { razaoSocial = "", nomeFantasia = "", cpfCnpj, ie, simples, email } = organization;
-  const reseller = revenda ? context.orgs.list({ match: { identification: revenda } }).find((org) => org.revenda) : undefined;
+  // From a reseller's link comes its code, from its own address its id.
+  const found = revenda ? [context.orgs.find(revenda), ...context.orgs.list({ match: { identification: revenda } })] : [];
+  const reseller = found.find((org) => org?.revenda);
   return {
     name: razaoSocial.trim(),
     name2: nomeFantasia.trim(),
@@ -65,8 +67,16 @@ function checkRequest({ username = "", terms, organization = {} }: AuthRegisterR
   if (razaoSocial.trim().length < 3) throw invalid("Informe o nome da empresa.", "organization.razaoSocial");
 }
 
-const attemptOf = ({ username, organization }: AuthRegisterRequestJson): SignupAttemptJson => ({
+const attemptOf = ({ username, organization, ...request }: AuthRegisterRequestJson): SignupAttemptJson => ({
   operation: "signup",
+  utmSource: request.utmSource,
+  utmMedium: request.utmMedium,
+  utmCampaign: request.utmCampaign,
+  utmContent: request.utmContent,
+  utmTerm: request.utmTerm,
+  campaignId: request.campaignId,
+  referrer: request.referrer,
+  landingPage: request.landingPage,
   companyName: organization?.razaoSocial,
   cpfCnpj: onlyCpfCnpj(organization?.cpfCnpj),
   email: username,

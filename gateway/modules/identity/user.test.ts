@@ -88,7 +88,7 @@ describe("the catalogue", () => {
   it("offers every permission that the schema asks for", () => {
     const asked = services.flatMap((service) => {
       const prefix = registers.get(service)?.permission;
-      const own = service.methods.map((method) => routeOf(method).permission);
+      const own = service.methods.flatMap((method) => routeOf(method).permission.split(" "));
       return prefix ? [...own, `${prefix}.consulta`, `${prefix}.cria`, `${prefix}.altera`, `${prefix}.exclui`] : own;
     });
     const offered = permissionCatalog.map(({ code }) => code!);

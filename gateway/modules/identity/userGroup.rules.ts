@@ -25,9 +25,13 @@ const withMembers = (context: Context, group: UserGroupJson): UserGroupJson => (
 
 const groupWithMembers = (context: Context, id: string) => withMembers(context, context.records(UserGroupSchema).get(id));
 
-rule(UserGroupService.method.list, (request, context, generic) => ({
-  userGroupList: generic(request).userGroupList!.map((group) => withMembers(context, group)),
-}));
+rule(UserGroupService.method.list, (request, context, generic) => {
+  const groups = generic(request).userGroupList!;
+  const maySeeAll = context.can("sistema.grupo.consulta");
+  return { userGroupList: groups.map((group) => (maySeeAll ? withMembers(context, group) : nameOf(group))) };
+});
+
+const nameOf = ({ id, name, description }: UserGroupJson): UserGroupJson => ({ id, name, description });
 
 rule(UserGroupService.method.get, ({ id = "" }, context) => ({ UserGroup: groupWithMembers(context, id) }));
 
@@ -86,7 +90,11 @@ const makerPermissions = new Set(
 
 rule(UserGroupService.method.listPermissions, ({ groupId }, context) => {
   const { administrator, permissions = {} } = (groupId && context.records(UserGroupSchema).get(groupId)) || {};
-  const offered = permissionCatalog.filter(({ code }) => context.orgId === MAKER || !makerPermissions.has(code!));
+  const isMaker = context.orgId === MAKER;
+  const isReseller = isMaker || Boolean(context.orgs.find(context.orgId)?.revenda);
+  const offered = permissionCatalog.filter(
+    ({ code = "" }) => (isMaker || !makerPermissions.has(code)) && (isReseller || !code.startsWith("revenda.")),
+  );
   return { permissions: offered.map((entry) => ({ ...entry, check: administrator || entry.code! in permissions })) };
 });
 

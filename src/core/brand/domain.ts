@@ -16,8 +16,8 @@ export function applyDomainBrand(): Promise<void> {
     const orgId = getOrgFromDomain();
     if (!orgId || isDomainBlocked()) return;
     try {
-      const { appName, siteUrl, logoUrl } = await new ServiceTransport().call(OrgService.getOrgBranding, { orgId });
-      if (appName || logoUrl) setPageBrand({ systemName: appName, siteUrl, logoUrl });
+      const { appName, siteUrl, logoUrl, footerText } = await new ServiceTransport().call(OrgService.getOrgBranding, { orgId });
+      if (appName || logoUrl) setPageBrand({ systemName: appName, siteUrl, logoUrl, footerText });
     } catch (error) {
       console.warn("Marca do endereço não carregada:", (error as Error).message);
     }

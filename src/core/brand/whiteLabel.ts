@@ -23,14 +23,15 @@ export function useWhiteLabel() {
     computed(() => whiteLabel.value[name] || otherwise());
   const logoUrl = valueOf("logoUrl");
   const logoSmallUrl = valueOf("logoSmallUrl");
+  const systemName = valueOf("systemName", () => PRODUCT_NAME);
   return {
     whiteLabel,
     isWhiteLabel: computed(() => Boolean(whiteLabel.value.systemName)),
-    systemName: valueOf("systemName", () => PRODUCT_NAME),
+    systemName,
     logoUrl,
     logoSmallUrl,
     faviconUrl: valueOf("faviconUrl", () => logoSmallUrl.value || logoUrl.value),
     siteUrl: valueOf("siteUrl", () => settings.siteUrl),
-    footerText: valueOf("footerText", () => `© ${year.value} ${PRODUCT_NAME}. Todos os direitos reservados.`),
+    footerText: valueOf("footerText", () => `© ${year.value} ${systemName.value}. Todos os direitos reservados.`),
   };
 }

@@ -10,7 +10,9 @@ import {
   watch,
 } from "vue";
 import { type RouteLocationNormalizedLoaded, routeLocationKey, RouterView, START_LOCATION } from "vue-router";
+import ClosedPage from "@/core/pages/ClosedPage.vue";
 import ErrorBoundary from "@/core/pages/ErrorBoundary.vue";
+import { useAppStore } from "@/core/stores/app";
 import { type OpenPage, usePagesStore } from "@/core/stores/pages";
 import { type PageHandle, pageKey } from "./page";
 
@@ -37,6 +39,12 @@ function useScrollMemory() {
     const element = event.target as Element;
     places.set(element, { top: element.scrollTop, left: element.scrollLeft });
   };
+}
+
+/** An address that the user typed may lead to what his menu does not show. */
+function isClosed({ location }: OpenPage): boolean {
+  const permission = location?.meta.permission;
+  return Boolean(permission && !useAppStore().hasPermission(permission));
 }
 
 function createHost(page: OpenPage): Component {
@@ -68,7 +76,7 @@ function createHost(page: OpenPage): Component {
       );
       return () =>
         h("div", { ref: container, class: "page", "data-page-route": page.route, onScrollCapture }, [
-          h(ErrorBoundary, null, () => h(RouterView, { route: page.location ?? undefined })),
+          h(ErrorBoundary, null, () => (isClosed(page) ? h(ClosedPage) : h(RouterView, { route: page.location ?? undefined }))),
         ]);
     },
   });

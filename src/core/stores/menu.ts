@@ -23,7 +23,7 @@ export interface MenuItem {
   items?: MenuItem[];
 }
 
-/** An entry as a module writes it: `text` and `iconClass` come from its route's `meta` when missing. */
+/** An entry as a module writes it: `text`, `iconClass` and `permission` come from its route's `meta` when missing. */
 export interface MenuEntry extends Omit<MenuItem, "text" | "items"> {
   text?: string;
   items?: MenuEntry[];
@@ -82,8 +82,8 @@ export const useMenuStore = defineStore("menu", () => {
   }
 
   function complete(entry: MenuEntry): MenuItem {
-    const { title = "", iconClass } = (entry.route && routeMeta.value(entry.route)) || {};
-    return { iconClass, ...entry, text: entry.text ?? title, items: entry.items?.map(complete) };
+    const { title = "", iconClass, permission } = (entry.route && routeMeta.value(entry.route)) || {};
+    return { iconClass, permission, ...entry, text: entry.text ?? title, items: entry.items?.map(complete) };
   }
 
   function build(key: string, builder: MenuBuilder, org: OrgRecord): MenuGroup[] {

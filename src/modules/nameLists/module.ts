@@ -6,7 +6,7 @@ const NameList = () => import("./NameList.vue");
 export default defineModule({
   key: "nameLists",
   routes: [
-    { path: "/listas", name: "NameList", component: NameList, meta: { title: "Listas de nomes", iconClass: "ri-list-unordered" } },
+    { path: "/listas", name: "NameList", component: NameList, meta: { title: "Listas de nomes", iconClass: "ri-list-unordered", permission: "cadastros.lista.consulta" } },
   ],
   menu: {
     nameLists: () => ({

@@ -8,12 +8,10 @@ const Teams = () => import("./teams/Teams.vue");
 
 const entries = [
   {
-    permission: "cadastros.grupo_pessoa.consulta",
     description: "Como a empresa separa seus clientes e fornecedores",
     route: "/grupos-pessoa",
   },
   {
-    permission: "cadastros.time.consulta",
     description: "Vendedores, gerentes e regiões",
     route: "/times",
   },
@@ -22,9 +20,9 @@ const entries = [
 export default defineModule({
   key: "people",
   routes: [
-    { path: "/pessoas", name: "Person", component: Person, meta: { title: "Pessoas", iconClass: "ri-user-star-line" } },
-    { path: "/grupos-pessoa", name: "GrupoPessoa", component: GrupoPessoa, meta: { title: "Grupos de pessoas", iconClass: "ri-group-line" } },
-    { path: "/times", name: "Teams", component: Teams, meta: { title: "Times de vendas", iconClass: "ri-team-line" } },
+    { path: "/pessoas", name: "Person", component: Person, meta: { title: "Pessoas", iconClass: "ri-user-star-line", permission: "cadastros.pessoa.consulta" } },
+    { path: "/grupos-pessoa", name: "GrupoPessoa", component: GrupoPessoa, meta: { title: "Grupos de pessoas", iconClass: "ri-group-line", permission: "cadastros.grupo_pessoa.consulta" } },
+    { path: "/times", name: "Teams", component: Teams, meta: { title: "Times de vendas", iconClass: "ri-team-line", permission: "cadastros.time.consulta" } },
   ],
   menu: {
     people: (org) => ({

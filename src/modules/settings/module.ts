@@ -8,7 +8,7 @@ export default defineModule({
       path: "/configuracoes",
       name: "Config",
       component: () => import("./Config.vue"),
-      meta: { title: "Configurações", iconClass: "ri-settings-3-line" },
+      meta: { title: "Configurações", iconClass: "ri-settings-3-line", permission: "sistema.config.consulta" },
     },
   ],
   guests: {
@@ -26,7 +26,6 @@ export default defineModule({
       ...menuGroups.company,
       items: [
         {
-          permission: "sistema.config.consulta",
           order: 1,
           description: "Dados, regras e documentos da empresa",
           route: "/configuracoes",

@@ -6,12 +6,10 @@ const Org = () => import("./Org.vue");
 
 const entries = [
   {
-    permission: "sistema.config.consulta",
     description: "Trocar de empresa, adicionar outra e escolher a padrão",
     route: "/minhas-empresas",
   },
   {
-    permission: "sistema.config.altera",
     description: "Cadastros compartilhados entre empresas do mesmo dono",
     route: "/grupo-empresas",
   },
@@ -39,12 +37,12 @@ export default defineModule({
       component: () => import("./MyOrgs.vue"),
       meta: { title: "Minhas empresas", iconClass: "ri-building-line" },
     },
-    { path: "/org/new", name: "OrgNew", component: () => import("./OrgNew.vue"), meta: { title: "Nova empresa", iconClass: "ri-add-line" } },
+    { path: "/org/new", name: "OrgNew", component: () => import("./OrgNew.vue"), meta: { title: "Nova empresa", iconClass: "ri-add-line", permission: "sistema.config.altera" } },
     {
       path: "/grupo-empresas",
       name: "OrgGroup",
       component: () => import("./OrgGroup.vue"),
-      meta: { title: "Grupo de empresas", iconClass: "ri-links-line" },
+      meta: { title: "Grupo de empresas", iconClass: "ri-links-line", permission: "sistema.config.altera" },
     },
     {
       path: "/tentativas-cadastro",
