@@ -12,8 +12,12 @@ const EXAMPLES = "gateway.Examples";
 type Examples = Record<string, string>;
 
 let making: { orgId: string; made: Examples } | undefined;
+/** For samples that write a record past its register; all others are noted by themselves. */
+export function noteExample(orgId: string, id: string, typeName: string): void {
+  if (making?.orgId === orgId) making.made[id] = typeName;
+}
 followRecords((_store, { typeName }, { org, id, action }) => {
-  if (action === "CREATE" && making?.orgId === org) making.made[id] = typeName;
+  if (action === "CREATE") noteExample(org, id, typeName);
 });
 
 const noted = (store: Store, orgId: string): Examples => ({ ...(store.get(EXAMPLES, orgId, orgId)?.data as Examples | undefined) });

@@ -15,6 +15,7 @@ import type { Context } from "../../core/context.ts";
 import { readMessage } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
 import { makeDice, type Dice } from "../../core/samples/dice.ts";
+import { noteExample } from "../../core/samples/examples.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 
 const HOUR = 3_600_000;
@@ -167,6 +168,7 @@ class Shop {
     const created = { id: newId(), type: "PEDIDO_EVENT_TYPE_CREATED" as const, createdAt: order.createdAt, userName: order.userName, description: `${documentLabel({ tipo: order.tipo, numero })} criad${documentType(order.tipo).artigo}` };
     const data = readMessage(PedidoSchema, { ...order, numero, produtos, revisao: 1, updatedAt: order.createdAt, events: [created, ...(order.events ?? [])] });
     store.put(PedidoSchema.typeName, orgId, { id: order.id!, data });
+    noteExample(orgId, order.id!, PedidoSchema.typeName);
   }
 }
 

@@ -18,6 +18,7 @@ const module: PermissionModule = {
     "estoque.variacao": { name: "Variações", description: "Atributos em que os produtos variam, como cor e tamanho" },
     "estoque.tabela_preco": { name: "Tabelas de preço" },
     "estoque.local": { name: "Locais de estoque" },
+    "estoque.movimento": { name: "Movimentos de estoque", description: "Entradas, saídas e acertos, um a um" },
   },
 };
 export default module;
