@@ -40,6 +40,8 @@ export interface CrudScreenProps {
   /** What "Incluir" does below the list of a lookup, where it is not a new record. */
   includeFunction?: () => unknown;
   menuOptions?: MenuOption[];
+  /** What keys do while a record is open, in place of the frame's own: `{ F2: receive }`. */
+  detailKeys?: Record<string, () => unknown>;
   // For the grid.
   styleCell?: CellStyler;
   rowActions?: GridRowAction<AnyRecord>[];

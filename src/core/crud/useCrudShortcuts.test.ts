@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { ref } from "vue";
 import { useCrudShortcuts } from "./useCrudShortcuts";
 
+const receive = vi.fn();
 const actions = { save: vi.fn(), cancel: vi.fn(), new: vi.fn(), open: vi.fn(), delete: vi.fn(), options: vi.fn() };
 const tab = ref(0);
 const active = ref(true);
@@ -22,7 +23,7 @@ beforeEach(() => {
     {
       template,
       setup() {
-        useCrudShortcuts({ isActive: active, containerRef: container, currentTab: tab, isDetailModalOpen: false, actions });
+        useCrudShortcuts({ isActive: active, containerRef: container, currentTab: tab, isDetailModalOpen: false, actions, detailKeys: { F2: receive } });
         return { container };
       },
     },
@@ -95,4 +96,11 @@ describe("useCrudShortcuts", () => {
     press("F2", "other");
     expect(called()).toEqual([]);
   });
+});
+
+it("gives the keys of an open record to the screen that wants them", () => {
+  press("F2");
+  tab.value = 1;
+  press("F2");
+  expect([actions.new.mock.calls.length, receive.mock.calls.length]).toEqual([1, 1]);
 });

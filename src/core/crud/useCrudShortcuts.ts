@@ -66,10 +66,12 @@ export interface CrudShortcutOptions {
   currentTab: MaybeRefOrGetter<number>;
   isDetailModalOpen: MaybeRefOrGetter<boolean>;
   actions: Partial<Record<CrudAction, () => unknown>>;
+  /** Keys that the screen itself takes while a record is open. */
+  detailKeys?: MaybeRefOrGetter<Record<string, () => unknown> | undefined>;
 }
 
 /** The keys of a register screen, caught for the whole page while the screen is in front. */
-export function useCrudShortcuts({ isActive, containerRef, currentTab, isDetailModalOpen, actions }: CrudShortcutOptions) {
+export function useCrudShortcuts({ isActive, containerRef, currentTab, isDetailModalOpen, actions, detailKeys }: CrudShortcutOptions) {
   const containers = () => [toValue(containerRef)].flat().filter((element) => element != null);
   const isDetailShown = () => toValue(currentTab) === 1 || toValue(isDetailModalOpen);
 
@@ -92,7 +94,11 @@ export function useCrudShortcuts({ isActive, containerRef, currentTab, isDetailM
     if (isForeign(target, containers())) return;
 
     const keys = combination(event);
-    if (keys === "Ctrl+S") {
+    const own = isDetailShown() && !isNested(target, containers()) ? toValue(detailKeys)?.[keys] : undefined;
+    if (own) {
+      event.preventDefault();
+      own();
+    } else if (keys === "Ctrl+S") {
       if (!isDetailShown() || !actions.save) return;
       event.preventDefault();
       settleField();

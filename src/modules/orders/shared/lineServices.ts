@@ -122,7 +122,7 @@ export class PedidoServicoService extends OrderList<PedidoServicoJson> {
 export class PedidoPagamentoService extends OrderList<PedidoPagamentoJson> {
   override findGridColumns: GridColumn[] = [
     { name: "situacao", caption: "Situação", width: 120 },
-    { name: "createdAt", caption: "Data/Hora", type: "datetime", width: 150 },
+    { name: "createdAt", caption: "Data/Hora", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 150 },
     { name: "formaPagamentoNome", caption: "Forma de pagamento", width: "*", minWidth: 160 },
     { name: "numeroParcelas", caption: "Parcelas", width: 90, alignment: "right" },
     money("descontoValor", "Desconto", 100),
