@@ -1,6 +1,5 @@
 import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
-import { isModuleEnabled } from "@/core/stores/app";
 
 const Produto = () => import("./Produto.vue");
 const Categoria = () => import("./registers/Categoria.vue");
@@ -26,19 +25,7 @@ export default defineModule({
   menu: {
     products: () => ({
       ...menuGroups.products,
-      items: registers.map(({ path, title, icon, permission, description }) => ({
-        permission: `${permission}.consulta`,
-        text: title,
-        description,
-        route: path,
-        iconClass: icon,
-      })),
-    }),
-    labels: (org) => ({
-      ...menuGroups.registers,
-      items: isModuleEnabled(org, "etiqueta")
-        ? [{ permission: "cadastros.etiqueta.consulta", text: "Etiquetas", description: "Cadastro de Etiquetas", route: "/etiquetas", iconClass: "ri-price-tag-2-line" }]
-        : [],
+      items: registers.map(({ path, permission, description }) => ({ route: path, description, permission: `${permission}.consulta` })),
     }),
   },
   screens: {

@@ -114,6 +114,41 @@ export function useProductForm(service: ProdutoService) {
     }
   }
 
+  // --- A photo that an AI reads
+
+  const lendoFotoIa = ref(false);
+
+  /** Opens a new product with what the photo shows; `startNew` does it in the form. */
+  async function cadastraPelaFoto(event: Event, startNew: () => Promise<void>) {
+    const input = event.target as HTMLInputElement;
+    const photo = input.files?.[0];
+    // The same file can be chosen again.
+    input.value = "";
+    if (!photo || lendoFotoIa.value) return;
+    lendoFotoIa.value = true;
+    const { record } = service;
+    try {
+      const { produto, avisos } = await service.leFotoComIa(photo);
+      // Somebody who went on to another product meanwhile keeps it.
+      if (service.record !== record) return;
+      await startNew();
+      // The question about unsaved changes was answered with no.
+      if (service.record === record) return;
+      for (const member of ["nome", "un", "codigoBarra", "descricao", "pesoLiquido"] as const) {
+        if (produto[member]) Object.assign(service.record, { [member]: produto[member] });
+      }
+      for (const kind of ["categoria", "fabricante"] as const) {
+        const id = produto[`${kind}Id`];
+        if (id) Object.assign(service.record, { [`${kind}Id`]: id, [`${kind}Nome`]: produto[`${kind}Nome`] });
+      }
+      if (avisos.length) alert.show({ title: "Confira antes de salvar", message: avisos.join("\n\n"), type: "warning" });
+    } catch (error) {
+      alert.show({ title: "Cadastro pela foto", message: getErrorMessage(error, String(error)), type: "error" });
+    } finally {
+      lendoFotoIa.value = false;
+    }
+  }
+
   // --- Data that others know about the product
 
   const buscandoDadosPublicos = ref(false);
@@ -153,6 +188,6 @@ export function useProductForm(service: ProdutoService) {
 
   return {
     estoqueLinhas, estoqueGrupo, grupoSincroniza, saveLocation, setBatchControl, setSerialControl, atualizaItemComposicao,
-    buscandoDadosPublicos, produtosPublicos, buscaDadosPublicos, aplicaDadosPublicos,
+    lendoFotoIa, cadastraPelaFoto, buscandoDadosPublicos, produtosPublicos, buscaDadosPublicos, aplicaDadosPublicos,
   };
 }

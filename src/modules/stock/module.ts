@@ -12,10 +12,8 @@ export default defineModule({
       items: [
         {
           permission: "estoque.local.consulta",
-          text: "Locais de estoque",
           description: "Onde a empresa guarda as mercadorias",
           route: "/estoques",
-          iconClass: "ri-home-gear-line",
         },
       ],
     }),
