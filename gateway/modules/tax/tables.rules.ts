@@ -3,12 +3,15 @@ import type { DescMessage } from "@bufbuild/protobuf";
 import { AnpSchema, AnpService } from "#schema/anp/anp_pb.js";
 import { CfopSchema, CfopService, type CfopJson } from "#schema/cfop/cfop_pb.js";
 import { CfopEntradaSchema, CfopEntradaService } from "#schema/cfopentrada/cfopentrada_pb.js";
-import { NcmSchema, NcmService } from "#schema/ncm/ncm_pb.js";
+import { NcmSchema } from "#schema/ncm/ncm_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { describeCfop, operations } from "../../../src/modules/tax/shared/cfops.ts";
+import { reportText } from "../../../src/modules/tax/shared/importReport.ts";
+import { cfopColumns } from "../../../src/modules/tax/shared/tableFields.ts";
 import { invalid } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
+import { readTable, takeLines } from "../../core/imports.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { atStart } from "../../core/starting.ts";
@@ -17,7 +20,7 @@ import { entries } from "./data/entries.ts";
 import { knownNcms, later } from "./data/ncms.ts";
 import { fuelsOn } from "./shared/fuels.ts";
 import { codeId } from "./shared/standard.ts";
-import { cfopTable, entryTable, ncmTable } from "./shared/tables.ts";
+import { cfopTable, entryTable } from "./shared/tables.ts";
 
 const FILLED = "gateway.FiscalTables";
 
@@ -71,6 +74,12 @@ rule(CfopService.method.findByOperacao, ({ tipoOperacao = "", tipoDocumento = ""
   return { cfopList: found.filter(isValid).map(({ codigo, descricao }) => ({ codigo, descricao })) };
 });
 
+rule(CfopService.method.importaTabela, ({ fileString = "" }, context) => {
+  const table = cfopTable(context);
+  const taken = takeLines(context, readTable(fileString, cfopColumns), (row) => table.take(checkedCfop(row)));
+  return { mensagem: reportText(taken) };
+});
+
 // --- Entry CFOP
 
 /** The standard rows are the maker's: a company adds one with the same suffix, which then counts. */
@@ -108,8 +117,3 @@ function checkedEntry<Row extends { sufixo?: string; sufixoEntrada?: string; suf
 rule(AnpService.method.list, ({ filter = {} }) => ({
   anpList: applyFilter(AnpSchema, fuelsOn(today()) as JsonObject[], { orderBy: [{ fieldName: "codigo" }], ...filter }),
 }));
-
-// --- NCM: its imports and outside sources stand in ncm.rules.ts
-
-rule(NcmService.method.get, ({ id, codigo }, context) => ({ ncm: ncmTable(context).get(id || codigo!) }));
-rule(NcmService.method.delete, ({ id }, context) => (ncmTable(context).remove(id!), {}));

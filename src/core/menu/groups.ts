@@ -33,7 +33,7 @@ export const menuGroups = {
   },
   fiscal: {
     name: "fiscal",
-    text: "Fiscal",
+    text: "DF-e",
     description: "Notas fiscais, tributação e arquivos para o contador",
     iconClass: "ri-file-list-3-line",
     order: 45,

@@ -4,12 +4,15 @@
  * so that products and notes can name a row by its code alone.
  */
 import type { DescMessage } from "@bufbuild/protobuf";
+import { isDeepStrictEqual } from "node:util";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { MAKER, type Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
 import { keyOf, ordersOf, type Query } from "../../../core/filter.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import type { Records } from "../../../core/records.ts";
+
+const emptyOf = (value: unknown) => (typeof value === "number" ? 0 : typeof value === "boolean" ? false : "");
 
 export const codeId = (code: string): string => code.replace(/\D/g, "").padStart(24, "0");
 
@@ -107,6 +110,15 @@ export class StandardTable<Row extends object> {
       throw invalid("O código de um registro não muda. Inclua outro registro para o novo código.", this.code);
     }
     return this.save(row);
+  }
+
+  /** A row from a file: only what it says changes, and what says nothing new leaves the row as it is. */
+  take(row: Row): "created" | "updated" | "unchanged" {
+    const before = this.find(this.codeOf(row));
+    const isNew = !before || Object.entries(row).some(([member, value]) => !isDeepStrictEqual(value, before[member as keyof Row] ?? emptyOf(value)));
+    if (!isNew) return "unchanged";
+    this.save({ ...before, ...row });
+    return before ? "updated" : "created";
   }
 
   /** Takes the company's own row away; a standard one with its code is there again. */

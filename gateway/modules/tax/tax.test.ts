@@ -1,0 +1,122 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import type { CfopJson } from "#schema/cfop/cfop_pb.js";
+import type { NcmJson, SincronizaTabelaOficialResponseJson } from "#schema/ncm/ncm_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
+import { readReport } from "../../../src/modules/tax/shared/importReport.ts";
+import { Context } from "../../core/context.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { entryOperation } from "./shared/tables.ts";
+import { taxesFor } from "./shared/profiles.ts";
+import { fillTables } from "./tables.rules.ts";
+import "./ncm.rules.ts";
+import "./tributacao.rules.ts";
+
+const { findRoute } = await import("../../core/routes.ts");
+let shops: TestCompanies;
+
+beforeAll(async () => {
+  const org = (id: string) => ({ id, name: id, orgCodinome: id, endUf: "MG" });
+  shops = makeTestCompanies([org("loja"), org("outra")], findRoute);
+  await fillTables(shops.store);
+});
+afterAll(() => shops.close());
+
+const call = <T>(verb: string, path: string, body: object = {}, who = "loja") => shops.call<T>(shops.as(`${who}.admin`), verb, path, body);
+const cfops = async (filter: object, who?: string) => (await call<{ cfopList: CfopJson[] }>("POST", "/cfops/list", { filter }, who)).cfopList;
+const ncms = async (request: object, who?: string) => (await call<{ ncmList: NcmJson[] }>("POST", "/ncm/list", request, who)).ncmList;
+
+describe("standard tables", () => {
+  it("let a company change a row for itself, and give the standard back", async () => {
+    const [standard] = await cfops({ ids: ["5102"] });
+    expect(standard).toMatchObject({ codigo: "5102", tipoOperacao: "venda", validoNfce: true, padrao: true });
+    await call("PUT", "/cfops", { id: standard!.id, cfop: { ...standard, descricao: "Venda da loja" } });
+    expect((await cfops({ ids: ["5102"] }))[0]).toMatchObject({ descricao: "Venda da loja", padrao: false });
+    expect((await cfops({ ids: ["5102"] }, "outra"))[0]).toEqual(standard);
+    // The hidden standard row is not found by what it says.
+    expect(await cfops({ conditions: [{ fieldName: "descricao", operator: "EQUALS", value: standard!.descricao }] })).toEqual([]);
+    await call("DELETE", `/cfops/${standard!.id}`);
+    expect((await cfops({ ids: ["5102"] }))[0]).toEqual(standard);
+    expect(await outcome(call("DELETE", `/cfops/${standard!.id}`))).toContain("vem com o sistema");
+  });
+
+  it("come in one order, page by page", async () => {
+    await call("POST", "/cfops", { cfop: { codigo: "5999", descricao: "Própria" } });
+    const codes = async (filter: object) => (await cfops(filter)).map(({ codigo }) => codigo);
+    const all = await codes({});
+    expect(all).toEqual(all.toSorted());
+    expect(all).toContain("5999");
+    expect(await codes({ limit: 50, page: 3 })).toEqual(all.slice(100, 150));
+    expect(await codes({ orderBy: [{ fieldName: "codigo", direction: "DESC" }], limit: 10 })).toEqual(all.toReversed().slice(0, 10));
+    expect(await outcome(call("POST", "/cfops", { cfop: { codigo: "5999", descricao: "De novo" } }))).toContain("já está na tabela");
+  });
+
+  it("tell how purchases enter", () => {
+    const context = new Context(shops.store, { orgId: "loja" });
+    expect(entryOperation(context, "6405")).toEqual({ cfop: "2403", icmsCst: "60", icmsCsosn: "500" });
+    expect(entryOperation(context, "5102", { ownUse: true }).cfop).toBe("1556");
+    expect(entryOperation(context, "5777").cfop).toBe("1777");
+  });
+
+  it("answer operations that there are", async () => {
+    const { cfopList } = await call<{ cfopList: CfopJson[] }>("GET", "/cfops/by-operacao/devolucao");
+    expect(cfopList.map(({ codigo }) => codigo)).toContain("5202");
+    expect(await outcome(call("GET", "/cfops/by-operacao/..%2Flist"))).toContain("Não existe a operação");
+  });
+});
+
+describe("NCM from a file", () => {
+  const lines = Array.from({ length: 10_500 }, (_, index) => `${String(10_000_000 + index)};Café especial nº ${index};4,20;11,5`);
+  lines[4000] = "12AB;Sem código;1;1";
+
+  it("takes 10,499 of 10,500 lines, names the other, and is searched at once", async () => {
+    const text = ["Código;Descrição;Federal;Alíquota federal importados", ...lines].join("\n");
+    const send = async () => readReport((await call<{ result: string }>("POST", "/ncm/importa-tabela", { fileString: text })).result);
+    const report = await send();
+    expect(report).toMatchObject({ created: 10_499, updated: 0, refused: [{ line: 4002 }] });
+    // A part whose answer was lost comes again.
+    expect(await send()).toMatchObject({ created: 0, unchanged: 10_499 });
+
+    await ncms({ filter: { main: "café", limit: 50 } });
+    const start = performance.now();
+    const found = await ncms({ filter: { main: "café", limit: 50 } });
+    expect(performance.now() - start).toBeLessThan(200);
+    expect(found).toHaveLength(50);
+    expect((await ncms({}, "outra")).some(({ codigo }) => codigo === "10000000")).toBe(false);
+  }, 60_000);
+
+  it("marks revoked codes once, for everybody", async () => {
+    const update = () => call<SincronizaTabelaOficialResponseJson>("POST", "/ncm/sincroniza");
+    expect(await update()).toMatchObject({ cadastrados: 4, descontinuados: 1 });
+    expect(await update()).toMatchObject({ cadastrados: 0, descontinuados: 0 });
+    const [phone] = await ncms({ ids: ["85171231"] }, "outra");
+    expect(phone).toMatchObject({ descontinuado: true, substitutos: [{ codigo: "85171300" }] });
+  });
+});
+
+describe("taxation profiles", () => {
+  const create = async (tributacao: TributacaoJson) => (await call<{ tributacao: TributacaoJson }>("POST", "/tributacoes", { tributacao })).tributacao;
+
+  it("show today's rates, whatever they were stored with", async () => {
+    const profile = await create({ nome: "Tributada", classificacaoTributaria: "000001", cbsAliquota: 7 });
+    expect(profile.icmsAliquota).toBe(18);
+    expect(profile.cbsAliquota).not.toBe(7);
+    expect(Object.keys(profile.icmsPorRegime!).sort()).toEqual(["INDIVIDUAL", "NORMAL", "SIMPLES"]);
+  });
+
+  it("stay while a product points to them", async () => {
+    const profile = await create({ nome: "Em uso" });
+    const context = new Context(shops.store, { orgId: "loja" });
+    const product = context.records(ProdutoSchema).create({ nome: "Café", tributacaoId: profile.id });
+    expect(await outcome(call("DELETE", `/tributacoes/${profile.id}`))).toContain('o produto "Café"');
+    context.records(ProdutoSchema).hide(product.id!);
+    await call("DELETE", `/tributacoes/${profile.id}`);
+  });
+
+  it("are missed where a product has none", () => {
+    const context = new Context(shops.store, { orgId: "loja" });
+    const taxes = taxesFor(context, { issuer: { uf: "MG", regime: "NORMAL" }, buyer: {}, date: "2026-05-01" });
+    expect(taxes({ produtoNome: "Queijo", quantidade: 1, valorUnitario: 10 }).faltas[0]).toContain('"Queijo"');
+  });
+});

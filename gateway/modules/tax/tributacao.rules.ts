@@ -1,0 +1,67 @@
+/** Taxation profiles: today's rates when they are read, and no profile goes while something points to it. */
+import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { TributacaoSchema, TributacaoService, type TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
+import { today } from "../../../src/core/money/days.ts";
+import { regimeOf } from "../../../src/modules/tax/shared/itemTaxes.ts";
+import { classificationsOn, withRatesOf, withRegimes } from "../../../src/modules/tax/shared/profile.ts";
+import { standardRate } from "../../../src/modules/tax/shared/states.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+
+/** Codes under which the issuer charges ICMS on a sale. */
+const charging = new Set(["00", "10", "20", "70", "90"]);
+
+function shower(context: Context): (profile: TributacaoJson | undefined) => TributacaoJson {
+  const { endUf: uf = "", simples } = context.orgs.get(context.orgId);
+  const regime = regimeOf(context.records(ConfigSchema).find(context.orgId)?.dfe?.regimeTributario || (simples ? "SIMPLES" : "NORMAL"));
+  const day = today();
+  return (stored = {}) => {
+    const profile = withRatesOf(withRegimes(stored), day);
+    const own = profile.icmsPorUf?.[uf];
+    const cst = own?.cst || profile.icmsPorRegime?.[regime]?.cst || "00";
+    const icmsAliquota = regime === "NORMAL" && charging.has(cst) ? own?.aliquota || standardRate(uf, uf) : 0;
+    return { ...profile, icmsAliquota };
+  };
+}
+
+const { method } = TributacaoService;
+
+rule(method.list, (request, context, generic) => {
+  const answer = generic(request);
+  return { ...answer, tributacaoList: answer.tributacaoList?.map(shower(context)) };
+});
+rule(method.get, (request, context, generic) => ({ tributacao: shower(context)(generic(request).tributacao) }));
+rule(method.create, (request, context, generic) => ({ tributacao: shower(context)(generic(request).tributacao) }));
+rule(method.update, (request, context, generic) => ({ tributacao: shower(context)(generic(request).tributacao) }));
+
+rule(method.clone, ({ id }, context) => {
+  const profiles = context.records(TributacaoSchema);
+  const { fields: _, ...profile } = profiles.get(id!);
+  const name = `${profile.nome!.slice(0, 190)} (cópia)`;
+  return { tributacao: shower(context)(profiles.create({ ...profile, nome: name })) };
+});
+
+rule(method.listClassificacaoTributaria, () => classificationsOn(today()));
+
+/** What points to the profile, in words. */
+function usesOf(context: Context, id: string): string[] {
+  const product = context.records(ProdutoSchema);
+  const categories = context.records(CategoriaSchema);
+  const count = product.count({ match: { tributacaoId: id } });
+  const first = count ? product.first({ match: { tributacaoId: id } })!.nome : "";
+  const names = [...categories.list({ match: { tributacaoId: id } }), ...categories.list({ match: { tributacaoRevendaId: id } })].map(({ nome }) => nome);
+  return [
+    ...(count === 1 ? [`o produto "${first}"`] : count ? [`${count} produtos, como "${first}"`] : []),
+    ...[...new Set(names)].map((name) => `a categoria "${name}"`),
+    ...(context.records(ConfigSchema).find(context.orgId)?.dfe?.tributacaoId === id ? ["a configuração da empresa, como tributação padrão"] : []),
+  ];
+}
+
+rule(method.delete, (request, context, generic) => {
+  const uses = usesOf(context, request.id!);
+  if (uses.length) throw invalid(`Esta tributação está em uso: ${uses.join("; ")}. Troque-a ali antes de excluir.`);
+  return generic(request);
+});

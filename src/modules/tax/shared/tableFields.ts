@@ -1,0 +1,117 @@
+/** Fields of the fiscal tables, and the columns of their files. */
+import type { CfopJson } from "#schema/cfop/cfop_pb.js";
+import type { CfopEntradaJson } from "#schema/cfopentrada/cfopentrada_pb.js";
+import type { NcmJson } from "#schema/ncm/ncm_pb.js";
+import type { Fields } from "../../../core/fields/fields.ts";
+import { type TableColumn, tableColumns } from "../../../core/fields/table.ts";
+
+const flag = (caption: string) => ({ caption, type: "boolean" }) as const;
+const percent = (caption: string) => ({ caption, type: "%" }) as const;
+
+export const cfopFields = {
+  codigo: { caption: "Código" },
+  descricao: { caption: "Descrição" },
+  aplicacao: { caption: "Aplicação" },
+  categoria: { caption: "Categoria" },
+  tipoOperacao: { caption: "Tipo Operação" },
+  foraDoEstado: flag("Fora do estado?"),
+  operacaoComExterior: flag("Operação com o exterior"),
+  validoNfe: flag("NF-e"),
+  validoNfce: flag("NFC-e"),
+  validoCte: flag("CT-e"),
+  validoCteOs: flag("CT-e OS"),
+  validoServicoComunicacao: flag("Serviço de comunicação"),
+  validoRetencaoIcmsTransporte: flag("Retenção de ICMS no transporte"),
+  validoDevolucao: flag("Devolução"),
+  validoRetornoMercadoria: flag("Retorno de mercadoria"),
+  validoTransferencia: flag("Transferência"),
+  validoVenda: flag("Venda"),
+  validoAnulacao: flag("Anulação"),
+  validoRemessa: flag("Remessa"),
+  validoOperacaoCombustivel: flag("Combustível"),
+} satisfies Fields<CfopJson>;
+
+export const entryFields = {
+  sufixo: { caption: "Sufixo" },
+  descricao: { caption: "Operação do emitente" },
+  sufixoEntrada: { caption: "Entrada" },
+  sufixoUsoConsumo: { caption: "Uso e consumo" },
+  icmsCst: { caption: "CST" },
+  icmsCsosn: { caption: "CSOSN" },
+  padrao: { caption: "Origem" },
+} satisfies Fields<CfopEntradaJson>;
+
+export const ncmFields = {
+  codigo: { caption: "NCM" },
+  descricao: { caption: "Descrição" },
+  aliquotaFederal: percent("Federal"),
+  aliquotaFederalImportados: percent("Federal, importados"),
+  aliquotaEstadual: percent("Estadual"),
+  aliquotaMunicipal: percent("Municipal"),
+  inicioVirgencia: { caption: "Início da vigência", type: "date" },
+  fimVirgencia: { caption: "Fim da vigência", type: "date" },
+  descontinuado: flag("Revogado"),
+  cests: { caption: "CEST" },
+} satisfies Fields<NcmJson>;
+
+const digits = (text: string) => text.replace(/\D/g, "");
+
+/** A code of digits alone. Spreadsheets take the zeros in front away. */
+function codeColumn<Row extends { codigo?: string }>(length: number): Partial<TableColumn<Row>> {
+  return {
+    required: true,
+    write: (row, text) => {
+      const code = digits(text).padStart(length, "0");
+      if (!digits(text) || code.length !== length || /[a-z]/i.test(text)) return `o código "${text}" não tem ${length} dígitos`;
+      row.codigo = code;
+    },
+  };
+}
+
+export const cfopColumns: TableColumn<CfopJson>[] = tableColumns(cfopFields, {
+  codigo: { aliases: ["CFOP", "Código CFOP"], ...codeColumn<CfopJson>(4) },
+  descricao: { required: true, aliases: ["Descrição CFOP", "Natureza da operação"] },
+  aplicacao: {},
+  categoria: {},
+  tipoOperacao: {},
+  ...Object.fromEntries(Object.keys(cfopFields).filter((name) => name === "foraDoEstado" || name.startsWith("valido") || name.startsWith("operacao")).map((name) => [name, {}])),
+});
+
+export const ncmColumns: TableColumn<NcmJson>[] = tableColumns(ncmFields, {
+  codigo: { aliases: ["Código", "Código NCM", "Codigo"], ...codeColumn<NcmJson>(8) },
+  descricao: { required: true, aliases: ["Descrição NCM", "Nome", "Descrição da mercadoria"] },
+  aliquotaFederal: { aliases: ["nacionalfederal", "Alíquota federal", "Federal nacional"] },
+  aliquotaFederalImportados: { aliases: ["importadosfederal", "Alíquota federal importados"] },
+  aliquotaEstadual: { aliases: ["Alíquota estadual"] },
+  aliquotaMunicipal: { aliases: ["Alíquota municipal"] },
+});
+
+/** The published table of rates: what it says about codes that are there already is their rates alone. */
+export const ibptColumns: TableColumn<NcmJson>[] = [
+  ...ncmColumns.map((column) => (column.key === "descricao" ? { ...column, required: false } : column)),
+  ...tableColumns<NcmJson, typeof ncmFields>(ncmFields, {
+    inicioVirgencia: { aliases: ["vigenciainicio", "Vigência início"] },
+    fimVirgencia: { aliases: ["vigenciafim", "Vigência fim"] },
+  }),
+];
+
+export interface CestRow {
+  codigo?: string;
+  cest?: string;
+}
+
+export const cestColumns: TableColumn<CestRow>[] = [
+  { key: "codigo", caption: "NCM", aliases: ["Código NCM", "NCM/SH"], read: ({ codigo }) => codigo, ...codeColumn<CestRow>(8) },
+  {
+    key: "cest",
+    caption: "CEST",
+    aliases: ["Código CEST"],
+    required: true,
+    read: ({ cest }) => cest,
+    write: (row, text) => {
+      const code = digits(text).padStart(7, "0");
+      if (!digits(text) || code.length !== 7) return `o CEST "${text}" não tem 7 dígitos`;
+      row.cest = code;
+    },
+  },
+];
