@@ -14,8 +14,8 @@ const members = [
   ["vigenciaFim", "fimVirgencia"],
 ] as const;
 
-/** Fills the open record; the user looks at it and saves. */
-export async function fillFromIbpt(service: NcmService): Promise<void> {
+/** Fills the open record, and tells whether it did; the user looks at it and saves. */
+export async function fillFromIbpt(service: NcmService): Promise<boolean> {
   const alert = useAlertStore();
   const title = "Consulta IBPT";
   const { record } = service;
@@ -24,14 +24,19 @@ export async function fillFromIbpt(service: NcmService): Promise<void> {
   try {
     const answer = await service.consultarIbpt(codigo);
     // Another code stands there by now.
-    if (!isOpen()) return;
-    if (!answer) return void alert.show({ title, type: "warning", message: "Nenhum dado retornado pelo IBPT para este NCM" });
+    if (!isOpen()) return false;
+    if (!answer) {
+      alert.show({ title, type: "warning", message: "Nenhum dado retornado pelo IBPT para este NCM" });
+      return false;
+    }
     for (const [from, to] of members) if (answer[from] != null) Object.assign(record, { [to]: answer[from] });
     void $showMessage({ title, type: "success", message: "Dados preenchidos pela consulta IBPT — verifique antes de salvar" });
+    return true;
   } catch (error) {
-    if (!isOpen()) return;
+    if (!isOpen()) return false;
     const message = `Falha ao consultar IBPT: ${getErrorMessage(error)}. Você pode preencher as alíquotas manualmente.`;
     alert.show({ title, type: "error", message });
+    return false;
   }
 }
 

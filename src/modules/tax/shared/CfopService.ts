@@ -1,8 +1,10 @@
 import { CfopService as calls } from "#schema/cfop/cfop_calls.js";
 import type { CfopJson, FindByOperacaoResponse_CfopValidoJson, ImportaTabelaResponseJson } from "#schema/cfop/cfop_pb.js";
+import { operations } from "./cfops";
 import { StandardService } from "./StandardService";
 import { cfopFields } from "./tableFields";
 
+const operationText = (value: unknown) => operations.find((operation) => operation.value === value)?.text ?? "";
 const members = ["id", "createdAt", ...Object.keys(cfopFields)];
 
 export class CfopService extends StandardService<CfopJson> {
@@ -13,10 +15,10 @@ export class CfopService extends StandardService<CfopJson> {
       filterModule: "cfop",
       fields: cfopFields,
       findGridColumns: [
-        { name: "codigo", caption: "Código" },
-        { name: "tipoOperacao", caption: "Tipo Operação" },
-        { name: "foraDoEstado", caption: "Fora do estado?", width: "30px" },
-        { name: "descricao", caption: "Descrição" },
+        { name: "codigo", caption: "Código", width: 90 },
+        { name: "tipoOperacao", caption: "Tipo Operação", width: 140, calculateCellValue: ({ tipoOperacao }) => operationText(tipoOperacao) },
+        { name: "foraDoEstado", caption: "Fora do estado?", width: "30px", minWidth: 130, type: "boolean" },
+        { name: "descricao", caption: "Descrição", minWidth: 300 },
       ],
       findFilters: [],
       failureTexts: { update: "Erro ao atualizar CFOP:" },
