@@ -2,10 +2,12 @@
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CentroCustoSchema } from "#schema/centrocusto/centro_custo_pb.js";
 import type { ContasJson, PeriodicidadeJson } from "#schema/contas/contas_pb.js";
+import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
-import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
+import { ReciboSchema } from "#schema/recibo/recibo_pb.js";
+import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, addMonths, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { hasRole } from "../../../src/modules/people/shared/roles.ts";
@@ -14,6 +16,7 @@ import { makeDice, type Dice } from "../../core/samples/dice.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { creditCashback, findAccount, spendCashback } from "./shared/cashback.ts";
 import { issueLetter, spendLetter } from "./shared/creditLetters.ts";
+import { gatherTitles } from "./shared/gather.ts";
 import { bookPayment, cancelTitle, keepTitle, titles } from "./shared/titles.ts";
 
 /** What is due each month: whose trade, what, account of the chart, about how much, on which day. */
@@ -180,6 +183,27 @@ class Books {
   }
 }
 
+/** Two companies with vehicles: one has an unpaid invoice, the other sales that wait for theirs. */
+function fleetAgreements(context: Context, dice: Dice): void {
+  const method = context.records(PaymentMethodSchema).first({ match: { tipoPagamento: "CREDIARIO" } });
+  if (!method) return;
+  const fleets = context.records(PersonSchema).list().filter((person) => hasRole(person, "customer") && person.cpfCnpj?.length === 14 && !Number(person.cliente?.saldoDevedor)).slice(0, 2);
+  fleets.forEach(({ id: pessoaId, name: pessoaNome, cpfCnpj: pessoaCpfCnpj }, index) => {
+    const usual = { formaPagamentoId: method.id, formaPagamentoNome: method.nome };
+    const agreement = context.records(ConvenioSchema).create({
+      pessoaId, pessoaNome, ...usual, ativo: true, fechamento: index ? 2 : 3, diaFechamento: 25, prazoVencimentoDias: 10, bloqueiaAtrasoDias: 5,
+      exigeKm: true, exigeMotorista: !index, viasComprovante: 2, limiteLitrosAbastecimento: 80, limiteValorFatura: 8000,
+    });
+    const sold = [3, 2, 1].map((days) =>
+      keepTitle(context, {
+        numero: titles(context).nextNumber("numero"), tipo: "rec", descricao: "Abastecimento", valor: dice.between(120, 480), vencimento: startOf(addDays(today(), 10)),
+        pessoaId, pessoaNome, pessoaCpfCnpj, formaPagamentoPadrao: usual, tipoPagamento: "CREDIARIO", createdAt: startOf(addDays(today(), -days)), orgId: context.orgId,
+      }),
+    );
+    if (!index) gatherTitles(context, sold, { descricao: `Fatura do convênio de ${dayText(today())}`, origem: "FATURA", origemId: agreement.id, dueDay: addDays(today(), 10) });
+  });
+}
+
 const sample: Sample = (context, size) => {
   const dice = makeDice(`${context.orgId} titles`);
   const books = new Books(context, dice);
@@ -196,6 +220,13 @@ const sample: Sample = (context, size) => {
   for (let index = 0; index < (isFull ? 6 : 1); index++) books.cancelled(dice.pick(customers));
   books.settle();
   if (!isFull) return;
+  fleetAgreements(context, dice);
+  for (const title of titles(context).list({ match: { tipo: "rec", situacao: "QUITADO", baixadoSistema: false }, limit: 12 })) {
+    const { pessoaId, pessoaNome, pessoaCpfCnpj, totalPago, descricao, dataHoraQuitacao } = title;
+    const records = context.records(ReciboSchema);
+    const referente = `RECEB. CONTA Nº ${title.numero} (${descricao})`;
+    records.create({ numero: records.nextNumber("numero"), tipo: "r", pessoaId, pessoaNome, pessoaCpfCnpj, valor: totalPago, referente, dataHoraRegistro: dataHoraQuitacao });
+  }
 
   customers.slice(0, 9).forEach(({ id, name, cpfCnpj }, index) => {
     const letter = issueLetter(context, { pessoa: { id, nome: name, cpfCnpj }, valor: dice.between(30, 400), obs: "Devolução de mercadoria" });

@@ -1,26 +1,50 @@
 import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
-import { isModuleEnabled } from "@/core/stores/app";
+import { isModuleEnabled, type OrgRecord } from "@/core/stores/app";
 
 const ContasPagar = () => import("./ContasPagar.vue");
 const ContasReceber = () => import("./ContasReceber.vue");
+const Recibo = () => import("./Recibo.vue");
+const CartaCredito = () => import("./CartaCredito.vue");
+const Cashback = () => import("./Cashback.vue");
+const Convenio = () => import("./Convenio.vue");
+
+const entries = [
+  { route: "/financeiro", permission: "financeiro.contas_receber.consulta", description: "O que vence, o que atrasa e o que entrou hoje", searchText: "dashboard painel" },
+  { route: "/contas-receber", permission: "financeiro.contas_receber.consulta", description: "O que os clientes devem", searchText: "titulos cobrança boleto duplicata" },
+  { route: "/contas-pagar", permission: "financeiro.contas_pagar.consulta", description: "O que a empresa deve", searchText: "titulos fornecedores despesas" },
+  { route: "/recibo", permission: "financeiro.recibo.consulta", description: "Valores pagos e recebidos, para imprimir e assinar" },
+  { route: "/cartas-credito", permission: "financeiro.carta_credito.consulta", description: "Crédito de clientes para usar em compras", searchText: "devolução vale troca" },
+  { route: "/cashback", permission: "financeiro.cashback.consulta", description: "O que os clientes ganham comprando" },
+];
+const hasFinance = (org: OrgRecord) => isModuleEnabled(org, "financeiro");
 
 export default defineModule({
   key: "titles",
   routes: [
+    { path: "/financeiro", name: "DashboardFinanceiro", component: () => import("./DashboardFinanceiro.vue"), meta: { title: "Painel financeiro", iconClass: "ri-dashboard-3-line" } },
     { path: "/contas-receber", name: "ContasReceber", component: ContasReceber, meta: { title: "Contas a receber", iconClass: "ri-hand-coin-line" } },
     { path: "/contas-pagar", name: "ContasPagar", component: ContasPagar, meta: { title: "Contas a pagar", iconClass: "ri-bill-line" } },
+    { path: "/recibo", name: "Recibo", component: Recibo, meta: { title: "Recibos", iconClass: "ri-receipt-line" } },
+    { path: "/cartas-credito", name: "CartaCredito", component: CartaCredito, meta: { title: "Cartas de crédito", iconClass: "ri-coupon-3-line" } },
+    { path: "/cashback", name: "Cashback", component: Cashback, meta: { title: "Cashback", iconClass: "ri-refund-2-line" } },
+    { path: "/convenios-frota", name: "Convenio", component: Convenio, meta: { title: "Convênios de frota", iconClass: "ri-gas-station-line" } },
   ],
   menu: {
-    titles: (org) => ({
-      ...menuGroups.finance,
-      items: isModuleEnabled(org, "financeiro")
-        ? [
-            { route: "/contas-receber", permission: "financeiro.contas_receber.consulta", description: "O que os clientes devem", searchText: "titulos cobrança boleto duplicata" },
-            { route: "/contas-pagar", permission: "financeiro.contas_pagar.consulta", description: "O que a empresa deve", searchText: "titulos fornecedores despesas" },
-          ]
+    titles: (org) => ({ ...menuGroups.finance, items: hasFinance(org) ? entries : [] }),
+    station: (org) => ({
+      name: "posto",
+      text: "Posto",
+      description: "Abastecimento e clientes de frota",
+      iconClass: "ri-gas-station-line",
+      order: 50,
+      items: isModuleEnabled(org, "posto")
+        ? [{ route: "/convenios-frota", permission: "posto.convenio.consulta", description: "Clientes que abastecem a prazo e pagam por fatura", searchText: "combustível frota fatura" }]
         : [],
     }),
   },
-  screens: { ContasPagar, ContasReceber, ContaPagarLookup: ContasPagar, ContaReceberLookup: ContasReceber },
+  screens: { ContasPagar, ContasReceber, ContaPagarLookup: ContasPagar, ContaReceberLookup: ContasReceber, Recibo, CartaCredito, Cashback, Convenio },
+  guests: {
+    home: [{ key: "titles", component: () => import("./DashboardContasPendentes.vue"), order: 30, visible: hasFinance }],
+  },
 });

@@ -146,7 +146,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
       filterModule: tipo === "pag" ? "contaspagar" : "contasreceber",
       fields: titleFields,
       findGridColumns: gridColumns(titleFields, {
-        numero: { caption: "Nº", width: 64 },
+        numero: { caption: "Nº", width: 64, alignment: "left" },
         vencimento: { width: 108 },
         situacaoDias: { caption: "Prazo", width: 158, allowSorting: false },
         descricao: { width: "*", minWidth: 280 },

@@ -1,0 +1,206 @@
+import "../../core/zone.ts";
+import { afterAll, expect, it } from "vitest";
+import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { ImportResponseJson } from "#schema/contas/operations_pb.js";
+import type { DashboardResponseJson } from "#schema/contas/summaries_pb.js";
+import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
+import { addDays, addMonths } from "../../../src/core/money/dueDates.ts";
+import { Context } from "../../core/context.ts";
+import { switchCounterpart } from "../../core/counterparts.ts";
+import { collect } from "../../core/collect.ts";
+import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
+import { continueRecurring, nextDue, settleAutomatically } from "./daily.rules.ts";
+import { closeAgreements } from "./agreements.rules.ts";
+import { makeTitles, titles } from "./shared/titles.ts";
+
+// What a call does is known once the rules are there.
+await collect("rules");
+const { findRoute } = await import("../../core/routes.ts");
+const { as, call, store, system, close } = makeTestCompanies([{ id: "loja", name: "Loja", cpfCnpj: "11222333000181" }], findRoute);
+afterAll(close);
+const admin = as("loja.admin");
+const send = <T = { contas: ContasJson }>(path: string, body: object, context = admin, verb = "POST") => call<T>(context, verb, path, body);
+const cash = admin.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" });
+const newPerson = (name: string, email = "") => admin.records(PersonSchema).create({ name, contacts: email ? [{ id: "1", email }] : [] });
+
+const create = async (members: ContasJson = {}, tipo = "rec"): Promise<ContasJson> =>
+  (await send("/contas", { tipo, contas: { descricao: "Venda a prazo", valor: 100, vencimento: startOf(today()), ...members } })).contas;
+const balance = async () =>
+  (await send<{ caixaList: CaixaJson[] }>(findRoute("POST", "/caixas/list") ? "/caixas/list" : "/caixa/list", {})).caixaList.reduce((sum, { saldo }) => sum + Number(saldo ?? 0), 0);
+const reread = async (id?: string) => (await send(`/contas/${id}`, {}, admin, "GET")).contas;
+
+it("divides the total into instalments: odd cents first, months counted from the first", async () => {
+  await create({ descricao: "Móveis da loja", valor: 1000, parcelas: 3, vencimento: startOf("2027-01-31") }, "pag");
+  const { contasList } = await send<{ contasList: ContasJson[] }>("/contas/list", { tipo: "pag", descricao: "móveis" });
+  expect(contasList.map(({ valor, vencimento, parcela }) => [valor, dayOf(vencimento!), parcela])).toEqual([
+    [333.34, "2027-01-31", "1/3"], [333.33, "2027-02-28", "2/3"], [333.33, "2027-03-31", "3/3"],
+  ]);
+});
+
+it("settles several titles together or none, and names the one in the way", async () => {
+  const list = [await create({ valor: 120 }, "pag"), await create({ valor: 80.5 }, "pag"), await create({ valor: 99.5 }, "pag")];
+  const ids = list.map(({ id }) => id);
+  await send("/contas/add-pagamento", { id: ids[1], pagamento: { valor: 80.5, formaPagamentoId: cash.id } });
+  const before = await balance();
+  const joint = (wanted: unknown[]) => outcome(send("/contas/faturamento-conjunto", { ids: wanted, formaPagamentoId: cash.id, tipo: "pag" }));
+  expect(await joint(ids)).toContain(`a conta nº ${list[1].numero}`);
+  expect(await balance()).toBe(before);
+  expect(await joint([ids[0], ids[2]])).toBe("done");
+  expect(await balance()).toBeCloseTo(before - 219.5);
+  // A form that was opened before the payment leaves the title paid.
+  const { contas } = await send(`/contas/${ids[0]}`, { contas: { ...list[0], obs: "Pago no balcão", situacao: "PENDENTE", pagamentos: [] } }, admin, "PUT");
+  expect(contas).toMatchObject({ situacao: "QUITADO", totalPago: 120, obs: "Pago no balcão" });
+});
+
+it("books a payment once when its answer was lost", async () => {
+  const { id } = await create({ valor: 107 });
+  const before = await balance();
+  const again = new Context(store, { ...admin.caller, requestId: "pay-107" });
+  const pay = () => send("/contas/add-pagamento", { id, pagamento: { valor: 107, formaPagamentoId: cash.id } }, again);
+  await Promise.all([pay(), pay()]);
+  await pay();
+  expect(await balance()).toBeCloseTo(before + 107);
+  expect((await reread(id)).pagamentos).toHaveLength(1);
+});
+
+it("cancels only what has no payments, and deletes or cancels payments with their money", async () => {
+  const { id } = await create();
+  const { contas } = await send("/contas/add-pagamento", { id, pagamento: { valor: 30, formaPagamentoId: cash.id } });
+  const cancel = () => outcome(send("/contas/cancelar", { id, motivo: "Lançada em duplicidade" }));
+  expect(await cancel()).toContain("tem pagamentos");
+  await send("/contas/delete-pagamento", { id, pagamentoId: contas.pagamentos![0].id });
+  expect(await reread(id)).not.toHaveProperty("pagamentos");
+  expect(await outcome(send("/contas/cancelar", { id, motivo: "curto" }))).toContain("entre 15 e 120");
+  expect(await cancel()).toBe("done");
+  expect(await reread(id)).toMatchObject({ situacao: "CANCELADO", motivoCancelamento: "Lançada em duplicidade" });
+});
+
+it("changes many only with a target, and settled ones in no amount", async () => {
+  const person = newPerson("Rita");
+  const [open, other] = [await create({ pessoaId: person.id }), await create({ pessoaId: person.id })];
+  await send("/contas/add-pagamento", { id: other.id, pagamento: { formaPagamentoId: cash.id, valor: 100 } });
+  const change = (listContasRequest: object, alteracao: object) => outcome(send("/contas/alteracao-conjunta", { tipo: "rec", listContasRequest, alteracao }));
+  expect(await change({}, { valor: 1 })).toContain("nenhuma conta é alterada");
+  expect(await change({ filter: { ids: [open.id, other.id] } }, { valor: 90 })).toContain("já está quitada");
+  expect(await change({ pessoaId: person.id }, { valor: 90 })).toBe("done");
+  expect([(await reread(open.id)).valor, (await reread(other.id)).valor]).toEqual([90, 100]);
+  expect(await change({ pessoaId: person.id }, { planoContaId: "p1", planoContaNome: "Vendas" })).toBe("done");
+  expect((await reread(other.id)).planoContaNome).toBe("Vendas");
+});
+
+it("merges debts into one title; cancelling it opens them again", async () => {
+  const person = newPerson("Sérgio");
+  const list = [await create({ pessoaId: person.id, valor: 40 }), await create({ pessoaId: person.id, valor: 2.5, vencimento: startOf(addDays(today(), -40)) })];
+  const ids = list.map(({ id }) => id);
+  const stranger = await create({ pessoaId: newPerson("Tânia").id });
+  expect(await outcome(send("/contas/mescla", { ids: [...ids, stranger.id] }))).toContain("mesma pessoa");
+  await send("/contas/mescla", { ids });
+  const gathered = titles(admin).first({ match: { pessoaId: person.id, situacao: "PENDENTE" } })!;
+  expect(gathered).toMatchObject({ valor: 42.5 });
+  expect(dayOf(gathered.vencimento!)).toBe(today());
+  expect(admin.records(PersonSchema).get(person.id!).cliente?.saldoDevedor).toBe(42.5);
+  expect(await outcome(send("/contas/add-pagamento", { id: ids[0], pagamento: { valor: 1, formaPagamentoId: cash.id } }))).toContain("faz parte de uma fatura");
+  await send("/contas/cancelar", { id: gathered.id, motivo: "Mesclada por engano" });
+  expect(await reread(ids[0])).toMatchObject({ situacao: "PENDENTE", divida: 40 });
+});
+
+it("shows and changes only the kinds that the user may", async () => {
+  const group = admin.records(UserGroupSchema).create({ name: "Cobrança", permissions: { "financeiro.contas_receber.consulta": {} } });
+  system.users.create({ name: "Bia", email: "bia@x.example", username: "bia", defaultOrgId: "loja", orgs: { loja: { orgId: "loja", groupId: group.id, status: "USER_STATUS_ACTIVE" } } }, "bia");
+  const bia = as("bia");
+  const payable = await create({}, "pag");
+  const { contasList } = await send<{ contasList: ContasJson[] }>("/contas/list", {}, bia);
+  expect(new Set(contasList.map(({ tipo }) => tipo))).toEqual(new Set(["rec"]));
+  expect(await outcome(send(`/contas/${payable.id}`, {}, bia, "GET"))).toContain("PERMISSION");
+  expect(await outcome(send("/contas/list", { tipo: "pag" }, bia))).toContain("PERMISSION");
+  expect(await outcome(send("/audit/list", { module: "contas", recordId: payable.id }, bia))).toContain("NOT_FOUND");
+});
+
+it("sends each customer his own charges, and settles what he pays at his bank", async () => {
+  const [ana, bia, caio] = [newPerson("Ana", "ana@x.example"), newPerson("Bia", "bia@x.example"), newPerson("Caio")];
+  const list = await Promise.all([ana, bia, caio, ana].map(({ id, name }) => create({ pessoaId: id, pessoaNome: name, valor: 59.9 })));
+  const { contasList } = await send<{ contasList: ContasJson[] }>("/contas/send-payment-link", { ids: list.map(({ id }) => id), channel: "email" });
+  expect(contasList.map(({ pessoaNome }) => pessoaNome)).toEqual(["Ana", "Bia", "Ana"]);
+  expect(new Set(contasList.map(({ checkoutUrl }) => checkoutUrl)).size).toBe(3);
+  const key = /conta=(\w+)/.exec(contasList[1].checkoutUrl!)![1];
+  const page = await call<{ pix: string; valor: string }>(new Context(store), "GET", `/public/cobranca/${key}`);
+  expect(page.valor).toBe("R$ 59,90");
+  const pay = () => outcome(call(new Context(store), "POST", "/public/banco", { codigo: page.pix }));
+  expect([await pay(), await pay()]).toEqual(["done", expect.stringContaining("já está quitada")]);
+  expect(await reread(contasList[1].id)).toMatchObject({ situacao: "QUITADO" });
+  expect(await reread(contasList[0].id)).toMatchObject({ situacao: "PENDENTE" });
+});
+
+it("makes one boleto, and a new one after the amount has changed", async () => {
+  const { id } = await create({ vencimento: startOf(addDays(today(), 10)) });
+  expect(await outcome(send(`/contas/${id}/boleto`, {}))).toContain("Cadastre uma forma de pagamento");
+  admin.records(PaymentMethodSchema).create({ nome: "Boleto", tipoPagamento: "BOLETO", juros: 1 });
+  switchCounterpart(store, "banco-boletos", { mode: "down" });
+  expect(await outcome(send(`/contas/${id}/boleto`, {}))).toContain("não respondeu");
+  switchCounterpart(store, "banco-boletos", { mode: "ok" });
+  const { contas } = await send(`/contas/${id}/boleto`, {});
+  expect(contas).toMatchObject({ jurosMesPercentual: 1 });
+  expect((await send(`/contas/${id}/boleto`, {})).contas.boletoLinhaDigitavel).toBe(contas.boletoLinhaDigitavel);
+  const { contas: changed } = await send(`/contas/${id}`, { contas: { ...contas, valor: 150 } }, admin, "PUT");
+  expect(changed).not.toHaveProperty("boletoUrl");
+  const pay = () => outcome(call(new Context(store), "POST", "/public/banco", { codigo: contas.boletoLinhaDigitavel }));
+  expect(await pay()).toContain("não conhece este código");
+});
+
+it("invoices the sales of an agreement once", async () => {
+  const fleet = newPerson("Frota Sul");
+  const method = admin.records(PaymentMethodSchema).create({ nome: "Convênio", tipoPagamento: "CREDIARIO" });
+  const agreement = admin.records(ConvenioSchema).create({ pessoaId: fleet.id, pessoaNome: "Frota Sul", ativo: true, fechamento: 3, diaFechamento: 25, prazoVencimentoDias: 10, formaPagamentoId: method.id });
+  const lines = [200, 150, 130].map((valor, index) => ({ key: String(index), descricao: "Abastecimento", valor, pessoaId: fleet.id, formaPagamentoPadrao: { formaPagamentoId: method.id } }));
+  makeTitles(admin, { tipo: "rec", origem: "PEDIDO", origemId: "frota" }, lines);
+  const invoice = () => send<{ contaId: string; titulos: number; valor: number }>(`/convenios-frota/${agreement.id}/fatura`, {});
+  const made = await invoice();
+  expect(made).toMatchObject({ titulos: 3, valor: 480 });
+  expect(dayOf((await reread(made.contaId)).vencimento!)).toBe(addDays(today(), 10));
+  expect(admin.records(PersonSchema).get(fleet.id!).cliente?.saldoDevedor).toBe(480);
+  expect((await invoice()).contaId).toBe("");
+  closeAgreements(admin);
+  expect(titles(admin).count({ match: { pessoaId: fleet.id, situacao: "PENDENTE" } })).toBe(1);
+});
+
+it("imports the good lines once, and names the others", async () => {
+  const lines = Array.from({ length: 40 }, (_, index) => `Mensalidade;Cliente ${index % 7};${index + 1},50;10/0${(index % 9) + 1}/2027;D${index}`);
+  lines[3] = "Mensalidade;Cliente 1;abc;10/01/2027;X";
+  lines[9] = "Mensalidade;;10;10/01/2027;Y";
+  const fileContent = ["Descrição;Pessoa;Valor;Vencimento;Documento", ...lines].join("\n");
+  const run = (options: object = {}) => send<ImportResponseJson>("/contas/importa", { tipo: "rec", fileContent, importAccount: true, importPerson: true, ...options });
+  expect(await run({ validateOnly: true })).toMatchObject({ total: 40, success: 38, failed: 2 });
+  const { success, failed, errosByCategory } = await run();
+  expect([success, failed]).toEqual([38, 2]);
+  expect(Object.values(errosByCategory!).flatMap(({ errors = [] }) => errors.map(({ account }) => account))).toEqual([expect.stringContaining("Linha 5"), expect.stringContaining("Linha 11")]);
+  expect(await run()).toMatchObject({ success: 0, failed: 2 });
+});
+
+it("adds up what is late, due and paid today", async () => {
+  const { receber, recebido, proximosDias, pagarReceberPorMes, maioresAtrasos = [] } = await send<DashboardResponseJson>("/contas/dashboard", {});
+  expect([Number(receber?.hoje?.qtde) > 0, Number(recebido?.hoje?.total) > 0, proximosDias?.length, pagarReceberPorMes?.length]).toEqual([true, true, 15, 12]);
+  expect(maioresAtrasos.every(({ diasAtraso }) => Number(diasAtraso) > 0)).toBe(true);
+});
+
+it.each([
+  ["2026-01-31", "MENSAL", 31, "2026-02-28"], ["2026-02-28", "MENSAL", 31, "2026-03-31"], ["2026-11-30", "TRIMESTRAL", 30, "2027-02-28"],
+  ["2026-12-25", "SEMANAL", 0, "2027-01-01"], ["2024-02-29", "ANUAL", 0, "2025-02-28"],
+] as const)("after %s, %s, comes the next one on day %i", (due, period, base, next) => expect(nextDue(due, period, base)).toBe(next));
+
+it("continues recurring titles and pays automatic ones, once a day's work", async () => {
+  const first = await create({ descricao: "Mensalidade do sistema", vencimento: startOf(addMonths(today(), -2)), periodicidade: "MENSAL", periodicidadeQuantidade: 4 }, "pag");
+  const own = { match: { descricao: "Mensalidade do sistema" } };
+  for (let run = 0; run < 2; run++) continueRecurring(admin);
+  expect([3, 4]).toContain(titles(admin).count(own));
+  const automatic = await create({ descricao: "Débito em conta", baixaAutomatica: true, formaPagamentoPadrao: { formaPagamentoId: cash.id } }, "pag");
+  const before = await balance();
+  for (let run = 0; run < 2; run++) settleAutomatically(admin);
+  expect(await reread(automatic.id)).toMatchObject({ situacao: "QUITADO" });
+  expect(await balance()).toBeCloseTo(before - 100);
+  expect(first.periodicidadeOrdem).toBe(1);
+});

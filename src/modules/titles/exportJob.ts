@@ -1,0 +1,78 @@
+import type { ExportRequestJson } from "#schema/contas/operations_pb.js";
+import { $alert, $showMessage } from "@/core/dialogs";
+import { downloadFile } from "@/core/format/files";
+import { subscribeRealtime } from "@/core/realtime";
+import { getErrorMessage } from "@/core/services/errors";
+import type { ContaService } from "@/modules/titles/shared/ContaService";
+
+interface JobEvent {
+  job_id?: string;
+  file_name?: string;
+  total?: number;
+  message?: string;
+}
+
+/** Asked this often too, since an event may pass while the connection is lost. */
+const POLL_MS = 4000;
+const TITLE = "Exportação de contas";
+
+/** The file once it is there. */
+async function fetchFile(service: ContaService, id: string): Promise<Blob | undefined> {
+  const file = (await service.call({ verb: "GET", path: `/contas/export/${id}` }, {}, { responseType: "blob" })) as Blob;
+  return file.type.startsWith("application/json") && file.size < 100 ? undefined : file;
+}
+
+/** Starts the job and comes back at once; the file arrives by itself, whatever screen is open then. */
+export async function startExport(service: ContaService, request: ExportRequestJson): Promise<void> {
+  // A short job may end before its own start is answered, and colleagues export as well.
+  const events: [name: string, event: JobEvent][] = [];
+  let notice = () => {};
+  const release = subscribeRealtime("job-export", {
+    onMessage: (event: JobEvent, name) => {
+      events.push([name, event]);
+      notice();
+    },
+    onReconnect: () => notice(),
+  });
+  let id = "";
+  try {
+    id = (await service.exporta(request)).sseUrl?.split("/").at(-1) ?? "";
+  } catch (error) {
+    release();
+    throw error;
+  }
+  $showMessage("O arquivo está sendo feito. Você pode continuar trabalhando.", TITLE, "info");
+  void follow();
+
+  async function follow() {
+    const own = (wanted: string) => events.find(([name, event]) => name === wanted && event.job_id === id)?.[1];
+    try {
+      for (;;) {
+        const failed = own("failed");
+        if (failed) throw new Error(failed.message);
+        const done = own("done");
+        const file = await fetchFile(service, id);
+        if (file) {
+          const name = done?.file_name || `contas-${new Date().toLocaleDateString("sv")}.${request.format}`;
+          downloadFile(file, name);
+          const total = done?.total ? `${done.total.toLocaleString("pt-BR")} contas no arquivo.` : "O arquivo está pronto.";
+          $showMessage({ title: TITLE, message: total, type: "success", action: { text: "Baixar de novo", run: () => downloadFile(file, name) } });
+          return;
+        }
+        await new Promise<void>((resolve) => {
+          const timer = setTimeout(resolve, POLL_MS);
+          notice = () => {
+            const [name, event] = events.at(-1) ?? ["", {}];
+            if (name === "progress" || (event.job_id && event.job_id !== id)) return;
+            clearTimeout(timer);
+            resolve();
+          };
+        });
+      }
+    } catch (error) {
+      void $alert({ title: TITLE, text: getErrorMessage(error, "A exportação falhou."), icon: "error" });
+    } finally {
+      release();
+    }
+  }
+}
