@@ -8,6 +8,7 @@ import { hasRole } from "../../../src/modules/people/shared/roles.ts";
 import { closedPeriod, lastDue, nextSend, type Period, periodText } from "../../../src/modules/reports/shared/schedule.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
@@ -155,6 +156,13 @@ rule(ReportPlanService.method.enviaReportPlan, ({ id = "", forcar }, context) =>
   return sendPlan(context, id, closedPeriod(plan, new Date()), forcar);
 });
 
+const unsent = defineEvent({
+  key: "relatorios.plano.parado",
+  name: "Plano de relatórios não enviado",
+  description: "Um plano chegou à hora do envio e não pôde sair",
+  group: "Relatórios",
+});
+
 everyMinute((store) => {
   const now = new Date();
   for (const { id: orgId, data } of store.list(OrgSchema.typeName, "")) {
@@ -168,10 +176,11 @@ everyMinute((store) => {
       try {
         sendPlan(context, plan.id!, period);
       } catch (error) {
-        // The plan says itself that it did not send; the next minute would only fail in the same way.
         if (!(error instanceof Refusal)) throw error;
+        // The next minute would only fail in the same way; whoever keeps the plan hears why.
         mark(context, plan.id!, { ultimoPeriodo: period.from });
-        console.warn(`Plano de relatórios "${plan.name}": ${error.message}`);
+        const author = plan.fields?.userId;
+        if (author) notify(context, { event: unsent, title: `"${plan.name}" não foi enviado`, body: error.message, actionUrl: "/planos-relatorio" }, [author]);
       }
     }
   }

@@ -21,5 +21,5 @@ export default defineModule({
     }),
   },
   guests: { "Person:tabs": [{ key: "arquivos", text: "Arquivos", icon: "ri-attachment-2", component: () => import("./PersonFiles.vue") }] },
-  screens: { FileManagerView, Folder, CloudFilePicker },
+  screens: { FileManagerView, Folder, CloudFilePicker, ExternalMediaPickerDialog: () => import("./shared/ExternalMediaPickerDialog.vue") },
 });
