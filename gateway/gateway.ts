@@ -83,7 +83,7 @@ export async function startGateway({ port, dataFolder, develop, ...firstUser }: 
 }
 
 function realtimeUser(store: Store, token: string): RealtimeUser | undefined {
-  const open = unlessRefused(() => readSession(store, token));
+  const open = unlessRefused(() => readSession(store, token, { renew: false }));
   if (!open) return undefined;
   const { user, session } = open;
   return { id: user.id!, mayEnter: (orgId) => Boolean(unlessRefused(() => enterOrg(store, user, orgId, session.deviceId))) };

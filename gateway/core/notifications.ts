@@ -10,6 +10,7 @@ import type { JsonObject } from "./protoJson.ts";
 import { newId } from "./records.ts";
 import { publish } from "./realtime.ts";
 import type { Store } from "./store.ts";
+import { isSessionOpen } from "./access/session.ts";
 import { makePushKeys, type PushKeys, type PushSubscriber, sendPush } from "./webPush.ts";
 
 export type Channel = "CHANNEL_INBOX" | "CHANNEL_WEB_PUSH";
@@ -138,6 +139,8 @@ export function pushKeys(store: Store): PushKeys {
 
 interface StoredDevice extends PushSubscriber {
   userId: string;
+  /** The sign-in that registered it: with its end the device hears no more. Missing in older registrations. */
+  sessionId?: string;
 }
 
 /** One registration for each browser: whoever signs in there last takes it over. */
@@ -167,7 +170,7 @@ async function ring(context: Context, event: EventDefinition, notice: Notice, us
     data: { ...notice.data, scope: notice.scope, org: orgId, category: event.group },
   });
   const sending = devices
-    .filter((device) => device.userId === userId)
+    .filter((device) => device.userId === userId && (!device.sessionId || isSessionOpen(store, device.sessionId)))
     .map(async (device) => {
       try {
         if ((await sendPush(device, payload, pushKeys(store), { urgent })) === "gone") removeDevice(store, device.endpoint);

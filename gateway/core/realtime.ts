@@ -43,6 +43,12 @@ const refusals = {
 };
 
 const subscribers = new Map<string, Set<Connection>>();
+const connections = new Set<Connection>();
+
+/** Lets go the pages whose session has ended. */
+export function checkConnections(): void {
+  for (const connection of connections) connection.renewUser();
+}
 
 /** Sends an event to everyone on the channel. The keys of `data` travel as they are. */
 export function publish(channel: ChannelAddress, event: string, data: unknown): void {
@@ -77,6 +83,7 @@ class Connection {
     this.socket = socket;
     this.options = options;
     socket.on("message", (frame) => this.receive(String(frame)));
+    connections.add(this);
     socket.on("close", () => this.end());
     // A broken connection also closes; there is nothing else to do about it.
     socket.on("error", () => socket.terminate());
@@ -128,7 +135,7 @@ class Connection {
   }
 
   /** Reads the session again, so that one that has ended takes its connection with it. */
-  private renewUser(): boolean {
+  renewUser(): boolean {
     this.user = this.token ? this.options.authenticate(this.token) : undefined;
     if (this.token && !this.user) {
       this.close(INVALID_TOKEN);
@@ -196,6 +203,7 @@ class Connection {
   }
 
   private end(): void {
+    connections.delete(this);
     clearInterval(this.ping);
     for (const channel of this.channels) this.leave(channel);
   }

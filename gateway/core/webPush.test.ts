@@ -1,5 +1,6 @@
 import { createPublicKey, verify } from "node:crypto";
 import { afterEach, describe, expect, it, vi } from "vitest";
+import { isInside, publicWeb } from "./publicWeb.ts";
 import { encrypt, isPushService, makePushKeys, publicKeyOf, sendPush } from "./webPush.ts";
 
 // The example of RFC 8291, section 5.
@@ -9,7 +10,7 @@ const subscriber = {
   auth: "BTBZMqHH6r4Tts7J_aSIgg",
 };
 
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => vi.restoreAllMocks());
 
 describe("web push", () => {
   it("encrypts as the standard's example", () => {
@@ -21,12 +22,11 @@ describe("web push", () => {
   });
 
   it("signs for the push service with the announced key", async () => {
-    const send = vi.fn(async (_url: string, _options: RequestInit) => new Response(null, { status: 201 }));
-    vi.stubGlobal("fetch", send);
+    const send = vi.spyOn(publicWeb, "post").mockResolvedValue({ status: 201, text: "" });
     const keys = makePushKeys();
     expect(await sendPush(subscriber, "{}", keys)).toBe("sent");
 
-    const { Authorization } = send.mock.calls[0][1].headers as Record<string, string>;
+    const { Authorization } = send.mock.calls[0][1];
     const [, token, announced] = /^vapid t=(\S+), k=(\S+)$/.exec(Authorization)!;
     expect(announced).toBe(publicKeyOf(keys));
     const [head, claims, signature] = token.split(".");
@@ -41,7 +41,7 @@ describe("web push", () => {
     [410, "gone"],
     [404, "gone"],
   ])("tells that a subscription has ended (%i)", async (status, result) => {
-    vi.stubGlobal("fetch", async () => new Response(null, { status }));
+    vi.spyOn(publicWeb, "post").mockResolvedValue({ status, text: "" });
     expect(await sendPush(subscriber, "{}", makePushKeys())).toBe(result);
   });
 
@@ -53,6 +53,14 @@ describe("web push", () => {
     ["https://localhost/push", false],
     ["https://server/push", false],
     ["https://printer.local/push", false],
+    ["https://roteador.lan/push", false],
+    ["https://push.example.com:8443/push", false],
     ["push", false],
   ])("%s is a push service: %s", (endpoint, expected) => expect(isPushService(endpoint)).toBe(expected));
+});
+
+it("a name that leads into the own network is not called", async () => {
+  await expect(publicWeb.post("https://localhost/", {}, new Uint8Array())).rejects.toThrow("private network");
+  const addresses = ["10.0.0.1", "192.168.1.1", "::1", "fd00::1", "::ffff:10.0.0.1", "8.8.8.8", "2001:4860:4860::8888"];
+  expect(addresses.map(isInside)).toEqual([true, true, true, true, true, false, false]);
 });

@@ -1,5 +1,6 @@
 /** Web Push: messages that only one browser can read (RFC 8291), sent with this server's own signature (RFC 8292). */
 import { createCipheriv, createECDH, createPrivateKey, generateKeyPairSync, hkdfSync, randomBytes, sign } from "node:crypto";
+import { publicWeb } from "./publicWeb.ts";
 
 /** The server's key pair: three coordinates of a point on P-256, as a JSON web key writes them. */
 export interface PushKeys {
@@ -27,11 +28,13 @@ export function makePushKeys(): PushKeys {
 export const publicKeyOf = ({ x, y }: PushKeys): string =>
   Buffer.concat([Buffer.of(4), Buffer.from(x, "base64url"), Buffer.from(y, "base64url")]).toString("base64url");
 
+const insideNames = /\.(local|localhost|localdomain|internal|intranet|private|lan|corp|home|test)$/;
+
 /** Push services are public sites. Any other address would let a browser point this server at its own network. */
 export function isPushService(endpoint: string): boolean {
   if (!URL.canParse(endpoint)) return false;
-  const { protocol, hostname, username } = new URL(endpoint);
-  return protocol === "https:" && !username && /^([a-z\d-]+\.)+[a-z]{2,}$/.test(hostname) && !/\.(local|internal)$/.test(hostname);
+  const { protocol, hostname, username, port } = new URL(endpoint);
+  return protocol === "https:" && !username && !port && /^([a-z\d-]+\.)+[a-z]{2,}$/.test(hostname) && !insideNames.test(hostname);
 }
 
 const derive = (secret: Uint8Array, salt: Uint8Array, info: Uint8Array | string, length: number) =>
@@ -82,20 +85,15 @@ export async function sendPush(
   keys: PushKeys,
   { urgent = false, seconds = 24 * HOUR } = {},
 ): Promise<"sent" | "gone"> {
-  const answer = await fetch(subscriber.endpoint, {
-    method: "POST",
-    redirect: "error",
-    signal: AbortSignal.timeout(10_000),
-    headers: {
-      Authorization: `vapid t=${signature(subscriber.endpoint, keys)}, k=${publicKeyOf(keys)}`,
-      "Content-Encoding": "aes128gcm",
-      "Content-Type": "application/octet-stream",
-      TTL: String(seconds),
-      Urgency: urgent ? "high" : "normal",
-    },
-    body: new Uint8Array(encrypt(text, subscriber)),
-  });
-  if (answer.status === 404 || answer.status === 410) return "gone";
-  if (!answer.ok) throw new Error(`${new URL(subscriber.endpoint).host}: ${answer.status} ${await answer.text()}`);
+  const headers = {
+    Authorization: `vapid t=${signature(subscriber.endpoint, keys)}, k=${publicKeyOf(keys)}`,
+    "Content-Encoding": "aes128gcm",
+    "Content-Type": "application/octet-stream",
+    TTL: String(seconds),
+    Urgency: urgent ? "high" : "normal",
+  };
+  const { status, text: reason } = await publicWeb.post(subscriber.endpoint, headers, encrypt(text, subscriber));
+  if (status === 404 || status === 410) return "gone";
+  if (status < 200 || status > 299) throw new Error(`${new URL(subscriber.endpoint).host}: ${status} ${reason}`);
   return "sent";
 }

@@ -93,20 +93,29 @@ export function inTurn<T>(name: string, work: () => Promise<T>): Promise<T> {
   return turn;
 }
 
+interface Guessing {
+  /** Who asks for another person: his misses hold up himself, not the one whose name he types. */
+  by?: string;
+  /** Whose password may be asked for; all others are answered like a wrong one. */
+  mayBe?: (user: UserJson) => boolean;
+}
+
 /** The user behind name and password. What was wrong is not told. `isHuman` is asked once guessing is likely. */
 export function authenticate(
   store: Store,
   username: string,
   password: string,
   isHuman: () => boolean,
+  { by = "", mayBe = () => true }: Guessing = {},
 ): Promise<UserJson> {
-  const name = fold(username.trim());
+  const name = `${by}${fold(username.trim())}`;
   return inTurn(name, async () => {
     demandPatience(name);
     if (failuresOf(name) >= FREE_ATTEMPTS && !isHuman()) {
       throw new Refusal(403, "CAPTCHA_REQUIRED", "Por segurança, complete a verificação abaixo e tente novamente.");
     }
-    const user = findUser(store, username);
+    const found = findUser(store, username);
+    const user = found && mayBe(found) ? found : undefined;
     if (!(await isPassword(store, user?.id, password)) || !user) {
       noteFailure(name);
       throw new Refusal(401, "INVALID_CREDENTIALS", "E-mail ou senha incorretos.");

@@ -2,11 +2,16 @@
 import { createHash, randomBytes } from "node:crypto";
 import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
 import { sessionEnded } from "../errors.ts";
+import { checkConnections } from "../realtime.ts";
 import type { Store } from "../store.ts";
 
 const SESSION = "gateway.Session";
 const DAY = 24 * 60 * 60 * 1000;
 const IDLE = 7 * DAY;
+/** However often it is used. */
+const LONGEST = 30 * DAY;
+
+const hasEnded = ({ createdAt, lastSeen }: Session) => Date.now() - lastSeen > IDLE || Date.now() - createdAt > LONGEST;
 
 const sessionId = (token: string) => createHash("sha256").update(token).digest("hex");
 
@@ -35,33 +40,47 @@ export const sessionsOf = (store: Store, userId: string): OpenSession[] =>
   store
     .list(SESSION, "")
     .map(({ id, data }) => ({ ...(data as unknown as Session), id }))
-    .filter((session) => session.userId === userId && Date.now() - session.lastSeen <= IDLE)
+    .filter((session) => session.userId === userId && !hasEnded(session))
     .sort((a, b) => b.createdAt - a.createdAt);
 
 /** Whether the user's session of this token, or of this id, still counts on the device. */
 export const isOpenAt = (store: Store, userId: string, proof: string, deviceId: string): boolean =>
   sessionsOf(store, userId).some(({ id, deviceId: own }) => own === deviceId && [proof, sessionId(proof)].includes(id));
 
-/** Ended sessions are out at their next call. */
-export function endSessions(store: Store, sessions: OpenSession[]): void {
-  for (const { id } of sessions) store.remove(SESSION, "", id);
+/** Its open pages hear no more news. */
+function remove(store: Store, id: string): void {
+  store.remove(SESSION, "", id);
+  store.afterwards(checkConnections);
 }
 
-/** The session of a token and its user, or the refusal that sends the page back to the sign-in. */
-export function readSession(store: Store, token: string): { user: UserJson; session: OpenSession } {
+/** Ended sessions are out at their next call. */
+export function endSessions(store: Store, sessions: OpenSession[]): void {
+  for (const { id } of sessions) remove(store, id);
+}
+
+export const isSessionOpen = (store: Store, id: string): boolean => {
+  const session = store.get(SESSION, "", id)?.data as Session | undefined;
+  return session !== undefined && !hasEnded(session);
+};
+
+/**
+ * The session of a token and its user, or the refusal that sends the page back to the sign-in. Only what a person does
+ * counts as use (`renew`), not an open page that waits for news.
+ */
+export function readSession(store: Store, token: string, { renew = true } = {}): { user: UserJson; session: OpenSession } {
   const id = sessionId(token);
   const session = store.get(SESSION, "", id)?.data as Session | undefined;
   const now = Date.now();
   if (!session) throw sessionEnded();
   const user = store.get(UserSchema.typeName, "", session.userId);
-  if (!user || user.deletedAt || now - session.lastSeen > IDLE) {
-    store.remove(SESSION, "", id);
+  if (!user || user.deletedAt || hasEnded(session)) {
+    remove(store, id);
     throw sessionEnded();
   }
-  if (now - session.lastSeen > DAY) store.put(SESSION, "", { id, data: { ...session, lastSeen: now } });
+  if (renew && now - session.lastSeen > DAY) store.put(SESSION, "", { id, data: { ...session, lastSeen: now } });
   return { user: user.data as UserJson, session: { ...session, id } };
 }
 
 export function closeSession(store: Store, token: string): void {
-  if (store.get(SESSION, "", sessionId(token))) store.remove(SESSION, "", sessionId(token));
+  if (store.get(SESSION, "", sessionId(token))) remove(store, sessionId(token));
 }

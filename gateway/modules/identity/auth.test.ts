@@ -16,7 +16,7 @@ import type { Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { savePasskey } from "./shared/passkeys.ts";
-import { findUser } from "../../core/access/passwords.ts";
+import { findUser, forgetFailures } from "../../core/access/passwords.ts";
 import { readSession } from "../../core/access/session.ts";
 import { setUp } from "../../setup.ts";
 import { Store } from "../../core/store.ts";
@@ -177,6 +177,19 @@ describe("passkey", () => {
     const unknown = JSON.stringify({ ...JSON.parse(used.password), credentialId: "outra" });
     expect(await attempt("/users/login", { ...used, password: unknown })).toMatchObject({ code: "PASSKEY_NOT_FOUND" });
   });
+});
+
+it("asking for a colleague's password tells nothing of strangers, and holds up only who asks", async () => {
+  const caller = new Context(store, { user: userOf(bruno), orgId: "serra-azul" });
+  const { route } = findRoute("POST", "/users/verify-credential")!;
+  forgetFailures(userOf(camila));
+  const verify = (email: string, typed: string) =>
+    route.run({ email, password: typed }, {}, caller).then(() => "ok", (error: Refusal) => error.code);
+  expect(await verify(camila, password)).toBe("ok");
+  expect(await verify("zilda@donazica.example", password)).toBe("INVALID_CREDENTIALS");
+  for (let miss = 0; miss < 6; miss++) await verify(camila, "errada");
+  expect(await verify(camila, password)).toBe("TOO_MANY_ATTEMPTS");
+  expect(await signIn(camila)).toMatchObject({ ok: {} });
 });
 
 it("a reseller's address lets the people of its clients into their own company, and nobody else", async () => {

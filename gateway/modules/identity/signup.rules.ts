@@ -168,10 +168,15 @@ rule(AuthService.method.forgot, ({ username = "" }, context) => {
   return { msg: "Se este e-mail tem uma conta, enviamos um link para criar uma nova senha." };
 });
 
+/** Whoever guesses here would hold up the owner at the sign-in. */
+function askForLink(): never {
+  throw new Refusal(403, "TOO_MANY_ATTEMPTS", "Muitas tentativas com a senha atual. Peça um link por e-mail para criar uma nova.");
+}
+
 rule(AuthService.method.newPassword, async (request, context) => {
   const { username = "", currentPassword = "", newPassword = "", repeatedNewPassword = "", token = "" } = request;
   const { store } = context;
-  const known = token ? undefined : await authenticate(store, username, currentPassword, () => true);
+  const known = token ? undefined : await authenticate(store, username, currentPassword, askForLink);
   if (known && hasSecondFactor(store, known)) throw invalid("Sua conta pede mais do que a senha. Peça um link por e-mail para criar uma nova.");
   const credential = await newCredential(newPassword, repeatedNewPassword);
   const user = known ?? context.users.get(spendToken(store, NEW_PASSWORD, token).subject);

@@ -95,7 +95,8 @@ rule(UserService.method.removeAccessCode, ({ id = "" }, context) => {
 rule(AuthService.method.verifyCredential, async ({ email = "", password = "", accessCode = "", orgId }, context) => {
   const { store, caller } = context;
   if (orgId && orgId !== context.orgId) throw forbidden("Troque para a empresa em que o usuário deve se identificar.");
-  const user = accessCode ? await identify(store, email, accessCode) : await authenticate(store, email, password, () => true);
+  const isColleague = ({ orgs }: UserJson) => orgs?.[context.orgId]?.status === "USER_STATUS_ACTIVE";
+  const user = accessCode ? await identify(store, email, accessCode) : await authenticate(store, email, password, () => true, { by: `${context.user.id} `, mayBe: isColleague });
   enterOrg(store, user, context.orgId, caller.session?.deviceId);
   return { userId: user.id, userName: user.name };
 });

@@ -141,7 +141,7 @@ rule(NotificationService.method.registerDevice, ({ device = {} }, context) => {
   if (!isPushService(endpoint)) throw invalid("O endereço de notificações deste navegador não é aceito.", "device.endpoint");
   const isKey = Buffer.from(p256dh, "base64url").length === 65 && Buffer.from(auth, "base64url").length === 16;
   if (!isKey) throw invalid("A chave de notificações deste navegador não é válida.", "device.p256dh");
-  saveDevice(context.store, { endpoint, p256dh, auth, userId: context.user.id! });
+  saveDevice(context.store, { endpoint, p256dh, auth, userId: context.user.id!, sessionId: context.caller.session?.id });
   return {};
 });
 

@@ -7,6 +7,7 @@ import { UserSchema } from "#schema/user/user_pb.js";
 import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
+import { publicWeb } from "../../core/publicWeb.ts";
 import { Store } from "../../core/store.ts";
 import "./notification.rules.ts";
 
@@ -130,8 +131,7 @@ describe("devices", () => {
     call(context, "POST", "/notifications/devices", { device: { ...device, ...changes } });
 
   it("ring for the user who signed in there last, until they are unregistered or gone", async () => {
-    const send = vi.fn(async () => new Response(null, { status: 201 }));
-    vi.stubGlobal("fetch", send);
+    const send = vi.spyOn(publicWeb, "post").mockResolvedValue({ status: 201, text: "" });
     await register(ana);
     await register(bia);
     notify(system, { event: lowStock, title: "Para Ana" }, ["ana"]);
@@ -139,7 +139,7 @@ describe("devices", () => {
     notify(system, { event: lowStock, title: "Para Bia" }, ["bia"]);
     expect(send).toHaveBeenCalledOnce();
 
-    send.mockResolvedValue(new Response(null, { status: 410 }));
+    send.mockResolvedValue({ status: 410, text: "" });
     notify(system, { event: lowStock, title: "Ao navegador que saiu" }, ["bia"]);
     await vi.waitFor(() => {
       send.mockClear();
@@ -151,7 +151,7 @@ describe("devices", () => {
     await call(new Context(store), "POST", "/notifications/devices/unregister", { endpoint: device.endpoint });
     notify(system, { event: lowStock, title: "Depois de desligar" }, ["bia"]);
     expect(send).not.toHaveBeenCalled();
-    vi.unstubAllGlobals();
+    send.mockRestore();
   });
 
   it.each([

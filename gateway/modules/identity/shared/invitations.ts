@@ -35,7 +35,8 @@ export function invite(context: Context, { name = "", email = "", groupId = "" }
     const user = known ?? context.users.create({ name: name.trim() || address, email: address, username: address, defaultOrgId: orgId });
     const invites = context.records(InviteSchema);
     const invitation = invites.create({
-      name: user.name,
+      // As it was typed: who is behind the address is told once he accepts.
+      name: name.trim() || address,
       email: address,
       groupId,
       groupName: group.name,

@@ -1,4 +1,5 @@
 /** The users of the current company: what others see of them, and how their membership changes. */
+import { InviteSchema } from "#schema/org/invitation_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { UserJson, UserOrgJson } from "#schema/user/user_pb.js";
 import { hasAccessCode } from "./accessCodes.ts";
@@ -60,7 +61,10 @@ export function seenBy(context: Context, user: UserJson): UserJson {
   const isOwn = id === context.user.id;
   if (!isOwn && !context.can("sistema.usuario.consulta")) return cardOf(user);
   const { org, lastAccess } = membershipOf(context, user);
-  if (isInvited(context, user)) return { ...cardOf(user), org };
+  if (isInvited(context, user)) {
+    const { name, email } = context.records(InviteSchema).find(org?.inviteId ?? "") ?? { name: user.email, email: user.email };
+    return { id, name, email, org };
+  }
   return {
     ...user,
     org,

@@ -1,0 +1,37 @@
+/** Calls to addresses that users brought: they may lead to public sites only, never into this server's own network. */
+import { lookup } from "node:dns";
+import { request } from "node:https";
+import { BlockList, isIPv6, type LookupFunction } from "node:net";
+
+const inside = new BlockList();
+for (const [net, bits] of [
+  ["0.0.0.0", 8], ["10.0.0.0", 8], ["100.64.0.0", 10], ["127.0.0.0", 8], ["169.254.0.0", 16], ["172.16.0.0", 12],
+  ["192.0.0.0", 24], ["192.168.0.0", 16], ["198.18.0.0", 15], ["224.0.0.0", 3],
+] as const) inside.addSubnet(net, bits, "ipv4");
+for (const [net, bits] of [["::", 127], ["64:ff9b::", 96], ["fc00::", 7], ["fe80::", 10], ["ff00::", 8]] as const) inside.addSubnet(net, bits, "ipv6");
+
+export const isInside = (address: string): boolean => inside.check(address, isIPv6(address) ? "ipv6" : "ipv4");
+
+/** The connection goes to the address that was looked at: a name may lead elsewhere a moment later. */
+const publicLookup: LookupFunction = (hostname, options, done) =>
+  lookup(hostname, { ...options, all: true }, (error, addresses = []) => {
+    if (error) return done(error, "");
+    if (!addresses.length || addresses.some(({ address }) => isInside(address))) {
+      return done(new Error(`${hostname} leads into a private network`), "");
+    }
+    if (options.all) done(null, addresses);
+    else done(null, addresses[0].address, addresses[0].family);
+  });
+
+export const publicWeb = {
+  post: (url: string, headers: Record<string, string>, body: Uint8Array): Promise<{ status: number; text: string }> =>
+    new Promise((resolve, reject) => {
+      const call = request(url, { method: "POST", headers, lookup: publicLookup, timeout: 10_000 }, (answer) => {
+        let text = "";
+        answer.setEncoding("utf8").on("data", (part: string) => (text = (text + part).slice(0, 2000)));
+        answer.on("end", () => resolve({ status: answer.statusCode ?? 0, text })).on("error", reject);
+      });
+      call.on("timeout", () => call.destroy(new Error("no answer in 10 s"))).on("error", reject);
+      call.end(body);
+    }),
+};
