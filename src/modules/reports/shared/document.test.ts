@@ -86,6 +86,13 @@ it("shows the same lines, total and change on a sheet and on a roll", async () =
   expect(bodies[0]).not.toContain("Desconto");
 });
 
+it("an item shows what is its own: the order's discount is not that of each item", () => {
+  const order = { numero: 7, desconto: 41.71, itens: [{ nome: "Café" }, { nome: "Chá", desconto: 1 }], org: { name: "Loja" } };
+  const content: Block[] = [{ each: "itens", content: [{ text: "{nome} {desconto|moeda} {..numero} {org.name}" }, { when: "desconto", text: "!" }] }];
+  const texts = buildDocument({ content }, order).content.map((node) => node.kind === "text" && node.text);
+  expect(texts).toEqual(["Café  7 Loja", "Chá R$ 1,00 7 Loja", "!"]);
+});
+
 it("never lets data become markup or a formula", async () => {
   const document = buildDocument(table({}), [{ nome: "=1+1", valor: 1 }, { nome: "<img src=x onerror=alert(1)>", valor: 2.5 }], "Vendas");
   expect(await writeHtml(document)).not.toContain("<img");

@@ -136,7 +136,7 @@ const OTHERS = "Outros";
 function chartEntries(rows: unknown[], { label, value, limit, scope }: ChartValues): Chart["entries"] {
   const sums = new Map<string, number>();
   for (const row of rows) {
-    const place = { value: row, outer: scope };
+    const place = { value: row, outer: scope, position: 1 };
     const name = fill(/\{/.test(label) ? label : `{${label}}`, place) || "Não informado";
     // "#" counts the entries.
     const amount = value === "#" ? 1 : (numberOf(readValue(value, place)) ?? 0);

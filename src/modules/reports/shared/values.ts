@@ -3,7 +3,7 @@ import { convertCurrencyToWords } from "@brazilian-utils/brazilian-utils/convert
 import { formatDatetime, type DateValue } from "../../../core/format/dates.ts";
 import { formatCep, formatPhone, onlyCpfCnpj, onlyNumber } from "../../../core/format/text.ts";
 
-/** Where a text looks for its values: in the entry of the list that is being written, then around it. */
+/** Where a text looks for its values. An entry of a list has a position, and keeps to itself. */
 export interface Scope {
   value: unknown;
   outer?: Scope;
@@ -28,13 +28,23 @@ function stepsOf(path: string): string[] {
   return parts;
 }
 
+/** What entries of a list may name of the document around them without saying so. */
+const COMMON = new Set(["org", "emitidoEm"]);
+
 export function readValue(path: string, scope: Scope): unknown {
   if (path === ".") return scope.value;
   if (path === "#") return scope.position ?? scope.outer?.position;
+  if (path.startsWith("..")) {
+    let place: Scope | undefined = scope;
+    while (place && place.position === undefined) place = place.outer;
+    return place?.outer && readValue(path.slice(2), place.outer);
+  }
   const parts = stepsOf(path);
   for (let place: Scope | undefined = scope; place; place = place.outer) {
     // What stands nearer hides what is farther, also when it is empty.
     if (step(place.value, parts[0]!) !== undefined) return parts.reduce(step, place.value);
+    // Records travel without their defaults: an item without a discount must not show that of the whole order.
+    if (place.position !== undefined && !COMMON.has(parts[0]!)) return undefined;
   }
   return undefined;
 }
