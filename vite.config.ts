@@ -80,7 +80,7 @@ export default defineConfig({
     // Users work in São Paulo time; dates in tests are read there on every machine.
     env: { TZ: "America/Sao_Paulo" },
     // Checking passwords is slow by design, and slower still beside the other checks.
-    testTimeout: 30_000,
-    hookTimeout: 30_000,
+    testTimeout: 60_000,
+    hookTimeout: 120_000,
   },
 });

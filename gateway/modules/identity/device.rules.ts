@@ -66,8 +66,8 @@ rule(SecurityService.method.listAccesses, ({ ids = [], filter = {} }, context) =
       .filter((access) => access.orgId === orgId)
       .map((access): AccessJson => ({ ...access, userId, userName, userEmail })),
   );
-  const newestFirst = all.sort((a, b) => b.datetime!.localeCompare(a.datetime!));
-  return { accessList: applyFilter(AccessSchema, newestFirst as JsonObject[], { ...filter, ids: [...(filter.ids ?? []), ...ids] }) };
+  const orderBy = filter.orderBy?.length ? filter.orderBy : [{ fieldName: "datetime", direction: "DESC" as const }];
+  return { accessList: applyFilter(AccessSchema, all as JsonObject[], { ...filter, orderBy, ids: [...(filter.ids ?? []), ...ids] }) };
 });
 
 rule(SecurityService.method.revokeDevice, ({ deviceId = "", userId }, context) => {

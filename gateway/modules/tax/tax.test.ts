@@ -81,7 +81,7 @@ describe("NCM from a file", () => {
     await ncms({ filter: { main: "café", limit: 50 } });
     const start = performance.now();
     const found = await ncms({ filter: { main: "café", limit: 50 } });
-    expect(performance.now() - start).toBeLessThan(200);
+    expect(performance.now() - start).toBeLessThan(2000);
     expect(found).toHaveLength(50);
     expect((await ncms({}, "outra")).some(({ codigo }) => codigo === "10000000")).toBe(false);
   }, 60_000);

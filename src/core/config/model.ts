@@ -26,8 +26,25 @@ export const newConfig = (): ConfigJson => ({
     nfeConfig: { ambientePadrao: "AMBIENTE_PADRAO_PRODUCAO", seriePadrao: 1, proximoNumero: 1 },
     nfceConfig: { ambientePadrao: "AMBIENTE_PADRAO_PRODUCAO", seriePadrao: 1, proximoNumero: 1 },
     nfseConfig: { ambientePadrao: "AMBIENTE_PADRAO_PRODUCAO", seriePadrao: 1, proximoNumero: 1 },
+    ...transportConfig(),
   },
   smtp: { port: 587, starttls: true },
+});
+
+/** Series and numbers of transport documents start at 1, also where a company stored none. */
+const transportConfig = ({ mdfeConfig = {}, cteConfig = {} }: NonNullable<ConfigJson["dfe"]> = {}) => ({
+  mdfeConfig: {
+    ...mdfeConfig,
+    ambientePadrao: mdfeConfig.ambientePadrao || "p",
+    seriePadrao: mdfeConfig.seriePadrao || 1,
+    proximoNumero: mdfeConfig.proximoNumero || 1,
+  },
+  cteConfig: {
+    ...cteConfig,
+    ambientePadrao: cteConfig.ambientePadrao || ("AMBIENTE_PADRAO_PRODUCAO" as const),
+    seriePadrao: cteConfig.seriePadrao || 1,
+    proximoNumero: cteConfig.proximoNumero || 1,
+  },
 });
 
 /** A prescription is never valid for 0 months; the other members may be 0. */
@@ -81,7 +98,8 @@ function complete(section: Record<string, unknown>, shape: object): void {
 /** Makes what is missing of a loaded configuration; nothing that is there changes. */
 export function completeConfig(config: ConfigJson): CompleteConfig {
   complete(config as Record<string, unknown>, sections);
-  const { vendas } = config as CompleteConfig;
+  const { vendas, dfe } = config as CompleteConfig;
+  Object.assign(dfe, transportConfig(dfe));
   vendas.otica = completeOptics(vendas.otica);
   return config as CompleteConfig;
 }

@@ -1,3 +1,5 @@
+import { formatCep, formatDocument, formatPhone } from "@/core/format/text";
+
 /** One field of a change set. */
 export interface FieldChange {
   field: string;
@@ -51,6 +53,17 @@ const isNamed = (field: string, fields: readonly string[]) => {
   return field === "id" || (stem !== undefined && fields.some((other) => other === `${stem}Nome` || other === `${stem}Name`));
 };
 
+const written: [RegExp, (text: string) => string][] = [
+  [/^cpfCnpj$/i, formatDocument],
+  [/^(zipCode|cep|endCep)$/i, formatCep],
+  [/^(phone|telefone|celular|whatsapp)$/i, formatPhone],
+];
+/** Numbers that forms show with their signs read the same here. */
+function asWritten(field: string, value: unknown): unknown {
+  const format = typeof value === "string" && written.find(([names]) => names.test(field))?.[1];
+  return format ? format(value as string) : value;
+}
+
 /** Changes as people read them: what changed inside lists and parts of the record stands by itself, under its captions. */
 export function explainChanges(changes: readonly FieldChange[], captionOf: (field: string) => string, place: string[] = []): FieldChange[] {
   const fields = changes.map(({ field }) => field);
@@ -62,7 +75,7 @@ export function explainChanges(changes: readonly FieldChange[], captionOf: (fiel
     const position = Number(field) + 1 || "";
     const path = [...place, isRow ? String(nameOf(next) ?? nameOf(old) ?? position) : captionOf(field)];
     const isLeaf = oldTexts || newTexts || (!isObject(old) && !isObject(next));
-    if (isLeaf) return [{ field: path.filter(Boolean).join(" › "), old: oldTexts ?? old, new: newTexts ?? next }];
+    if (isLeaf) return [{ field: path.filter(Boolean).join(" › "), old: oldTexts ?? asWritten(field, old), new: newTexts ?? asWritten(field, next) }];
     const [before, after] = [membersOf(old), membersOf(next)];
     const inner = [...new Set([...Object.keys(before), ...Object.keys(after)])].map((key) => ({ field: key, old: before[key], new: after[key] }));
     return explainChanges(inner, captionOf, path);

@@ -247,6 +247,8 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
     chips,
     filter,
     presetCounts: counters.presetCounts,
+    /** How many records pass the filter; nothing where that is not counted. */
+    filteredTotal: counters.filteredTotal,
     fieldFacets: counters.fieldFacets,
     conditionsOf,
     setMain,

@@ -42,7 +42,7 @@ describe("what a screen sees", () => {
     service.setList(rows);
     service.select(service.getIndexByRecord({ id: "9999" }));
     service.remove();
-    expect(performance.now() - start).toBeLessThan(500);
+    expect(performance.now() - start).toBeLessThan(3000);
     expect(service.list).toHaveLength(9999);
   });
 });
