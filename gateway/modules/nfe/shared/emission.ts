@@ -9,6 +9,7 @@ import { emissionForms } from "../../../../src/modules/nfe/shared/codes.ts";
 import { Context } from "../../../core/context.ts";
 import { NoAnswer, type Counterpart, type Decision } from "../../../core/counterparts.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
+import { publicAddress } from "../../../core/pages.ts";
 import { everyMinute } from "../../../core/starting.ts";
 import type { Signer } from "../../settings/shared/certificate.ts";
 import { signerOf } from "../../settings/shared/installedCertificate.ts";
@@ -40,7 +41,7 @@ function supplement(note: NfeJson, { csc, cscId }: Issuer, digest: string): stri
   const offline = note.formaEmissao === "9" ? [day, Number(note.total ?? 0).toFixed(2), Buffer.from(digest).toString("hex")] : [];
   const parts = [note.chave, "2", "2", ...offline, id].join("|");
   const hash = createHash("sha1").update(parts + csc).digest("hex").toUpperCase();
-  const page = `http://localhost:${process.env.PORT || 3000}/consulta-nfce`;
+  const page = publicAddress("/consulta-nfce");
   return `<infNFeSupl><qrCode><![CDATA[${page}?p=${parts}|${hash}]]></qrCode><urlChave>${page}</urlChave></infNFeSupl>`;
 }
 
@@ -82,7 +83,7 @@ function prepare(context: Context, note: NfeJson, issuer: Issuer, signer: Signer
   const ready: NfeJson = { ...dated, chave, situacao: "PENDENTE", formaEmissaoDescricao: emissionForms[note.formaEmissao || "1"] };
   keepXml(context.store, context.orgId, "sent", chave, signedXml(ready, issuer, signer));
   context.store.put(UNANSWERED, "", { id: ready.id!, data: { orgId: context.orgId } });
-  return keepNote(context, { ...ready, urlDanfe: note.urlDanfe || publicPath(context, [ready.id!]) }, { version: true });
+  return keepNote(context, { ...ready, urlDanfe: note.urlDanfe || publicAddress(publicPath(context, [ready.id!])) }, { version: true });
 }
 
 type Start = { note: NfeJson; isNew: boolean; faults?: undefined } | { faults: string[] };

@@ -1,0 +1,147 @@
+/** Notes on their way to people: printed, as XML, by mail, and behind links without sign-in. */
+import { strToU8, zipSync } from "fflate";
+import type { NfeEventoJson, NfeJson } from "#schema/nfe/nfe_pb.js";
+import { NfceService, NfeEntradaService, NfeService, type NfeEnviaXmlRequestJson } from "#schema/nfe/service_pb.js";
+import { PedidoService } from "#schema/pedido/service_pb.js";
+import { isEmail } from "../../../src/core/format/text.ts";
+import type { TipoDocumento } from "../../../src/modules/nfe/shared/codes.ts";
+import { Context } from "../../core/context.ts";
+import { invalid, notFound, unavailable } from "../../core/errors.ts";
+import { sendMail, type MailFile } from "../../core/outbox.ts";
+import { publicAddress } from "../../core/pages.ts";
+import { rule } from "../../core/rules.ts";
+import { readOrder } from "../orders/shared/orders.ts";
+import { reportAnswer } from "../reports/shared/files.ts";
+import { danfeData, danfeName, danfePdf, reportKey } from "./shared/danfe.ts";
+import { linkOf, publicPath } from "./shared/links.ts";
+import { keepNote, labelOf, noteEvent, noteOf, notes } from "./shared/notes.ts";
+import { readXmlFile } from "./shared/xmlFiles.ts";
+
+const xmlOf = ({ store, orgId }: Context, { chave = "", tipo }: NfeJson): string =>
+  readXmlFile(store, orgId, tipo === "nfeentrada" ? "received" : "authorised", chave);
+
+function demandXml(context: Context, note: NfeJson): MailFile {
+  const xml = xmlOf(context, note);
+  if (!xml) throw invalid(`A ${labelOf(note)} não tem XML: ela está ${note.situacao}.`, "ids");
+  return { name: `${danfeName(note)}.xml`, contentType: "application/xml", content: Buffer.from(xml) };
+}
+
+const addEvents = (context: Context, list: NfeJson[], event: NfeEventoJson) =>
+  context.transaction(() => {
+    for (const { id } of list) {
+      const note = notes(context).get(id!);
+      keepNote(context, { ...note, eventos: [...(note.eventos ?? []), event] });
+    }
+  });
+
+async function sendNotes(context: Context, tipo: TipoDocumento, { ids = [], email = "", whatsappNumero = "" }: NfeEnviaXmlRequestJson) {
+  const chosen = ids.map((id) => noteOf(context, id, tipo));
+  if (!chosen.length) throw invalid("Escolha as notas.", "ids");
+  if (!email && !whatsappNumero) throw invalid("Informe o e-mail ou o WhatsApp do destinatário.", "email");
+  if (email && !isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
+  const files = chosen.map((note) => demandXml(context, note));
+  const company = context.orgs.get(context.orgId).orgCodinome || context.orgs.get(context.orgId).name;
+  const link = publicAddress(publicPath(context, ids));
+  const names = chosen.map(labelOf).join(", ");
+  if (email) {
+    for (const note of chosen) files.push(await danfePdf(context, note));
+    sendMail(context, { to: email, subject: `${names} de ${company}`, text: `Segue a sua nota fiscal (${names}) em XML e PDF.\n\n${link}`, files });
+    addEvents(context, chosen, noteEvent(context, "EMAIL_ENVIADO", `E-mail enviado para ${email}`));
+    return { publicDownloadLink: link };
+  }
+  addEvents(context, chosen, noteEvent(context, "WHATSAPP", `WhatsApp para ${whatsappNumero}`));
+  return { publicDownloadLink: link, whatsappWebMessage: `Olá! Aqui está a sua nota fiscal (${names}) de ${company}: ${link}` };
+}
+
+function serve(tipo: TipoDocumento, { method }: typeof NfeService | typeof NfceService | typeof NfeEntradaService): void {
+  rule(method.danfe, ({ ids = [] }, context) => ({
+    danfeTipo: "DANFE_TIPO_REPORT" as const,
+    danfeResponseList: ids.map((id) => {
+      const note = noteOf(context, id, tipo);
+      const { numero = 0, serie = 0, chave } = note;
+      return { numero, serie, chave, danfeData: JSON.stringify(danfeData(context, note)), filename: danfeName(note) };
+    }),
+  }));
+  rule(method.enviaXml, async (request, context) => sendNotes(context, tipo, request));
+  rule(method.getDownloadLinkXml, ({ id }, context) => {
+    const note = noteOf(context, id, tipo);
+    const { content } = demandXml(context, note);
+    return { url: `data:application/xml;base64,${Buffer.from(content).toString("base64")}` };
+  });
+  rule(method.explainRejection, () => {
+    throw unavailable("A explicação por IA");
+  });
+}
+
+serve("nfe", NfeService);
+serve("nfce", NfceService);
+serve("nfeentrada", NfeEntradaService);
+
+/** Bounds are clock time with a "Z" behind it. */
+const local = (time = "") => new Date(time.replace(/Z$/, "")).toISOString();
+
+rule(NfeService.method.enviaXmlsPeriodo, ({ email = "", dataInicial, dataFinal, tipoDocumento }, context) => {
+  if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
+  if (!dataInicial || !dataFinal) throw invalid("Informe o período.", "dataInicial");
+  const files: Record<string, Uint8Array> = {};
+  const count = (tipo: TipoDocumento): number => {
+    if (tipoDocumento && tipoDocumento !== tipo) return 0;
+    let found = 0;
+    const conditions = [
+      { fieldName: "dataHoraEmissao", operator: "GTE", value: local(dataInicial) } as const,
+      { fieldName: "dataHoraEmissao", operator: "LTE", value: local(dataFinal) } as const,
+    ];
+    for (const note of notes(context).iterate({ match: { tipo }, conditions })) {
+      const xml = xmlOf(context, note);
+      if (!xml) continue;
+      files[`${tipo}/${danfeName(note)}.xml`] = strToU8(xml);
+      found++;
+    }
+    return found;
+  };
+  const [qtdeNfe, qtdeNfce, qtdeNfeEntrada] = [count("nfe"), count("nfce"), count("nfeentrada")];
+  if (!Object.keys(files).length) throw invalid("Não há XML de notas neste período.");
+  const period = `${dataInicial.slice(0, 10)}_${dataFinal.slice(0, 10)}`;
+  sendMail(context, {
+    to: email,
+    subject: "XMLs das notas fiscais",
+    text: `Seguem os XMLs das notas de ${context.orgs.get(context.orgId).name}: ${qtdeNfe} NF-e, ${qtdeNfce} NFC-e e ${qtdeNfeEntrada} notas de entrada.`,
+    files: [{ name: `xmls_${period}.zip`, contentType: "application/zip", content: zipSync(files) }],
+  });
+  return { status: "ENVIADO", qtdeNfe, qtdeNfce, qtdeNfeEntrada };
+});
+
+rule(NfeService.method.report, async ({ tipoRelatorio, listRequest, mail }, context) => {
+  const [id] = listRequest?.ids ?? [];
+  const note = noteOf(context, id);
+  const produtos = (note.produtos ?? []).filter(({ entradaAlteracaoPreco }) => entradaAlteracaoPreco);
+  return { response: await reportAnswer(context, { modulo: "nfe_relatorio", name: tipoRelatorio, data: { ...note, produtos }, mail }) };
+});
+
+rule(NfeService.method.abreLinkDownload, async ({ token = "", id, tipo }, { store }) => {
+  const link = linkOf(store, token);
+  if (!link) throw notFound("Este link não vale mais. Peça outro a quem emitiu a nota.");
+  const context = new Context(store, { orgId: link.orgId });
+  const list = link.ids.flatMap((noteId) => notes(context).find(noteId) ?? []);
+  const org = context.orgs.get(link.orgId);
+  const wanted = id ? list.find((note) => note.id === id) : undefined;
+  if (id && !wanted) throw notFound("Esta nota não faz parte do link.");
+  const file = wanted && (tipo === "TIPO_ARQUIVO_LINK_DOWNLOAD_XML" ? demandXml(context, wanted) : await danfePdf(context, wanted));
+  return {
+    empresa: org.name,
+    logo: org.logoLink,
+    notas: list.map((note) => ({
+      id: note.id, numero: note.numero, serie: note.serie, chave: note.chave, destinatario: note.pessoa?.nome, dataHoraEmissao: note.dataHoraEmissao, total: note.total,
+    })),
+    ...(file && { arquivo: { nome: file.name, contentType: file.contentType, conteudo: Buffer.from(file.content).toString("base64") } }),
+  };
+});
+
+rule(PedidoService.method.dfeDanfe, async ({ id = "", tipo, format }, context) => {
+  const order = readOrder(context, id);
+  const noteId = tipo === "nfce" ? order.nfceId : order.nfeId;
+  if (!noteId) throw invalid("Este pedido não tem nota para imprimir.");
+  const note = notes(context).get(noteId);
+  if (format === "DANFE_FORMAT_PDF") return { response: { pdfBase64: Buffer.from((await danfePdf(context, note)).content).toString("base64") } };
+  return { response: await reportAnswer(context, { modulo: reportKey(note), data: danfeData(context, note) }) };
+});

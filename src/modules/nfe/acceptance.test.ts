@@ -1,0 +1,46 @@
+import { describe, expect, it } from "vitest";
+import { dayOf } from "@/core/money/days";
+import { checklist, costRow, dicaConversao, type Margins, nextInstalment, resolveLucro } from "./acceptance";
+
+const margins: Margins = { produto: { p: { margemLucro: 0, categoriaId: "c" }, q: { margemLucro: 25, categoriaId: "c" } }, categoria: { c: 30 }, padrao: 0 };
+const options = { naturezaOperacao: "Compra para revenda", cadastrarProdutoNaoVinculado: false, atualizaPreco: true, ignorarDivergenciaDuplicatas: false };
+
+describe("where the profit comes from", () => {
+  it.each([
+    ["the item's own price", { produtoId: "p", vendaPrecoAvista: 9 }, 0, "item"],
+    ["the product", { produtoId: "q" }, 25, "produto"],
+    ["the product's category", { produtoId: "p" }, 30, "categoria"],
+    ["nowhere", {}, 0, "nenhuma"],
+  ])("%s", (_, item, lucro, origem) => expect(resolveLucro(item, margins)).toEqual({ lucro, origem }));
+  it("the company", () => expect(resolveLucro({}, { ...margins, padrao: 35 })).toEqual({ lucro: 35, origem: "configuracao" }));
+});
+
+it("ten boxes of twelve are 120 pieces, each with its share of the cost", () => {
+  const item = { produtoId: "x", quantidade: 10, un: "CX", valorUnitario: 120, total: 1200, conversaoFator: 12, conversaoUn: "UN", margemLucro: 35 };
+  const row = costRow(item, 0, margins, options);
+  expect(row).toMatchObject({ custoBase: 10, precoVista: 13.5, alerta: "" });
+  expect(row.sub).toMatch(/^10 CX × R\$\s120,00 = 120 no estoque$/);
+  expect(dicaConversao(item)).toBe("10 CX entram no estoque como 120 UN");
+});
+
+describe("instalments", () => {
+  it("follow thirty days after the last, with the rest", () => {
+    const note = { total: 1000, duplicatas: [{ valor: 400, vencimento: "2026-03-10T15:00:00Z" }] };
+    const next = nextInstalment(note)!;
+    expect([next.numero, next.valor, dayOf(next.vencimento!)]).toEqual(["2", 600, "2026-04-09"]);
+    expect(nextInstalment({ ...note, duplicatas: [...note.duplicatas, next] })).toBeUndefined();
+  });
+  it("have to add up, unless somebody says that they need not", () => {
+    const note = { total: 1000, produtos: [], duplicatas: [{ valor: 900 }] };
+    const last = (ignored: boolean) => checklist(note, margins, { ...options, ignorarDivergenciaDuplicatas: ignored }, true)[3]!;
+    expect(last(false).ok).toBe(false);
+    expect(last(true)).toMatchObject({ ok: true, atencao: true });
+    expect(last(true).detalhe).toContain("divergência ignorada");
+  });
+});
+
+it("items that don't enter stock need no product", () => {
+  const note = { total: 0, produtos: [{ produtoNomeNfe: "Papel" }] };
+  expect(checklist(note, margins, options, true)[1]!.ok).toBe(false);
+  expect(checklist(note, margins, { ...options, naturezaOperacao: "Uso e consumo" }, true)[1]).toMatchObject({ ok: true, detalhe: "Uso e consumo: vínculo dispensado" });
+});

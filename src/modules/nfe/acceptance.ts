@@ -1,0 +1,172 @@
+/** The rules of accepting a supplier's note: links, costs, prices and instalments. */
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import type { NfeDuplicataJson, NfeJson } from "#schema/nfe/nfe_pb.js";
+import { formataDinheiro } from "@/core/format/numbers";
+import { addDays } from "@/core/money/dueDates";
+import { dayOf, today } from "@/core/money/days";
+import { fromCents, round, toCents } from "@/core/money/money";
+import { precoPeloCusto, variacao } from "@/modules/products/shared/costs";
+import { itemEhSemEstoque, motivoSemEstoque } from "./itemCells";
+
+export const naturezas = ["Compra para revenda", "Compra para industrialização", "Bonificação", "Uso e consumo", "Ativo imobilizado", "Despesa"];
+
+export interface Margins {
+  produto: Record<string, { margemLucro: number; categoriaId: string }>;
+  categoria: Record<string, number>;
+  padrao: number;
+}
+
+export interface WizardOptions {
+  naturezaOperacao: string;
+  cadastrarProdutoNaoVinculado: boolean;
+  atualizaPreco: boolean;
+  ignorarDivergenciaDuplicatas: boolean;
+}
+
+type Origin = "item" | "produto" | "categoria" | "configuracao" | "nenhuma";
+const originLabels: Record<Origin, string> = {
+  item: "deste item", produto: "do produto", categoria: "da categoria", configuracao: "padrão da empresa", nenhuma: "sem margem",
+};
+
+export function resolveLucro(item: NfeProdutoJson, { produto, categoria, padrao }: Margins): { lucro: number; origem: Origin } {
+  if (Number(item.margemLucro) || Number(item.vendaPrecoAvista)) return { lucro: Number(item.margemLucro ?? 0), origem: "item" };
+  const known = item.produtoId ? produto[item.produtoId] : undefined;
+  if (known?.margemLucro) return { lucro: known.margemLucro, origem: "produto" };
+  const ofCategory = known && categoria[known.categoriaId];
+  if (ofCategory) return { lucro: ofCategory, origem: "categoria" };
+  return { lucro: padrao, origem: padrao ? "configuracao" : "nenhuma" };
+}
+
+export const factorOf = ({ conversaoFator }: NfeProdutoJson): number => Number(conversaoFator) || 1;
+const decimal = (value: unknown) => Number(value ?? 0).toLocaleString("pt-BR", { maximumFractionDigits: 4 });
+
+/** Costs and prices of an item, as the acceptance would set them. */
+export function costRow(item: NfeProdutoJson, index: number, margins: Margins, options: WizardOptions) {
+  const fator = factorOf(item);
+  const quantity = Number(item.quantidade ?? 0);
+  const inStock = quantity * fator;
+  const unitCost = Number(item.custoUnitario) || (inStock > 0 ? round(Number(item.total ?? 0) / inStock, 4) : 0);
+  const custoBase = Number(item.custo) || unitCost;
+  const { lucro, origem } = resolveLucro(item, margins);
+  const precoVista = Number(item.vendaPrecoAvista) || precoPeloCusto(custoBase, lucro, item.custoIcmsAliquota, item.custoIpiAliquota).preco;
+  const precoPrazo = Number(item.vendaPrecoAprazo) || round(precoVista * (1 + (Number(item.vendaMargemAprazo) || lucro) / 100));
+  const seraCadastrado = !item.produtoId && options.cadastrarProdutoNaoVinculado && !itemEhSemEstoque(item, options.naturezaOperacao);
+  const enters = !itemEhSemEstoque(item, options.naturezaOperacao);
+  const alerta =
+    !item.produtoId && !seraCadastrado && enters
+      ? "Produto não vinculado — os preços só serão aplicados após o vínculo ou cadastro automático."
+      : options.atualizaPreco && lucro < 0
+        ? "Lucro negativo — o preço de venda ficará abaixo do custo. Revise a margem."
+        : options.atualizaPreco && lucro === 0
+          ? "Lucro zerado — o preço de venda ficará igual ao custo."
+          : "";
+  return {
+    id: item.id || `item-${index}`,
+    nome: item.produtoNomeNfe || item.produtoNome || "Item sem descrição",
+    sub: `${decimal(quantity)} ${item.un ?? ""} × ${formataDinheiro(item.valorUnitario)}${fator > 1 ? ` = ${decimal(inStock)} no estoque` : ""}`,
+    vinculado: Boolean(item.produtoId),
+    seraCadastrado,
+    alterado: Boolean(item.entradaAlteracaoPreco),
+    fator,
+    custoBase,
+    custoTotal: Number(item.total ?? 0),
+    lucro,
+    rotuloOrigem: originLabels[origem],
+    precoVista,
+    precoPrazo,
+    precoVistaAtual: Number(item.vendaPrecoAvistaAnterior ?? 0),
+    precoPrazoAtual: Number(item.vendaPrecoAprazoAnterior ?? 0),
+    variacaoVista: variacao(precoVista, item.vendaPrecoAvistaAnterior),
+    alerta,
+  };
+}
+
+export function dicaConversao(item: NfeProdutoJson): string {
+  const fator = factorOf(item);
+  if (fator <= 1) return "Ajustar unidade, fator de conversão e dados fiscais deste item";
+  if (!item.conversaoUn) return `Fator ${decimal(fator)} sem unidade de destino: o cadastro fica em ${item.un}. Clique para definir.`;
+  return `${decimal(item.quantidade)} ${item.un} entram no estoque como ${decimal(Number(item.quantidade ?? 0) * fator)} ${item.conversaoUn}`;
+}
+
+/** Below this an instalment is no instalment; the sum may differ by as much. */
+const LEAST = 1;
+
+export function instalmentsState({ total, duplicatas = [] }: NfeJson) {
+  const sum = duplicatas.reduce((cents, { valor }) => cents + toCents(valor), 0);
+  const difference = sum - toCents(total);
+  return { sum: fromCents(sum), difference: Math.abs(difference) <= LEAST ? 0 : fromCents(difference), hasEmpty: duplicatas.some(({ valor }) => toCents(valor) <= 0) };
+}
+
+/** The rest of the note as one more instalment, or why there is none. */
+export function nextInstalment({ total, duplicatas = [] }: NfeJson): NfeDuplicataJson | undefined {
+  const last = duplicatas.at(-1)?.vencimento;
+  const value = Math.max(0, toCents(total) - duplicatas.reduce((cents, { valor }) => cents + toCents(valor), 0));
+  if (value < LEAST) return undefined;
+  const due = addDays(last ? dayOf(last) : today(), 30);
+  return { numero: String(duplicatas.length + 1), vencimento: new Date(`${due}T12:00:00`).toISOString(), valor: fromCents(value) };
+}
+
+export interface Step {
+  titulo: string;
+  ok: boolean;
+  atencao?: boolean;
+  detalhe: string;
+  dica: string;
+}
+
+export function checklist(note: NfeJson, margins: Margins, options: WizardOptions, confirma: boolean): Step[] {
+  const items = note.produtos ?? [];
+  const rows = items.map((item, index) => costRow(item, index, margins, options));
+  const { naturezaOperacao } = options;
+  const dispensed = Boolean(motivoSemEstoque(naturezaOperacao));
+  const pending = items.filter((item) => !item.produtoId && !itemEhSemEstoque(item, naturezaOperacao));
+  const linked = items.filter(({ produtoId }) => produtoId).length;
+  const toRegister = options.cadastrarProdutoNaoVinculado ? pending.length : 0;
+  const unlinked = pending.length - toRegister;
+  const alerts = rows.filter(({ alerta }) => alerta).length;
+  const average = rows.length ? rows.reduce((sum, { lucro }) => sum + lucro, 0) / rows.length : 0;
+  const { sum, difference, hasEmpty } = instalmentsState(note);
+  const count = note.duplicatas?.length ?? 0;
+  const isIgnored = difference !== 0 && options.ignorarDivergenciaDuplicatas;
+  const away = formataDinheiro(Math.abs(difference));
+  const inOrder = !hasEmpty && (difference === 0 || isIgnored);
+  return [
+    {
+      titulo: "Identificação e natureza",
+      ok: Boolean(naturezaOperacao),
+      detalhe: naturezaOperacao ? `Natureza: ${naturezaOperacao}${confirma ? " · Confirmação da operação na SEFAZ" : " · Sem confirmação SEFAZ"}` : "Natureza da operação não selecionada",
+      dica: naturezaOperacao ? "" : "Selecione a natureza da operação para avançar.",
+    },
+    {
+      titulo: "Vínculo de produtos",
+      ok: unlinked === 0,
+      detalhe: dispensed
+        ? `${naturezaOperacao}: vínculo dispensado`
+        : !pending.length
+          ? `${linked} de ${items.length} itens vinculados ao estoque`
+          : unlinked === 0
+            ? `${linked} vinculados · ${toRegister} serão cadastrados`
+            : `${unlinked} itens ainda sem vínculo`,
+      dica: unlinked ? `${unlinked} produtos sem vínculo — vincule, marque para cadastrar ou mude a natureza.` : "",
+    },
+    {
+      titulo: "Custos e preços de venda",
+      ok: true,
+      detalhe: options.atualizaPreco
+        ? `Lucro médio ${average.toLocaleString("pt-BR", { maximumFractionDigits: 1 })}% · valor total ${formataDinheiro(note.total)}${alerts ? ` · ${alerts} alertas` : ""}`
+        : "Cálculo de custo e preços desativado",
+      dica: alerts ? `${alerts} itens com alerta — você ainda pode avançar.` : "",
+    },
+    {
+      titulo: "Duplicatas no contas a pagar",
+      ok: inOrder,
+      atencao: isIgnored,
+      detalhe: `${count} parcelas · soma ${formataDinheiro(sum)}${difference === 0 ? " — confere com a nota" : ` — difere da nota em ${away}${isIgnored ? ", divergência ignorada" : ""}`}`,
+      dica: hasEmpty
+        ? "Há parcela sem valor. Informe o valor de cada parcela ou remova a que estiver sobrando."
+        : inOrder
+          ? ""
+          : `Ajuste as duplicatas: diferença de ${away}.`,
+    },
+  ];
+}

@@ -1,0 +1,50 @@
+/** Cells of the items' list, and the sentence about their new prices. */
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import { escapeHtml } from "@/core/format/html";
+import { formataDinheiro } from "@/core/format/numbers";
+
+/** Operations whose goods don't enter stock; the item needs no product then. */
+const withoutStock: [name: string, pattern: RegExp][] = [
+  ["Uso e consumo", /uso e consumo/i],
+  ["Ativo imobilizado", /ativo imobilizado/i],
+  ["Despesa", /despesa/i],
+];
+export const motivoSemEstoque = (natureza = ""): string => withoutStock.find(([, pattern]) => pattern.test(natureza))?.[0] ?? "";
+
+export const itemEhSemEstoque = (item: NfeProdutoJson, naturezaDaNota = ""): boolean => Boolean(motivoSemEstoque(item.naturezaOperacao || naturezaDaNota));
+
+const small = (html: string) => `<br><small style="color:var(--text-muted)">${html}</small>`;
+const marked = (color: string, icon: string) => `<i class="${icon}" style="color:var(--${color})"></i>`;
+
+/** Markup, or nothing for the grid's own cell. */
+export function styleCell(column: string, item: NfeProdutoJson, isEntrada = false, natureza = ""): string | object {
+  const name = escapeHtml(item.produtoNomeNfe || item.produtoNome);
+  if (isEntrada && column === "produtoNomeNfe") {
+    if (item.produtoId) {
+      const signs = marked("success", "ri-check-line") + (item.entradaAlteracaoPreco ? marked("success", "ri-money-dollar-circle-line") : "");
+      const linkedBy = item.entradaVinculadoPor ? small(escapeHtml(item.entradaVinculadoPor)) : "";
+      return `${name}${small(`Sistema: ${escapeHtml(item.produtoNome)} ${signs}`)}${linkedBy}`;
+    }
+    const reason = motivoSemEstoque(item.naturezaOperacao || natureza);
+    if (reason) return `${name}<br><small style="color:var(--warning)"><i class="ri-alert-line"></i> ${reason}: não entra no estoque</small>`;
+    return `<span style="color:var(--danger)"><i class="ri-forbid-line"></i> ${name}</span>`;
+  }
+  if (isEntrada && column === "un" && Number(item.conversaoFator) > 0) {
+    return `${escapeHtml(item.un)}${small(`×${Number(item.conversaoFator).toLocaleString("pt-BR")}${item.conversaoUn ? ` ${escapeHtml(item.conversaoUn)}` : ""}`)}`;
+  }
+  if (column === "produtoNomeNfe" && item.obs) return `${name}${small(escapeHtml(item.obs))}`;
+  if (column === "impostos.icms.cst") return `${escapeHtml(item.impostos?.icms?.origem)}.${escapeHtml(item.impostos?.icms?.cst)}`;
+  return {};
+}
+
+export function msgAlteracaoPreco(item: NfeProdutoJson): string {
+  const told = (name: string, price: unknown, before: unknown) =>
+    Number(price ?? 0) > Number(before ?? 0)
+      ? ` ${name} foi atualizado para ${formataDinheiro(Number(price))}.`
+      : ` ${name} não foi atualizado pois o preço no momento do aceite estava maior.`;
+  return (
+    told("Valor à vista", item.vendaPrecoAvista, item.vendaPrecoAvistaAnterior) +
+    told("Valor a prazo", item.vendaPrecoAprazo, item.vendaPrecoAprazoAnterior) +
+    told("Valor atacado", item.vendaPrecoAtacado, item.vendaPrecoAtacadoAnterior)
+  );
+}

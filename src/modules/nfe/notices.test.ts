@@ -1,0 +1,31 @@
+import { describe, expect, it } from "vitest";
+import { dayOf } from "@/core/money/days";
+import { duplicataMesmoDiaEmissaoMessage, itensNoSentidoContrario, itensSeraoRefeitos } from "./notices";
+
+describe("items against the operation", () => {
+  const produtos = [{ cfop: "5102" }, { cfop: "1102" }];
+  it.each([
+    ["s", "1 item(ns) estão com CFOP de entrada e a nota é de SAÍDA"],
+    ["e", "1 item(ns) estão com CFOP de saída e a nota é de ENTRADA"],
+  ])("%s", (tipoOperacao, text) => expect(itensNoSentidoContrario({ tipo: "nfe", tipoOperacao, produtos })).toContain(text));
+  it("says nothing about consumer notes", () => expect(itensNoSentidoContrario({ tipo: "nfce", tipoOperacao: "s", produtos })).toBe(""));
+});
+
+it("warns of instalments that are due today, while the note is typed", () => {
+  const note = { tipo: "nfe", situacao: "DIGITADA", duplicatas: [{ vencimento: new Date().toISOString() }] };
+  expect(duplicataMesmoDiaEmissaoMessage(note)).toContain("Rejeição 853");
+  expect(duplicataMesmoDiaEmissaoMessage({ ...note, situacao: "AUTORIZADA" })).toBe("");
+  expect(duplicataMesmoDiaEmissaoMessage({ ...note, dataHoraEmissao: `${dayOf("2020-01-01")}T12:00:00Z` })).toBe("");
+});
+
+describe("items that the server writes anew", () => {
+  const before = { id: "1", tipo: "nfe", finalidadeEmissao: "nor", pessoa: { endUf: "MG" }, produtos: [{}] };
+  it.each([
+    ["another state", { ...before, pessoa: { endUf: "SP" } }, true],
+    ["another city", { ...before, pessoa: { endUf: "MG", endCidade: "Ouro Preto" } }, false],
+    ["a reseller", { ...before, pessoa: { endUf: "MG", revenda: true } }, true],
+    ["another purpose", { ...before, finalidadeEmissao: "deb" }, true],
+    ["no items", { ...before, finalidadeEmissao: "deb", produtos: [] }, false],
+    ["an incoming note", { ...before, tipo: "nfeentrada", pessoa: { endUf: "SP" } }, false],
+  ])("%s", (_, note, expected) => expect(itensSeraoRefeitos(note, before, "MG")).toBe(expected));
+});

@@ -1,0 +1,44 @@
+/** What an editor says about the note before anybody sends it. */
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { formatDatetime } from "@/core/format/dates";
+import { dayOf, today } from "@/core/money/days";
+
+export function itensNoSentidoContrario({ tipo, tipoOperacao, produtos = [] }: NfeJson): string {
+  if (tipo !== "nfe" || !tipoOperacao) return "";
+  const isEntry = tipoOperacao === "e";
+  const wrong = produtos.filter(({ cfop = "" }) => (isEntry ? /^[56]/ : /^[12]/).test(cfop)).length;
+  if (!wrong) return "";
+  return (
+    `${wrong} item(ns) estão com CFOP de ${isEntry ? "saída" : "entrada"} e a nota é de ${isEntry ? "ENTRADA" : "SAÍDA"}. ` +
+    "Ao salvar, o CFOP e o CST de IPI desses itens serão ajustados para o tipo de operação da nota."
+  );
+}
+
+export function duplicataMesmoDiaEmissaoMessage({ tipo, situacao, duplicatas = [], dataHoraEmissao }: NfeJson): string {
+  if (tipo !== "nfe" || situacao !== "DIGITADA") return "";
+  const issued = dataHoraEmissao ? dayOf(dataHoraEmissao) : today();
+  return duplicatas.some(({ vencimento }) => vencimento && dayOf(vencimento) === issued)
+    ? "Esta NF-e possui duplicata com vencimento na mesma data da emissão. A SEFAZ considera essa situação como pagamento à vista e rejeita a nota " +
+        "com dados de cobrança. Para emitir, remova a duplicata ou altere o vencimento para uma data posterior. Rejeição 853."
+    : "";
+}
+
+export function confirmacaoOperacaoBr({ tipo, eventos = [] }: NfeJson): string {
+  const event = tipo === "nfeentrada" ? eventos.find(({ codigo }) => codigo === "210200") : undefined;
+  if (!event) return "";
+  const time = event.dataHoraEvento || event.createdAt;
+  return `Confirmação da operação registrada na SEFAZ${time ? ` em ${formatDatetime(time, "DD/MM/YYYY HH:mm:ss")}` : ""}${event.protocolo ? ` · protocolo ${event.protocolo}` : ""}`;
+}
+
+/** Whether saving the header makes the server write CFOP and taxes of all items anew. */
+export function itensSeraoRefeitos(note: NfeJson, before: NfeJson, ownUf = ""): boolean {
+  if (note.tipo === "nfeentrada" || !note.id || !before.id || !note.produtos?.length) return false;
+  const isOther = (["finalidadeEmissao", "tipoNotaDebito", "tipoNotaCredito"] as const).some((name) => (note[name] ?? "") !== (before[name] ?? ""));
+  if (isOther) return true;
+  if ((note.finalidadeEmissao || "nor") !== "nor") return false;
+  const isInterstate = ({ localEntrega, localRetirada, pessoa }: NfeJson) => {
+    const to = localEntrega?.uf || pessoa?.endUf;
+    return Boolean(to) && to !== (localRetirada?.uf || ownUf);
+  };
+  return Boolean(note.pessoa?.revenda) !== Boolean(before.pessoa?.revenda) || isInterstate(note) !== isInterstate(before);
+}

@@ -1,0 +1,370 @@
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { NfceService as nfce, NfeEntradaService as entrada, NfeService as nfe } from "#schema/nfe/service_calls.js";
+import type {
+  AceitaNotaEntradaRequestJson, ConsultaSituacaoResponseJson, DanfeResponseJson, ItemDevolucaoJson, ListNfeRequestJson, NfeEnviaXmlRequestJson, NfeEnviaXmlResponseJson,
+  TributacaoItensJson,
+} from "#schema/nfe/service_pb.js";
+import { type AnyRecord, BaseService, type FindFilter, type GridColumn, type ListParams } from "@/core/services/BaseService";
+import { type ErrorRecord, errorRecord } from "@/core/services/errors";
+import { OnceKey } from "@/core/services/once";
+import { type Segment, segmentOf, type TipoDocumento } from "./codes";
+import { NfeDuplicataService, NfePagamentoService, NfeProdutoService, NfeReferenciaService, NfeVolumeService } from "./noteChildren";
+import { foreignSituations, noteColumns, situationsOf } from "./noteLists";
+import { headerOf, initializeImpostosSubcampos, newNote } from "./noteModel";
+
+const methodsOf: Record<Segment, typeof nfe | typeof nfce | typeof entrada> = { nfe, nfce, "nfe-entrada": entrada };
+
+/** The authority may take its time, and a second note for the same sale is worse than waiting. */
+const LONG = 60_000;
+
+export interface ReturnRequest {
+  force?: boolean;
+  ids: string[];
+  itensADevolver: ItemDevolucaoJson[];
+  destinatarioId?: string;
+  devolucaoId?: string;
+  segment?: string;
+  tributacao?: TributacaoItensJson;
+}
+
+/** Fiscal notes of one family: "nfe", "nfce" or "nfeentrada". Without one it looks notes up. */
+export class NfeService extends BaseService<NfeJson> {
+  readonly tipoDocumento: TipoDocumento;
+  override updatesWholeRecord = true;
+  override findFilters: FindFilter[] = [];
+  override findGridColumns: GridColumn[];
+  readonly produtosSchema: NfeProdutoService;
+  readonly pagamentosSchema: NfePagamentoService;
+  readonly referenciasSchema: NfeReferenciaService;
+  readonly duplicatasSchema: NfeDuplicataService;
+  readonly volumesSchema: NfeVolumeService;
+  /** Fixed origins of an embedded list. */
+  origens: string[] = [];
+  private readonly creating = new OnceKey();
+
+  constructor(tipoDocumento: TipoDocumento | "" = "") {
+    super({ listCloneStrategy: "shallow" });
+    this.tipoDocumento = tipoDocumento || "nfe";
+    this.filterModule = { nfe: "nfe", nfce: "nfce", nfeentrada: "nfe_entrada" }[this.tipoDocumento];
+    this.findGridColumns = this.getGridColumns();
+    this.produtosSchema = new NfeProdutoService(this);
+    this.pagamentosSchema = new NfePagamentoService(this);
+    this.referenciasSchema = new NfeReferenciaService(this);
+    this.duplicatasSchema = new NfeDuplicataService(this);
+    this.volumesSchema = new NfeVolumeService(this);
+    this.setRecord();
+  }
+
+  get methods() {
+    return methodsOf[segmentOf(this.tipoDocumento)];
+  }
+
+  private get own(): typeof nfe | typeof nfce {
+    if (this.tipoDocumento === "nfeentrada") throw errorRecord("Esta operação é de notas emitidas pela empresa.");
+    return methodsOf[segmentOf(this.tipoDocumento)] as typeof nfe;
+  }
+
+  override getModel(): NfeJson {
+    return newNote();
+  }
+
+  override setModel(note: NfeJson): void {
+    initializeImpostosSubcampos(note);
+  }
+
+  getGridColumns(): GridColumn[] {
+    return noteColumns(this.tipoDocumento);
+  }
+
+  getOptionsSituacao() {
+    return situationsOf(this.tipoDocumento).map(({ text, value }) => ({ text, value }));
+  }
+
+  getTipo(): string {
+    return this.tipoDocumento;
+  }
+
+  getMutationParams(note: NfeJson): NfeJson {
+    return headerOf(note, this.tipoDocumento);
+  }
+
+  initializeImpostosSubcampos = initializeImpostosSubcampos;
+
+  // --- Lists
+
+  /** A list knows its family already, and no situation of the other one. */
+  customizeFilterConditions(conditions: FilterConditionJson[]): FilterConditionJson[] {
+    const others = foreignSituations(this.tipoDocumento);
+    return conditions
+      .filter(({ fieldName }) => fieldName !== "tipo")
+      .map((condition) =>
+        condition.fieldName === "situacao" && condition.values?.length
+          ? { ...condition, values: condition.values.filter(({ value = "" }) => !others.includes(value)) }
+          : condition,
+      );
+  }
+
+  onFilterConditions = (conditions: FilterConditionJson[]) => this.customizeFilterConditions(conditions);
+
+  override buildListRequest(query: ListParams & AnyRecord): ListNfeRequestJson {
+    const { filter: given, limit } = query as AnyRecord;
+    const { ids: _1, inNfeOrigens: _2, page_size: _3, situacao: _4, situacoes: _5, tipoDocumento: _6, ...plain } = query as AnyRecord;
+    const filter = { ...(given ?? plain), ...(limit && { limit }) };
+    const bound = (time: unknown, clock: string) => (time ? String(time).replace("03:00:00", clock) : undefined);
+    const situacoes = query.situacoes ?? (query.situacao ? [query.situacao] : undefined);
+    const origens = query.inNfeOrigens ?? (this.origens.length ? this.origens : undefined);
+    return {
+      filter,
+      formaEmissao: query.formaEmissao,
+      dataHoraEmissaoGte: bound(query.dataHoraEmissaoGte, "00:00:00"),
+      dataHoraEmissaoLte: bound(query.dataHoraEmissaoLte, "23:59:59"),
+      ...(situacoes && { situacoes }),
+      ...(origens && { inNfeOrigens: origens }),
+      ...(query.ids && { ids: query.ids }),
+      ...(query.page_size && { page_size: query.page_size }),
+      tipo: this.getTipo(),
+    } as ListNfeRequestJson;
+  }
+
+  override async crudList(query: ListParams = {}): Promise<NfeJson[]> {
+    const { nfeList = [] } = await this.call(this.methods.list, this.buildListRequest(query));
+    return nfeList.map(initializeImpostosSubcampos);
+  }
+
+  /** One note comes with its XML, which lists leave out. */
+  override async crudListByIds(ids: string[]): Promise<NfeJson[]> {
+    if (ids.length !== 1) return this.crudList({ ids });
+    const { nfe: note } = await this.call(this.methods.get, { id: ids[0] }, { skipDedup: true });
+    return note ? [initializeImpostosSubcampos(note)] : [];
+  }
+
+  private async listOf(segment: Segment, request: ListNfeRequestJson): Promise<NfeJson[]> {
+    return (await this.call(methodsOf[segment].list, request)).nfeList ?? [];
+  }
+
+  async listDevolucoesEmDigitacao(cpfCnpj?: string): Promise<NfeJson[]> {
+    if (!cpfCnpj) return [];
+    const conditions = [
+      { fieldName: "finalidadeEmissao", operator: "EQUALS", value: "dev" } as const,
+      { fieldName: "pessoa.cpfCnpj", operator: "EQUALS", value: cpfCnpj } as const,
+    ];
+    return this.listOf("nfe", { situacoes: ["DIGITADA"], filter: { conditions, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 50 } });
+  }
+
+  async listNotasParaDevolver(segment: string, cpfCnpj?: string): Promise<NfeJson[]> {
+    if (!cpfCnpj) return [];
+    const path = segmentOf(segment);
+    const conditions = [{ fieldName: "pessoa.cpfCnpj", operator: "EQUALS", value: cpfCnpj } as const];
+    const situacoes = [path === "nfe-entrada" ? "ACEITA" : "AUTORIZADA"];
+    return this.listOf(path, { situacoes, filter: { conditions, orderBy: [{ fieldName: "dataHoraEmissao", direction: "DESC" }], limit: 100 } });
+  }
+
+  listByChaves(kind: string, chaves: string[]): Promise<NfeJson[]> {
+    return this.listOf(segmentOf(kind), { chaves });
+  }
+
+  // --- The open note
+
+  override async crudCreate(record = this.record): Promise<{ record: NfeJson }> {
+    const { nfe: stored } = await this.call(this.methods.create, { nfe: record }, { once: this.creating });
+    return { record: stored! };
+  }
+
+  override async crudUpdate(): Promise<{ record: NfeJson }> {
+    try {
+      const { xmlAutorizacao: _1, ...record } = this.record;
+      const { nfe: stored } = await this.call(this.methods.update, { id: record.id, nfe: record }, { skipDedup: true });
+      if (!stored) throw errorRecord("Resposta inválida do servidor");
+      return { record: stored };
+    } catch (failure) {
+      console.error("Erro ao atualizar NFe:", failure);
+      throw failure;
+    }
+  }
+
+  override async crudDelete(id = this.record.id) {
+    await this.call(this.methods.delete, { id });
+    return true as const;
+  }
+
+  /** Takes what an operation answered; what was typed and not saved stays on top. */
+  take(note?: NfeJson): NfeJson {
+    if (!note) return this.record;
+    if (note.id && note.id === this.record.id) this.mergeRecord(note);
+    else this.setRecord(note);
+    return this.record;
+  }
+
+  async addProduto(product: AnyRecord) {
+    this.produtosSchema.newRecord();
+    const { id, nome, variationProductId, quantidade, valorUnitario, un, cfop, obs } = product;
+    Object.assign(this.produtosSchema.record, {
+      produtoId: id, produtoNome: nome, variationProductId: variationProductId || "", quantidade, valorUnitario, un, cfop, obs: obs ?? null,
+    });
+    return this.produtosSchema.save();
+  }
+
+  // --- Issuing and what follows
+
+  /** After a lost answer the note tells how it stands; it is never sent a second time from here. */
+  private async surely(id: string, work: () => Promise<{ nfe?: NfeJson }>): Promise<{ data: { nfe: NfeJson } }> {
+    try {
+      return { data: { nfe: (await work()).nfe! } };
+    } catch (failure) {
+      if ((failure as ErrorRecord).code !== "NO_RESPONSE") throw failure;
+      const { nfe: note } = await this.call(this.methods.get, { id }, { skipDedup: true });
+      return { data: { nfe: note! } };
+    }
+  }
+
+  envia(_tipoDocumento: string = this.tipoDocumento) {
+    const { id = "" } = this.record;
+    return this.surely(id, () => this.call(this.own.emitir, { id, idempotencyKey: id }, { timeout: LONG, skipDedup: true }));
+  }
+
+  async cancelar(motivoCancelamento: string): Promise<NfeJson> {
+    const { id } = this.record;
+    return (await this.call(this.own.cancelar, { id, motivoCancelamento }, { timeout: LONG })).nfe!;
+  }
+
+  /** Cancels, or makes a return where the time for cancelling is over. */
+  async cancelaOuDevolve(motivo: string): Promise<NfeJson> {
+    const { id } = this.record;
+    return (await this.call(this.own.cancelaOuGeraDevolucao, { id, motivo }, { timeout: LONG })).nfe!;
+  }
+
+  async recuperaProtocolo(): Promise<NfeJson> {
+    const { id, numero, chave } = this.record;
+    return (await this.call(this.methods.consultaProtocoloByChave, { id, numero, chave }, { timeout: LONG })).nfe!;
+  }
+
+  async clona(): Promise<NfeJson> {
+    return (await this.call(this.own.duplica, { id: this.record.id }, { once: this.creating })).nfe!;
+  }
+
+  async imprimir(): Promise<DanfeResponseJson> {
+    const { id } = this.record;
+    if (!id) throw errorRecord("ID da NFe não informado");
+    try {
+      return await this.call(this.methods.danfe, { ids: [id], danfeTipo: "DANFE_TIPO_REPORT" }, { skipDedup: true });
+    } catch (failure) {
+      console.error("Erro ao gerar DANFE:", failure);
+      throw failure;
+    }
+  }
+
+  async imprimirAlteracoesPreco() {
+    const { response } = await this.call(nfe.report, { tipoRelatorio: "NfeAlteracaoPreco", listRequest: { ids: [this.record.id!] } });
+    return { result: { data: response?.data ?? "" } };
+  }
+
+  private readonly returning = new OnceKey();
+
+  async gerarDevolucao({ force = false, ids, itensADevolver, destinatarioId = "", devolucaoId = "", segment, tributacao = {} }: ReturnRequest) {
+    const items = itensADevolver.map((item) => ({ ...item, quantidadeDevolver: item.quantidadeDevolver || 0 }));
+    const request = { force, ids, itensADevolver: items, destinatarioId, devolucaoId, tributacaoItens: tributacao };
+    return { data: await this.call(methodsOf[segmentOf(segment ?? this.tipoDocumento)].gerarDevolucao, request, { once: this.returning }) };
+  }
+
+  async geraNfReimpressao(ids: string[], pessoaCpfCnpj?: string): Promise<NfeJson> {
+    return (await this.call(nfce.gerarReimpressao, { ids, pessoaCpfCnpj: pessoaCpfCnpj ?? "" }, { once: this.creating })).nfe!;
+  }
+
+  async alteraItens(itemIds: string[], tributacao: TributacaoItensJson): Promise<number> {
+    return (await this.call(this.methods.alteracaoConjuntaItens, { nfeId: this.record.id, itemIds, tributacao })).itensAlterados ?? 0;
+  }
+
+  // --- XML
+
+  async importaXml(file: { arquivoBase64: string; extensao?: string; nomeArquivo?: string; importaCliente?: boolean; importaTransportador?: boolean; importaProdutos?: boolean; geraPedidos?: boolean }) {
+    try {
+      const { arquivoBase64, extensao = "", nomeArquivo = "", importaCliente, importaTransportador, importaProdutos, geraPedidos } = file;
+      const flags = { importaCliente: Boolean(importaCliente), importaTransportador: Boolean(importaTransportador), importaProdutos: Boolean(importaProdutos), geraPedidos: Boolean(geraPedidos) };
+      const { nfe: notes } = await this.call(this.methods.importaXml, { file: arquivoBase64, extensao, nomeArquivo, ...flags }, { timeout: LONG });
+      const record = Array.isArray(notes) ? notes[0] : (notes as NfeJson | undefined);
+      if (record) this.setRecord(record);
+      return { record };
+    } catch (failure) {
+      throw new Error((failure as Error).message, { cause: failure });
+    }
+  }
+
+  async enviarXml(request: NfeEnviaXmlRequestJson): Promise<NfeEnviaXmlResponseJson> {
+    const texts = [
+      "email", "whatsappNumero", "whatsappNomeDestinatario", "whatsappIntegrationId", "emailIntegrationId", "whatsappTemplateName", "whatsappTemplateLanguage", "messageTemplateId",
+    ] as const;
+    try {
+      const full = Object.fromEntries(texts.map((name) => [name, request[name] ?? ""]));
+      return await this.call(this.methods.enviaXml, { ids: request.ids, tipoDocumento: this.tipoDocumento, ...full }, { timeout: LONG });
+    } catch (failure) {
+      throw new Error((failure as Error).message || "Falha ao enviar XML", { cause: failure });
+    }
+  }
+
+  async linkDoXml(): Promise<string> {
+    return (await this.call(this.methods.getDownloadLinkXml, { id: this.record.id })).url ?? "";
+  }
+
+  // --- Incoming notes
+
+  async importacaoChave(chave: string) {
+    const { id, motivoCancelamento } = this.record;
+    const data = await this.call(entrada.importaPelaChave, { chave, id: id ?? "", motivoCancelamento: motivoCancelamento ?? "" }, { timeout: LONG });
+    if (!data.nfe) throw errorRecord("Nota não encontrada ou não disponível. Tente novamente em alguns instantes.");
+    this.setRecord(data.nfe);
+    return { data };
+  }
+
+  consultaNotas() {
+    return this.call(entrada.consultaNotas, {}, { timeout: LONG });
+  }
+
+  async consultaSituacaoNotaEntrada(id: string, manual: boolean): Promise<ConsultaSituacaoResponseJson> {
+    return this.call(entrada.consultaSituacao, { id, manual }, { timeout: LONG });
+  }
+
+  async aceitaNotaEntrada(request: Omit<AceitaNotaEntradaRequestJson, "id">) {
+    const { id = "" } = this.record;
+    const answer = await this.surely(id, () => this.call(entrada.aceitar, { id, reativaProdutosInativos: false, ...request }, { timeout: LONG, skipDedup: true }));
+    if (answer.data.nfe.situacao !== "ACEITA") throw errorRecord("O servidor não respondeu a tempo, e a nota não foi aceita. Tente novamente.");
+    this.setRecord(answer.data.nfe);
+    return answer;
+  }
+
+  async desfazAceiteNotaEntrada(id: string) {
+    return (await this.call(entrada.desfazAceite, { id })).nfe;
+  }
+
+  async rejeitaNotaEntrada(motivo: string, desconhecimento: boolean, naoRealizada: boolean) {
+    return { data: await this.call(entrada.rejeitar, { id: this.record.id, motivo, desconhecimento, naoRealizada }, { timeout: LONG }) };
+  }
+
+  confirmarOperacao(id: string) {
+    return this.call(entrada.confirmaOperacao, { id }, { timeout: LONG });
+  }
+
+  cienciaOperacao(id: string) {
+    return this.call(entrada.cienciaOperacao, { id }, { timeout: LONG });
+  }
+
+  desconhecimentoOperacao(id: string) {
+    return this.call(entrada.desconheceOperacao, { id }, { timeout: LONG });
+  }
+
+  operacaoNaoRealizada(id: string, motivo: string) {
+    return this.call(entrada.operacaoNaoRealizada, { id, motivo }, { timeout: LONG });
+  }
+
+  async importaImagemComIa(imagem: string, aiIntegrationId: string) {
+    return this.call(entrada.importaImagem, { imagem, aiIntegrationId }, { timeout: LONG });
+  }
+
+  vinculaItensComIa(aiIntegrationId: string, manual: boolean) {
+    return this.call(entrada.vinculaItensIa, { id: this.record.id, aiIntegrationId, manual }, { timeout: LONG });
+  }
+
+  async sugerePrecosComIa(aiIntegrationId: string) {
+    return (await this.call(entrada.sugerePrecosIa, { id: this.record.id, aiIntegrationId }, { timeout: LONG })).itens ?? [];
+  }
+}

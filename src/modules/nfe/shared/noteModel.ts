@@ -1,0 +1,46 @@
+/** Notes and items as forms bind to them: every group is there, whatever the server left out. */
+import type { ImpostosJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+
+export const newNote = (): NfeJson => ({
+  pessoa: {}, compra: {}, localRetirada: {}, localEntrega: {}, pagAntecipadoRefs: [],
+  produtos: [], volumes: [], referencias: [], duplicatas: [], pagamentos: [], rejeicoes: [], eventos: [],
+  totais: { is: {}, ibsCbsTotal: { ibs: {}, cbs: {} } },
+});
+
+export const newTaxes = (): ImpostosJson => ({
+  icms: {}, ipi: {}, pis: {}, cofins: {},
+  ibsCbs: { cbs: {}, ibsUf: { reducao: {} }, ibsMunicipio: { reducao: {} }, monofasia: { monofasiaPadrao: {}, monofasiaReten: {}, monofasiaRet: {} }, estornoCredito: {} },
+  is: {},
+});
+
+function complete<T extends object>(target: T, model: T): T {
+  for (const [name, value] of Object.entries(model) as [keyof T, unknown][]) {
+    if (target[name] == null) target[name] = value as T[keyof T];
+    else if (typeof value === "object" && value && !Array.isArray(value)) complete(target[name] as object, value);
+  }
+  return target;
+}
+
+/** Completes an item in place, before a form shows it and before it is saved. */
+export function initializeImpostos(item: NfeProdutoJson): NfeProdutoJson {
+  item.impostos = complete(item.impostos ?? {}, newTaxes());
+  return item;
+}
+
+/** Completes a listed note in place. */
+export function initializeImpostosSubcampos(note: NfeJson): NfeJson {
+  return complete(note, newNote());
+}
+
+/** What a user writes into a note's header; everything else is the server's. */
+export const headerOf = (note: NfeJson, tipo: string): NfeJson => {
+  const { pessoa } = note;
+  const own = [
+    "naturezaOperacao", "dataHoraEmissao", "dataHoraSaida", "tipoAmbiente", "tipoOperacao", "formaEmissao", "finalidadeEmissao", "tipoNotaDebito",
+    "tipoNotaCredito", "pagAntecipadoRefs", "serie", "numero", "chave", "valorSeguro", "valorFrete", "valorOutrasDespesas", "descontoValor",
+    "descontoPercentual", "transpModFrete", "transpId", "transpCpfCnpj", "transpNome", "transpIe", "transpEndereco", "transpMunicipio", "transpUf",
+    "transpVeicPlaca", "transpVeicUf", "transpVeicRntc", "obs", "compra",
+  ] as const satisfies (keyof NfeJson)[];
+  return { pessoa: pessoa ? { ...pessoa } : {}, tipo, ...Object.fromEntries(own.map((name) => [name, note[name]])) };
+};
