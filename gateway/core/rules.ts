@@ -25,18 +25,32 @@ export function rule<I extends DescMessage, O extends DescMessage>(
   rules.set(method, run as unknown as AnyHandler);
 }
 
+function runRule<I extends DescMessage, O extends DescMessage>(method: DescMethodUnary<I, O>, request: MessageJsonType<I>, context: Context) {
+  const run = rules.get(method);
+  if (!run) throw new Error(`${method.parent.typeName}.${method.name} has no rule.`);
+  return run(request as JsonObject, context, () => {
+    throw new Error(`The rule of ${method.parent.typeName}.${method.name} needs its register.`);
+  });
+}
+
 /** Runs an operation of another area as if the user had called it, when it has a rule of its own. */
 export async function callRule<I extends DescMessage, O extends DescMessage>(
   method: DescMethodUnary<I, O>,
   request: MessageJsonType<I>,
   context: Context,
 ): Promise<MessageJsonType<O>> {
-  const run = rules.get(method);
-  if (!run) throw new Error(`${method.parent.typeName}.${method.name} has no rule.`);
-  const generic = () => {
-    throw new Error(`The rule of ${method.parent.typeName}.${method.name} needs its register.`);
-  };
-  return (await run(request as JsonObject, context, generic)) as MessageJsonType<O>;
+  return (await runRule(method, request, context)) as MessageJsonType<O>;
+}
+
+/** The same within a transaction, for a rule that waits for nothing. */
+export function callRuleNow<I extends DescMessage, O extends DescMessage>(
+  method: DescMethodUnary<I, O>,
+  request: MessageJsonType<I>,
+  context: Context,
+): MessageJsonType<O> {
+  const answer = runRule(method, request, context);
+  if (answer instanceof Promise) throw new Error(`The rule of ${method.parent.typeName}.${method.name} has to wait.`);
+  return answer as MessageJsonType<O>;
 }
 
 export interface PathRule extends Access {

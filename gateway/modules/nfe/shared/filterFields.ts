@@ -22,6 +22,6 @@ export const ownNoteFields: FilterFieldJson[] = [outgoing, ...common("Destinatá
 export const consumerNoteFields: FilterFieldJson[] = [outgoing, ...common("Cliente", "customer")];
 export const incomingNoteFields: FilterFieldJson[] = [
   situation(["PENDENTE", "ACEITA", "REJEITADA", "MANIFESTADA", "FORA DO PRAZO", "INDISPONIVEL SEFAZ"]),
-  ...common("Fornecedor", "supplier"),
+  ...common("Fornecedor", "vendor"),
   { fieldName: "entradaDataHoraAceiteRejeicao", label: "Aceite", fieldType: "DATE", operator: "BETWEEN" },
 ];

@@ -1,0 +1,205 @@
+/** Supplier notes: fetched, read, accepted or refused, and what the authority is told about them. */
+import { strFromU8, unzipSync } from "fflate";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { NfceService, NfeEntradaService, NfeService } from "#schema/nfe/service_pb.js";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
+import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
+import type { TipoDocumento } from "../../../src/modules/nfe/shared/codes.ts";
+import { Context } from "../../core/context.ts";
+import { NoAnswer } from "../../core/counterparts.ts";
+import { invalid, Refusal, unavailable } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { everyMinute } from "../../core/starting.ts";
+import { acceptNote, undoAcceptance } from "./shared/acceptance.ts";
+import { EVENT, sefaz, waitingNotes } from "./shared/authority.ts";
+import { demandReason } from "./shared/cancellation.ts";
+import { fetchByKey, receiveNote } from "./shared/incoming.ts";
+import { issuerOf } from "./shared/issuer.ts";
+import { keepNote, noteEvent, noteOf, notes } from "./shared/notes.ts";
+import { readNote } from "./shared/reading.ts";
+import { keepXml } from "./shared/xmlFiles.ts";
+
+const { method } = NfeEntradaService;
+
+const silent = () => invalid("A SEFAZ não respondeu. Tente novamente em alguns instantes.");
+
+/** A call to the authority, whose silence the user is told in plain words. */
+async function asking<Answer>(step: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await step();
+  } catch (error) {
+    throw error instanceof NoAnswer ? silent() : error;
+  }
+}
+
+// --- Coming in
+
+rule(method.consultaNotas, async (_request, context) => {
+  await asking(() => sefaz.find(context, "status"));
+  let novas = 0;
+  for (const chave of waitingNotes(context.store, issuerOf(context).cnpj)) {
+    const xml = fetchByKey(context, chave);
+    if (xml && receiveNote(context, xml).isNew) novas++;
+  }
+  return { novas };
+});
+
+rule(method.importaPelaChave, async ({ chave = "" }, context) => {
+  const key = cleanKey(chave);
+  if (!isValidAccessKey(key)) throw invalid("A chave de acesso não confere. Verifique os 44 caracteres.", "chave");
+  const known = notes(context).first({ match: { tipo: "nfeentrada", chave: key } });
+  if (known) return { nfe: known };
+  await asking(() => sefaz.find(context, "status"));
+  const xml = fetchByKey(context, key);
+  return xml ? { nfe: receiveNote(context, xml).note } : {};
+});
+
+const MOST_FILES = 2000;
+const MOST_BYTES = 200 * 1024 * 1024;
+
+function xmlsIn(file: string, extension = ""): string[] {
+  const bytes = Buffer.from(file, "base64");
+  if (!/zip/i.test(extension) && bytes.subarray(0, 2).toString() !== "PK") return [bytes.toString("utf8")];
+  let size = 0;
+  let count = 0;
+  const entries = unzipSync(bytes, {
+    filter: ({ name, originalSize }) => {
+      if (!/\.xml$/i.test(name)) return false;
+      size += originalSize;
+      if (++count > MOST_FILES || size > MOST_BYTES) throw invalid("O arquivo ZIP traz notas demais. Divida-o em partes.");
+      return true;
+    },
+  });
+  return Object.values(entries).map((entry) => strFromU8(entry));
+}
+
+/** A note that the company issued with another system: for its history, without stock or numbers. */
+function takeOwn(context: Context, tipo: TipoDocumento, xml: string): NfeJson {
+  const { note, issuer, recipient, model } = readNote(xml);
+  if (onlyCpfCnpj(issuer.cpfCnpj) !== issuerOf(context).cnpj) throw invalid("Esta nota não foi emitida pela empresa. Notas de fornecedores entram em NF-e de entrada.");
+  if (model !== (tipo === "nfce" ? "65" : "55")) throw invalid("Esta nota é de outro modelo. Importe-a na tela dela.");
+  return context.transaction(() => {
+    const known = notes(context).first({ match: { tipo, chave: note.chave } });
+    if (known) return known;
+    keepXml(context.store, context.orgId, "authorised", note.chave!, xml);
+    return notes(context).create({ ...note, tipo, situacao: "AUTORIZADA", pessoa: recipient, estoquePeloPedido: true });
+  });
+}
+
+const files = [["nfe", NfeService], ["nfce", NfceService], ["nfeentrada", NfeEntradaService]] as const;
+for (const [tipo, service] of files) {
+  rule(service.method.importaXml, ({ file = "", extensao, importaCliente = false }, context) => {
+    const xmls = xmlsIn(file, extensao);
+    if (!xmls.length) throw invalid("O arquivo não traz nenhum XML.", "file");
+    return { nfe: xmls.map((xml) => (tipo === "nfeentrada" ? receiveNote(context, xml, { createsPerson: importaCliente }).note : takeOwn(context, tipo, xml))) };
+  });
+}
+
+// --- What the authority says, and is told
+
+rule(method.consultaSituacao, async ({ id }, context) => {
+  const note = noteOf(context, id, "nfeentrada");
+  const chave = note.chave!;
+  const { answer, refused } = await asking(() => sefaz.ask(context, `consulta ${chave}`, { kind: "query", key: chave }));
+  if (!answer) return { consultado: refused.code !== "217", mensagem: refused.text };
+  const cancelada = answer.cstat === "101";
+  if (cancelada && note.situacao === "PENDENTE") {
+    keepNote(context, { ...note, situacao: "REJEITADA", entradaMotivoRejeicao: "Cancelada pelo emitente", entradaDataHoraAceiteRejeicao: new Date().toISOString() }, { version: true });
+  }
+  const more = cancelada && note.situacao === "ACEITA" ? " A nota já foi aceita: desfaça o aceite se a mercadoria não ficou." : "";
+  return { consultado: true, cancelada, mensagem: `${answer.text}.${more}` };
+});
+
+type EventName = Exclude<keyof typeof EVENT, "cancel">;
+const eventTexts: Record<EventName, string> = {
+  confirm: "Confirmação da Operação", know: "Ciência da Operação", unknown: "Desconhecimento da Operação", notCarriedOut: "Operação não Realizada",
+};
+
+/** Tells the authority once; an answer that was lost is found again. */
+async function tell(context: Context, id: string | undefined, name: EventName, reason = ""): Promise<NfeJson> {
+  const { chave = "" } = noteOf(context, id, "nfeentrada");
+  const type = EVENT[name];
+  const key = `${type} ${chave}`;
+  const before = await sefaz.find(context, key);
+  const decision = before?.answer ? before : await sefaz.ask(context, key, { kind: "event", type, key: chave, reason, author: issuerOf(context).cnpj });
+  if (decision.refused) throw new Refusal(400, "REJECTED", `Rejeicao ${decision.refused.code}: ${decision.refused.text}`);
+  const { protocol, at } = decision.answer;
+  return context.transaction(() => {
+    const note = notes(context).get(id!);
+    if (note.eventos?.some(({ codigo }) => codigo === type)) return note;
+    const eventos = [...(note.eventos ?? []), noteEvent(context, type, eventTexts[name], { protocolo: protocol, dataHoraEvento: at })];
+    return keepNote(context, { ...note, eventos });
+  });
+}
+
+rule(method.confirmaOperacao, async ({ id }, context) => ({ nfe: await asking(() => tell(context, id, "confirm")) }));
+rule(method.cienciaOperacao, async ({ id }, context) => ({ nfe: await asking(() => tell(context, id, "know")) }));
+
+const settle = (context: Context, note: NfeJson, situacao: string, entradaMotivoRejeicao: string): NfeJson =>
+  keepNote(context, { ...note, situacao, entradaMotivoRejeicao, entradaDataHoraAceiteRejeicao: new Date().toISOString() }, { version: true });
+
+function demandPending(context: Context, id: string | undefined): void {
+  const { situacao } = noteOf(context, id, "nfeentrada");
+  if (situacao !== "PENDENTE") throw invalid(`A nota está ${situacao}.`);
+}
+
+rule(method.desconheceOperacao, async ({ id }, context) => {
+  demandPending(context, id);
+  return { nfe: settle(context, await asking(() => tell(context, id, "unknown")), "MANIFESTADA", "") };
+});
+rule(method.operacaoNaoRealizada, async ({ id, motivo }, context) => {
+  demandPending(context, id);
+  const reason = demandReason(motivo);
+  return { nfe: settle(context, await asking(() => tell(context, id, "notCarriedOut", reason)), "MANIFESTADA", reason) };
+});
+rule(method.rejeitar, async ({ id, motivo, desconhecimento, naoRealizada }, context) => {
+  demandPending(context, id);
+  if (desconhecimento === naoRealizada) throw invalid("Selecione o tipo de evento a ser enviado ao SEFAZ.");
+  const reason = demandReason(motivo);
+  return { nfe: settle(context, await asking(() => tell(context, id, desconhecimento ? "unknown" : "notCarriedOut", reason)), "REJEITADA", reason) };
+});
+
+// --- Accepting
+
+/** Confirmations that wait for the authority to be in order again. */
+const WAITING = "gateway.NfeConfirmation";
+
+async function confirmLater(context: Context, id: string): Promise<void> {
+  try {
+    await tell(context, id, "confirm");
+  } catch (error) {
+    // The goods are in stock either way; a refused confirmation does not undo that.
+    if (error instanceof NoAnswer) return;
+    if (!(error instanceof Refusal)) throw error;
+  }
+  if (context.store.get(WAITING, "", id)) context.store.remove(WAITING, "", id);
+}
+
+rule(method.aceitar, async (request, context) => {
+  const nfe = context.transaction(() => {
+    const accepted = acceptNote(context, request);
+    if (request.emitirEventoConfirmacao) context.store.put(WAITING, "", { id: accepted.id!, data: { orgId: context.orgId } });
+    return accepted;
+  });
+  if (request.emitirEventoConfirmacao) await confirmLater(context, nfe.id!);
+  return { nfe: notes(context).get(nfe.id!) };
+});
+
+everyMinute(async (store) => {
+  for (const { id, data } of store.list(WAITING, "")) await confirmLater(new Context(store, { orgId: String(data.orgId) }), id);
+});
+
+rule(method.desfazAceite, ({ id }, context) => ({ nfe: undoAcceptance(context, id) }));
+
+// --- What needs a model that is not here
+
+rule(method.importaImagem, () => {
+  throw unavailable("A leitura de notas por foto");
+});
+rule(method.vinculaItensIa, () => {
+  throw unavailable("O vínculo de itens por IA");
+});
+rule(method.sugerePrecosIa, () => {
+  throw unavailable("A sugestão de preços por IA");
+});

@@ -1,0 +1,95 @@
+import "../../core/zone.ts";
+import "../products/products.rules.ts";
+import "./emission.rules.ts";
+import "./incoming.rules.ts";
+import "./nfe.rules.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { newConfig } from "../../../src/core/config/model.ts";
+import { switchCounterpart } from "../../core/counterparts.ts";
+import { findRoute } from "../../core/routes.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { issue, pack } from "../settings/shared/certificateSamples.ts";
+import { installCertificate } from "../settings/shared/installedCertificate.ts";
+import { bookPayment } from "../titles/shared/titles.ts";
+
+const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endUf: "MG", endCidadeCodigo: "3106200" };
+const { endCidadeCodigo: endCidadeCod, ...place } = address;
+const in30Days = (times: number) => new Date(Date.now() + times * 30 * 86_400_000).toISOString();
+
+let companies: TestCompanies;
+const ask = <T = { nfe: NfeJson }>(org: string, verb: string, path: string, body?: object) => companies.call<T>(companies.as(`${org}.admin`), verb, path, body);
+
+beforeAll(() => {
+  const orgs = [["maker", "12345678000195"], ["shop", "11444777000161"]].map(([id, cpfCnpj]) => ({ id, name: id, cpfCnpj, ie: "0623079040081", simples: true, ...address }));
+  companies = makeTestCompanies(orgs, findRoute);
+  const [maker, shop] = [companies.as("maker.admin"), companies.as("shop.admin")];
+  installCertificate(maker, pack([issue()]), "senha-a1");
+  for (const context of [maker, shop]) {
+    const config = newConfig();
+    context.records(ConfigSchema).create({ ...config, nome: "Empresa", vendas: { ...config.vendas, margemLucroPadrao: 35 }, dfe: { ...config.dfe, regimeTributario: "SIMPLES" } }, context.orgId);
+  }
+  if (!shop.records(EstoqueSchema).list().length) shop.records(EstoqueSchema).create({ nome: "Loja" });
+});
+afterAll(() => companies.close());
+
+/** Ten boxes at 120.00 in two instalments, from one company to the other. */
+async function sendNote(): Promise<NfeJson> {
+  const taxes = { manual: true, icms: { origem: "0", cst: "102" }, pis: { cst: "49" }, cofins: { cst: "49" } };
+  const { nfe } = await ask("maker", "POST", "/nfe", {
+    nfe: {
+      pessoa: { nome: "Shop", cpfCnpj: "11444777000161", endCidadeCod, ...place }, naturezaOperacao: "VENDA",
+      produtos: [{ codigo: "Q1", produtoNomeNfe: "Queijo em caixa", un: "CX", quantidade: 10, valorUnitario: 120, ncm: "04069020", cfop: "5102", impostos: taxes }],
+    },
+  });
+  for (const times of [1, 2]) await ask("maker", "POST", "/nfe/duplicatas", { nfeId: nfe.id, duplicata: { valor: 600, vencimento: in30Days(times) } });
+  return (await ask("maker", "POST", `/nfe/${nfe.id}/emitir`)).nfe;
+}
+
+it("a note goes from its issuer to the buyer's stock and payables, once, and all the way back", async () => {
+  const sent = await sendNote();
+  expect(await ask("shop", "POST", "/nfe-entrada/consultar")).toEqual({ novas: 1 });
+  expect(await ask("shop", "POST", "/nfe-entrada/consultar")).toEqual({ novas: 0 });
+  const { nfe: again } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: sent.chave });
+  const { nfeList: [note] } = await ask<{ nfeList: NfeJson[] }>("shop", "POST", "/nfe-entrada/list", {});
+  expect(again.id).toBe(note.id);
+  expect(note).toMatchObject({ situacao: "PENDENTE", total: 1200, pessoa: { cpfCnpj: "12345678000195" }, duplicatas: [{ valor: 600 }, { valor: 600 }] });
+
+  const shop = companies.as("shop.admin");
+  const accept = { id: note.id, naturezaOperacao: "Compra para revenda", entradaAplicaCalculoVendaCusto: true, emitirEventoConfirmacao: true };
+  expect(await outcome(ask("shop", "POST", "/nfe-entrada/aceitar", accept))).toContain("1 itens ainda não têm produto");
+  const [item] = note.produtos!;
+  await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, { nfeId: note.id, id: item.id, produto: { ...item, conversaoUn: "UN", conversaoFator: 12 } });
+
+  switchCounterpart(companies.store, "sefaz", { mode: "down" });
+  const twice = await Promise.all([1, 2].map(() => ask("shop", "POST", "/nfe-entrada/aceitar", { ...accept, cadastraNaoVinculados: true })));
+  expect(twice[1].nfe).toMatchObject({ situacao: "ACEITA", produtos: [{ cfop: "1102", custoUnitario: 10 }] });
+  const [product] = shop.records(ProdutoSchema).list();
+  expect(product).toMatchObject({ un: "UN", quantidadeEstoqueTotal: 120, valorUnitario: 13.5, custoMedio: 10 });
+  const payables = shop.records(ContasSchema).list({ match: { tipo: "pag" } });
+  expect(payables.map(({ valor }) => valor)).toEqual([600, 600]);
+
+  switchCounterpart(companies.store, "sefaz", { mode: "ok" });
+  await ask("shop", "POST", `/nfe-entrada/${note.id}/desfazer-aceite`);
+  expect(shop.records(ProdutoSchema).get(product.id!).quantidadeEstoqueTotal).toBe(0);
+  expect(shop.records(ContasSchema).count({ match: { tipo: "pag" } })).toBe(0);
+
+  await ask("shop", "POST", "/nfe-entrada/aceitar", accept);
+  expect(shop.records(ProdutoSchema).get(product.id!).quantidadeEstoqueTotal).toBe(120);
+  bookPayment(shop, shop.records(ContasSchema).first({ match: { tipo: "pag" } })!.id!, { valor: 100 });
+  expect(await outcome(ask("shop", "POST", `/nfe-entrada/${note.id}/desfazer-aceite`))).toContain("tem pagamentos");
+  expect(shop.records(ProdutoSchema).get(product.id!).quantidadeEstoqueTotal).toBe(120);
+});
+
+it("refuses documents that are none of the company's business", async () => {
+  const send = (xml: string) => outcome(ask("maker", "POST", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" }));
+  const sent = await sendNote();
+  const { nfe } = await ask("maker", "GET", `/nfe/${sent.id}`);
+  expect(await send(nfe.xmlAutorizacao!)).toContain("não foi emitida para a empresa");
+  expect(await send(`<!DOCTYPE a [<!ENTITY b SYSTEM "file:///etc/passwd">]><a>&b;</a>`)).toContain("definições próprias");
+  expect(await send("<nota/>")).toContain("não é o XML");
+});

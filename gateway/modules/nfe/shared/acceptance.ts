@@ -1,0 +1,177 @@
+/** Accepting a supplier's note: products, stock, prices and payables change together or not at all. */
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { AceitaNotaEntradaRequestJson } from "#schema/nfe/service_pb.js";
+import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { ProdutoService } from "#schema/produto/service_pb.js";
+import { toCents } from "../../../../src/core/money/money.ts";
+import { precoPeloCusto } from "../../../../src/modules/products/shared/costs.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid, Refusal } from "../../../core/errors.ts";
+import { callRuleNow } from "../../../core/rules.ts";
+import { makeTitles, takeBackTitles } from "../../titles/shared/titles.ts";
+import { entryOperation } from "../../tax/shared/tables.ts";
+import { unitCost } from "./incoming.ts";
+import { issuerOf } from "./issuer.ts";
+import { keepNote, noteOf } from "./notes.ts";
+import { receiveStock, returnStock } from "./stock.ts";
+
+/** Operations whose goods don't enter stock. */
+const withoutStock = /uso e consumo|ativo imobilizado|despesa/i;
+const staysOut = (item: NfeProdutoJson, natureza: string) => withoutStock.test(item.naturezaOperacao || natureza);
+
+const marginOf = (context: Context, item: NfeProdutoJson, product: ProdutoJson): number => {
+  const category = item.categoriaId || product.categoriaId;
+  const ofCategory = category ? context.records(CategoriaSchema).find(category)?.margemLucroPadrao : 0;
+  const { vendas } = issuerOf(context).config;
+  if (Number(item.margemLucro) || Number(item.vendaPrecoAvista)) return Number(item.margemLucro ?? 0);
+  return Number(product.margemLucro) || Number(ofCategory) || Number(vendas?.margemLucroPadrao) || 0;
+};
+
+interface Terms extends AceitaNotaEntradaRequestJson {
+  naturezaOperacao: string;
+}
+
+/** What the product will cost and sell for. Prices only rise: a shelf is not made cheaper by an old purchase. */
+function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson): NfeProdutoJson {
+  const cost = Number(item.custo) || Number(item.custoUnitario) || unitCost(item);
+  const margin = marginOf(context, item, product);
+  const vendaPrecoAvista = Number(item.vendaPrecoAvista) || precoPeloCusto(cost, margin, item.custoIcmsAliquota, item.custoIpiAliquota).preco;
+  const term = Number(item.vendaMargemAprazo) || margin;
+  return {
+    ...item,
+    custo: cost,
+    margemLucro: margin,
+    vendaPrecoAvista,
+    vendaPrecoAprazo: Number(item.vendaPrecoAprazo) || Math.round(vendaPrecoAvista * (100 + term)) / 100,
+    vendaPrecoAtacado: Number(item.vendaPrecoAtacado) || Number(product.precoVendaAtacado ?? 0),
+    vendaPrecoAvistaAnterior: product.valorUnitario,
+    vendaPrecoAprazoAnterior: product.precoVendaAprazo,
+    vendaPrecoAtacadoAnterior: product.precoVendaAtacado,
+    entradaAlteracaoPreco: true,
+  };
+}
+
+function registered(context: Context, item: NfeProdutoJson): NfeProdutoJson {
+  const un = item.conversaoUn || item.un;
+  const { produto } = callRuleNow(
+    ProdutoService.method.create,
+    {
+      produto: {
+        nome: item.produtoNomeNfe, un, codigoBarra: Number(item.conversaoFator) > 1 ? "" : item.codigoEan, ncm: item.ncm, cest: item.codigoCest,
+        categoriaId: item.categoriaId, categoriaNome: item.categoriaNome, precoCusto: unitCost(item), precoUltimaCompra: unitCost(item),
+        dadosFiscais: { icmsOrigem: item.impostos?.icms?.origem },
+      },
+    },
+    context,
+  );
+  return { ...item, produtoId: produto!.id, produtoNome: produto!.nome, conversaoUn: un, entradaCadastraProduto: true, entradaVinculadoPor: "Cadastrado no aceite" };
+}
+
+function updateProduct(context: Context, item: NfeProdutoJson, product: ProdutoJson, withPrices: boolean): void {
+  const raised = (price: unknown, before: unknown) => Math.max(Number(price ?? 0), Number(before ?? 0));
+  const produto: ProdutoJson = {
+    precoUltimaCompra: unitCost(item),
+    situacao: "ATIVO",
+    ...(withPrices && {
+      precoCusto: Number(item.custo),
+      margemLucro: item.margemLucro,
+      valorUnitario: raised(item.vendaPrecoAvista, product.valorUnitario),
+      precoVendaAprazo: raised(item.vendaPrecoAprazo, product.precoVendaAprazo),
+      precoVendaAtacado: raised(item.vendaPrecoAtacado, product.precoVendaAtacado),
+    }),
+  };
+  const paths = Object.keys(produto);
+  callRuleNow(ProdutoService.method.update, { id: product.id, produto, updateMask: { paths } }, context);
+}
+
+function checkLinks(context: Context, items: readonly NfeProdutoJson[], reactivates: boolean): void {
+  const products = context.records(ProdutoSchema);
+  const inactive: string[] = [];
+  for (const { produtoId = "", variationProductId, produtoNomeNfe } of items) {
+    const product = products.find(produtoId);
+    if (!product) throw invalid(`O produto de "${produtoNomeNfe}" não está mais no cadastro. Vincule o item de novo.`);
+    if (!variationProductId && Object.values(product.variations ?? {}).some(({ active }) => active)) {
+      throw invalid(`"${produtoNomeNfe}" está vinculado a ${product.nome}, que tem variações. Escolha a variação.`);
+    }
+    if (product.situacao === "INATIVO") inactive.push(product.nome!);
+  }
+  if (inactive.length && !reactivates) {
+    throw new Refusal(409, "PRODUTOS_INATIVOS", `Estes produtos estão inativos: ${inactive.join(", ")}. Deseja reativá-los e aceitar a nota?`);
+  }
+}
+
+export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJson): NfeJson {
+  return context.transaction(() => {
+    const note = noteOf(context, request.id, "nfeentrada");
+    // A first answer may have been lost on its way.
+    if (note.situacao === "ACEITA") return note;
+    if (note.situacao !== "PENDENTE") throw invalid(`A nota está ${note.situacao} e não pode ser aceita.`);
+    const natureza = request.naturezaOperacao || note.naturezaOperacao || "";
+    if (!natureza) throw invalid("Selecione a natureza da operação.", "naturezaOperacao");
+    const terms: Terms = { ...request, naturezaOperacao: natureza };
+    const unlinked = (note.produtos ?? []).filter((item) => !item.produtoId && !staysOut(item, natureza));
+    if (unlinked.length && !request.cadastraNaoVinculados) throw invalid(`${unlinked.length} itens ainda não têm produto. Vincule-os, ou marque para cadastrar.`);
+    if (note.duplicatas?.some(({ valor }) => toCents(valor) <= 0)) throw invalid("Há parcela sem valor. Informe o valor ou remova a parcela.", "duplicatas");
+
+    const linked = (note.produtos ?? []).map((item) => (item.produtoId || staysOut(item, natureza) ? item : registered(context, item)));
+    checkLinks(context, linked.filter((item) => item.produtoId && !staysOut(item, natureza)), Boolean(request.reativaProdutosInativos));
+    const produtos = linked.map((item) => accepted(context, item, terms));
+    const kept = keepNote(
+      context,
+      {
+        ...note, produtos, naturezaOperacao: natureza, situacao: "ACEITA", entradaMotivoRejeicao: "",
+        entradaAplicaCalculoVendaCusto: request.entradaAplicaCalculoVendaCusto,
+        entradaDataHoraAceiteRejeicao: request.entradaDataHoraAceite ?? new Date().toISOString(),
+      },
+      { version: true },
+    );
+    receiveStock(
+      context, kept,
+      produtos.filter((item) => item.produtoId && !staysOut(item, natureza)).map((item) => ({
+        lineId: item.id!, produtoId: item.produtoId!, variationProductId: item.variationProductId || undefined,
+        quantidade: Number(item.quantidade) * (Number(item.conversaoFator) || 1), custoUnitario: unitCost(item),
+      })),
+    );
+    makePayables(context, kept);
+    return kept;
+  });
+}
+
+function accepted(context: Context, item: NfeProdutoJson, { naturezaOperacao, entradaAplicaCalculoVendaCusto }: Terms): NfeProdutoJson {
+  const ownUse = staysOut(item, naturezaOperacao);
+  const { cfop } = entryOperation(context, item.cfop ?? "", { ownUse });
+  const entered = { ...item, cfop, custoUnitario: unitCost(item) };
+  const product = !ownUse && item.produtoId ? context.records(ProdutoSchema).find(item.variationProductId || item.produtoId) : undefined;
+  if (!product) return entered;
+  const next = entradaAplicaCalculoVendaCusto ? priced(context, entered, product) : entered;
+  updateProduct(context, next, product, Boolean(entradaAplicaCalculoVendaCusto));
+  return next;
+}
+
+const ORIGIN = "NFE_ENTRADA";
+
+function makePayables(context: Context, { id = "", numero, pessoa, duplicatas = [] }: NfeJson): void {
+  makeTitles(
+    context,
+    { tipo: "pag", origem: ORIGIN, origemId: id },
+    duplicatas.map((row, index) => ({
+      key: row.id!, valor: row.valor, vencimento: row.vencimento, descricao: `NF-e ${numero}, parcela ${index + 1} de ${duplicatas.length}`,
+      numDocumento: `${numero}/${row.numero || index + 1}`, pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, pessoaCpfCnpj: pessoa?.cpfCnpj,
+    })),
+  );
+}
+
+/** Takes everything back; a payable that was paid stands in the way, and is named. */
+export function undoAcceptance(context: Context, id: string | undefined): NfeJson {
+  return context.transaction(() => {
+    const note = noteOf(context, id, "nfeentrada");
+    if (note.situacao === "PENDENTE") return note;
+    if (note.situacao !== "ACEITA") throw invalid(`A nota está ${note.situacao}.`);
+    takeBackTitles(context, { origem: ORIGIN, origemId: note.id! }, "Aceite da nota desfeito", { remove: true });
+    returnStock(context, note);
+    const { entradaDataHoraAceiteRejeicao: _1, ...rest } = note;
+    return keepNote(context, { ...rest, situacao: "PENDENTE" }, { version: true });
+  });
+}

@@ -1,0 +1,116 @@
+/** Notes that suppliers issue to the company: one record for each, whichever way it came in. */
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
+import { fromCents, round, sum, toCents } from "../../../../src/core/money/money.ts";
+import { joinTags } from "../../../../src/modules/people/shared/roles.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+import { findByOwnCode } from "../../products/shared/find.ts";
+import { fetched, knownNote } from "./authority.ts";
+import { issuerOf } from "./issuer.ts";
+import { notes } from "./notes.ts";
+import { readNote } from "./reading.ts";
+import { keepXml, readXmlFile } from "./xmlFiles.ts";
+
+/** The supplier's record, made where there is none. */
+function supplierId(context: Context, issuer: NfePessoaJson, mayCreate: boolean): string {
+  const people = context.records(PersonSchema);
+  const known = people.first({ match: { cpfCnpj: issuer.cpfCnpj } });
+  if (known || !mayCreate) return known?.id ?? "";
+  const { nome: name, cpfCnpj, ie, telefone: phone, email } = issuer;
+  return people.create({
+    name, cpfCnpj, status: "PERSON_STATUS_ACTIVE", ident: ie, tags: joinTags(["vendor"], []),
+    address: [{
+      id: "1", zipCode: issuer.endCep, address: issuer.endEndereco, number: issuer.endNumero, neighborhood: issuer.endBairro,
+      city: issuer.endCidade, cityCode: issuer.endCidadeCod, state: issuer.endUf, stateIdent: ie,
+    }],
+    ...((phone || email) && { contacts: [{ id: "1", name, phone, email }] }),
+  }).id!;
+}
+
+const linkedTo = (product: ProdutoJson, linkedBy: string): NfeProdutoJson => ({
+  produtoId: product.id,
+  produtoNome: product.nome,
+  entradaVinculadoPor: linkedBy,
+  conversaoUn: product.un,
+  categoriaId: product.categoriaId,
+  categoriaNome: product.categoriaNome,
+  vendaPrecoAvistaAnterior: product.valorUnitario,
+  vendaPrecoAprazoAnterior: product.precoVendaAprazo,
+  vendaPrecoAtacadoAnterior: product.precoVendaAtacado,
+});
+
+/** Links items as the last notes of the supplier were linked, else by their barcodes. */
+function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson) => NfeProdutoJson {
+  const earlier = notes(context)
+    .list({ match: { tipo: "nfeentrada", situacao: "ACEITA", "pessoa.cpfCnpj": cpfCnpj }, limit: 20 })
+    .flatMap(({ produtos = [] }) => produtos.filter(({ produtoId }) => produtoId));
+  const products = context.records(ProdutoSchema);
+  return (item) => {
+    const before = earlier.find(({ codigo, codigoEan }) => (codigo && codigo === item.codigo) || (codigoEan && codigoEan === item.codigoEan));
+    const known = before && products.find(before.produtoId!);
+    if (before && known) {
+      const { conversaoFator, conversaoUn, variationProductId, produtoNome } = before;
+      return { ...item, ...linkedTo(known, "Vinculado como na nota anterior"), conversaoFator, conversaoUn, variationProductId, produtoNome };
+    }
+    const [product] = item.codigoEan ? findByOwnCode(context, item.codigoEan) : [];
+    return product ? { ...item, ...linkedTo(product, "Vinculado pelo GTIN") } : item;
+  };
+}
+
+/** What one unit in stock costs, with all that the buyer pays for it. */
+export function unitCost(item: NfeProdutoJson): number {
+  const { impostos: { icms, ipi } = {} } = item;
+  const paid = sum([
+    item.total, -Number(item.descontoRateado ?? 0), item.valorFrete, item.valorSeguro, item.valorOutrasDespesas, ipi?.valor, icms?.stValor, icms?.stFcpValor,
+  ]);
+  const quantity = Number(item.quantidade ?? 0) * (Number(item.conversaoFator) || 1);
+  return quantity > 0 ? round(paid / quantity, 4) : 0;
+}
+
+const findIncoming = (context: Context, { chave, numero, serie }: NfeJson, cpfCnpj = ""): NfeJson | undefined =>
+  notes(context).first({ match: { tipo: "nfeentrada", chave } }) ??
+  notes(context).first({ match: { tipo: "nfeentrada", numero, serie, "pessoa.cpfCnpj": cpfCnpj } });
+
+/** Takes in a note by its XML. One that is there already comes back as it stands. */
+export function receiveNote(context: Context, xml: string, { createsPerson = true } = {}): { note: NfeJson; isNew: boolean } {
+  const { note, issuer, recipient, model } = readNote(xml);
+  const own = issuerOf(context).cnpj;
+  if (model !== "55") throw invalid("Só NF-e (modelo 55) entra como nota de fornecedor.");
+  if (onlyCpfCnpj(recipient.cpfCnpj) !== own) throw invalid("Esta nota não foi emitida para a empresa. O CNPJ do destinatário é outro.");
+  return context.transaction(() => {
+    const { store, orgId } = context;
+    const chave = note.chave!;
+    const known = findIncoming(context, note, issuer.cpfCnpj);
+    if (known) return { note: known, isNew: false };
+    keepXml(store, orgId, "received", chave, xml);
+    fetched(store, own, chave);
+    const link = linker(context, issuer.cpfCnpj);
+    const { id: userId, name: userName = "Sistema" } = context.caller.user ?? {};
+    const record = notes(context).create({
+      ...note,
+      tipo: "nfeentrada",
+      // What the supplier calls a sale is a purchase here.
+      naturezaOperacao: "",
+      situacao: "PENDENTE",
+      pessoa: { ...issuer, id: supplierId(context, issuer, createsPerson) },
+      produtos: (note.produtos ?? []).map((item) => link(item)),
+      userId,
+      userName,
+    });
+    return { note: record, isNew: true };
+  });
+}
+
+/** The authority's copy of a note that is addressed to the company. */
+export function fetchByKey(context: Context, chave: string): string {
+  const known = knownNote(context.store, chave);
+  if (!known || known.recipient !== issuerOf(context).cnpj) return "";
+  return readXmlFile(context.store, "", "authority", chave);
+}
+
+/** What has to add up before a note is accepted, to the cent that instalments may leave over. */
+export const instalmentsTotal = ({ duplicatas = [] }: NfeJson): number => fromCents(duplicatas.reduce((cents, { valor }) => cents + toCents(valor), 0));
