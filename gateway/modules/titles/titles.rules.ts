@@ -14,7 +14,7 @@ import { storeFile } from "../files/shared/contents.ts";
 import { debtOn, isBooked, settled } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf, readTitle } from "./shared/rights.ts";
-import { bookPayment, cancelPayment, cancelTitle, describe, keepTitle, removeTitle, titles } from "./shared/titles.ts";
+import { bookPayment, cancelPayment, cancelTitle, describe, keepTitle, removeTitle, titles, withoutBoleto } from "./shared/titles.ts";
 
 // --- Reading
 
@@ -95,8 +95,6 @@ export function updateTitle(context: Context, stored: ContasJson, next: ContasJs
   const isRebilled = stored.boletoUrl && moved.some(([member]) => member !== "pessoaId");
   return keepTitle(context, { ...next, tipo: stored.tipo, ...(isRebilled && withoutBoleto) }, stored);
 }
-
-export const withoutBoleto: ContasJson = { boletoUrl: "", boletoLinhaDigitavel: "", boletoVencimento: undefined, boletoFormaPagamentoId: "" };
 
 rule(ContasService.method.update, ({ id = "", contas = {}, updateMask }, context) => {
   const stored = readTitle(context, id || contas.id || "", "altera");

@@ -163,6 +163,8 @@ export function cancelTitle(context: Context, title: ContasJson, motivo: string)
   });
 }
 
+export const withoutBoleto: ContasJson = { boletoUrl: "", boletoLinhaDigitavel: "", boletoVencimento: undefined, boletoFormaPagamentoId: "" };
+
 // --- Paying
 
 export interface Payment extends PagamentoJson {
@@ -221,7 +223,9 @@ export function bookPayment(context: Context, titleId: string, payment: Payment)
       createdAt: new Date().toISOString(),
     };
     const moved = moveMoney(context, title, booked, amount, method);
-    const kept = keepTitle(context, { ...title, pagamentos: [...(title.pagamentos ?? []), moved] }, title);
+    // A boleto over what was owed before would be paid too high.
+    const isPart = amount < debt.total;
+    const kept = keepTitle(context, { ...title, ...(isPart && withoutBoleto), pagamentos: [...(title.pagamentos ?? []), moved] }, title);
     releaseSales(context, kept, moved);
     return { title: kept, payment: kept.pagamentos!.find(({ id }) => id === booked.id)! };
   });

@@ -146,10 +146,10 @@ export class ContaService extends BaseCrudService<ContasJson> {
       filterModule: tipo === "pag" ? "contaspagar" : "contasreceber",
       fields: titleFields,
       findGridColumns: gridColumns(titleFields, {
-        numero: { caption: "Nº", width: 64, alignment: "left" },
+        numero: { caption: "Nº", width: 64, minWidth: 64, alignment: "left" },
         vencimento: { width: 108 },
         situacaoDias: { caption: "Prazo", width: 158, allowSorting: false },
-        descricao: { width: "*", minWidth: 280 },
+        descricao: { width: "*", minWidth: 280, openRecordLink: true },
         parcela: { width: 74 },
         valor: { width: 108 },
         divida: { width: 118 },

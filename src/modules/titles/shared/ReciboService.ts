@@ -13,10 +13,10 @@ export default class ReciboService extends BaseCrudService<ReciboJson> {
       entityKey: "recibo",
       fields: receiptFields,
       findGridColumns: gridColumns(receiptFields, {
-        numero: { caption: "Nº", width: 80, alignment: "left" },
+        numero: { caption: "Nº", width: 70, minWidth: 70, alignment: "left" },
         dataHoraRegistro: { width: 110 },
         tipo: { width: 110 },
-        pessoaNome: { width: "*", minWidth: 200 },
+        pessoaNome: { width: "*", minWidth: 200, openRecordLink: true },
         referente: { width: 320 },
         valor: { width: 130 },
       }),
