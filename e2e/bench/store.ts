@@ -1,11 +1,12 @@
-// How quick the gateway is with the records of a large shop: 200,000 messages for orders, 30,000 people for products.
+// How quick the gateway is with the records of a large shop: 200,000 orders, 30,000 people for products.
 import { spawn, type ChildProcess } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { MessageSchema, type MessageJson } from "#schema/apps/message/message_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { startGateway } from "../../gateway/gateway.ts";
 import { readMessage } from "../../gateway/core/protoJson.ts";
 import { newId } from "../../gateway/core/records.ts";
@@ -14,6 +15,8 @@ import { password, user } from "../system.ts";
 
 const ORDERS = 200_000;
 const PRODUCTS = 30_000;
+/** Number of the order with 500 items. */
+const LARGE = ORDERS + 1;
 const ORG = "serra-azul";
 const PORT = 3987;
 
@@ -23,20 +26,29 @@ const author = { id: "", name: "Sistema" };
 const digits = (number: number) => String(number).padStart(6, "0");
 const names = ["Ana Souza", "José da Conceição", "Padaria São João", "Mercado Bom Preço", "Oficina Irmãos Lima"];
 
-/** An order of about 2 KB, in the form that the register of messages has. */
-const order = (number: number): MessageJson => ({
-  title: `Pedido ${digits(number)}`,
-  type: "MESSAGE_TYPE_MESSAGE",
-  content: `Cliente ${names[number % 5]}`,
-  status: number % 20 ? "STATUS_CLOSED" : "STATUS_OPEN",
-  createdAt: new Date(Date.UTC(2024, 0, 1) + number * 180_000).toISOString(),
-  interactions: Array.from({ length: 8 }, (_, line) => ({
+const placed = (number: number) => new Date(Date.UTC(2024, 0, 1) + number * 180_000).toISOString();
+
+const lines = (number: number, count: number) =>
+  Array.from({ length: count }, (_, line) => ({
     id: newId(),
-    content: `Produto ${digits((number * 31 + line) % PRODUCTS)} · ${line + 1} un × R$ ${((number * 7 + line) % 9000) / 100}`,
-    authorId: newId(),
-    authorName: "Bruno Cardoso",
-    createdAt: new Date(Date.UTC(2024, 0, 1) + number * 180_000).toISOString(),
-  })),
+    produtoId: newId(),
+    nome: `Produto ${digits((number * 31 + line) % PRODUCTS)}`,
+    un: "UN",
+    quantidade: 1,
+    valorUnitario: 1.99,
+    valorTotal: 1.99,
+    numeroItem: line + 1,
+  }));
+
+/** An order of about 2 KB. */
+const order = (number: number, items = 8): PedidoJson => ({
+  tipo: "ped",
+  numero: number,
+  situacao: number % 20 ? "FECHADO" : "PENDENTE",
+  pessoa: { id: digits(number % 900), nome: names[number % 5] },
+  createdAt: placed(number),
+  valorTotal: items * 1.99,
+  produtos: lines(number, items),
 });
 
 const product = (number: number): PersonJson => ({
@@ -51,11 +63,12 @@ async function prepare(): Promise<void> {
   await gateway.close();
   const store = new Store(folder);
   store.transaction(() => {
-    const put = (schema: typeof MessageSchema | typeof PersonSchema, record: object) => {
-      const id = newId();
+    const put = (schema: typeof PedidoSchema | typeof PersonSchema | typeof ProdutoSchema, record: object, id = newId()) => {
       store.put(schema.typeName, ORG, { id, data: { ...readMessage(schema, record), id } }, { action: "CREATE", author });
     };
-    for (let number = 1; number <= ORDERS; number++) put(MessageSchema, order(number));
+    for (let number = 1; number <= ORDERS; number++) put(PedidoSchema, order(number));
+    put(PedidoSchema, order(LARGE, 500), "large");
+    put(ProdutoSchema, { nome: "Café", un: "UN", valorUnitario: 1.99, situacao: "ATIVO" }, "coffee");
     for (let number = 1; number <= PRODUCTS; number++) put(PersonSchema, product(number));
   });
   store.close();
@@ -118,25 +131,27 @@ try {
     const login = await call<{ token: string }>("POST", "/users/login", { username: user, password });
     Object.assign(headers, { Token: login.token, "Grpc-Metadata-tenant": ORG });
     const orders = async (filter: object, expected: number) => {
-      const { messageList } = await call<{ messageList: MessageJson[] }>("POST", "/messages/list", { filter: { limit: 50, ...filter } });
-      if (messageList.length !== expected) throw new Error(`${JSON.stringify(filter)} found ${messageList.length}, not ${expected}.`);
-      return messageList;
+      const { pedidoList } = await call<{ pedidoList: PedidoJson[] }>("POST", "/pedidos/list", { types: ["ped"], filter: { limit: 50, ...filter } });
+      if (pedidoList.length !== expected) throw new Error(`${JSON.stringify(filter)} found ${pedidoList.length}, not ${expected}.`);
+      return pedidoList;
     };
     const products = (filter: object) => call<{ personList: PersonJson[] }>("POST", "/pessoas/list", { filter: { limit: 50, ...filter } });
-    const [newest] = await orders({}, 50);
+    const [, , newest] = await orders({}, 50);
+    const item = () => ({ product: { produtoId: "coffee", quantidade: 1 }, productId: newId() });
     const lines: string[][] = [
       ["ready", `${ready.toFixed(0)} ms`, "", "1000 ms"],
       ["first 50 orders, newest first", ...(await time(() => orders({}, 50))), "50 ms"],
-      ["orders by status", ...(await time(() => orders({ conditions: [{ fieldName: "status", value: "STATUS_OPEN" }] }, 50))), "50 ms"],
-      ["orders by a typed number", ...(await time((round) => orders({ main: digits(4242 + round) }, 1))), "50 ms"],
-      ["one order saved", ...(await time((round) => call("PUT", "/messages", { id: newest!.id, message: { ...newest, title: `Pedido ${round}` } }))), "50 ms"],
+      ["orders by status", ...(await time(() => orders({ conditions: [{ fieldName: "situacao", value: "PENDENTE" }] }, 50))), "50 ms"],
+      ["orders by a typed number", ...(await time((round) => orders({ main: String(104_242 + round) }, 1))), "50 ms"],
+      ["one order saved", ...(await time((round) => call("PUT", `/pedidos/${newest!.id}`, { pedido: { obs: `Entregar às ${round} h` }, updateMask: { paths: ["obs"] } }))), "50 ms"],
+      ["next item of an order with 500", ...(await time(() => call("POST", "/pedidos/large/produtos", item()))), "100 ms"],
       ["first 50 products by name", ...(await time(() => products({}))), "50 ms"],
       ["products by a typed word", ...(await time((round) => products({ main: digits(round) }))), "50 ms"],
       ["memory", memoryOf(gateway.pid!), "", "300 MB"],
     ];
     const table = [["", "first", "then", "target"], ...lines];
     const widths = table[0]!.map((_, column) => Math.max(...table.map((row) => row[column]!.length)));
-    console.log(`\n${ORDERS.toLocaleString("en")} records like orders, ${PRODUCTS.toLocaleString("en")} like products\n`);
+    console.log(`\n${ORDERS.toLocaleString("en")} orders, ${PRODUCTS.toLocaleString("en")} records like products\n`);
     for (const row of table) console.log(row.map((text, column) => (column ? text.padStart(widths[column]!) : text.padEnd(widths[column]!))).join("   "));
   } finally {
     await stop(gateway);

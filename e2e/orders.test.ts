@@ -1,0 +1,97 @@
+import assert from "node:assert/strict";
+import { describe, it } from "node:test";
+import type { Page } from "playwright-core";
+import { desktop, useSystem } from "./system.ts";
+
+const system = useSystem();
+
+const entry = (page: Page) => page.getByRole("combobox", { name: /^Produto/ });
+const total = (page: Page, caption: string) => page.locator(".order-totals").getByText(caption, { exact: true }).locator("xpath=..");
+const shows = (page: Page, caption: string, text: string) => total(page, caption).filter({ hasText: text }).waitFor();
+
+/** Keys alone, as at the counter. */
+async function add(page: Page, typed: string) {
+  await entry(page).pressSequentially(typed);
+  await page.getByRole("option").first().waitFor();
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Enter");
+  await page.waitForFunction(() => !document.querySelector<HTMLInputElement>(".item-entry input")?.value);
+}
+
+async function newOrder(page: Page) {
+  await page.getByRole("button", { name: /^Incluir/ }).first().click();
+  await entry(page).waitFor();
+}
+
+async function change(page: Page, title: string, value: string) {
+  await page.getByTitle(title).click();
+  await page.keyboard.type(value);
+  await page.keyboard.press("Enter");
+}
+
+describe("sales orders", () => {
+  it("close with two payments and change, and open again when one is cancelled", async () => {
+    const page = await system.signIn({ ...desktop, path: "/pedidos" });
+    await newOrder(page);
+    await add(page, "3*18,90$café da casa");
+    await add(page, "1*78,30$queijo canastra");
+    await shows(page, "Subtotal", "R$ 135,00");
+    await change(page, "Alterar desconto", "13,50");
+    await shows(page, "Total", "R$ 121,50");
+    await page.keyboard.press("F2");
+    await page.getByLabel("Cartão de débito").fill("60");
+    await page.getByLabel("Dinheiro").fill("100");
+    await page.keyboard.press("F2");
+    await page.getByText("Pedido Fechado!").waitFor();
+    await page.getByRole("tab", { name: /^Pagamentos/ }).click();
+    await page.getByRole("row", { name: /Cartão de débito/ }).getByRole("button", { name: "Cancelar pagamento" }).click();
+    await page.getByLabel(/^Motivo/).fill("Cartão trocado");
+    await page.getByRole("button", { name: "Confirmar cancelamento" }).click();
+    await shows(page, "Falta pagar", "R$ 60,00");
+  });
+
+  it("keep what several people do in them at once", async () => {
+    const [ana, rui] = [await system.signIn({ ...desktop, path: "/pedidos" }), await system.signIn({ ...desktop, path: "/pedidos" })];
+    await newOrder(ana);
+    await add(ana, "café da casa");
+    const number = (await ana.locator(".order-facts strong").innerText()).replace(/\D/g, "");
+    await rui.getByPlaceholder("Buscar", { exact: true }).fill(number);
+    await rui.getByText(number, { exact: true }).first().click();
+    await rui.getByRole("tab", { name: "Observações" }).click();
+    await rui.getByLabel("Observações").click();
+    await rui.keyboard.type("Entregar cedo");
+    // Her item reaches the page on which he is typing.
+    await add(ana, "queijo canastra");
+    await rui.getByRole("tab", { name: "Produtos 2" }).waitFor();
+    assert.equal(await rui.getByLabel("Observações").inputValue(), "Entregar cedo");
+    await rui.keyboard.press("Control+s");
+    await rui.getByText("Documento salvo").waitFor();
+    await ana.getByRole("tab", { name: "Observações" }).click();
+    await ana.waitForFunction(() => [...document.querySelectorAll("textarea")].some(({ value }) => value === "Entregar cedo"));
+    await ana.getByRole("tab", { name: "Produtos 2" }).waitFor();
+  });
+
+  it("take a payment once, though its answer is lost", async () => {
+    const page = await system.signIn({ ...desktop, path: "/pedidos" });
+    await newOrder(page);
+    await add(page, "café da casa");
+    let lost = 0;
+    await page.route("**/payments", async (route) => {
+      if (lost++) return route.continue();
+      await route.fetch();
+      await route.abort("connectionreset");
+    });
+    await page.keyboard.press("F2");
+    await page.getByLabel("Dinheiro").waitFor();
+    await page.keyboard.press("F2");
+    const again = page.getByRole("alertdialog").getByRole("button", { name: "OK" });
+    await Promise.race([again.waitFor(), page.getByText("Pedido Fechado!").waitFor()]);
+    if (await again.isVisible()) {
+      await again.click();
+      await page.getByRole("button", { name: "Finalizar" }).click();
+      await page.getByText("Pedido Fechado!").waitFor();
+    }
+    await page.getByRole("tab", { name: "Pagamentos 1" }).waitFor();
+    assert.ok(lost > 0);
+  });
+});
