@@ -43,6 +43,7 @@ describe("sales orders", () => {
     await page.getByLabel("Dinheiro").fill("100");
     await page.keyboard.press("F2");
     await page.getByText("Pedido Fechado!").waitFor();
+    await page.getByRole("button", { name: "Não", exact: true }).click();
     await page.getByRole("tab", { name: /^Pagamentos/ }).click();
     await page.getByRole("row", { name: /Cartão de débito/ }).getByRole("button", { name: "Cancelar pagamento" }).click();
     await page.getByLabel(/^Motivo/).fill("Cartão trocado");
@@ -58,12 +59,12 @@ describe("sales orders", () => {
     await rui.getByPlaceholder("Buscar", { exact: true }).fill(number);
     await rui.getByText(number, { exact: true }).first().click();
     await rui.getByRole("tab", { name: "Observações" }).click();
-    await rui.getByLabel("Observações").click();
+    await rui.getByRole("textbox", { name: "Observações" }).click();
     await rui.keyboard.type("Entregar cedo");
     // Her item reaches the page on which he is typing.
     await add(ana, "queijo canastra");
     await rui.getByRole("tab", { name: "Produtos 2" }).waitFor();
-    assert.equal(await rui.getByLabel("Observações").inputValue(), "Entregar cedo");
+    assert.equal(await rui.getByRole("textbox", { name: "Observações" }).inputValue(), "Entregar cedo");
     await rui.keyboard.press("Control+s");
     await rui.getByText("Documento salvo").waitFor();
     await ana.getByRole("tab", { name: "Observações" }).click();

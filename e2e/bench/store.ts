@@ -67,7 +67,7 @@ async function prepare(): Promise<void> {
       store.put(schema.typeName, ORG, { id, data: { ...readMessage(schema, record), id } }, { action: "CREATE", author });
     };
     for (let number = 1; number <= ORDERS; number++) put(PedidoSchema, order(number));
-    put(PedidoSchema, order(LARGE, 500), "large");
+    put(PedidoSchema, { ...order(LARGE, 500), situacao: "PENDENTE" }, "large");
     put(ProdutoSchema, { nome: "Café", un: "UN", valorUnitario: 1.99, situacao: "ATIVO" }, "coffee");
     for (let number = 1; number <= PRODUCTS; number++) put(PersonSchema, product(number));
   });

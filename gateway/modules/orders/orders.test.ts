@@ -172,17 +172,18 @@ it("moves money and makes titles with a payment, and takes both back with it", a
   const payments = [{ id: "owed", formaPagamentoId: "house", valorPago: 100, numeroParcelas: 3 }, { id: "note", formaPagamentoId: "cash", valorPago: 50 }];
   await pay(id, payments);
   await pay(id, payments);
-  expect(owed().map(({ valor, numDocumento, pessoaNome }) => [valor, numDocumento!.split("/")[1], pessoaNome])).toEqual([[33.33, "1", "Rita Prado"], [33.33, "2", "Rita Prado"], [33.34, "3", "Rita Prado"]]);
+  expect(owed().map(({ origemId }) => origemId)).toEqual((await read(id)).pagamentos![0].parcelas!.map((part) => part.id));
+  expect(owed().map(({ valor, numDocumento, pessoaNome }) => [valor, numDocumento!.split("/")[1], pessoaNome])).toEqual([[33.34, "1", "Rita Prado"], [33.33, "2", "Rita Prado"], [33.33, "3", "Rita Prado"]]);
   // What is still owed stands in the account of sales as well, until it is paid.
   expect(inTill() - before).toBe(135_00);
   const bank = ana.records(CaixaSchema).create({ nome: "Banco", tipoMoeda: "BRL" }).id!;
   const [title] = owed();
-  for (const [valor, left] of [[13.33, 121_67], [20, 101_67]]) {
+  for (const [valor, left] of [[13.34, 121_66], [20, 101_66]]) {
     const { payment } = bookPayment(ana, title.id!, { id: `p${valor}`, valor, caixaId: bank });
     expect([inTill() - before, payment.valor]).toEqual([left, valor]);
   }
-  expect(balanceOf(ana, bank)).toBe(33_33);
-  for (const payment of ["p20", "p13.33"]) cancelPayment(ana, title.id!, payment, "Cheque devolvido");
+  expect(balanceOf(ana, bank)).toBe(33_34);
+  for (const payment of ["p20", "p13.34"]) cancelPayment(ana, title.id!, payment, "Cheque devolvido");
   expect([inTill() - before, balanceOf(ana, bank)]).toEqual([135_00, 0]);
   await post(`/${id}/cancel`, { id, reason: "Desistência" });
   expect([owed(), inTill()]).toEqual([[], before]);

@@ -106,7 +106,8 @@ function owe(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, 
       formaPagamentoPadrao: { formaPagamentoId: payment.formaPagamentoId, formaPagamentoNome: payment.formaPagamentoNome, caixaId: payment.caixaId, caixaNome: payment.caixaNome },
     }];
   });
-  makeTitles(context, { tipo: "rec", origem: SOURCE, origemId: order.id! }, lines);
+  // Each names the instalment from which it came: by it the payment finds its titles.
+  for (const line of lines) makeTitles(context, { tipo: "rec", origem: SOURCE, origemId: line.key }, [line]);
 }
 
 function takeBack(context: Context, order: PedidoJson, payment: PedidoPagamentoJson): void {
@@ -117,7 +118,7 @@ function takeBack(context: Context, order: PedidoJson, payment: PedidoPagamentoJ
   }
   if (payment.cartaCreditoId) returnToLetter(context, payment.cartaCreditoId, payment.id!);
   returnCashback(context, holderOf(order), payment.id!);
-  takeBackTitles(context, { origem: SOURCE, origemId: order.id!, keys: (payment.parcelas ?? []).map((part) => titleKey(payment, part)) }, reason);
+  for (const part of payment.parcelas ?? []) takeBackTitles(context, { origem: SOURCE, origemId: titleKey(payment, part) }, reason);
 }
 
 followPayments((context, order, payment) => {

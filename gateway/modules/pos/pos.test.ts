@@ -35,7 +35,8 @@ const sale = async (pessoa = {}) => {
 };
 const pay = (id: string, ...payments: object[]) => post(`/${id}/payments`, { payments });
 const cash = () => ana.records(MovimentoCaixaSchema).sum("valor");
-const debts = (origemId: string) => ana.records(ContasSchema).list({ match: { origemId, situacao: "PENDENTE" } }).map(({ valor, pessoaNome }) => [pessoaNome, valor]);
+const debts = (payment: string) =>
+  ana.records(ContasSchema).list({ match: { origemId: [`${payment}-1`, `${payment}-2`], situacao: "PENDENTE" } }).map(({ valor, pessoaNome }) => [pessoaNome, valor]);
 
 it("moves the money of a payment once, without the change, and takes it back", async () => {
   const id = await sale();
@@ -64,10 +65,10 @@ it("lets the acquirer owe cards less its fee, and the customer everything else",
   const id = await sale();
   expect(await outcome(pay(id, { id: "d", formaPagamentoId: "house", valorPago: 100 }))).toMatch("Informe o cliente");
   await pay(id, { id: "e", formaPagamentoId: "credit", valorPago: 100, numeroParcelas: 2 });
-  expect(debts(id)).toEqual([["Rede", 48.5], ["Rede", 48.5]]);
+  expect(debts("e")).toEqual([["Rede", 48.5], ["Rede", 48.5]]);
   await post(`/${id}/payments/e/cancel`, { reason: "Engano" });
-  expect(debts(id)).toEqual([]);
+  expect(debts("e")).toEqual([]);
   const own = await sale({ id: "rita", nome: "Rita Prado" });
   await pay(own, { id: "f", formaPagamentoId: "house", valorPago: 100 });
-  expect(debts(own)).toEqual([["Rita Prado", 100]]);
+  expect(debts("f")).toEqual([["Rita Prado", 100]]);
 });

@@ -94,7 +94,7 @@ export function useCrudShortcuts({ isActive, containerRef, currentTab, isDetailM
     if (isForeign(target, containers())) return;
 
     const keys = combination(event);
-    const own = isDetailShown() && !isNested(target, containers()) ? toValue(detailKeys)?.[keys] : undefined;
+    const own = isDetailShown() ? toValue(detailKeys)?.[keys] : undefined;
     if (own) {
       event.preventDefault();
       own();

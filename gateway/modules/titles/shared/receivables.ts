@@ -16,8 +16,9 @@ const paymentOf = (title: ContasJson) => lineOf(title).replace(/-\d+$/, "");
 
 /** What was sold, and is to be received with this title. */
 function grossOf(context: Context, title: ContasJson, sold: Cents): Cents {
-  const { origem, origemId } = title;
-  const parts = context.records(ContasSchema).list({ match: { origem, origemId, situacao: ["PENDENTE", "QUITADO"] } }).filter((part) => paymentOf(part) === paymentOf(title));
+  const { origem, parcelas = 1 } = title;
+  const origemId = Array.from({ length: parcelas }, (_, index) => `${paymentOf(title)}-${index + 1}`);
+  const parts = context.records(ContasSchema).list({ match: { origem, origemId, situacao: ["PENDENTE", "QUITADO"] } });
   return share(sold, parts.map(({ valor }) => valor))[parts.findIndex(({ id }) => id === title.id)] ?? 0;
 }
 
