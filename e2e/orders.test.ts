@@ -39,8 +39,11 @@ describe("sales orders", () => {
     await change(page, "Alterar desconto", "13,50");
     await shows(page, "Total", "R$ 121,50");
     await page.keyboard.press("F2");
-    await page.getByLabel("Cartão de débito").fill("60");
-    await page.getByLabel("Dinheiro").fill("100");
+    for (const [form, amount] of [["Cartão de débito", "60"], ["Dinheiro", "100"]] as const) {
+      await page.getByLabel(form).click();
+      await page.keyboard.press("Control+a");
+      await page.keyboard.type(amount);
+    }
     await page.keyboard.press("F2");
     await page.getByText("Pedido Fechado!").waitFor();
     await page.getByRole("button", { name: "Não", exact: true }).click();

@@ -124,6 +124,13 @@ it("takes the discount of a payment method with its payment", async () => {
   expect(await post(`/${id}/payments/p/cancel`, { reason: "Estorno" })).toMatchObject({ situacao: "PENDENTE", valorTotal: 135, divida: 135 });
 });
 
+it("gives change for cash only, wherever it was listed", async () => {
+  const { id } = await sale(13.5);
+  const cash = { id: "c", formaPagamentoId: "cash", valorPago: 100 };
+  const { pedido, troco } = await pay(id!, [cash, { id: "d", formaPagamentoId: "debit", valorPago: 60 }]);
+  expect([pedido!.situacao, troco, pedido!.pagamentos!.map(({ valorPago }) => valorPago)]).toEqual(["FECHADO", 38.5, [60, 100]]);
+});
+
 it("fills the oldest of several documents first", async () => {
   const [a, b] = [await sale(), await sale()];
   const request = { parentIds: [b.id, a.id], payments: [{ id: "m", formaPagamentoId: "cash", valorPago: 300 }] };

@@ -5,7 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { fromCents, percentOf, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { discountsOfForms, instalmentsOf } from "../../../src/modules/orders/shared/payments.ts";
+import { discountsOfForms, inOrderOfCounting, instalmentsOf } from "../../../src/modules/orders/shared/payments.ts";
 import { changeCents, isEffective, openCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -70,12 +70,14 @@ function demandPayable(order: PedidoJson): void {
 
 /** Adds what is not there yet; a call that is repeated after a lost answer finds its payments and adds nothing. */
 function withPayments(context: Context, order: PedidoJson, sent: readonly PedidoPagamentoJson[], isEntered: boolean, discounts = true): PedidoJson {
-  const fresh = sent.filter(({ id }) => !id || !order.pagamentos?.some((payment) => payment.id === id));
-  if (!fresh.length) return order;
+  const news = sent.filter(({ id }) => !id || !order.pagamentos?.some((payment) => payment.id === id));
+  if (!news.length) return order;
   demandPayable(order);
   demandRelease(context, order);
   const open = openCents(order, { withEntered: true });
-  const methods = fresh.map((payment) => methodOf(context, payment));
+  const known = news.map((payment) => ({ payment, method: methodOf(context, payment), valor: payment.valorPago }));
+  const counted = inOrderOfCounting(known.map((one) => ({ ...one, tipoPagamento: one.method.tipoPagamento })), open);
+  const [fresh, methods] = [counted.map(({ payment }) => payment), counted.map(({ method }) => method)];
   const forms = fresh.map((payment, index) => ({
     valor: payment.valorPago,
     tipoPagamento: methods[index].tipoPagamento,

@@ -67,3 +67,10 @@ export function instalmentsOf(
     };
   });
 }
+
+/** Forms as they are counted: cash that is more than the others leave comes last, since it alone gives change. */
+export function inOrderOfCounting<T extends PaidForm>(forms: readonly T[], open: Cents): T[] {
+  const sum = (some: readonly PaidForm[]) => some.reduce((total, { valor }) => total + toCents(valor), 0);
+  const [cash, others] = [forms.filter(({ tipoPagamento }) => tipoPagamento === "DINHEIRO"), forms.filter(({ tipoPagamento }) => tipoPagamento !== "DINHEIRO")];
+  return sum(cash) > open - sum(others) ? [...others, ...cash] : [...forms];
+}

@@ -3,7 +3,7 @@ import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.
 import type { TefResult } from "@/core/connector/CorvaneService";
 import { fromCents, percentOf, type Cents } from "@/core/money/money";
 import type { PaymentEntry } from "@/modules/orders/shared/PedidoService";
-import { discountsOfForms } from "@/modules/orders/shared/payments";
+import { discountsOfForms, inOrderOfCounting } from "@/modules/orders/shared/payments";
 
 export interface PaymentForm extends PaymentEntry {
   id: string;
@@ -101,14 +101,16 @@ export interface Counted {
 
 export function countForms(forms: readonly PaymentForm[], open: Cents, withDiscount: boolean): Counted[] {
   const ordered = inOrderOfRecording(forms);
-  const shares = discountsOfForms(open, withDiscount ? ordered : ordered.map((form) => ({ ...form, descontoPercentual: 0 })));
+  const counting = inOrderOfCounting(ordered, open);
+  const shares = discountsOfForms(open, withDiscount ? counting : counting.map((form) => ({ ...form, descontoPercentual: 0 })));
   let rest = open;
-  return shares.map(({ discount, paid }, index) => {
-    const form = ordered[index]!;
-    const counted = form.tipoPagamento === "DINHEIRO" ? paid : Math.min(paid, Math.max(0, rest - discount));
+  const counted = shares.map(({ discount, paid }, index) => {
+    const form = counting[index]!;
+    const most = form.tipoPagamento === "DINHEIRO" ? paid : Math.min(paid, Math.max(0, rest - discount));
     rest -= discount + paid;
-    return { form, discount, paid: counted };
+    return { form, discount, paid: most };
   });
+  return ordered.map((form) => counted.find((one) => one.form === form)!);
 }
 
 /** Puts what is still open into a form; an amount that the dialog placed elsewhere moves along. */
