@@ -6,8 +6,15 @@ const Caixa = () => import("./Caixa.vue");
 const CentroCusto = () => import("./CentroCusto.vue");
 const PlanoConta = () => import("./PlanoConta.vue");
 
+const FechamentoCaixa = () => import("./FechamentoCaixa.vue");
+const FechamentoGeral = () => import("./FechamentoGeral.vue");
+const MovimentoCaixa = () => import("./MovimentoCaixa.vue");
+
 const entries = [
-  { route: "/contas-caixa", permission: "financeiro.caixa.consulta", description: "Gavetas, bancos e cartões da empresa", searchText: "saldo banco conta corrente" },
+  { route: "/movimento-caixa", permission: "financeiro.movimento_caixa.consulta", description: "Entradas, saídas e saldo de cada conta", searchText: "caixa saldo sangria suprimento transferência" },
+  { route: "/fechamentos-caixa", permission: "financeiro.fechamento_caixa.consulta", description: "O que os operadores contaram, para aceitar ou rejeitar", searchText: "conferência diferença falta sobra" },
+  { route: "/fechamento-geral", permission: "financeiro.fechamento_caixa.consulta", description: "Todos os caixas de um período em uma página" },
+  { route: "/caixas", permission: "financeiro.caixa.consulta", description: "Gavetas, bancos e cartões da empresa", searchText: "saldo banco conta corrente" },
   { route: "/plano-contas", permission: "cadastros.plano_contas.consulta", description: "Como receitas e despesas são classificadas", searchText: "categorias" },
   { route: "/centros-custo", permission: "cadastros.centro_custo.consulta", description: "A que parte da empresa cabe cada lançamento" },
 ];
@@ -15,7 +22,10 @@ const entries = [
 export default defineModule({
   key: "cash",
   routes: [
-    { path: "/contas-caixa", name: "Caixa", component: Caixa, meta: { title: "Contas de caixa e banco", iconClass: "ri-bank-line" } },
+    { path: "/fechamentos-caixa", name: "FechamentoCaixa", component: FechamentoCaixa, meta: { title: "Fechamentos de caixa", iconClass: "ri-safe-2-line" } },
+    { path: "/fechamento-geral", name: "FechamentoGeral", component: FechamentoGeral, meta: { title: "Fechamento geral", iconClass: "ri-file-chart-line" } },
+    { path: "/movimento-caixa", name: "MovimentoCaixa", component: MovimentoCaixa, meta: { title: "Movimento de caixa", iconClass: "ri-exchange-dollar-line" } },
+    { path: "/caixas", name: "Caixa", component: Caixa, meta: { title: "Contas de caixa e banco", iconClass: "ri-bank-line" } },
     { path: "/plano-contas", name: "PlanoConta", component: PlanoConta, meta: { title: "Plano de contas", iconClass: "ri-node-tree" } },
     { path: "/centros-custo", name: "CentroCusto", component: CentroCusto, meta: { title: "Centros de custo", iconClass: "ri-pie-chart-line" } },
   ],
@@ -24,6 +34,9 @@ export default defineModule({
     Caixa,
     CentroCusto,
     PlanoConta,
+    MovimentoCaixa,
+    FechamentoCaixa,
+    TransferenciaCaixa: () => import("./shared/TransferenciaCaixa.vue"),
     AberturaCaixa: () => import("./shared/AberturaCaixa.vue"),
     SuprimentoCaixa: () => import("./shared/SuprimentoCaixa.vue"),
     SangriaCaixa: () => import("./shared/SangriaCaixa.vue"),

@@ -130,12 +130,13 @@ export interface Transfer {
   sourceId: string;
   descricao?: string;
   obs?: string;
+  createdAt?: string;
   /** For the side that is the till; "": none. */
   turnoId?: string;
 }
 
 /** Moves money from one account to another, both sides or none; answers them one after the other. */
-export function transferMoney(context: Context, { from, to, items, source, sourceId, descricao, obs, turnoId }: Transfer): MovimentoCaixaJson[] {
+export function transferMoney(context: Context, { from, to, items, source, sourceId, descricao, obs, createdAt, turnoId }: Transfer): MovimentoCaixaJson[] {
   const [origin, target] = [accountOf(context, from), accountOf(context, to)];
   if (origin.id === target.id) throw invalid("Escolha duas contas diferentes.", "caixaDestinoId");
   if ((origin.tipoMoeda || "BRL") !== (target.tipoMoeda || "BRL")) {
@@ -145,7 +146,7 @@ export function transferMoney(context: Context, { from, to, items, source, sourc
   if (!filled.length || filled.some(({ amount }) => amount < 0)) throw invalid("Informe um valor maior que zero.", "valor");
   const side = (account: CaixaJson, { tipoPagamento, amount }: Transfer["items"][number], index: number, text: string) =>
     postMovement(context, {
-      account: account.id, amount, tipoPagamento, source, sourceId, obs,
+      account: account.id, amount, tipoPagamento, source, sourceId, obs, createdAt,
       turnoId: account.nome === SALES_ACCOUNT ? turnoId : "",
       key: `${sourceId}:${index}:${amount < 0 ? "saida" : "entrada"}`,
       descricao: descricao || text,

@@ -1,0 +1,65 @@
+import { FechamentoCaixaService as calls } from "#schema/fechamentocaixa/fechamento_caixa_calls.js";
+import type {
+  AceitaFechamentoRequestJson, AceitaFechamentoResponseJson, ApuracaoJson, FechamentoCaixaJson, FormasFechamentoResponseJson, RejeitaFechamentoResponseJson, ResumoGeralResponseJson,
+} from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import { gridColumns } from "@/core/fields/columns";
+import type { Fields } from "@/core/fields/fields";
+import { BaseCrudService } from "@/core/services/BaseCrudService";
+import type { OnceKey } from "@/core/services/once";
+
+export const closingFields = {
+  numero: { caption: "Número", type: "number" },
+  situacao: { caption: "Situação", options: [{ value: "PENDENTE", label: "Pendente" }, { value: "ACEITO", label: "Aceito" }, { value: "REJEITADO", label: "Rejeitado" }] },
+  operadorNome: { caption: "Operador" },
+  apurado: { caption: "Apurado", type: "currency" },
+  informado: { caption: "Informado", type: "currency" },
+  diferenca: { caption: "Diferença", type: "currency" },
+  motivo: { caption: "Motivo da rejeição" },
+} satisfies Fields<FechamentoCaixaJson>;
+
+export type AcceptOptions = Pick<AceitaFechamentoRequestJson, "lancaFalta" | "realizarSangria" | "caixaDestinoId" | "caixaDestinoNome">;
+
+export class FechamentoCaixaService extends BaseCrudService<FechamentoCaixaJson> {
+  constructor() {
+    super({
+      calls,
+      entityKey: "fechamentoCaixa",
+      fields: closingFields,
+      findFilters: [
+        { name: "main", type: "textbox", label: "Buscar operador" },
+        { name: "situacao", type: "combobox", label: "Situação", pin: true, options: closingFields.situacao.options },
+        { name: "dataHoraFinal", type: "date", label: "Fechado em", pin: true },
+      ],
+      findGridColumns: [
+        ...gridColumns(closingFields, { numero: { width: 90 }, situacao: { width: 130 }, operadorNome: { width: "*", minWidth: 160 } }),
+        { name: "periodoInfo", caption: "Período", width: 170, allowSorting: false },
+        ...gridColumns(closingFields, { apurado: { width: 125 }, informado: { width: 125 }, diferenca: { width: 140 } }),
+      ],
+    });
+    this.setRecord();
+  }
+
+  aceitaFechamento(options: AcceptOptions, once?: OnceKey): Promise<AceitaFechamentoResponseJson> {
+    return this.call(calls.aceita, { id: this.record.id, ...options }, { once });
+  }
+
+  rejeita(id: string, motivo: string): Promise<RejeitaFechamentoResponseJson> {
+    return this.call(calls.rejeita, { id, motivo });
+  }
+
+  async atualizaApuracao(fechamentoCaixaId: string, { id, informado }: ApuracaoJson): Promise<ApuracaoJson | undefined> {
+    return (await this.call(calls.updateApuracao, { fechamentoCaixaId, id, apuracao: { informado }, updateMask: { paths: ["informado"] } })).apuracao;
+  }
+
+  formas(id: string): Promise<FormasFechamentoResponseJson> {
+    return this.call(calls.formasFechamento, { id });
+  }
+
+  async reportValeHtml(id: string): Promise<unknown> {
+    return (await this.call(calls.valeDiferenca, { id })).response?.data;
+  }
+
+  resumoGeral(dataHoraInicial: string, dataHoraFinal: string): Promise<ResumoGeralResponseJson> {
+    return this.call(calls.resumoGeral, { dataHoraInicial, dataHoraFinal }, { timeout: 60_000 });
+  }
+}
