@@ -103,6 +103,17 @@ describe("changing layouts", () => {
     expect(browser.reports.value.map(({ id }) => id)).toEqual(["M", "copy"]);
   });
 
+  it("fetches the data anew for a changed layout, which may name more of them", async () => {
+    const getReportData = vi.fn(async () => "[]");
+    const own = report("A");
+    const browser = useReportBrowser({ autoFilter: true }, answers([own], { getReportData, saveLayout: async (_id: string, entry: ReportJson) => entry }));
+    await browser.start();
+    await browser.open(own);
+    await browser.saveLayout({ ...own, template: "2" });
+    expect(getReportData).toHaveBeenCalledTimes(2);
+    expect(getReportData).toHaveBeenLastCalledWith("pedido", undefined, expect.objectContaining({ template: "2" }));
+  });
+
   it("marks the chosen default alone, whichever report is open", async () => {
     const browser = useReportBrowser({ reportMode: true, module: "x" }, answers([report("A", { padrao: true }), report("B")], { setDefaultReport: vi.fn(async () => {}) }));
     await browser.start();

@@ -67,6 +67,14 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
     const { reportList = [] } = await service.listReports({ filter: { limit: 1000 } });
     reports.value = reportList.filter(({ nome = "" }) => view.reports_names?.includes(nome));
     mode.value = "reports";
+    // A link that was copied with a report open shows it again.
+    const named = options.name && reports.value.find(({ nome }) => nome === options.name);
+    if (named) show(named);
+  }
+
+  function show(entry: ReportJson): void {
+    report.value = entry;
+    mode.value = entry.tipo === "DASHBOARD" ? "dashboards" : "reports";
   }
 
   async function list(): Promise<void> {
@@ -135,8 +143,7 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
 
   async function open(entry: ReportJson): Promise<void> {
     if (entry.id === report.value?.id) return;
-    report.value = entry;
-    if (!options.viewId) mode.value = entry.tipo === "DASHBOARD" ? "dashboards" : "reports";
+    show(entry);
     if (options.reportMode && options.reportDataProvider) return provide(entry);
     // The caller's own data are shown anew under the other layout.
     if (options.reportMode && given) return;
@@ -154,6 +161,12 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
       }
     }
     if (!known && (filterOf(entry) || options.autoFilter)) await fetchData(entry);
+  }
+
+  /** The data hold only what the layout named when they were fetched: another layout needs its own. */
+  async function refresh(): Promise<void> {
+    memory.clear();
+    if (!options.reportMode && report.value?.datasource) await fetchData(report.value);
   }
 
   /** What the designer hands back. A model of the system stays as it is, and its copy is the one that goes on. */
@@ -176,6 +189,7 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
           message: `O modelo do sistema não muda: salvo como "${stored.descricao}" (nome ${stored.nome}).`,
         });
       } else replace(stored);
+      void refresh();
       return true;
     } catch (error) {
       void $alert({ title: "Salvando relatório", text: textOf(error, "Erro desconhecido"), icon: "error" });
@@ -266,6 +280,7 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
     fetchData,
     saveLayout,
     replace,
+    refresh,
     remove,
     duplicate,
     setDefault,
