@@ -18,5 +18,9 @@ export default defineModule({
       ],
     }),
   },
-  screens: { Estoque },
+  screens: {
+    Estoque,
+    AjusteEstoque: () => import("./AjusteEstoque.vue"),
+    MovimentoEstoque: () => import("./MovimentoEstoque.vue"),
+  },
 });
