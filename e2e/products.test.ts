@@ -44,6 +44,22 @@ describe("products", () => {
     await page.getByRole("row", { name: /Azul GG AV-2 5/ }).waitFor();
   });
 
+  it("have their stock counted once, however often the button is clicked", async () => {
+    const page = await system.signIn({ ...desktop, path: "/produtos" });
+    await open(page, "Café da casa torrado e moído 500 g");
+    const choose = async (command: string) => {
+      await page.getByRole("button", { name: "Opções" }).click();
+      await page.getByText(command).click();
+    };
+    await choose("Ajuste de Estoque");
+    await page.getByLabel(/^Contado de/).fill("60");
+    await page.getByRole("button", { name: "Ajustar" }).dblclick();
+    await page.getByText("1 produto ajustado.").waitFor();
+    await choose("Movimentação de Estoque");
+    await page.getByRole("row", { name: /Ajuste de estoque PADRAO \+28 UN 60/ }).waitFor();
+    assert.equal(await page.getByRole("row", { name: /Ajuste de estoque/ }).count(), 1);
+  });
+
   it("get labels whose barcodes are drawn, whatever stands beside them", async () => {
     const page = await system.signIn({ ...desktop, path: "/produtos" });
     await open(page, "Café da casa torrado e moído 500 g");
