@@ -11,6 +11,7 @@ import { orderOrigin, ordersOf, tellOrders } from "./shared/orders.ts";
 rule(PedidoService.method.enviaNFe, async ({ ids = [], tipo, pessoaId, apenasGerar }, context) => {
   if (tipo === "nfse") throw unavailable("A emissão de NFS-e");
   if (tipo !== "nfe" && tipo !== "nfce") throw invalid("Escolha NF-e ou NFC-e.", "tipo");
+  for (const id of ids) readOrder(context, id, "altera");
   context.demand(`fiscal.${tipo}.cria`);
   if (!apenasGerar) context.demand(`fiscal.${tipo}.emite`);
   await issueFromOrders(context, { ids, tipo, pessoaId, apenasGerar });

@@ -13,7 +13,9 @@ export const motivoSemEstoque = (natureza = ""): string => withoutStock.find(([,
 
 export const itemEhSemEstoque = (item: NfeProdutoJson, naturezaDaNota = ""): boolean => Boolean(motivoSemEstoque(item.naturezaOperacao || naturezaDaNota));
 
-const small = (html: string) => `<br><small style="color:var(--text-muted)">${html}</small>`;
+const line = "display:block;line-height:15px";
+const small = (html: string) => `<small style="${line};color:var(--text-muted)">${html}</small>`;
+const top = (html: string) => `<span style="display:block;line-height:17px">${html}</span>`;
 const marked = (color: string, icon: string) => `<i class="${icon}" style="color:var(--${color})"></i>`;
 
 /** Markup, or nothing for the grid's own cell. */
@@ -23,16 +25,16 @@ export function styleCell(column: string, item: NfeProdutoJson, isEntrada = fals
     if (item.produtoId) {
       const signs = marked("success", "ri-check-line") + (item.entradaAlteracaoPreco ? marked("success", "ri-money-dollar-circle-line") : "");
       const linkedBy = item.entradaVinculadoPor ? small(escapeHtml(item.entradaVinculadoPor)) : "";
-      return `${name}${small(`Sistema: ${escapeHtml(item.produtoNome)} ${signs}`)}${linkedBy}`;
+      return `${top(name)}${small(`Sistema: ${escapeHtml(item.produtoNome)} ${signs}`)}${linkedBy}`;
     }
     const reason = motivoSemEstoque(item.naturezaOperacao || natureza);
-    if (reason) return `${name}<br><small style="color:var(--warning)"><i class="ri-alert-line"></i> ${reason}: não entra no estoque</small>`;
+    if (reason) return `${top(name)}<small style="${line};color:var(--warning)"><i class="ri-alert-line"></i> ${reason}: não entra no estoque</small>`;
     return `<span style="color:var(--danger)"><i class="ri-forbid-line"></i> ${name}</span>`;
   }
   if (isEntrada && column === "un" && Number(item.conversaoFator) > 0) {
-    return `${escapeHtml(item.un)}${small(`×${Number(item.conversaoFator).toLocaleString("pt-BR")}${item.conversaoUn ? ` ${escapeHtml(item.conversaoUn)}` : ""}`)}`;
+    return `${top(escapeHtml(item.un))}${small(`×${Number(item.conversaoFator).toLocaleString("pt-BR")}${item.conversaoUn ? ` ${escapeHtml(item.conversaoUn)}` : ""}`)}`;
   }
-  if (column === "produtoNomeNfe" && item.obs) return `${name}${small(escapeHtml(item.obs))}`;
+  if (column === "produtoNomeNfe" && item.obs) return `${top(name)}${small(escapeHtml(item.obs))}`;
   if (column === "impostos.icms.cst") return `${escapeHtml(item.impostos?.icms?.origem)}.${escapeHtml(item.impostos?.icms?.cst)}`;
   return {};
 }

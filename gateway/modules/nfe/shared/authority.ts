@@ -173,7 +173,7 @@ function faultOf(store: Store, xml: string, note: XmlRead, key: string): Refusal
   return partiesFault(note) ?? inItems ?? moneyFault(note);
 }
 
-function judgeNote(xml: string, { store }: Context): Verdict | Refusal {
+export function judgeNote(xml: string, { store }: Context, receivedAt = new Date().toISOString()): Verdict | Refusal {
   let note: XmlRead;
   try {
     note = at(readXml(xml), "NFe.infNFe");
@@ -190,7 +190,7 @@ function judgeNote(xml: string, { store }: Context): Verdict | Refusal {
     cstat: isDenied ? "302" : "100",
     text: isDenied ? "Uso Denegado: Irregularidade fiscal do destinatario" : "Autorizado o uso da NF-e",
     protocol: newProtocol(key),
-    at: new Date().toISOString(),
+    at: receivedAt,
     digest: /<DigestValue>([^<]+)/.exec(xml)?.[1],
   };
   remember(store, { key, issuer: textAt(note, "emit.CNPJ"), recipient, cstat: verdict.cstat, protocol: verdict.protocol, at: verdict.at }, withProtocol(xml, key, verdict));

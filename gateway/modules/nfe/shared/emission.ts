@@ -13,7 +13,7 @@ import { publicAddress } from "../../../core/pages.ts";
 import { everyMinute } from "../../../core/starting.ts";
 import type { Signer } from "../../settings/shared/certificate.ts";
 import { signerOf } from "../../settings/shared/installedCertificate.ts";
-import { contingency, EVENT, sefaz, withProtocol, type AuthorityRequest, type Verdict } from "./authority.ts";
+import { contingency, EVENT, judgeNote, sefaz, withProtocol, type AuthorityRequest, type Verdict } from "./authority.ts";
 import { faultsOf } from "./checks.ts";
 import { localTime, noteElement } from "./document.ts";
 import { issuerOf, type Issuer } from "./issuer.ts";
@@ -45,7 +45,7 @@ function supplement(note: NfeJson, { csc, cscId }: Issuer, digest: string): stri
   return `<infNFeSupl><qrCode><![CDATA[${page}?p=${parts}|${hash}]]></qrCode><urlChave>${page}</urlChave></infNFeSupl>`;
 }
 
-function signedXml(note: NfeJson, issuer: Issuer, signer: Signer): string {
+export function signedXml(note: NfeJson, issuer: Issuer, signer: Signer): string {
   const element = noteElement(note, issuer);
   const signature = signatureOf(element, `NFe${note.chave}`, signer);
   const extra = note.tipo === "nfce" ? supplement(note, issuer, /<DigestValue>([^<]+)/.exec(signature)![1]) : "";
@@ -66,8 +66,7 @@ const secretCode = (number: number): string => {
 };
 
 /** Gives the note its number, key and document. A number that it has stays its own. */
-function prepare(context: Context, note: NfeJson, issuer: Issuer, signer: Signer): NfeJson {
-  const dataHoraEmissao = new Date().toISOString();
+function prepare(context: Context, note: NfeJson, issuer: Issuer, signer: Signer, dataHoraEmissao = new Date().toISOString()): NfeJson {
   const numero = Number(note.numero) || nextNumber(context, note, issuer);
   const dated = computed(context, { ...note, numero, dataHoraEmissao });
   const chave = makeAccessKey({
@@ -197,6 +196,14 @@ async function issue(context: Context, id: string): Promise<NfeJson> {
     return isNew ? withoutAnswer(context, note, error.reason === "down") : waiting(context, note);
   }
 }
+
+/** The whole way in one step, as of a day in the past: for sample data alone. */
+export const issueSample = (context: Context, note: NfeJson, at: string): NfeJson =>
+  context.transaction(() => {
+    const sent = prepare(context, note, issuerOf(context), signerOf(context)!, at);
+    const verdict = judgeNote(readXmlFile(context.store, context.orgId, "sent", sent.chave!), context, at);
+    return settle(context, sent.id!, sent.chave!, "refused" in verdict ? { refused: { code: verdict.refused, text: verdict.detail ?? "" } } : { answer: verdict });
+  });
 
 const running = new Map<string, Promise<NfeJson>>();
 

@@ -16,7 +16,7 @@ import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
-import { readOrder, salesSettings } from "../../orders/shared/orders.ts";
+import { orders, salesSettings } from "../../orders/shared/orders.ts";
 import { issueNote } from "./emission.ts";
 import { issuerOf } from "./issuer.ts";
 import { makeNote, notes } from "./notes.ts";
@@ -138,10 +138,10 @@ export interface SalesNote {
   serie?: number;
 }
 
-/** The orders' note: the one that they have, or a new one. */
+/** The orders' note: the one that they have, or a new one. Whether the user may see the orders is asked before. */
 export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }: SalesNote): NfeJson {
   return context.transaction(() => {
-    const sales = ids.map((id) => readOrder(context, id));
+    const sales = ids.map((id) => orders(context).get(id));
     if (!sales.length) throw invalid("Escolha os pedidos da nota.", "ids");
     const known = sales.map((order) => (tipo === "nfe" ? order.nfeId : order.nfceId)).flatMap((id) => (id ? (notes(context).find(id) ?? []) : []));
     const living = known.find(({ situacao = "" }) => !replaced.has(situacao));

@@ -1,6 +1,7 @@
 /** Certificates for tests and sample companies, made on the spot. */
-import { generateKeyPairSync } from "node:crypto";
+import { createPrivateKey, generateKeyPairSync, X509Certificate } from "node:crypto";
 import forge from "node-forge";
+import type { Signer } from "./certificate.ts";
 
 let made: forge.pki.rsa.PrivateKey | undefined;
 
@@ -47,3 +48,9 @@ export function pack(
   const packed = forge.pkcs12.toPkcs12Asn1(withKey ? ownKey() : null!, certificates, password, options);
   return Buffer.from(forge.asn1.toDer(packed).getBytes(), "binary");
 }
+
+/** With what a made-up company signs, without a file. */
+export const sampleSigner = (name: string): Signer => ({
+  key: createPrivateKey(forge.pki.privateKeyToPem(ownKey())),
+  certificate: new X509Certificate(forge.pki.certificateToPem(issue({ name }))),
+});
