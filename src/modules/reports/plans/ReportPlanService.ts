@@ -6,12 +6,18 @@ import type {
   SimulaReportPlanResponseJson,
 } from "#schema/reportplan/reportplan_pb.js";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
+import type { ListParams } from "@/core/services/BaseService";
+import { scheduleText } from "../shared/schedule";
+import { channelsLabel, lastSendLabel, reportLabel } from "./planCells";
 
 /** A send to hundreds of customers goes on for a while. */
 const PATIENCE = 5 * 60_000;
 
 /** Plans that send customers a report about themselves. */
 export class ReportPlanService extends BaseCrudService<ReportPlanJson> {
+  /** What plans may send; the list and the form name reports by it. */
+  reports: RelatorioDisponivelJson[] = [];
+
   constructor() {
     super({
       calls: { list: calls.listReportPlan, get: calls.getReportPlan, create: calls.createReportPlan, update: calls.updateReportPlan, delete: calls.deleteReportPlan },
@@ -20,10 +26,10 @@ export class ReportPlanService extends BaseCrudService<ReportPlanJson> {
       findGridColumns: [
         { name: "name", caption: "Plano", width: 240 },
         { name: "situacao", caption: "Situação", width: 100, cellTemplate: "custom-column-situacao" },
-        { name: "relatorio", caption: "Relatório", width: 200, cellTemplate: "custom-column-relatorio" },
-        { name: "agenda", caption: "Agenda", width: "*", cellTemplate: "custom-column-agenda" },
-        { name: "canais", caption: "Canais", width: 140, cellTemplate: "custom-column-canais" },
-        { name: "ultimoEnvio", caption: "Último envio", width: 160, cellTemplate: "custom-column-ultimo" },
+        { name: "relatorio", caption: "Relatório", width: 200, calculateCellValue: (plan) => reportLabel(plan, this.reports) },
+        { name: "agenda", caption: "Agenda", width: "*", allowSorting: false, calculateCellValue: scheduleText },
+        { name: "canais", caption: "Canais", width: 140, allowSorting: false, calculateCellValue: channelsLabel },
+        { name: "ultimoEnvio", caption: "Último envio", width: 160, calculateCellValue: lastSendLabel },
       ],
       findFilters: [{ name: "main", label: "Buscar plano", type: "textbox" }],
     });
@@ -42,6 +48,12 @@ export class ReportPlanService extends BaseCrudService<ReportPlanJson> {
       canais: ["CANAL_EMAIL"],
       filtro: {},
     };
+  }
+
+  /** The reports come first, so that the rows show their names at once; without them they show the keys. */
+  override async crudList(params?: ListParams): Promise<ReportPlanJson[]> {
+    if (!this.reports.length) this.reports = await this.relatorios().catch(() => []);
+    return super.crudList(params);
   }
 
   /** The reports that plans may send. */
