@@ -101,6 +101,15 @@ it("moves stock once for each line, and brings it back", async () => {
   expect((await post(`/${id}/cancel`, { reason: "De novo" })).cancelamentoMotivo).toBe("Desistiu");
 });
 
+it("finishes a sale whose product was deleted meanwhile", async () => {
+  settings({ permiteProdutoAvulso: true, baixaEstoqueMomento: "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO" });
+  ana.records(ProdutoSchema).create({ nome: "Avental", un: "UN", valorUnitario: 40, situacao: "ATIVO" }, "apron");
+  const { id = "" } = await post("", { pedido: { tipo: "ped", produtos: [{ produtoId: "apron", quantidade: 1 }] } });
+  ana.records(ProdutoSchema).hide("apron");
+  expect((await pay(id, [{ formaPagamentoId: "cash", valorPago: 40 }])).pedido!.situacao).toBe("FECHADO");
+  settings({ permiteProdutoAvulso: true });
+});
+
 it("asks for a release at the payment, remembers it, and asks again for more", async () => {
   settings({ permiteProdutoAvulso: true, descontoMaximo: 10, descontoLiberacaoPeloPedido: true });
   const { id = "" } = await post("", { pedido: { tipo: "ped" } }, seller);

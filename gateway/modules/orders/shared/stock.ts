@@ -38,6 +38,9 @@ function partsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): 
 const stateOf = ({ produtoId, variationProductId, quantidade, composicao, batch, serial }: PedidoProdutoJson) =>
   JSON.stringify([produtoId, variationProductId, quantidade, composicao?.map((part) => [part.id, part.produtoId, part.quantidade]), batch?.id, serial?.ids]);
 
+const isInRegister = (context: Context, { produtoId = "", variationProductId }: PedidoProdutoJson): boolean =>
+  context.records(ProdutoSchema).find(variationProductId || produtoId) !== undefined;
+
 /** Moves what has changed since the document was stored last. */
 export function settleStock(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
   const atOnce = salesSettings(context).baixaEstoqueMomento !== "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO";
@@ -49,8 +52,9 @@ export function settleStock(context: Context, order: PedidoJson, before: PedidoJ
   const produtos = order.produtos?.map((line) => {
     const stored = known.get(line.id);
     known.delete(line.id);
-    const leaves = isOut && Boolean(line.produtoId) && !line.skipStockDecrease;
     const isKnown = Boolean(stored?.stockDecreaseApplied);
+    // A sale is finished also when a product was deleted since: there is no stock left to take it from.
+    const leaves = isOut && Boolean(line.produtoId) && !line.skipStockDecrease && (isKnown || isInRegister(context, line));
     if (isKnown && (!leaves || !isSamePlace || stateOf(stored!) !== stateOf(line))) takeBack(context, order, stored!);
     else if (isKnown) return line;
     if (leaves) moveStock(context, document, partsOf(context, order, line));
