@@ -4,6 +4,7 @@ const module: PermissionModule = {
   name: "Vendas",
   resources: {
     "vendas.pdv": { name: "Ponto de venda", description: "Vender no caixa. Itens e pagamentos seguem os direitos de Pedidos" },
+    "vendas.mesa": { name: "Mesas e cartões de consumo", description: "Abrir, transferir, reservar e juntar mesas" },
   },
 };
 export default module;

@@ -72,3 +72,45 @@ it("lets the acquirer owe cards less its fee, and the customer everything else",
   await pay(own, { id: "f", formaPagamentoId: "house", valorPago: 100 });
   expect(debts("f")).toEqual([["Rita Prado", 100]]);
 });
+
+const table = (number: number) => ({ consumptionControl: { type: "table", number, guestsCount: 2 } });
+const openTable = (number: number) => post("", { pedido: { tipo: "ped", ...table(number) } });
+const mesas = <Answer = { success: boolean; message: string }>(path: string, body: object) => shop.call<Answer>(ana, "POST", `/mesas/${path}`, body);
+const taken = async () => (await mesas<{ items: { number: number; status: string }[] }>("status", {})).items.map(({ number, status }) => [number, status.replace("CONSUMPTION_STATUS_", "")]);
+
+it("keeps one open order at a table, whoever comes first", async () => {
+  const tries = await Promise.allSettled([openTable(12), openTable(12)]);
+  expect(tries.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
+  const id = tries.flatMap((result) => (result.status === "fulfilled" ? result.value.id! : []))[0]!;
+  expect(await outcome(openTable(12))).toMatch("MESA_OCUPADA");
+  await mesas("closing", { orderId: id, requested: true });
+  expect(await taken()).toEqual([[12, "CLOSING"]]);
+  await mesas("release", { orderId: id });
+  const next = await openTable(12);
+  expect(await outcome(mesas("reassign", { orderId: id }))).toMatch("MESA_OCUPADA");
+  await mesas("transfer", { orderId: next.id, toNumber: 14 });
+  await mesas("reassign", { orderId: id });
+  expect((await taken()).map(([number]) => number).sort()).toEqual([12, 14]);
+});
+
+it("reserves a free table, and joins tables with their goods", async () => {
+  const stock = () => ana.records(ProdutoSchema).get("vinho").quantidadeEstoqueTotal ?? 0;
+  const before = stock();
+  expect((await mesas("reserve", { number: 5, reservedBy: "Rita" })).success).toBe(true);
+  expect((await mesas("reserve", { number: 5, reservedBy: "Bia" })).success).toBe(false);
+  const [a, b] = [await openTable(5), await openTable(6)];
+  for (const { id } of [a, b]) await post(`/${id}/produtos`, { productId: `${id}-1`, product: { produtoId: "vinho", quantidade: 1 } });
+  await mesas("merge", { sources: [{ number: 5, orderId: a.id }, { number: 6, orderId: b.id }], targetNumber: 5 });
+  const joined = await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${a.id}`).then(({ pedido }) => pedido);
+  expect([joined.valorTotal, joined.consumptionControl!.guestsCount, stock()]).toEqual([200, 4, before - 2]);
+  expect((await taken()).map(([number]) => number)).not.toContain(6);
+  await post(`/${a.id}/cancel`, { reason: "Fim do teste" });
+  expect(stock()).toBe(before);
+});
+
+it("renews the service fee with the items", async () => {
+  const id = await sale();
+  await shop.call(ana, "PUT", `/pedidos/${id}`, { id, pedido: { acrescimoPercentual: 10, acrescimoValor: 10 }, updateMask: { paths: ["acrescimo_percentual", "acrescimo_valor"] } });
+  const more = await post(`/${id}/produtos`, { productId: "more", product: { produtoId: "vinho", quantidade: 1 } });
+  expect([more.acrescimoValor, more.valorTotal]).toEqual([20, 220]);
+});

@@ -1,11 +1,19 @@
 import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
+import { useConfigStore } from "@/core/stores/config";
+import { hasConsumption } from "@/modules/pos/shared/tables";
 
 const Pdv = () => import("./Pdv.vue");
+const MesasGrid = () => import("./MesasGrid.vue");
+const FormaPagamento = () => import("./FormaPagamento.vue");
 
 export default defineModule({
   key: "pos",
-  routes: [{ path: "/pdv", name: "Pdv", component: Pdv, meta: { title: "Ponto de venda", iconClass: "ri-store-3-line" } }],
+  routes: [
+    { path: "/pdv", name: "Pdv", component: Pdv, meta: { title: "Ponto de venda", iconClass: "ri-store-3-line" } },
+    { path: "/mesas", name: "Mesas", component: MesasGrid, meta: { title: "Mesas", iconClass: "ri-restaurant-line" } },
+    { path: "/formas-pagamento", name: "FormaPagamento", component: FormaPagamento, meta: { title: "Formas de pagamento", iconClass: "ri-bank-card-line" } },
+  ],
   // The payment methods of one company are not those of the next.
   onOrg: () => () => sessionStorage.removeItem("formasPagamentoVenda"),
   menu: {
@@ -13,5 +21,12 @@ export default defineModule({
       ...menuGroups.sales,
       items: [{ permission: "vendas.pdv.consulta", text: "Ponto de venda", description: "Ler, receber, dar o troco, próximo", route: "/pdv", iconClass: "ri-store-3-line" }],
     }),
+    tables: () => {
+      const hasTables = hasConsumption(useConfigStore().config?.vendas?.consumo);
+      return { ...menuGroups.sales, items: hasTables ? [{ permission: "vendas.mesa.consulta", description: "Quem está em cada mesa; transferir, juntar, reservar", route: "/mesas" }] : [] };
+    },
+    methods: () => ({ ...menuGroups.finance, items: [{ permission: "cadastros.formapagamento.consulta", description: "Taxas, parcelas e descontos de cada forma", route: "/formas-pagamento" }] }),
   },
+  guests: { "Config:panels": [{ key: "MesasConfig", text: "Mesas e comandas", component: () => import("./MesasConfig.vue") }] },
+  screens: { FormaPagamento },
 });

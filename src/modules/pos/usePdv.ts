@@ -26,6 +26,7 @@ export interface EntryWidget {
   reset: () => void;
   focus: () => void;
   idle: () => Promise<void>;
+  passed: () => Promise<void>;
   stuck: readonly unknown[];
 }
 
@@ -73,9 +74,12 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   onScopeDispose(() => clearInterval(rounds));
   settle();
 
-  /** What was scanned last belongs to this sale, so it has to arrive first. */
-  async function settled(): Promise<boolean> {
-    await entry()?.idle();
+  /**
+   * What was scanned last belongs to this sale, so it has to arrive first. `upToNow` waits for no later scan: that one
+   * waits itself, for the sale that comes next.
+   */
+  async function settled(upToNow = false): Promise<boolean> {
+    await (upToNow ? entry()?.passed() : entry()?.idle());
     const stuck = entry()?.stuck.length ?? 0;
     if (!stuck) return true;
     const text = stuck === 1 ? "Um item lido não entrou na venda. Tente de novo ou tire-o da lista antes de continuar." : `${stuck} itens lidos não entraram na venda. Tente de novo ou tire-os da lista antes de continuar.`;

@@ -9,7 +9,7 @@ import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoAlteracaoJson, type PedidoEventJson, type PedidoEventTypeJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { newConfig } from "../../../../src/core/config/model.ts";
-import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
 import { channelAddress } from "../../../../src/core/realtime/channels.ts";
 import { documentLabel, documentType, documentTypes } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { isCovered, isEffective, paidCents, settleOrder, type CommissionRate } from "../../../../src/modules/orders/shared/totals.ts";
@@ -174,6 +174,14 @@ const listeners: ((context: Context, order: PedidoJson, before: PedidoJson | und
 /** Adds what follows from the whole document before it is stored, such as the need for a release. */
 export const completeOrders = (complete: (typeof listeners)[number]): void => void listeners.push(complete);
 
+/** A surcharge in percent, such as the service fee of a restaurant, grows with the items. */
+function withSurcharge(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
+  const { acrescimoPercentual, acrescimoValor, valorSubtotal } = order;
+  const isAsBefore = before && toCents(before.acrescimoValor) === toCents(acrescimoValor) && before.acrescimoPercentual === acrescimoPercentual;
+  if (!acrescimoPercentual || !isAsBefore || toCents(before.valorSubtotal) === toCents(valorSubtotal)) return order;
+  return settled(context, { ...order, acrescimoValor: fromCents(percentOf(toCents(valorSubtotal), acrescimoPercentual)) });
+}
+
 /**
  * Stores a document with all that follows from it. Only what the user wrote into its header makes a version: a version
  * for each of 500 lines would keep 500 whole documents.
@@ -181,7 +189,7 @@ export const completeOrders = (complete: (typeof listeners)[number]): void => vo
 export function storeOrder(context: Context, changed: PedidoJson, before: PedidoJson | undefined, action?: "CREATE" | "UPDATE"): PedidoJson {
   const { store, orgId, caller } = context;
   return context.transaction(() => {
-    let order = settled(context, changed);
+    let order = withSurcharge(context, settled(context, changed), before);
     if (order.situacao !== "CANCELADO") checkOverpaid(order);
     order = withSituation(context, order);
     for (const complete of listeners) order = complete(context, order, before);

@@ -30,6 +30,8 @@ interface Stored {
   hits: Promise<Hit[]>;
   /** Keeps its line's id through every try. */
   item?: Hit;
+  /** Called when the entry is in the document, or waits for the user. */
+  left?: () => void;
 }
 
 interface QueueOptions {
@@ -74,7 +76,7 @@ export function useEntryQueue({ find, take, onStuck, retryMs = 1500 }: QueueOpti
       if (!stored.item) {
         const hits = await stored.hits;
         if (hits.length !== 1) {
-          stop(stored, hits.length ? "Há mais de um com este código" : "Não encontrado");
+          stop(stored, hits.length ? "Há vários parecidos, e nenhum com este código" : "Não encontrado");
           return true;
         }
         stored.item = { ...hits[0]! };
@@ -97,7 +99,7 @@ export function useEntryQueue({ find, take, onStuck, retryMs = 1500 }: QueueOpti
 
   async function run() {
     while (waiting.length) {
-      if (await work(waiting[0]!)) waiting.shift();
+      if (await work(waiting[0]!)) waiting.shift()!.left?.();
     }
   }
 
@@ -126,11 +128,17 @@ export function useEntryQueue({ find, take, onStuck, retryMs = 1500 }: QueueOpti
     start();
   }
 
+  /** Resolves once what is on its way now has arrived, whatever is scanned meanwhile. */
+  const passed = async () => void (await Promise.all(waiting.map((stored) => new Promise<void>((done) => {
+    const before = stored.left;
+    stored.left = () => (before?.(), done());
+  }))));
+
   /** Resolves once nothing is on its way. What waits for the user stays. */
   async function idle(): Promise<void> {
     while (running) await running;
   }
 
   const stuck = computed(() => entries.value.filter(({ state }) => state === "stuck"));
-  return { entries, stuck, push, retry, remove, idle };
+  return { entries, stuck, push, retry, remove, idle, passed };
 }

@@ -1,0 +1,207 @@
+/** Tables and consumption cards: each holds one open order at a time, whoever opens it and from wherever. */
+import { ReservationSchema, MesasService, type ReservationJson, type StatusItemJson } from "#schema/mesas/mesas_pb.js";
+import type { PedidoConsumptionControlJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { MAIN_SECTOR, sectorOf, sectorsOf, unitName } from "../../../src/modules/pos/shared/tables.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { changeOrder, completeOrders, orders, readOrder, salesSettings, withEvent } from "../orders/shared/orders.ts";
+
+const PERMISSION = "vendas.mesa";
+const settings = (context: Context) => salesSettings(context).consumo;
+const code = (sector = "") => sector.trim().toUpperCase() || MAIN_SECTOR.code;
+
+/** The unit's own sector counts; a number outside of all ranges stands where the caller says. */
+function place(context: Context, number: number, sector = ""): { number: number; sector: string; sectorName: string } {
+  const own = sectorOf(number, settings(context));
+  const wanted = sectorsOf(settings(context)).find((entry) => entry.code === code(sector));
+  const isWanted = wanted && number >= wanted.start && number <= wanted.end;
+  return { number, sector: isWanted ? wanted.code : own.code, sectorName: isWanted ? wanted.name : own.name };
+}
+
+const holds = ({ consumptionControl: control }: PedidoJson) => Boolean(control?.number) && !control!.released;
+
+function openAt(context: Context, number: number, sector: string): PedidoJson | undefined {
+  const found = orders(context).list({ match: { situacao: "PENDENTE", "consumptionControl.number": number } });
+  return found.find((order) => holds(order) && code(order.consumptionControl!.sector) === sector);
+}
+
+const reservationsOf = (context: Context) => {
+  const now = new Date().toISOString();
+  return context.records(ReservationSchema).list().filter(({ reservedUntil }) => !reservedUntil || reservedUntil > now);
+};
+const reservedAt = (context: Context, number: number, sector: string): ReservationJson | undefined =>
+  reservationsOf(context).find((entry) => entry.number === number && code(entry.sector) === sector);
+
+function occupied(context: Context, order: PedidoJson): Refusal {
+  const { displayName, type, number = 0 } = order.consumptionControl!;
+  const text = `${displayName || unitName(type || settings(context)?.type, number)} já tem um pedido aberto (Nº ${order.numero}).`;
+  return new Refusal(409, "MESA_OCUPADA", text, [], { orderId: order.id! });
+}
+
+// One order a unit, also when two waiters open it in the same second.
+completeOrders((context, order, before) => {
+  const control = order.consumptionControl;
+  if (!control?.number || control.released || order.situacao !== "PENDENTE") return order;
+  const known = before?.consumptionControl;
+  const isThere = known && !known.released && known.number === control.number && code(known.sector) === code(control.sector);
+  if (isThere) return order;
+  const { sector, sectorName } = place(context, control.number, control.sector);
+  const other = openAt(context, control.number, sector);
+  if (other && other.id !== order.id) throw occupied(context, other);
+  const reservation = reservedAt(context, control.number, sector);
+  if (reservation) context.records(ReservationSchema).remove(reservation.id!);
+  return {
+    ...order,
+    consumptionControl: { ...control, sector, sectorName, status: "CONSUMPTION_STATUS_OCCUPIED", openedAt: control.openedAt ?? new Date().toISOString() },
+  };
+});
+
+function itemOf(order: PedidoJson): StatusItemJson {
+  const control = order.consumptionControl!;
+  return {
+    id: order.id,
+    numero: order.numero,
+    number: control.number,
+    sector: code(control.sector),
+    status: control.closingRequested ? "CONSUMPTION_STATUS_CLOSING" : "CONSUMPTION_STATUS_OCCUPIED",
+    orderTotal: order.valorTotal,
+    itemsCount: (order.produtos?.length ?? 0) + (order.servicos?.length ?? 0),
+    guestsCount: control.guestsCount,
+    displayName: control.displayName,
+    openedAt: control.openedAt ?? order.createdAt,
+    customerName: order.pessoa?.nome,
+    sellerName: order.vendedor?.nome,
+    closingRequested: control.closingRequested,
+  };
+}
+
+rule(MesasService.method.getStatus, ({ sector: wanted = "" }, context) => {
+  context.demand(`${PERMISSION}.consulta`);
+  const sectors = sectorsOf(settings(context));
+  const sector = sectors.find((entry) => entry.code === code(wanted)) ?? sectors[0]!;
+  const isHere = (number = 0, name = "") => code(name) === sector.code && number >= sector.start && number <= sector.end;
+  const taken = orders(context)
+    .list({ match: { situacao: "PENDENTE" }, conditions: [{ fieldName: "consumptionControl.number", operator: "GTE", value: String(sector.start) }] })
+    .filter((order) => holds(order) && isHere(order.consumptionControl!.number, order.consumptionControl!.sector))
+    .map(itemOf);
+  const busy = new Set(taken.map(({ number }) => number));
+  const reserved = reservationsOf(context)
+    .filter(({ number, sector: name }) => isHere(number, name) && !busy.has(number))
+    .map(({ number, reservedBy, reservedUntil, notes }): StatusItemJson => ({ number, sector: sector.code, status: "CONSUMPTION_STATUS_RESERVED", reservedBy, reservedUntil, notes }));
+  return {
+    items: [...taken, ...reserved],
+    totalFree: sector.end - sector.start + 1 - busy.size - reserved.length,
+    totalOccupied: busy.size,
+    totalReserved: reserved.length,
+  };
+});
+
+rule(MesasService.method.getByNumber, ({ number = 0, sector = "" }, context) => {
+  context.demand(`${PERMISSION}.consulta`);
+  const order = openAt(context, number, place(context, number, sector).sector);
+  return { hasOpenOrder: Boolean(order), ...(order && { order: { id: order.id, numero: order.numero } }) };
+});
+
+const moved = (context: Context, order: PedidoJson, number: number, sector: string): PedidoConsumptionControlJson => {
+  const control = order.consumptionControl ?? {};
+  return { ...control, ...place(context, number, sector), displayName: unitName(control.type || settings(context)?.type, number) };
+};
+
+rule(MesasService.method.transfer, ({ orderId = "", toNumber = 0, toSector = "", reason = "" }, context) => {
+  context.demand(`${PERMISSION}.altera`);
+  const order = changeOrder(context, orderId, (stored) => {
+    const from = stored.consumptionControl;
+    if (!from?.number || stored.situacao !== "PENDENTE") throw invalid("Este pedido não está mais em uma mesa.");
+    const to = moved(context, stored, toNumber, toSector);
+    if (to.number === from.number && to.sector === code(from.sector)) throw invalid("O pedido já está nesse número.");
+    const text = `Transferido de ${from.displayName || from.number} para ${to.displayName}${reason ? `: ${reason}` : ""}`;
+    return withEvent(context, { ...stored, consumptionControl: to }, "PEDIDO_EVENT_TYPE_STAGE_CHANGED", text);
+  });
+  return { success: true, message: `Pedido transferido para ${order.consumptionControl!.displayName}.` };
+});
+
+rule(MesasService.method.reserve, ({ number = 0, sector = "", reservedBy = "", reservedUntil, notes }, context) => {
+  context.demand(`${PERMISSION}.altera`);
+  const at = place(context, number, sector);
+  const name = unitName(settings(context)?.type, number);
+  return context.transaction(() => {
+    if (openAt(context, number, at.sector)) return { success: false, message: `${name} está ocupada.` };
+    if (reservedAt(context, number, at.sector)) return { success: false, message: `${name} já está reservada.` };
+    context.records(ReservationSchema).create({ number, sector: at.sector, reservedBy: reservedBy.trim(), reservedUntil, notes });
+    return { success: true, message: `${name} reservada para ${reservedBy.trim()}.` };
+  });
+});
+
+rule(MesasService.method.cancelReservation, ({ number = 0, sector = "" }, context) => {
+  context.demand(`${PERMISSION}.altera`);
+  const reservation = reservedAt(context, number, place(context, number, sector).sector);
+  if (reservation) context.records(ReservationSchema).remove(reservation.id!);
+  return { success: true, message: "Reserva cancelada." };
+});
+
+/** Lines go over as they are; the emptied orders stay as what they were used for. */
+rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector = "", reason = "" }, context) => {
+  context.demand(`${PERMISSION}.altera`);
+  const ids = [...new Set(sources.flatMap(({ orderId }) => orderId || []))];
+  return context.transaction(() => {
+    const at = place(context, targetNumber, targetSector);
+    const there = openAt(context, targetNumber, at.sector);
+    if (there && !ids.includes(there.id!)) ids.push(there.id!);
+    const found = ids.map((id) => readOrder(context, id, "altera"));
+    if (found.length < 2) throw invalid("Escolha pelo menos duas mesas com pedido aberto.");
+    const late = found.find((order) => order.situacao !== "PENDENTE");
+    if (late) throw invalid(`${documentLabel(late)} não está mais aberto.`);
+    const target = there ?? found[0]!;
+    const others = found.filter(({ id }) => id !== target.id);
+    const paid = others.find(({ pagamentos = [] }) => pagamentos.some(isEffective));
+    if (paid) throw invalid(`${paid.consumptionControl?.displayName || documentLabel(paid)} já recebeu um pagamento. Mescle as outras mesas nela, ou cancele o pagamento antes.`);
+    for (const { id } of others) {
+      changeOrder(context, id!, (order) =>
+        withEvent(context, { ...order, situacao: "USADO EM MESCLAGEM", mesclagemId: target.id }, "PEDIDO_EVENT_TYPE_MERGED", `Usado em ${documentLabel(target)}${reason ? `: ${reason}` : ""}`));
+    }
+    const sum = (member: "descontoValor" | "acrescimoValor") => fromCents(found.reduce((total, order) => total + toCents(order[member]), 0));
+    const guests = found.reduce((total, { consumptionControl }) => total + Number(consumptionControl?.guestsCount ?? 0), 0);
+    const merged = changeOrder(context, target.id!, (order) => {
+      // Each line is new to this order, so its goods leave stock for it.
+      const lines = others.flatMap(({ produtos = [] }) => produtos.map((line) => ({ ...line, pedidoId: order.id, stockDecreaseApplied: false })));
+      const produtos = [...(order.produtos ?? []), ...lines].map((line, index) => ({ ...line, numeroItem: index + 1 }));
+      const servicos = [...(order.servicos ?? []), ...others.flatMap(({ servicos: services = [] }) => services.map((line) => ({ ...line, pedidoId: order.id })))];
+      const consumptionControl = { ...moved(context, order, targetNumber, at.sector), guestsCount: guests };
+      const text = `Recebeu ${others.map((other) => other.consumptionControl?.displayName || documentLabel(other)).join(", ")}${reason ? `: ${reason}` : ""}`;
+      return withEvent(context, { ...order, produtos, servicos, descontoValor: sum("descontoValor"), acrescimoValor: sum("acrescimoValor"), consumptionControl }, "PEDIDO_EVENT_TYPE_MERGED", text);
+    });
+    return { success: true, message: `Tudo está agora em ${merged.consumptionControl!.displayName}.` };
+  });
+});
+
+const changeControl = (context: Context, id: string, change: (control: PedidoConsumptionControlJson) => PedidoConsumptionControlJson): PedidoJson => {
+  context.demand(`${PERMISSION}.altera`);
+  return changeOrder(context, id, (order) => {
+    if (!order.consumptionControl?.number) throw invalid("Este pedido não é de uma mesa.");
+    return { ...order, consumptionControl: change(order.consumptionControl) };
+  });
+};
+
+rule(MesasService.method.closing, ({ orderId = "", requested = false }, context) => {
+  changeControl(context, orderId, ({ closingRequestedAt: _1, ...control }) => ({
+    ...control,
+    closingRequested: requested,
+    status: requested ? "CONSUMPTION_STATUS_CLOSING" : "CONSUMPTION_STATUS_OCCUPIED",
+    ...(requested && { closingRequestedAt: new Date().toISOString() }),
+  }));
+  return { success: true, message: "" };
+});
+
+rule(MesasService.method.release, ({ orderId = "" }, context) => {
+  changeControl(context, orderId, (control) => ({ ...control, released: true }));
+  return { success: true, message: "" };
+});
+
+rule(MesasService.method.reassign, ({ orderId = "" }, context) => ({
+  order: changeControl(context, orderId, (control) => ({ ...control, released: false })),
+  message: "Mesa reocupada por este pedido.",
+}));

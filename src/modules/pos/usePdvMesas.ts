@@ -1,0 +1,231 @@
+/** How the counter sells to tables and consumption cards: each has one open order. */
+import { computed, nextTick, onScopeDispose, ref, watch } from "vue";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { PersonJson } from "#schema/person/person_pb.js";
+import { $confirm, $showMessage } from "@/core/dialogs";
+import { fromCents, percentOf, toCents } from "@/core/money/money";
+import type { ErrorRecord } from "@/core/services/errors";
+import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
+import type { ItemModel } from "@/modules/orders/shared/PedidoService";
+import { MesasService } from "./shared/MesasService";
+import { hasConsumption, perPerson, sectorOf, timeOpen, unitLabel, unitName, type UnitCell } from "./shared/tables";
+import type { Pdv } from "./usePdv";
+
+const LONG = 4500;
+const USUAL_FEE = 10;
+
+export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
+  const { service, sale, sales, form } = pdv;
+  const mesas = new MesasService();
+  const mesaNumero = ref<number | string | null>(null);
+  const mostraInfoConsumo = ref(false);
+  const dividirPara = ref(1);
+  const consumo = computed(() => sales.value?.consumo);
+  const temControleConsumo = computed(() => hasConsumption(consumo.value));
+  const consumptionTypeLabel = computed(() => unitLabel(consumo.value?.type));
+  const control = computed(() => sale.value.consumptionControl);
+  const now = ref(Date.now());
+  const clock = setInterval(() => (now.value = Date.now()), 30_000);
+  onScopeDispose(() => clearInterval(clock));
+  const tempoMesa = computed(() => timeOpen(control.value?.openedAt ?? sale.value.createdAt, now.value));
+  const valorPorPessoa = computed(() => perPerson(Number(sale.value.valorTotal ?? 0), dividirPara.value));
+  watch(() => sale.value.id, () => (dividirPara.value = Math.max(1, Number(control.value?.guestsCount ?? 1))));
+  // Of two quick choices the later one counts.
+  let turn = 0;
+  let switching: Promise<unknown> = Promise.resolve();
+
+  /** What was scanned before goes to the sale before; what is scanned from now on waits for the next one. */
+  function switchSale(work: (isLast: () => boolean) => Promise<boolean>): Promise<boolean> {
+    const own = ++turn;
+    const job = pdv.settled(true).then((isReady) => isReady && own === turn && work(() => own === turn));
+    switching = job.catch(() => undefined);
+    return job;
+  }
+
+  const fail = (title: string, failure: unknown) => $showMessage({ title, type: "error", message: getErrorMessage(failure, "Erro desconhecido"), time: LONG });
+
+  interface Unit {
+    type?: string;
+    number: number;
+    sector?: string;
+    sectorName?: string;
+    displayName?: string;
+  }
+
+  function startFor({ type = consumo.value?.type || "table", number, sector, sectorName, displayName }: Unit) {
+    const own = sectorOf(number, consumo.value);
+    mesaNumero.value = number;
+    pdv.startSale();
+    service.record.consumptionControl = {
+      type, number, sector: sector || own.code, sectorName: sectorName || own.name, displayName: displayName || unitName(type, number), guestsCount: 1,
+    };
+    // The order is made with its first item; until then there is nothing to save.
+    service.syncBaseline();
+  }
+
+  const createOrderFromConsumption = (unit: Unit) =>
+    switchSale(async () => {
+      startFor(unit);
+      void nextTick(pdv.focusEntry);
+      return true;
+    });
+
+  async function load(id: string, isLast: () => boolean): Promise<boolean> {
+    try {
+      const [order] = await service.crudListByIds([id]);
+      if (!isLast()) return false;
+      if (!order) throw new Error("O pedido não existe mais.");
+      service.setRecord(order);
+      form.onLoadRecord();
+      pdv.currentSelectedRow.value = null;
+      void nextTick(pdv.focusEntry);
+      return true;
+    } catch (failure) {
+      if (isLast()) fail("Erro ao abrir pedido", failure);
+      return false;
+    }
+  }
+
+  type OrderOf = { number: number; order_id?: string | null; orderId?: string | null };
+
+  async function openOrderFromConsumption({ number, order_id, orderId }: OrderOf): Promise<boolean> {
+    mesaNumero.value = number;
+    const id = order_id || orderId;
+    return id ? switchSale((isLast) => load(id, isLast)) : false;
+  }
+
+  async function openInfoForMesa({ number, order_id, orderId }: OrderOf) {
+    const isHere = Number(control.value?.number) === Number(number) && Boolean(sale.value.id);
+    const id = order_id || orderId;
+    if (!isHere && !id) return $showMessage({ type: "warning", message: "Pedido da mesa não encontrado", time: 2000 });
+    if (isHere || (await openOrderFromConsumption({ number, order_id: id }))) mostraInfoConsumo.value = true;
+  }
+
+  /** Opens the order of the typed number, or begins one. */
+  async function consultaMesa(): Promise<boolean> {
+    const typed = String(mesaNumero.value ?? "").trim();
+    if (!typed) return false;
+    const number = Number.parseInt(typed, 10);
+    if (Number.isNaN(number) || number < 1) {
+      $showMessage({ type: "warning", message: "Digite um número de mesa válido", time: 2000 });
+      return false;
+    }
+    if (control.value?.number === number && !service.record.consumptionControl?.released) return true;
+    const { code, name } = sectorOf(number, consumo.value);
+    return switchSale(async (isLast) => {
+      try {
+        const { hasOpenOrder, order } = await mesas.getByNumber(number, code);
+        if (!isLast()) return false;
+        if (hasOpenOrder && order?.id) return await load(order.id, isLast);
+        startFor({ number, sector: code, sectorName: name });
+        void nextTick(pdv.focusEntry);
+        return true;
+      } catch (failure) {
+        if (isLast()) fail("Erro ao consultar mesa", failure);
+        return false;
+      }
+    });
+  }
+
+  /** "12+" comes before the item. */
+  function chooseTable(number: number) {
+    mesaNumero.value = number;
+    void consultaMesa();
+  }
+
+  /** A colleague may have opened the table in the same moment: then the item goes to his order. */
+  async function addProduto(item: ItemModel) {
+    await switching;
+    try {
+      await pdv.addProduto(item);
+    } catch (failure) {
+      const id = (failure as ErrorRecord & { body?: { orderId?: string } }).body?.orderId;
+      if (!hasErrorCode(failure, "MESA_OCUPADA") || !id) throw failure;
+      const [order] = await service.crudListByIds([id]);
+      service.setRecord(order);
+      $showMessage({ type: "info", message: `${order?.consumptionControl?.displayName} já tinha um pedido aberto: o item entrou nele.` });
+      await pdv.addProduto(item);
+    }
+  }
+
+  async function liberarMesa() {
+    const { id } = sale.value;
+    if (!id) return;
+    const text = "A mesa ficará livre para outro pedido e este continua PENDENTE (não será fechado), ainda vinculado a ela. Você poderá cobrá-lo depois pela tela de Pedidos. Deseja liberar a mesa?";
+    const answer = await $confirm(text, "Liberar mesa", { confirmButtonText: "Liberar mesa", cancelButtonText: "Cancelar", type: "warning" }).catch(() => "cancel");
+    if (answer !== "confirm") return;
+    try {
+      await mesas.release(id);
+      $showMessage({ type: "success", message: "Mesa liberada. O pedido continua pendente." });
+      mostraInfoConsumo.value = false;
+      pdv.startSale();
+      refreshPanel();
+    } catch (failure) {
+      $showMessage({ type: "error", message: getErrorMessage(failure, "Erro ao liberar mesa") });
+    }
+  }
+
+  async function reatribuirMesa() {
+    const { id } = sale.value;
+    if (!id) return;
+    try {
+      const { order, message } = await mesas.reassign(id);
+      if (order) service.take(order);
+      $showMessage({ type: "success", message: message || "Mesa reocupada por este pedido." });
+      refreshPanel();
+    } catch (failure) {
+      $showMessage({ title: "Reatribuir mesa", type: "error", message: getErrorMessage(failure, "Erro ao reatribuir a mesa") });
+    }
+  }
+
+  // --- Service fee
+
+  async function applyFee(percent: number) {
+    const { acrescimoPercentual, acrescimoValor, valorSubtotal } = service.record;
+    Object.assign(service.record, { acrescimoPercentual: percent, acrescimoValor: fromCents(percentOf(toCents(valorSubtotal), percent)) });
+    try {
+      await service.save();
+    } catch (failure) {
+      Object.assign(service.record, { acrescimoPercentual, acrescimoValor });
+      fail("Taxa de serviço", failure);
+      throw failure;
+    }
+  }
+
+  const temTaxa = computed(() => Number(sale.value.acrescimoValor ?? 0) > 0);
+  async function toggleTaxaServico(on = !temTaxa.value) {
+    if (on === temTaxa.value || !sale.value.id) return;
+    const percent = Number(consumo.value?.defaultServiceFeePercent ?? 0);
+    await applyFee(on ? (percent > 0 ? percent : USUAL_FEE) : 0).catch(() => undefined);
+  }
+
+  /** The payment dialog asks for what the sale holds, so the fee is stored before it opens. */
+  async function fecharVenda() {
+    const percent = Number(consumo.value?.defaultServiceFeePercent ?? 0);
+    const isDue = temControleConsumo.value && Boolean(control.value?.number) && consumo.value?.autoApplyServiceFee && percent > 0 && !Number(sale.value.acrescimoPercentual ?? 0);
+    if (isDue && sale.value.id && sale.value.situacao === "PENDENTE" && (await pdv.settled())) {
+      try {
+        await applyFee(percent);
+      } catch {
+        return;
+      }
+    }
+    await pdv.fecharVenda();
+  }
+
+  async function setVendedor(person: PersonJson | null) {
+    await service.setVendedor(person).catch((failure: unknown) => fail("Garçom", failure));
+  }
+
+  function imprimirComanda(order: PedidoJson = sale.value) {
+    if (order.id) pdv.printRoll(order, "Comanda", "Comanda", (text) => $showMessage({ title: "Comanda", type: "error", message: `Comanda não impressa: ${text}` }));
+  }
+
+  const toUnit = ({ number, sector, sector_name, display_name }: UnitCell): Unit => ({ number, sector, sectorName: sector_name, displayName: display_name });
+  watch(() => sale.value.consumptionControl?.number, (number) => (mesaNumero.value = number ?? null));
+
+  return {
+    mesaNumero, mostraInfoConsumo, dividirPara, temControleConsumo, consumptionTypeLabel, control, tempoMesa, valorPorPessoa, temTaxa, addProduto, chooseTable, consultaMesa, createOrderFromConsumption,
+    openOrderFromConsumption, openInfoForMesa, liberarMesa, reatribuirMesa, toggleTaxaServico, fecharVenda, setVendedor, imprimirComanda, toUnit,
+  };
+}
