@@ -78,7 +78,12 @@ export interface UnitCell {
 }
 
 // Orders and status items come in two ways of writing.
-type Loose = Record<string, any>;
+interface Loose {
+  [member: string]: unknown;
+  pessoa?: { nome?: string };
+  vendedor?: { nome?: string };
+  produtos?: readonly unknown[];
+}
 const first = (...values: unknown[]) => values.find((value) => value !== undefined && value !== null && value !== "") ?? null;
 
 function filled(cell: UnitCell, entry: Loose, control: Loose): UnitCell {
@@ -103,13 +108,13 @@ function filled(cell: UnitCell, entry: Loose, control: Loose): UnitCell {
 }
 
 /** The sector's own numbers, with what the server tells of them. */
-export function cellsOf(sector: Sector, type: string | undefined, entries: readonly Loose[]): UnitCell[] {
+export function cellsOf(sector: Sector, type: string | undefined, entries: readonly object[]): UnitCell[] {
   const cells = Array.from({ length: sector.end - sector.start + 1 }, (_, index): UnitCell => ({
     number: sector.start + index, sector: sector.code, sector_name: sector.name, display_name: unitName(type, sector.start + index), status: "FREE", order_id: null, order_number: null,
     order_total: 0, items_count: 0, guests_count: 0, openedAt: null, elapsedTime: null, customer_name: null, seller_name: null, closing_requested: false, reserved_by: "",
   }));
-  for (const entry of entries) {
-    const control: Loose = entry.consumptionControl ?? entry.consumption_control ?? {};
+  for (const entry of entries as readonly Loose[]) {
+    const control = (entry.consumptionControl ?? entry.consumption_control ?? {}) as Loose;
     const number = Number.parseInt(String(first(control.number, entry.number)), 10);
     const place = String(first(control.sector, entry.sector, MAIN_SECTOR.code)).toUpperCase();
     const at = cells.findIndex((cell) => cell.number === number && (place === MAIN_SECTOR.code || place === cell.sector));
