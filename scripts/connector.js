@@ -12,6 +12,14 @@ const types = { pdf: "application/pdf", xml: "text/plain", txt: "text/plain", js
 class Refusal extends Error {}
 class LostAnswer extends Error {}
 
+const bluetooth = [
+  { endereco: "00:11:22:33:44:55", nome: "Impressora do balcão" },
+  { endereco: "00:11:22:33:44:66", nome: "Impressora portátil" },
+];
+
+/** Of the company's own network, and never this machine: whoever asks could reach its services otherwise. */
+export const isPrivate = (host) => /^(10\.\d+|192\.168|172\.(1[6-9]|2\d|3[01]))\.\d+\.\d+$/.test(host) && host.split(".").every((part) => Number(part) < 256);
+
 const money = (value) => Number(value).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
 const escape = (text) => String(text).replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 
@@ -22,7 +30,7 @@ export async function startConnector({ port = 5000, folder }) {
   const idFile = join(folder, "maquina.txt");
   if (!existsSync(idFile)) writeFileSync(idFile, randomUUID());
 
-  const devices = { balanca: true, gaveta: true, cupomNfcePdf: false, peso: 0.75, cartao: "aprova", viaUnica: false };
+  const devices = { balanca: true, gaveta: true, cupomNfcePdf: false, peso: 0.75, cartao: "aprova", viaUnica: false, impressorasDesligadas: "" };
   const transactions = new Map();
   const events = [];
   function note(text) {
@@ -66,6 +74,18 @@ export async function startConnector({ port = 5000, folder }) {
       if (!String(xml ?? "").includes("<")) throw new Refusal("O XML da nota não chegou à impressora.");
       print("nfce", "xml", String(xml));
       printReceipts(comprovanteTef);
+    },
+    "/api/escpos/impressoras": () => ({ impressoras: bluetooth }),
+    "/api/escpos/imprime"({ endereco, host, porta, bytes }) {
+      const name = endereco ? bluetooth.find((printer) => printer.endereco === endereco)?.nome : host;
+      if (!name) throw new Refusal("A impressora não está pareada com este computador.");
+      if (host && !isPrivate(host)) throw new Refusal(`O endereço ${host} não é de uma impressora da rede da empresa.`);
+      const isOff = devices.impressorasDesligadas.split(/[\s,;]+/).some((off) => off && name.toLowerCase().includes(off.toLowerCase()));
+      if (isOff) throw new Refusal("A impressora não respondeu. Confira se está ligada e com papel.");
+      const content = Buffer.from(String(bytes ?? ""), "base64").toString("latin1");
+      // As paper shows it: without the commands between the lines.
+      const text = content.replace(/\x1d\(k..1[ACEQ].{1,2}|\x1d\(k..1P0/gs, "").replace(/\x1b@|\x1b[aE].|\x1dV./gs, "");
+      print("recibo", "txt", `${name}${porta ? `:${porta}` : ""}\n\n${text}`);
     },
     "/api/balanca/peso"() {
       if (!devices.balanca) throw new Refusal("A balança está desligada.");
@@ -234,6 +254,7 @@ function panel({ devices, events, files }) {
   <form>
     ${tick("balanca", "Balança")} <label>Peso (kg) <input type="number" name="peso" step="0.001" min="0" value="${devices.peso}"></label>
     ${tick("gaveta", "Gaveta de dinheiro")} ${tick("cupomNfcePdf", "Cupom da NFC-e em PDF")} ${tick("viaUnica", "Comprovante em via única")}
+    <label>Impressoras desligadas <input name="impressorasDesligadas" placeholder="192.168.0.50, portátil" value="${escape(devices.impressorasDesligadas)}"></label>
     <label>Cartão <select name="cartao">${option("aprova", "aprova")}${option("recusa", "recusa")}${option("perde", "aprova, e a resposta se perde")}${option("falha", "terminal fora do ar")}</select></label>
   </form>
   <h2>Impressões</h2>

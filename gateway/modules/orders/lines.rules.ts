@@ -45,7 +45,7 @@ rule(PedidoService.method.addProduct, ({ parentId = "", productId = "", product 
     const line = productLine(context, order, { ...product, id });
     const entered = withAlteration(context, order, id, ENTERED, line.nome, Number(line.quantidade));
     const lines = order.produtos ?? [];
-    const equal = salesSettings(context).agruparItensIguais ? lines.find((other) => sameItem(other, line)) : undefined;
+    const equal = salesSettings(context).agruparItensIguais ? lines.find((other) => sameItem(other, line) && !other.producaoEnviada) : undefined;
     if (equal) {
       const more = { ...equal, quantidade: Number(equal.quantidade) + Number(line.quantidade) };
       return { ...entered, produtos: lines.map((other) => (other === equal ? more : other)) };

@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { ImpressoraSchema } from "#schema/impressora/impressora_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -113,4 +114,21 @@ it("renews the service fee with the items", async () => {
   await shop.call(ana, "PUT", `/pedidos/${id}`, { id, pedido: { acrescimoPercentual: 10, acrescimoValor: 10 }, updateMask: { paths: ["acrescimo_percentual", "acrescimo_valor"] } });
   const more = await post(`/${id}/produtos`, { productId: "more", product: { produtoId: "vinho", quantidade: 1 } });
   expect([more.acrescimoValor, more.valorTotal]).toEqual([20, 220]);
+});
+
+it("sends each dish once to its printer, and again only when somebody asks", async () => {
+  const kitchen = ana.records(ImpressoraSchema).create({ nome: "Cozinha", grupo: "COZINHA", tipoConexao: "REDE", host: "192.168.0.9", porta: 9100, ativo: true });
+  ana.records(ProdutoSchema).create({ nome: "Pizza", un: "UN", valorUnitario: 43, situacao: "ATIVO", grupoProducao: "Cozinha" }, "pizza");
+  const id = await sale();
+  const dish = (line: string) => post(`/${id}/produtos`, { productId: line, product: { produtoId: "pizza", quantidade: 1 } });
+  const send = async (more = {}) =>
+    (await shop.call<{ jobs?: { impressora: { id: string }; itens: { itemId: string }[] }[] }>(ana, "POST", `/pedidos/${id}/producao`, more)).jobs?.map(({ impressora, itens }) => [impressora.id, itens.map(({ itemId }) => itemId)]) ?? [];
+  await dish("one");
+  expect(await send()).toEqual([[kitchen.id, ["one"]]]);
+  await shop.call(ana, "POST", `/pedidos/${id}/producao/confirma`, { itens: [{ itemId: "one", impresso: false, erro: "Sem papel" }] });
+  expect(await send()).toHaveLength(1);
+  await shop.call(ana, "POST", `/pedidos/${id}/producao/confirma`, { itens: [{ itemId: "one", impresso: true }] });
+  expect(await send()).toEqual([]);
+  await dish("two");
+  expect([await send(), await send({ reimprimir: true, itemIds: ["one"] })]).toEqual([[[kitchen.id, ["two"]]], [[kitchen.id, ["one"]]]]);
 });

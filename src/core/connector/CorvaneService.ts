@@ -163,6 +163,16 @@ export class CorvaneService extends ServiceTransport {
     await this.command("/nfe/imprime", { xml, comprovanteTef }, PRINT_MS);
   }
 
+  /** The Bluetooth printers that are paired with this machine. */
+  async listaImpressorasBluetooth(): Promise<{ endereco: string; nome: string }[]> {
+    return (await this.command<{ impressoras?: { endereco: string; nome: string }[] }>("/escpos/impressoras", {}, DEVICE_MS)).impressoras ?? [];
+  }
+
+  /** Sends a finished receipt to a paired printer, or to one in the company's own network. */
+  async imprimeBytes(printer: { endereco: string } | { host: string; porta: number }, bytes: Uint8Array): Promise<void> {
+    await this.command("/escpos/imprime", { ...printer, bytes: btoa(String.fromCharCode(...bytes)) }, PRINT_MS);
+  }
+
   /** What lies on the scale; 0 or less: nothing. */
   async lePeso(): Promise<number> {
     return Number((await this.command<{ peso?: number }>("/balanca/peso", {}, DEVICE_MS)).peso) || 0;

@@ -5,6 +5,7 @@ import { hasConsumption } from "@/modules/pos/shared/tables";
 
 const Pdv = () => import("./Pdv.vue");
 const MesasGrid = () => import("./MesasGrid.vue");
+const Impressora = () => import("./Impressora.vue");
 const FormaPagamento = () => import("./FormaPagamento.vue");
 
 export default defineModule({
@@ -12,6 +13,7 @@ export default defineModule({
   routes: [
     { path: "/pdv", name: "Pdv", component: Pdv, meta: { title: "Ponto de venda", iconClass: "ri-store-3-line" } },
     { path: "/mesas", name: "Mesas", component: MesasGrid, meta: { title: "Mesas", iconClass: "ri-restaurant-line" } },
+    { path: "/impressoras", name: "Impressora", component: Impressora, meta: { title: "Impressoras de produção", iconClass: "ri-printer-line" } },
     { path: "/formas-pagamento", name: "FormaPagamento", component: FormaPagamento, meta: { title: "Formas de pagamento", iconClass: "ri-bank-card-line" } },
   ],
   // The payment methods of one company are not those of the next.
@@ -25,8 +27,9 @@ export default defineModule({
       const hasTables = hasConsumption(useConfigStore().config?.vendas?.consumo);
       return { ...menuGroups.sales, items: hasTables ? [{ permission: "vendas.mesa.consulta", description: "Quem está em cada mesa; transferir, juntar, reservar", route: "/mesas" }] : [] };
     },
+    printers: () => ({ ...menuGroups.company, items: [{ permission: "sistema.impressora.consulta", description: "Para onde vão os itens da cozinha e do bar", route: "/impressoras" }] }),
     methods: () => ({ ...menuGroups.finance, items: [{ permission: "cadastros.formapagamento.consulta", description: "Taxas, parcelas e descontos de cada forma", route: "/formas-pagamento" }] }),
   },
   guests: { "Config:panels": [{ key: "MesasConfig", text: "Mesas e comandas", component: () => import("./MesasConfig.vue") }] },
-  screens: { FormaPagamento },
+  screens: { FormaPagamento, Impressora },
 });

@@ -16,6 +16,8 @@ import { type ItemModel, type PaymentEntry, PedidoService } from "@/modules/orde
 import { changeCents, isEffective } from "@/modules/orders/shared/totals";
 import { useOrderForm } from "@/modules/orders/shared/useOrderForm";
 import { useOrderPrints } from "@/modules/orders/shared/useOrderPrints";
+import { geraComprovanteVenda, geraCupomNfce } from "@/modules/pos/shared/cupomEscPos";
+import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "@/modules/pos/shared/receiptPrinter";
 import { readCharges, settleCharges } from "@/modules/pos/shared/charges";
 import { isBusyCharge } from "@/modules/pos/shared/usePagamento";
 import { PersonService } from "@/modules/people/shared/PersonService";
@@ -61,7 +63,14 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   const hasItems = computed(() => Boolean(sale.value.produtos?.length || sale.value.servicos?.length));
   const focusEntry = () => entry()?.focus();
 
-  const prints = useOrderPrints({ service, registrosParaImprimir: () => [service.record] });
+  /** The coupon of the NFC-e, from its signed XML. */
+  async function printReceipt(order: PedidoJson): Promise<boolean> {
+    if (!readReceiptPrinter()) return false;
+    await imprimeNaImpressoraBluetooth(async (colunas) => geraCupomNfce(await service.downloadNfceXml(order), colunas));
+    return true;
+  }
+
+  const prints = useOrderPrints({ service, registrosParaImprimir: () => [service.record], printReceipt });
   const form = useOrderForm({ service, frame: () => undefined, finalizaPedidoComNfce });
   const imprimeCupomAutomatico = computed(() => printsReceipt(state.imprimeCupomLocal, sales.value?.impressaoPadrao));
   watch(imprimeCupomAutomatico, (prints_) => (prints.state.imprimeCupomAutomatico = prints_), { immediate: true });
@@ -344,6 +353,12 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   function imprimeVenda(order: PedidoJson | undefined = service.record.id ? service.record : ultimaVenda.value): void {
     if (!order?.id) return $showMessage({ title: "Impressão de Pedido", type: "warning", message: "Não há venda para imprimir.", time: 2500 });
     if (order.nfceUrlDanfe) return void prints.imprimirDanfeNfe("nfce", order);
+    if (readReceiptPrinter()) {
+      const org = { ...app.currentOrg };
+      void imprimeNaImpressoraBluetooth((colunas) => geraComprovanteVenda(order, org, colunas)).catch((failure: unknown) =>
+        $showMessage({ title: "Impressora Bluetooth", type: "error", message: getErrorMessage(failure), time: LONG }));
+      return;
+    }
     printRoll(order, "Impressão de Pedido", "Pedido", (text) => $showMessage({ title: "Impressão de pedido", type: "error", message: `Pedido não impresso : ${text}` }));
   }
 
