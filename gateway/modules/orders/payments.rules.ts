@@ -14,6 +14,7 @@ import { rule } from "../../core/rules.ts";
 import { changeOrder, demandOpen, findLine, readOrder, settled, withEvent } from "./shared/orders.ts";
 import { demandRelease, demandSaleApproval, REFUND } from "./shared/releases.ts";
 import { cancelOrder } from "./shared/cancel.ts";
+import { receiveBy } from "./shared/receiving.ts";
 
 const money = (cents: Cents) => fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
 const today = () => {
@@ -180,6 +181,8 @@ export function withoutPayment(context: Context, order: PedidoJson, payment: Ped
   const changed = { ...kept, pagamentos: kept.pagamentos!.map((other) => (other.id === payment.id ? cancelled : other)) };
   return withEvent(context, changed, "PEDIDO_EVENT_TYPE_PAYMENT_CANCELED", `Pagamento de ${money(toCents(payment.valorPago))} em ${payment.formaPagamentoNome} cancelado: ${motivo}`);
 }
+
+receiveBy({ receive: (context, order, payments) => withPayments(context, order, payments, false), giveBack: withoutPayment });
 
 rule(PedidoService.method.cancelPayment, ({ parentId = "", paymentId = "", reason = "", cancelOrder: withOrder = false }, context) => {
   const motivo = reason.trim();

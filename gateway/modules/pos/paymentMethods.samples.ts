@@ -7,6 +7,10 @@ const plan = (count: number, taxa: number): ParcelasJson[] =>
 const methods: PaymentMethodJson[] = [
   { nome: "Dinheiro", tipoPagamento: "DINHEIRO", padrao: true },
   { nome: "Pix", tipoPagamento: "PIX", descontoPercentual: 5, disponivelCheckout: true, checkoutNomeTela: "Pix com 5% de desconto" },
+  {
+    nome: "Pix com QR code", tipoPagamento: "PIX", descontoPercentual: 5,
+    integration: { gateway: "GERENCIANET", gatewayAmbiente: "HOMOLOGACAO", gatewayPix: { chavePix: "12345678000195", segundosValidos: 900, cobrancaPresencial: true } },
+  },
   { nome: "Cartão de débito", tipoPagamento: "CARTAO DEBITO", taxaAdm: 1.49, adquirenteDiasRecebimentoTotal: 1 },
   { nome: "Cartão de crédito", tipoPagamento: "CARTAO CREDITO", taxaAdm: 2.89, adquirenteDiasRecebimentoTotal: 30, lancarContasReceber: true, disponivelCheckout: true, checkoutNomeTela: "Cartão de crédito" },
   { nome: "Crédito em 3 vezes", tipoPagamento: "CARTAO CREDITO", taxaAdm: 3.79, lancarContasReceber: true, parcelas: plan(3, 3.79), valorVendaMaiorQue: 90 },
@@ -18,6 +22,6 @@ const methods: PaymentMethodJson[] = [
 
 const sample: Sample = (context, size) => {
   const records = context.records(PaymentMethodSchema);
-  for (const method of size === "full" ? methods : methods.slice(0, 4)) records.create({ disponivelVenda: true, ...method });
+  for (const method of size === "full" ? methods : methods.slice(0, 5)) records.create({ disponivelVenda: true, ...method });
 };
 export default sample;

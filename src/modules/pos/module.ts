@@ -5,6 +5,7 @@ import { hasConsumption } from "@/modules/pos/shared/tables";
 
 const Pdv = () => import("./Pdv.vue");
 const MesasGrid = () => import("./MesasGrid.vue");
+const Transactions = () => import("./Transactions.vue");
 const Impressora = () => import("./Impressora.vue");
 const FormaPagamento = () => import("./FormaPagamento.vue");
 
@@ -13,6 +14,7 @@ export default defineModule({
   routes: [
     { path: "/pdv", name: "Pdv", component: Pdv, meta: { title: "Ponto de venda", iconClass: "ri-store-3-line" } },
     { path: "/mesas", name: "Mesas", component: MesasGrid, meta: { title: "Mesas", iconClass: "ri-restaurant-line" } },
+    { path: "/transacoes", name: "Transactions", component: Transactions, meta: { title: "Transações on-line", iconClass: "ri-secure-payment-line" } },
     { path: "/impressoras", name: "Impressora", component: Impressora, meta: { title: "Impressoras de produção", iconClass: "ri-printer-line" } },
     { path: "/formas-pagamento", name: "FormaPagamento", component: FormaPagamento, meta: { title: "Formas de pagamento", iconClass: "ri-bank-card-line" } },
   ],
@@ -27,6 +29,7 @@ export default defineModule({
       const hasTables = hasConsumption(useConfigStore().config?.vendas?.consumo);
       return { ...menuGroups.sales, items: hasTables ? [{ permission: "vendas.mesa.consulta", description: "Quem está em cada mesa; transferir, juntar, reservar", route: "/mesas" }] : [] };
     },
+    charges: () => ({ ...menuGroups.finance, items: [{ permission: "vendas.transacao.consulta", description: "Cobranças por Pix e gateway, e como estão", route: "/transacoes" }] }),
     printers: () => ({ ...menuGroups.company, items: [{ permission: "sistema.impressora.consulta", description: "Para onde vão os itens da cozinha e do bar", route: "/impressoras" }] }),
     methods: () => ({ ...menuGroups.finance, items: [{ permission: "cadastros.formapagamento.consulta", description: "Taxas, parcelas e descontos de cada forma", route: "/formas-pagamento" }] }),
   },

@@ -32,6 +32,8 @@ export interface PagamentoProps {
   /** Put the discount or surcharge of the whole sale on the sale; without them, they cannot be typed here. */
   aplicaDescontoCallback?: (value: number) => Promise<unknown>;
   aplicaAcrescimoCallback?: (value: number) => Promise<unknown>;
+  /** Reads the sale again, after the server has recorded a payment itself. */
+  atualizaVendaCallback?: () => Promise<unknown>;
   effectuatePaymentsCallback?: () => Promise<unknown>;
   funcCancelamento?: (payment: { transacao: PedidoPagamentoJson; motivo: string }) => Promise<unknown>;
 }
@@ -105,7 +107,10 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
     formasPagamentos.value = readForms(remembered(), tefOuPosPadrao());
     void nextTick(() => focusForm(0));
     try {
-      const fresh = (await methods.formasPagamentoDisponivelVenda()).map((method) => formOf(method, tefOuPosPadrao()));
+      const listed = (await methods.formasPagamentoDisponivelVenda()).map((method) => formOf(method, tefOuPosPadrao()));
+      // A charge belongs to one stored sale, and is money at once.
+      const mayCharge = props.pedidoIds?.length === 1 && !props.skipFinancialPostings;
+      const fresh = mayCharge ? listed : listed.filter(({ cobrancaPresencial }) => !cobrancaPresencial);
       const isFirst = !formasPagamentos.value.length;
       formasPagamentos.value = renewForms(formasPagamentos.value, fresh);
       remember(fresh);
@@ -300,7 +305,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
     if (!props.modelValue || (await trocaTabelaPelaForma())) return;
     if (!(await realizaTransacaoTef())) return;
     if (!(await gravaOutrosPagamentos())) return;
-    const pix = formasPagamentos.value.find(({ cobrancaPresencial, valor }) => cobrancaPresencial && Number(valor) > 0);
+    const pix = descontoFormasInfo.value.find(({ form, paid }) => form.cobrancaPresencial && paid > 0)?.form;
     if (pix) return pixPresencial(pix);
     void nextTick(() => focusForm(0));
     concluido();

@@ -1,0 +1,20 @@
+/** Payments that arrive from elsewhere, such as a Pix that the bank confirms, are taken like those of a till. */
+import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { Context } from "../../../core/context.ts";
+
+interface Receiving {
+  receive: (context: Context, order: PedidoJson, payments: readonly PedidoPagamentoJson[]) => PedidoJson;
+  giveBack: (context: Context, order: PedidoJson, payment: PedidoPagamentoJson, reason: string) => PedidoJson;
+}
+
+let rules: Receiving | undefined;
+/** Filled by the rules of payments. */
+export const receiveBy = (own: Receiving): void => void (rules = own);
+
+const known = (): Receiving => {
+  if (!rules) throw new Error("The rules of payments are not loaded.");
+  return rules;
+};
+export const receivePayments: Receiving["receive"] = (...given) => known().receive(...given);
+export const giveBackPayment: Receiving["giveBack"] = (...given) => known().giveBack(...given);

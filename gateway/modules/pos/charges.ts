@@ -1,0 +1,77 @@
+/** Charges through a payment gateway, and what becomes of them. */
+import { TransactionSchema, type TransactionJson, type TransactionStatusJson } from "#schema/checkout/checkout_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { Context } from "../../core/context.ts";
+import { Refusal } from "../../core/errors.ts";
+import type { Store } from "../../core/store.ts";
+import { changeOrder } from "../orders/shared/orders.ts";
+import { giveBackPayment, receivePayments } from "../orders/shared/receiving.ts";
+
+export const charges = (context: Context) => context.records(TransactionSchema);
+export const isOpen = ({ status }: TransactionJson) => status === "TRANSACTION_STATUS_PENDING";
+
+export function changeCharge(context: Context, charge: TransactionJson, changes: TransactionJson, description: string): TransactionJson {
+  const entry = { dateTime: new Date().toISOString(), status: changes.status ?? charge.status, description };
+  return charges(context).update(charge.id!, { ...charge, ...changes, history: [...(charge.history ?? []), entry] });
+}
+
+/** The bank acts for whoever made the charge. */
+export function contextOf(store: Store, orgId: string, { userId = "" }: TransactionJson): Context {
+  const user = store.get(UserSchema.typeName, "", userId)?.data as UserJson | undefined;
+  return new Context(store, { orgId, user });
+}
+
+/** What nobody paid in time is over. */
+export function withExpiry(context: Context, charge: TransactionJson): TransactionJson {
+  const isLate = isOpen(charge) && !charge.paid && charge.expiration && charge.expiration < new Date().toISOString();
+  return isLate ? changeCharge(context, charge, { status: "TRANSACTION_STATUS_EXPIRED" }, "Não foi paga a tempo") : charge;
+}
+
+/** The money is there: the sale gets its payment once, under the charge's own id. */
+export function settleCharge(context: Context, id: string): TransactionJson {
+  return context.transaction(() => {
+    const charge = withExpiry(context, charges(context).get(id));
+    if (!isOpen(charge)) return charge;
+    const review = charge.manualReview;
+    if (review?.required && review.status === "MANUAL_REVIEW_STATUS_PENDING") {
+      return charge.paid ? charge : changeCharge(context, charge, { paid: true }, "Pago; aguarda a revisão manual");
+    }
+    const payment = {
+      id, formaPagamentoId: charge.paymentMethodId, formaPagamentoNome: charge.paymentMethodName, valorPago: charge.value, pagamentoOnlineId: id,
+      transactionId: charge.transactionId, transactionNumber: String(charge.number ?? ""),
+    };
+    try {
+      changeOrder(context, charge.originId!, (order) => receivePayments(context, order, [payment]));
+    } catch (failure) {
+      if (!(failure instanceof Refusal)) throw failure;
+      // The sale was paid otherwise, or is gone: the payer gets his money back.
+      return changeCharge(context, charge, { status: "TRANSACTION_STATUS_REFUNDED", transactionReturn: failure.message }, `Devolvido: ${failure.message}`);
+    }
+    return changeCharge(context, charge, { status: "TRANSACTION_STATUS_AUTHORIZED", paid: true }, "Pago");
+  });
+}
+
+export function endCharge(context: Context, charge: TransactionJson, status: TransactionStatusJson, description: string): TransactionJson {
+  return isOpen(charge) ? changeCharge(context, charge, { status }, description) : charge;
+}
+
+/** Cancels an open charge, or gives back a paid one, with the payment that stands in the sale. */
+export function cancelCharge(context: Context, charge: TransactionJson, reason: string, withPayment: boolean): { charge: TransactionJson; order?: PedidoJson } {
+  const { user } = context.caller;
+  const cancelDetails = { code: "USER", userId: user?.id, userName: user?.name, reason, dateTime: new Date().toISOString() };
+  return context.transaction(() => {
+    if (isOpen(charge)) return { charge: changeCharge(context, charge, { status: "TRANSACTION_STATUS_CANCELED", cancelDetails }, `Cancelada: ${reason}`) };
+    if (charge.status !== "TRANSACTION_STATUS_AUTHORIZED") return { charge };
+    const order = withPayment
+      ? changeOrder(context, charge.originId!, (stored) => {
+          const payment = stored.pagamentos?.find(({ id, situacao }) => id === charge.id && situacao === "EFETIVADO");
+          return payment ? giveBackPayment(context, stored, payment, reason) : stored;
+        })
+      : undefined;
+    return { charge: changeCharge(context, charge, { status: "TRANSACTION_STATUS_REFUNDED", cancelDetails }, `Devolvida: ${reason}`), order };
+  });
+}
+
+export const amountOf = (value: unknown): number => fromCents(toCents(value as number));

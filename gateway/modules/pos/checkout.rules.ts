@@ -1,0 +1,144 @@
+/** Charges from the counter, the list of charges, and the page on which this machine plays the payer's bank. */
+import { CheckoutService, TransactionService, type TransactionJson } from "#schema/checkout/checkout_pb.js";
+import { OrgSchema } from "#schema/org/org_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { pixCode } from "../../../src/core/brazil/pix.ts";
+import { toCents } from "../../../src/core/money/money.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { openCents } from "../../../src/modules/orders/shared/totals.ts";
+import { Context } from "../../core/context.ts";
+import { invalid, notFound } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { definePage, demoPage, escapeHtml } from "../../core/pages.ts";
+import { path, rule } from "../../core/rules.ts";
+import type { Store } from "../../core/store.ts";
+import { readOrder } from "../orders/shared/orders.ts";
+import { amountOf, cancelCharge, changeCharge, charges, contextOf, endCharge, isOpen, settleCharge, withExpiry } from "./charges.ts";
+
+const USUAL_SECONDS = 600;
+
+rule(CheckoutService.method.pix, ({ paymentMethodId = "", originId = "", value = 0 }, context) => {
+  const order = readOrder(context, originId, "altera");
+  const method = context.records(PaymentMethodSchema).find(paymentMethodId);
+  const { gatewayPix, gateway, gatewayAmbiente } = method?.integration ?? {};
+  if (!method || method.tipoPagamento !== "PIX" || !gatewayPix?.chavePix) throw invalid("Esta forma de pagamento não tem uma chave Pix. Complete o cadastro.", "paymentMethodId");
+  const amount = toCents(value);
+  if (amount <= 0 || amount > openCents(order, { withEntered: true })) throw invalid("O valor da cobrança não confere com o que falta pagar.", "value");
+  const org = context.records(ConfigSchema).find(context.orgId);
+  const id = newId();
+  const txid = id.replace(/[^a-z\d]/gi, "").slice(0, 25);
+  const code = pixCode({ key: gatewayPix.chavePix, merchant: org?.nome2 || org?.nome || "Loja", city: org?.endCidade || "Brasil", amount, txid });
+  if (!code) throw invalid("A chave Pix do cadastro não é válida.", "paymentMethodId");
+  const policy = method.manualReviewPolicy;
+  const isReviewed = policy?.enabled && Number(policy.minAmount ?? 0) <= value;
+  const expiration = new Date(Date.now() + (gatewayPix.segundosValidos || USUAL_SECONDS) * 1000).toISOString();
+  const { user } = context.caller;
+  const charge = context.transaction(() =>
+    charges(context).create({
+      userId: user?.id, userName: user?.name, status: "TRANSACTION_STATUS_PENDING", number: charges(context).nextNumber("number"), paymentType: "PIX",
+      paymentMethodId, paymentMethodName: method.nome, paymentGateway: gateway, transactionId: txid, originId, originNumber: String(order.numero ?? ""), originType: order.tipo,
+      originDescription: documentLabel(order), currency: "BRL", value: amountOf(value), installments: 1, testEnvironment: gatewayAmbiente !== "PRODUCAO", expiration,
+      pixDetails: { id: txid, qrCodeString: code }, history: [{ dateTime: new Date().toISOString(), status: "TRANSACTION_STATUS_PENDING", description: "Cobrança criada" }],
+      ...(isReviewed && { manualReview: { required: true, status: "MANUAL_REVIEW_STATUS_PENDING" } }),
+    }, id));
+  return { status: charge.status, message: "", qrCodeString: code, expiration, transactionId: charge.id };
+});
+
+const ownCharge = (context: Context, id = "") => {
+  const charge = withExpiry(context, charges(context).get(id));
+  readOrder(context, charge.originId!);
+  return charge;
+};
+
+rule(CheckoutService.method.pixStatus, ({ id }, context) => {
+  const { status, transactionReturn } = ownCharge(context, id);
+  return { status, message: transactionReturn };
+});
+
+/** Whoever waits at the counter may give up; a charge that was paid meanwhile stays. */
+rule(CheckoutService.method.cancelPix, ({ id }, context) => {
+  const charge = endCharge(context, ownCharge(context, id), "TRANSACTION_STATUS_CANCELED", "Cancelada no caixa");
+  return { status: charge.status, message: "" };
+});
+
+// --- The list of charges
+
+const messages: Partial<Record<string, string>> = {
+  TRANSACTION_STATUS_PENDING: "Ainda não foi paga.", TRANSACTION_STATUS_AUTHORIZED: "Está paga.", TRANSACTION_STATUS_CANCELED: "Foi cancelada.", TRANSACTION_STATUS_EXPIRED: "Não foi paga a tempo.",
+  TRANSACTION_STATUS_REFUNDED: "Foi devolvida.", TRANSACTION_STATUS_REFUSED: "Foi recusada.",
+};
+
+rule(TransactionService.method.sync, ({ id = "" }, context) => {
+  const charge = withExpiry(context, charges(context).get(id));
+  const { status } = charge.paid && isOpen(charge) ? settleCharge(context, id) : charge;
+  return { status, message: messages[status ?? ""] ?? "" };
+});
+
+rule(TransactionService.method.simulate, ({ id = "" }, context) => {
+  if (!charges(context).get(id).testEnvironment) throw invalid("Só cobranças do ambiente de teste podem ser simuladas.");
+  return { transaction: settleCharge(context, id) };
+});
+
+rule(TransactionService.method.cancel, ({ id = "", reason = "", cancelOrderPayment = false }, context) => {
+  if (!reason.trim()) throw invalid("Informe o motivo do cancelamento.", "reason");
+  const { charge, order } = cancelCharge(context, withExpiry(context, charges(context).get(id)), reason.trim(), cancelOrderPayment);
+  return { status: charge.status, message: messages[charge.status ?? ""] ?? "", ...(order && { order }) };
+});
+
+function review(context: Context, id: string, reason: string, isApproved: boolean): TransactionJson {
+  const charge = charges(context).get(id);
+  if (reason.trim().length < 5) throw invalid("Informe um motivo com pelo menos 5 caracteres.", "reason");
+  if (charge.manualReview?.status !== "MANUAL_REVIEW_STATUS_PENDING") throw invalid("Esta cobrança não aguarda revisão.");
+  const { user } = context.caller;
+  const manualReview = {
+    required: true, status: isApproved ? "MANUAL_REVIEW_STATUS_APPROVED" : "MANUAL_REVIEW_STATUS_REJECTED",
+    reviewedByUserId: user?.id, reviewedByUserName: user?.name, reviewedAt: new Date().toISOString(), reason,
+  } as const;
+  return context.transaction(() => {
+    const decided = changeCharge(context, charge, { manualReview }, `${isApproved ? "Revisão aprovada" : "Revisão reprovada"}: ${reason}`);
+    if (isApproved) return decided.paid ? settleCharge(context, id) : decided;
+    return endCharge(context, decided, decided.paid ? "TRANSACTION_STATUS_REFUNDED" : "TRANSACTION_STATUS_REFUSED", "Reprovada na revisão");
+  });
+}
+rule(TransactionService.method.approveReview, ({ id = "", reason = "" }, context) => ({ transaction: review(context, id, reason, true) }));
+rule(TransactionService.method.rejectReview, ({ id = "", reason = "" }, context) => ({ transaction: review(context, id, reason, false) }));
+
+// --- The payer's bank
+
+const openCharges = (store: Store) =>
+  store.list(OrgSchema.typeName, "").flatMap(({ id: org }) =>
+    charges(new Context(store, { orgId: org })).list({ match: { status: "TRANSACTION_STATUS_PENDING" } }).filter(({ paid }) => !paid).map((data) => ({ org, data })));
+
+path(
+  "POST",
+  "/public/banco-pix",
+  (body, context) => {
+    const { id, action } = body as { id?: string; action?: string };
+    const found = openCharges(context.store).find(({ data }) => data.id === id);
+    if (!found) throw notFound("A cobrança não está mais aberta.");
+    const own = contextOf(context.store, found.org, found.data);
+    if (action === "pay") settleCharge(own, id!);
+    else endCharge(own, found.data, action === "expire" ? "TRANSACTION_STATUS_EXPIRED" : "TRANSACTION_STATUS_REFUSED", action === "expire" ? "Não foi paga a tempo" : "Recusada pelo banco");
+    return {};
+  },
+  { public: true },
+);
+
+definePage("/banco-pix", (store) => {
+  const rows = openCharges(store).map(({ data: { id = "", value, originDescription = "", pixDetails } }) => `<form data-id="${escapeHtml(id)}">
+    <strong>${escapeHtml(Number(value).toLocaleString("pt-BR", { style: "currency", currency: "BRL" }))}</strong> ${escapeHtml(originDescription)}
+    <p class="intro">${escapeHtml(pixDetails?.qrCodeString ?? "")}</p>
+    <button name="pay">Pagar</button> <button name="refuse">Recusar</button> <button name="expire">Expirar</button></form>`);
+  return demoPage({
+    title: "Banco do cliente",
+    intro: "Aqui o cliente paga as cobranças Pix deste servidor. Nenhum dinheiro se move.",
+    body: rows.join("") || "<p>Nenhuma cobrança aberta.</p>",
+    style: "form { margin-top: 16px; padding: 16px 20px; border: 1px solid var(--line); border-radius: 10px; background: var(--card); } p { overflow-wrap: anywhere; } button { padding: 6px 14px; font: inherit; }",
+    script: `for (const form of document.querySelectorAll("form")) form.addEventListener("submit", async (event) => {
+      event.preventDefault();
+      const answer = await fetch("/api/public/banco-pix", { method: "POST", body: JSON.stringify({ id: form.dataset.id, action: event.submitter.name }) });
+      if (answer.ok) location.reload(); else alert((await answer.json()).message);
+    });`,
+  });
+});

@@ -1,0 +1,59 @@
+import { TransactionService as calls } from "#schema/checkout/checkout_calls.js";
+import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
+import { BaseCrudService } from "@/core/services/BaseCrudService";
+
+export const transactionStatuses = {
+  TRANSACTION_STATUS_PENDING: ["Aguardando", "warning"],
+  TRANSACTION_STATUS_AUTHORIZED: ["Paga", "success"],
+  TRANSACTION_STATUS_REFUSED: ["Recusada", "danger"],
+  TRANSACTION_STATUS_CANCELED: ["Cancelada", "default"],
+  TRANSACTION_STATUS_EXPIRED: ["Expirada", "default"],
+  TRANSACTION_STATUS_REFUNDED: ["Devolvida", "info"],
+  TRANSACTION_STATUS_ERROR: ["Erro", "danger"],
+} as const;
+
+/** Charges that went through a payment gateway. */
+export class TransactionService extends BaseCrudService<TransactionJson> {
+  constructor() {
+    super({
+      calls: { list: calls.list, get: calls.get },
+      entityKey: "transaction",
+      filterModule: "transacao",
+      findGridColumns: [
+        { name: "status", caption: "Situação", width: 130, cellTemplate: "custom-column-status" },
+        { name: "number", caption: "Número", width: 90 },
+        { name: "createdAt", caption: "Data/Hora", type: "datetime", width: 150 },
+        { name: "originDescription", caption: "Documento", width: "*", minWidth: 180 },
+        { name: "paymentMethodName", caption: "Forma de pagamento", width: 190 },
+        { name: "value", caption: "Valor", type: "currency", width: 120 },
+        { name: "manualReview.status", caption: "Revisão", width: 130, cellTemplate: "custom-column-review" },
+      ],
+      findFilters: [],
+    });
+    this.setRecord();
+  }
+
+  async syncTransaction(id: string) {
+    return this.call(calls.sync, { id, syncTrigger: "SYNC_TRIGGER_USER" }, { skipDedup: true });
+  }
+
+  simulatePayment(id: string) {
+    return this.call(calls.simulate, { id });
+  }
+
+  approveManualReview(id: string, reason: string) {
+    return this.call(calls.approveReview, { id, reason });
+  }
+
+  rejectManualReview(id: string, reason: string) {
+    return this.call(calls.rejectReview, { id, reason });
+  }
+
+  /** The payment of the sale goes with the charge. What was not undone counts as a failure. */
+  async cancelTransaction(id: string, reason: string) {
+    const answer = await this.call(calls.cancel, { id, reason, cancelOrderPayment: true });
+    const isUndone = answer.status === "TRANSACTION_STATUS_CANCELED" || answer.status === "TRANSACTION_STATUS_REFUNDED";
+    if (!isUndone) throw new Error(answer.message || "A cobrança não foi cancelada.");
+    return answer;
+  }
+}
