@@ -1,8 +1,9 @@
 import { TransactionService as calls } from "#schema/checkout/checkout_calls.js";
 import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
+import { statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 
-export const transactionStatuses = {
+const statuses = {
   TRANSACTION_STATUS_PENDING: ["Aguardando", "warning"],
   TRANSACTION_STATUS_AUTHORIZED: ["Paga", "success"],
   TRANSACTION_STATUS_REFUSED: ["Recusada", "danger"],
@@ -12,6 +13,12 @@ export const transactionStatuses = {
   TRANSACTION_STATUS_ERROR: ["Erro", "danger"],
 } as const;
 
+const statusBadge = ({ status = "TRANSACTION_STATUS_PENDING" }: TransactionJson) => {
+  const [text, kind] = statuses[status as keyof typeof statuses] ?? ["", "default"];
+  return statusBadgeHtml(text, kind);
+};
+const reviews: Record<string, string> = { MANUAL_REVIEW_STATUS_PENDING: "Pendente", MANUAL_REVIEW_STATUS_APPROVED: "Aprovada", MANUAL_REVIEW_STATUS_REJECTED: "Reprovada" };
+
 /** Charges that went through a payment gateway. */
 export class TransactionService extends BaseCrudService<TransactionJson> {
   constructor() {
@@ -20,13 +27,13 @@ export class TransactionService extends BaseCrudService<TransactionJson> {
       entityKey: "transaction",
       filterModule: "transacao",
       findGridColumns: [
-        { name: "status", caption: "Situação", width: 130, cellTemplate: "custom-column-status" },
+        { name: "status", caption: "Situação", width: 130, cellTemplate: (_cell, { data }: { data: TransactionJson }) => statusBadge(data) },
         { name: "number", caption: "Número", width: 90 },
         { name: "createdAt", caption: "Data/Hora", type: "datetime", width: 150 },
         { name: "originDescription", caption: "Documento", width: "*", minWidth: 180 },
         { name: "paymentMethodName", caption: "Forma de pagamento", width: 190 },
         { name: "value", caption: "Valor", type: "currency", width: 120 },
-        { name: "manualReview.status", caption: "Revisão", width: 130, cellTemplate: "custom-column-review" },
+        { name: "manualReview.status", caption: "Revisão", width: 130, calculateCellValue: ({ manualReview }: TransactionJson) => reviews[manualReview?.status ?? ""] ?? "" },
       ],
       findFilters: [],
     });
