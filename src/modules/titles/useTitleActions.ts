@@ -9,6 +9,7 @@ import type { NoticeType } from "@/core/stores/notice";
 import { type ErrorRecord, errorRecord, getErrorMessage } from "@/core/services/errors";
 import { OnceKey } from "@/core/services/once";
 import type { ContaService, JointChange, JointSettlement } from "@/modules/titles/shared/ContaService";
+import { importaContasIa } from "./importaContasIa";
 import { montaRecibo, personProblem, referenteDasContas } from "./receiptOfTitles";
 
 type Screen = InstanceType<typeof CrudScreen>;
@@ -68,6 +69,8 @@ export function useTitleActions(service: ContaService, screen: Ref<Screen | null
   const once = { merge: new OnceKey(), clone: new OnceKey(), change: new OnceKey(), settle: new OnceKey() };
   const selectedIds = () => selectedRecords.value.flatMap(({ id }) => id || []);
   const reload = () => screen.value?.reloadList();
+
+  const reading = importaContasIa(service, reload);
 
   function tell(title: string, type: "success" | "warning" | "error" | "info", text: string, error?: unknown) {
     const entries = (error as Partial<ErrorRecord> | undefined)?.messageList ?? [];
@@ -246,7 +249,7 @@ export function useTitleActions(service: ContaService, screen: Ref<Screen | null
   }
 
   return {
-    state, selectedRecords, selectedIds, reload, tell,
+    state, selectedRecords, selectedIds, reload, tell, reading,
     clonar, gerarBoleto, enviarCobranca, mesclaContas, executaAlteracaoConjunta, executaFaturamentoConjunto, cancelar,
     imprimeRecibo, imprimeReciboConsolidado, criaReciboDasContas, imprimirDuplicata,
   };
