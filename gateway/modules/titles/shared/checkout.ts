@@ -6,11 +6,12 @@ import { makeBoleto } from "../../../../src/core/brazil/boleto.ts";
 import { pixCode } from "../../../../src/core/brazil/pix.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
+import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import type { Store } from "../../../core/store.ts";
-import { debtOn } from "./debt.ts";
+import { debtOn, inReais } from "./debt.ts";
 import { bookPayment, keepTitle, titles } from "./titles.ts";
 
 const KEYS = "gateway.CheckoutKey";
@@ -52,11 +53,14 @@ export function findCharge(store: Store, code: string): OpenCharge | undefined {
   return { context, title };
 }
 
+/** Banks here take reais. */
+const toPay = (title: ContasJson, day = today()) => toCents(inReais(title, fromCents(debtOn(title, day).total)));
+
 export function pixOf(context: Context, title: ContasJson): string {
   const org = context.orgs.find(context.orgId);
   const method = context.records(PaymentMethodSchema).list({ match: { tipoPagamento: "PIX" } }).find(({ integration }) => integration?.gatewayPix?.chavePix);
   const key = method?.integration?.gatewayPix?.chavePix || (org?.cpfCnpj ?? "").replace(/\D/g, "");
-  return pixCode({ key, merchant: org?.orgCodinome || org?.name || "", city: org?.endCidade || "BELO HORIZONTE", amount: debtOn(title).total, txid: keyIn(title.checkoutUrl) });
+  return pixCode({ key, merchant: org?.orgCodinome || org?.name || "", city: org?.endCidade || "BELO HORIZONTE", amount: toPay(title), txid: keyIn(title.checkoutUrl) });
 }
 
 /** The customer has paid at his bank: the day's whole debt. Paying twice is refused, as the title is settled. */
@@ -82,7 +86,7 @@ export function boletoOf(title: ContasJson, agreement = "", wallet = "") {
   // An overdue title gets a boleto for today, with what is owed today.
   const due = dayOf(title.vencimento!);
   const day = due < today() ? today() : due;
-  return { ...makeBoleto(BANK, day, debtOn(title, day).total, free), day };
+  return { ...makeBoleto(BANK, day, toPay(title, day), free), day };
 }
 
 export function keepBoleto(context: Context, title: ContasJson, boleto: { line: string; day: string }, terms: ContasJson): ContasJson {
