@@ -4,3 +4,10 @@ export const taxRegimes = [
   { text: "Simples Nacional", value: "SIMPLES" },
   { text: "Regime normal (lucro presumido ou real)", value: "NORMAL" },
 ];
+
+/** Which taxes a company of the Simples pays with it. */
+export const simplesAssessments = [
+  { text: "Tudo pelo Simples Nacional", value: 1 },
+  { text: "ISSQN fora do Simples Nacional", value: 2 },
+  { text: "Todos os tributos fora do Simples Nacional", value: 3 },
+];

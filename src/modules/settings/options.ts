@@ -54,12 +54,6 @@ export const renewPricingModeOptions: Option<ContractRenewPricingJson>[] = [
   { text: "Clonar valores existentes", value: "CONTRACT_RENEW_PRICING_CLONE" },
 ];
 
-export const simplesAssessments = [
-  { text: "Tudo pelo Simples Nacional", value: 1 },
-  { text: "ISSQN fora do Simples Nacional", value: 2 },
-  { text: "Todos os tributos fora do Simples Nacional", value: 3 },
-];
-
 export const environments: Option<AmbientePadraoJson>[] = [
   { text: "Produção", value: "AMBIENTE_PADRAO_PRODUCAO" },
   { text: "Homologação (testes)", value: "AMBIENTE_PADRAO_HOMOLOGACAO" },

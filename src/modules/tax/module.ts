@@ -8,11 +8,18 @@ const CfopEntrada = () => import("./CfopEntrada.vue");
 const Ncm = () => import("./Ncm.vue");
 const Anp = () => import("./Anp.vue");
 
+const Emitente = () => import("./Emitente.vue");
+const AssistenteFiscal = () => import("./AssistenteFiscal.vue");
+const DashboardNfStatWs = () => import("./DashboardNfStatWs.vue");
+
 const registers = [
+  { path: "/painel-dfe", name: "DashboardDfe", component: () => import("./DashboardDfe.vue"), title: "Painel de DF-e", icon: "ri-bar-chart-box-line", permission: "fiscal.dashboard", description: "Notas emitidas, impostos e a situação da SEFAZ" },
+  { path: "/assistente-fiscal", name: "AssistenteFiscalPagina", component: () => import("./AssistenteFiscalPagina.vue"), title: "Pronto para emitir?", icon: "ri-checkbox-multiple-line", permission: "sistema.config", description: "O que falta para emitir NFC-e e NFS-e" },
   { path: "/tributacoes", name: "Tributacao", component: Tributacao, title: "Tributações", icon: "ri-percent-line", permission: "fiscal.tributacao", description: "Regras de impostos dos produtos" },
   { path: "/cfops", name: "Cfop", component: Cfop, title: "CFOP", icon: "ri-arrow-left-right-line", permission: "fiscal.cfop", description: "Códigos das operações fiscais" },
   { path: "/cfops-entrada", name: "CfopEntrada", component: CfopEntrada, title: "CFOP de entrada", icon: "ri-login-box-line", permission: "fiscal.cfop", description: "Com que código as compras entram" },
   { path: "/ncm", name: "Ncm", component: Ncm, title: "NCM", icon: "ri-barcode-box-line", permission: "fiscal.ncm", description: "Códigos das mercadorias e impostos no preço" },
+  { path: "/emitentes", name: "Emitente", component: Emitente, title: "Emitentes", icon: "ri-building-2-line", permission: "fiscal.emitente", description: "Empresas que emitem documentos fiscais" },
 ];
 
 provideTaxation(async () => new (await import("./shared/TributacaoService")).TributacaoService());
@@ -26,5 +33,5 @@ export default defineModule({
       items: registers.map(({ path, permission, description }) => ({ route: path, permission: `${permission}.consulta`, description })),
     }),
   },
-  screens: { Tributacao, Cfop, CfopEntrada, Ncm, Anp },
+  screens: { Tributacao, Cfop, CfopEntrada, Ncm, Anp, Emitente, AssistenteFiscal, DashboardNfStatWs },
 });

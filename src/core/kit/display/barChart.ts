@@ -2,6 +2,7 @@ import { BarChart, LineChart } from "echarts/charts";
 import { GridComponent, LegendComponent, TitleComponent, TooltipComponent } from "echarts/components";
 import { init, use } from "echarts/core";
 import { CanvasRenderer } from "echarts/renderers";
+import { sanitizeHtml } from "@/core/format/html";
 
 export interface ChartData {
   labels?: string[];
@@ -10,6 +11,8 @@ export interface ChartData {
   stacked?: boolean;
   /** How values are written, such as `formataDinheiro`. */
   format?: (value: number) => string;
+  /** Markup for the bars of a label, in place of the usual list; nothing: no tooltip. All text in it is escaped. */
+  tooltip?: (index: number) => string | undefined;
 }
 
 use([BarChart, LineChart, GridComponent, LegendComponent, TitleComponent, TooltipComponent, CanvasRenderer]);
@@ -19,7 +22,7 @@ export function createBarChart(element: HTMLElement, title: string) {
   const chart = init(element);
   const color = (name: string) => getComputedStyle(element).getPropertyValue(name).trim();
 
-  function draw({ labels = [], datasets = [], stacked, format }: ChartData) {
+  function draw({ labels = [], datasets = [], stacked, format, tooltip }: ChartData) {
     const text = { color: color("--text") };
     const line = { lineStyle: { color: color("--line") } };
     chart.setOption(
@@ -28,7 +31,12 @@ export function createBarChart(element: HTMLElement, title: string) {
         color: ["--accent", "--info", "--warning", "--success", "--danger"].map(color),
         title: { text: title, left: "center", textStyle: { ...text, fontSize: 14 } },
         legend: { top: title ? 28 : 0, textStyle: text },
-        tooltip: { trigger: "axis", confine: true, valueFormatter: format && ((value: unknown) => format(Number(value ?? 0))) },
+        tooltip: {
+          trigger: "axis",
+          confine: true,
+          formatter: tooltip && ((bars: { dataIndex: number }[]) => sanitizeHtml(tooltip(bars[0]?.dataIndex ?? 0) ?? "")),
+          valueFormatter: format && ((value: unknown) => format(Number(value ?? 0))),
+        },
         grid: { top: title ? 72 : 44, left: 8, right: 8, bottom: 8, containLabel: true },
         xAxis: { type: "category", data: labels, axisLabel: text, axisLine: line },
         yAxis: { type: "value", min: 0, axisLabel: { ...text, formatter: format }, splitLine: line },

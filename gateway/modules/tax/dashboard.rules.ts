@@ -1,0 +1,110 @@
+/** What the fiscal documents of a period amount to. */
+import { DashboardDfeService, type DashboardMesJson, type DashboardResumoJson } from "#schema/dfe/dashboard_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
+import { addMonths, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
+import { fromCents, toCents, type Decimal } from "../../../src/core/money/money.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { daySpan } from "../../core/zone.ts";
+import { cfopTable } from "./shared/tables.ts";
+
+const MOST_DAYS = 750;
+/** The months shown side by side, up to the end of the period. */
+const MONTHS = 6;
+
+const during = (start: Day, end: Day): FilterConditionJson[] => [
+  { fieldName: "dataHoraEmissao", fieldType: "DATE_TIME", operator: "GTE", value: start },
+  { fieldName: "dataHoraEmissao", fieldType: "DATE_TIME", operator: "LTE", value: end },
+];
+
+const issued = ["nfe", "nfce"];
+const groups = {
+  autorizadas: ["AUTORIZADA"],
+  canceladas: ["CANCELADA"],
+  rejeitadas: ["REJEITADA", "INCONSISTENTE", "DENEGADA"],
+  pendentes: ["PENDENTE", "DIGITADA"],
+};
+
+function monthly(context: Context, first: Day, last: Day): DashboardMesJson[] {
+  const notes = context.records(NfeSchema);
+  const start = [first, addMonths(`${last.slice(0, 7)}-01`, 1 - MONTHS)].sort()[0]!.slice(0, 7);
+  const months: DashboardMesJson[] = [];
+  for (let month = start; month <= last.slice(0, 7); month = addMonths(`${month}-01`, 1).slice(0, 7)) {
+    const conditions = during(`${month}-01`, addMonths(`${month}-01`, 1));
+    // Up to the day before the next month begins.
+    conditions[1] = { ...conditions[1]!, operator: "LT" };
+    const row: Record<string, string | number> = { mes: month };
+    for (const [name, situacao] of Object.entries(groups)) {
+      const query = { match: { tipo: issued, situacao }, conditions };
+      row[name] = notes.count(query);
+      row[`${name}Valor`] = row[name] ? notes.sum("total", query) : 0;
+    }
+    months.push(row as DashboardMesJson);
+  }
+  return months;
+}
+
+const taxes = [
+  ["ICMS", "valorIcms"],
+  ["ICMS-ST", "valorIcmsSt"],
+  ["DIFAL", "valorIcmsIntereDestino"],
+  ["IPI", "valorIpi"],
+  ["PIS", "valorPis"],
+  ["COFINS", "valorCofins"],
+  ["IBS", "valorIbs"],
+  ["CBS", "valorCbs"],
+] as const satisfies [string, keyof NfeJson][];
+
+const purposes: Record<string, string> = { nor: "Normal", com: "Complementar", aju: "Ajuste", dev: "Devolução", cred: "Nota de crédito", deb: "Nota de débito" };
+
+/** Counts and cents by a key. */
+class Sums extends Map<string, { quantidade: number; cents: number }> {
+  add(key: string, value: Decimal): void {
+    const { quantidade, cents } = this.get(key) ?? { quantidade: 0, cents: 0 };
+    this.set(key, { quantidade: quantidade + 1, cents: cents + toCents(value) });
+  }
+
+  rows(): { key: string; quantidade: number; valor: number }[] {
+    return [...this].map(([key, { quantidade, cents }]) => ({ key, quantidade, valor: fromCents(cents) })).sort((a, b) => b.valor - a.valor);
+  }
+}
+
+rule(DashboardDfeService.method.getDashboardSummary, ({ inicio = "", fim = "" }, context) => {
+  if (!daySpan(inicio) || !daySpan(fim) || fim < inicio) throw invalid("Escolha um período que comece antes de terminar.", "inicio");
+  if (daysBetween(inicio, fim) > MOST_DAYS) throw invalid("Escolha um período de até dois anos.", "fim");
+  const notes = context.records(NfeSchema);
+  const conditions = during(inicio, fim);
+  const count = (situacao: string[]) => notes.count({ match: { tipo: issued, situacao }, conditions });
+
+  const [kinds, cfops, finalities, totals] = [new Sums(), new Sums(), new Sums(), new Sums()];
+  for (const note of notes.iterate({ match: { situacao: ["AUTORIZADA", "ACEITA"] }, conditions })) {
+    kinds.add(note.tipo!, note.total as Decimal);
+    if (!issued.includes(note.tipo!)) continue;
+    finalities.add(note.finalidadeEmissao || "nor", note.total as Decimal);
+    for (const [name, member] of taxes) totals.add(name, note[member] as Decimal);
+    for (const { cfop = "", subtotal } of note.produtos ?? []) cfops.add(cfop, subtotal as Decimal);
+  }
+  const own = kinds.rows().filter(({ key }) => issued.includes(key));
+  const autorizadas = own.reduce((sum, { quantidade }) => sum + quantidade, 0);
+  const valor = fromCents(own.reduce((sum, row) => sum + toCents(row.valor), 0));
+  const impostos = totals.rows().filter((row) => row.valor > 0).map(({ key: nome, valor }) => ({ nome, valor }));
+  const table = cfopTable(context);
+  return {
+    kpis: {
+      autorizadas,
+      valor,
+      valorMedio: autorizadas ? fromCents(Math.round(toCents(valor) / autorizadas)) : 0,
+      impostos: fromCents(impostos.reduce((sum, tax) => sum + toCents(tax.valor), 0)),
+      canceladas: count(groups.canceladas),
+      comProblema: count(groups.rejeitadas),
+      pendentes: count(groups.pendentes),
+    },
+    resumos: kinds.rows().map(({ key: tipo, ...row }): DashboardResumoJson => ({ tipo, ...row })),
+    statusMensal: monthly(context, inicio, fim),
+    impostos,
+    cfops: cfops.rows().map(({ key: cfop, ...row }) => ({ cfop, descricao: cfop ? table.find(cfop)?.descricao : "Sem CFOP", ...row })),
+    resumoPorFinalidade: finalities.rows().map(({ key, ...row }) => ({ finalidade: purposes[key] ?? key, ...row })),
+  };
+});
