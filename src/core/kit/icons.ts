@@ -16,6 +16,7 @@ const names: Record<string, string> = {
   print: "ri-printer-line",
   find: "ri-search-line",
   refresh: "ri-refresh-line",
+  sync: "ri-refresh-line",
   download: "ri-download-2-line",
   upload: "ri-upload-2-line",
   copy: "ri-file-copy-line",

@@ -1,0 +1,187 @@
+/** The ICMS and IPI books of a month, from its fiscal notes. */
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import { NfeSchema, type NfeJson, type NfePessoaJson } from "#schema/nfe/nfe_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
+import { dayOf } from "../../../../src/core/money/days.ts";
+import { addDays, addMonths } from "../../../../src/core/money/dueDates.ts";
+import { fromCents, toCents, type Cents, type Decimal } from "../../../../src/core/money/money.ts";
+import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
+import type { Context } from "../../../core/context.ts";
+import { issuerOf } from "../../nfe/shared/issuer.ts";
+import { amount, fileDay, SpedFile } from "./spedFile.ts";
+import { entryOperation } from "./tables.ts";
+
+/** Versions of the layout, by the first month for which each is used. */
+const versions: [from: string, version: string][] = [["2026-01", "020"], ["2025-01", "019"], ["2024-01", "018"], ["", "017"]];
+
+const situations: Record<string, string> = { AUTORIZADA: "00", CANCELADA: "02", DENEGADA: "04", INUTILIZADA: "05" };
+const freights: Record<string, string> = { emi: "0", des: "1", ter: "2" };
+
+export interface Books {
+  text: string;
+  lines: number;
+  notes: number;
+  /** ICMS that was not used up. */
+  credit: number;
+  avisos: string[];
+}
+
+interface Sums {
+  operation: Cents;
+  base: Cents;
+  icms: Cents;
+  stBase: Cents;
+  st: Cents;
+  reduction: Cents;
+  ipi: Cents;
+}
+
+const names = (list: readonly string[], most = 5) => `${list.slice(0, most).join(", ")}${list.length > most ? ` e mais ${list.length - most}` : ""}`;
+
+export function writeBooks(context: Context, { competencia = "", finalidade, perfil }: SpedFiscalJson, creditBefore: number): Books {
+  const first = `${competencia}-01`;
+  const last = addDays(addMonths(first, 1), -1);
+  const issuer = issuerOf(context);
+  const file = new SpedFile();
+  const isSimples = issuer.regime !== "NORMAL";
+
+  const people = new Map<string, NfePessoaJson>();
+  const items = new Map<string, NfeProdutoJson>();
+  const units = new Set<string>();
+  let [debits, credits, notes] = [0, 0, 0];
+
+  const partner = (pessoa: NfePessoaJson = {}): string => {
+    const document = onlyCpfCnpj(pessoa.cpfCnpj);
+    if (!document && !pessoa.nome) return "";
+    const code = document || (pessoa.id ?? "").slice(-12);
+    if (!people.has(code)) people.set(code, pessoa);
+    return code;
+  };
+
+  function book(note: NfeJson): void {
+    const isIncoming = note.tipo === "nfeentrada";
+    const isConsumer = note.tipo === "nfce";
+    const situation = isIncoming ? "00" : situations[note.situacao ?? ""]!;
+    const head = [isIncoming || note.tipoOperacao === "e" ? "0" : "1", isIncoming ? "1" : "0"];
+    const model = isConsumer ? "65" : "55";
+    notes++;
+    if (situation !== "00") {
+      file.add("C100", ...head, "", model, situation, note.serie, note.numero, note.chave, ...Array<string>(20).fill(""));
+      return;
+    }
+    const issued = dayOf(note.dataHoraEmissao!);
+    const entered = isIncoming ? dayOf(note.entradaDataHoraAceiteRejeicao ?? note.dataHoraEmissao!) : dayOf(note.dataHoraSaida ?? note.dataHoraEmissao!);
+    const money = (value: Decimal) => amount(value);
+    // Consumer notes leave out what concerns companies.
+    const business = (value: Decimal) => (isConsumer ? "" : amount(value));
+    const takesCredit = !isIncoming || !isSimples;
+    file.add(
+      "C100", ...head, isConsumer ? "" : partner(note.pessoa), model, situation, note.serie, note.numero, note.chave, fileDay(issued), isConsumer ? "" : fileDay(entered),
+      money(note.total as Decimal), note.duplicatas?.length ? "1" : "0", money(note.totalDesconto as Decimal), "0,00", money(note.subtotal as Decimal), freights[note.transpModFrete ?? ""] ?? "9",
+      money(note.totalFrete as Decimal), money(note.totalSeguro as Decimal), money(note.totalOutrasDespesas as Decimal),
+      money(takesCredit ? (note.valorIcmsBc as Decimal) : 0), money(takesCredit ? (note.valorIcms as Decimal) : 0),
+      business(note.valorIcmsStBc as Decimal), business(note.valorIcmsSt as Decimal), business(note.valorIpi as Decimal), business(note.valorPis as Decimal), business(note.valorCofins as Decimal), business(0), business(0),
+    );
+
+    const sums = new Map<string, Sums>();
+    (note.produtos ?? []).forEach((item, index) => {
+      const { icms = {}, ipi = {}, pis = {}, cofins = {} } = item.impostos ?? {};
+      const entry = isIncoming ? entryOperation(context, item.cfop ?? "", { ownUse: item.naturezaOperacao === "Uso e consumo" }) : undefined;
+      const cfop = entry?.cfop ?? item.cfop ?? "";
+      const code = (icms.origem || "0") + (isIncoming ? (entry?.icmsCst || icms.cst?.slice(-2) || "90") : (icms.cst ?? "90"));
+      const rate = takesCredit && icms.valor ? icms.aliquota : 0;
+      const own = takesCredit ? { base: toCents(icms.baseValor as Decimal), icms: toCents(icms.valor as Decimal) } : { base: 0, icms: 0 };
+      if (isIncoming) {
+        const key = item.codigo || item.produtoId || String(index + 1);
+        if (!items.has(key)) items.set(key, item);
+        const unit = (item.un || "UN").toUpperCase();
+        units.add(unit);
+        file.add(
+          "C170", index + 1, key, "", amount(item.quantidade as Decimal, 5), unit, money(item.total as Decimal), money(item.descontoRateado as Decimal), "0", code, cfop, "",
+          money(fromCents(own.base)), money(rate as Decimal), money(fromCents(own.icms)), money(icms.stBaseValor as Decimal), money(icms.stAliquota as Decimal), money(icms.stValor as Decimal), "0",
+          "", "", money(ipi.baseValor as Decimal), money(ipi.aliquota as Decimal), money(ipi.valor as Decimal),
+          "", money(pis.baseValor as Decimal), amount(pis.aliquota as Decimal, 4), "", "", money(pis.valor as Decimal),
+          "", money(cofins.baseValor as Decimal), amount(cofins.aliquota as Decimal, 4), "", "", money(cofins.valor as Decimal), "", "",
+        );
+      }
+      const key = `${code}|${cfop}|${money(rate as Decimal)}`;
+      const sum = sums.get(key) ?? { operation: 0, base: 0, icms: 0, stBase: 0, st: 0, reduction: 0, ipi: 0 };
+      const additions = [item.subtotal ?? 0, item.valorFrete, item.valorSeguro, item.valorOutrasDespesas, icms.stValor, icms.stFcpValor, ipi.valor];
+      sum.operation += additions.reduce<number>((total, value) => total + toCents(value as Decimal), 0);
+      sum.base += own.base;
+      sum.icms += own.icms;
+      sum.stBase += toCents(icms.stBaseValor as Decimal);
+      sum.st += toCents(icms.stValor as Decimal);
+      const reduction = Number(icms.reducaoBase ?? 0);
+      if (reduction > 0 && reduction < 100) sum.reduction += Math.round((own.base * reduction) / (100 - reduction));
+      sum.ipi += toCents(ipi.valor as Decimal);
+      sums.set(key, sum);
+    });
+    for (const [key, { operation, base, icms, stBase, st, reduction, ipi }] of sums) {
+      const cents = [operation, base, icms, stBase, st, reduction, ipi].map((value) => money(fromCents(value)));
+      file.add("C190", ...key.split("|"), ...cents, "");
+      if (head[0] === "0") credits += icms;
+      else debits += icms;
+    }
+  }
+
+  const during = (fieldName: string): FilterConditionJson[] => [
+    { fieldName, fieldType: "DATE_TIME", operator: "GTE", value: first },
+    { fieldName, fieldType: "DATE_TIME", operator: "LTE", value: last },
+  ];
+  const orderBy = [{ fieldName: "dataHoraEmissao" }];
+  const store = context.records(NfeSchema);
+  for (const note of store.iterate({ match: { tipo: ["nfe", "nfce"], situacao: Object.keys(situations) }, conditions: during("dataHoraEmissao"), orderBy })) book(note);
+  for (const note of store.iterate({ match: { tipo: "nfeentrada", situacao: "ACEITA" }, conditions: during("entradaDataHoraAceiteRejeicao"), orderBy })) book(note);
+
+  // --- Who, what and in which units
+
+  const { contador = {} } = issuer.config.dfe ?? {};
+  const version = versions.find(([from]) => competencia >= from)![1];
+  const isCompany = issuer.cnpj.length === 14;
+  file.add("0000", version, finalidade || "0", fileDay(first), fileDay(last), issuer.nome, isCompany ? issuer.cnpj : "", isCompany ? "" : issuer.cnpj, issuer.uf, issuer.ie, issuer.cidadeCodigo, issuer.im, "", perfil || "A", "1");
+  file.add("0005", issuer.fantasia || issuer.nome, issuer.cep.replace(/\D/g, ""), issuer.endereco, issuer.numero, "", issuer.bairro, issuer.telefone, "", issuer.config.email);
+  const accountant = onlyCpfCnpj(contador.cpfCnpj);
+  file.add("0100", contador.nome, accountant.length === 11 ? accountant : "", contador.crc, accountant.length === 14 ? accountant : "", "", "", "", "", "", contador.telefone, "", contador.email, issuer.cidadeCodigo);
+  const withoutCity: string[] = [];
+  for (const [code, pessoa] of people) {
+    if (!pessoa.endCidadeCod) withoutCity.push(pessoa.nome ?? code);
+    const document = onlyCpfCnpj(pessoa.cpfCnpj);
+    const ie = pessoa.isentoIe ? "" : (pessoa.ie ?? "").replace(/\D/g, "");
+    file.add("0150", code, pessoa.nome, "1058", document.length === 14 ? document : "", document.length === 11 ? document : "", ie, pessoa.endCidadeCod, "", pessoa.endEndereco, pessoa.endNumero, "", pessoa.endBairro);
+  }
+  for (const unit of units) file.add("0190", unit, `Unidade ${unit}`);
+  const withoutNcm: string[] = [];
+  const products = context.records(ProdutoSchema);
+  for (const [code, item] of items) {
+    const product = item.produtoId ? products.find(item.produtoId) : undefined;
+    const ncm = item.ncm || product?.ncm || "";
+    const name = item.produtoNomeNfe || item.produtoNome || product?.nome || code;
+    if (!ncm) withoutNcm.push(name);
+    file.add("0200", code, name, item.codigoEan, "", (item.un || "UN").toUpperCase(), item.naturezaOperacao === "Uso e consumo" ? "07" : "00", ncm, "", ncm.slice(0, 2), "", "", item.codigoCest);
+  }
+
+  // --- What is owed
+
+  const before = toCents(creditBefore);
+  const balance = debits - credits - before;
+  const [due, credit] = [Math.max(0, balance), Math.max(0, -balance)].map(fromCents);
+  const zero = "0,00";
+  file.add("E100", fileDay(first), fileDay(last));
+  file.add("E110", amount(fromCents(debits)), zero, zero, zero, amount(fromCents(credits)), zero, zero, zero, amount(creditBefore), amount(due), zero, amount(due), amount(credit), zero);
+  if (due) file.add("E116", "000", amount(due), fileDay(addDays(addMonths(first, 1), 7)), "", "", "", "", "", competencia.split("-").reverse().join(""));
+  file.add("1010", ...Array<string>(13).fill("N"));
+
+  const avisos = [
+    ...(isSimples ? ["Empresas do Simples Nacional em geral não entregam o SPED Fiscal. Confirme com o contador."] : []),
+    ...(notes ? [] : ["Não há notas neste mês: o arquivo sai sem movimento."]),
+    ...(contador.nome && accountant && contador.crc ? [] : ["Faltam dados do contador (nome, CPF ou CNPJ e CRC) nas configurações da empresa."]),
+    ...(issuer.ie ? [] : ["Falta a inscrição estadual da empresa."]),
+    ...(withoutNcm.length ? [`Itens sem NCM: ${names(withoutNcm)}.`] : []),
+    ...(withoutCity.length ? [`Participantes sem o código do município: ${names(withoutCity)}.`] : []),
+    ...(due ? ["Informe no programa validador o código de receita e o vencimento do ICMS a recolher, que mudam em cada estado."] : []),
+  ];
+  return { ...file.finish(), notes, credit, avisos };
+}

@@ -1,0 +1,108 @@
+/** SPED Fiscal: one file for each record, made anew as often as asked, and sent to the accountant. */
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { SpedFiscalSchema, SpedFiscalService, type SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
+import { formatDocument, isEmail } from "../../../src/core/format/text.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { sendMail } from "../../core/outbox.ts";
+import { rule } from "../../core/rules.ts";
+import { removeFile, readContent, signedAddress, storeFile } from "../files/shared/contents.ts";
+import { writeBooks } from "./shared/spedBooks.ts";
+
+const { method } = SpedFiscalService;
+
+function checked(record: SpedFiscalJson = {}): SpedFiscalJson {
+  if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(record.competencia ?? "")) throw invalid("Escolha o mês do arquivo.", "competencia");
+  return record;
+}
+
+rule(method.create, (request, _context, generic) => generic({ ...request, spedFiscal: checked(request.spedFiscal) }));
+
+rule(method.update, (request, context, generic) => {
+  const stored = context.records(SpedFiscalSchema).get(request.id!);
+  const answer = generic(request);
+  const saved = checked(answer.spedFiscal);
+  const isSame = (["competencia", "finalidade", "perfil"] as const).every((member) => (saved[member] ?? "") === (stored[member] ?? ""));
+  if (isSame || !saved.arquivoFilePath) return answer;
+  // The file tells of another month now.
+  return context.transaction(() => {
+    removeFile(context, saved.arquivoFilePath!, true);
+    return { spedFiscal: context.records(SpedFiscalSchema).update(saved.id!, { ...saved, arquivoFilePath: "", arquivoNome: "", geradoEm: undefined, avisos: [] }) };
+  });
+});
+
+/** What the month before left over. */
+const creditBefore = (context: Context, competencia: string): number => {
+  const [year, month] = competencia.split("-").map(Number);
+  const before = month === 1 ? `${year - 1}-12` : `${year}-${String(month - 1).padStart(2, "0")}`;
+  const query = { match: { competencia: before }, conditions: [{ fieldName: "geradoEm", operator: "NOT_NULL" as const }] };
+  return Number(context.records(SpedFiscalSchema).first(query)?.saldoCredor ?? 0);
+};
+
+rule(method.gera, ({ id = "" }, context) => {
+  const records = context.records(SpedFiscalSchema);
+  const record = checked(records.get(id));
+  const { competencia = "", arquivoFilePath: old } = record;
+  const { text, lines, notes, credit, avisos } = writeBooks(context, record, creditBefore(context, competencia));
+  const arquivoNome = `sped-fiscal-${competencia}.txt`;
+  const file = storeFile(context, {
+    fileName: arquivoNome,
+    contentType: "text/plain",
+    pathTable: "sped-fiscal",
+    ownerId: id,
+    ownerResource: "sped-fiscal",
+    restricted: true,
+    base64Content: Buffer.from(text, "latin1").toString("base64"),
+  });
+  const spedFiscal = context.transaction(() => {
+    if (old) removeFile(context, old, true);
+    return records.update(id, {
+      ...record, arquivoNome, avisos, arquivoFilePath: file.path, geradoEm: new Date().toISOString(), quantidadeNotas: notes, quantidadeLinhas: lines, saldoCredor: credit,
+      // The accountant has an older one.
+      enviadoContadorEm: undefined, enviadoPara: "",
+    });
+  });
+  return { spedFiscal, avisos };
+});
+
+rule(method.delete, (request, context, generic) => {
+  const { arquivoFilePath } = context.records(SpedFiscalSchema).get(request.id!);
+  return context.transaction(() => {
+    if (arquivoFilePath && request.hard) removeFile(context, arquivoFilePath, true);
+    return generic(request);
+  });
+});
+
+const monthText = (competencia: string) => competencia.split("-").reverse().join("/");
+
+rule(method.enviarEmail, ({ id = "", email = "", nomeDestinatario }, context) => {
+  const records = context.records(SpedFiscalSchema);
+  const record = records.get(id);
+  if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
+  if (!record.arquivoFilePath) throw invalid("Gere o arquivo antes de enviá-lo.");
+  const token = new URL(signedAddress(context, record.arquivoFilePath), "http://localhost").searchParams.get("token") ?? "";
+  const { bytes, type, name } = readContent(context.store, record.arquivoFilePath, token);
+  const org = context.orgs.get(context.orgId);
+  sendMail(context, {
+    to: email,
+    subject: `SPED Fiscal de ${monthText(record.competencia!)}, ${org.name}`,
+    text: `${nomeDestinatario ? `Olá, ${nomeDestinatario}!\n\n` : ""}Segue o arquivo do SPED Fiscal de ${monthText(record.competencia!)} de ${org.name}, CNPJ ${formatDocument(org.cpfCnpj ?? "")}.`,
+    files: [{ name, contentType: type, content: bytes }],
+  });
+  return { spedFiscal: records.update(id, { ...record, enviadoContadorEm: new Date().toISOString(), enviadoPara: email }) };
+});
+
+/** Companies whose accountant the user is, and who let him follow them. */
+function follows(context: Context, orgId: string): boolean {
+  const { email, acompanhamento } = context.records(ConfigSchema, orgId).find(orgId)?.dfe?.contador ?? {};
+  return acompanhamento?.situacao === "CONTADOR_ACOMPANHAMENTO_SITUACAO_ATIVO" && Boolean(email) && email?.toLowerCase() === context.user.email?.toLowerCase();
+}
+
+rule(method.listSituacaoCarteira, ({ orgIds = [], competencias = [] }, context) => ({
+  itens: [...new Set(orgIds)].filter((orgId) => follows(context, orgId)).flatMap((orgId) =>
+    context.records(SpedFiscalSchema, orgId).list(competencias.length ? { match: { competencia: competencias } } : {}).map((record) => {
+      const { id, competencia, arquivoFilePath, geradoEm, enviadoContadorEm } = record;
+      return { orgId, id, competencia, arquivoFilePath, geradoEm, enviadoContadorEm };
+    }),
+  ),
+}));

@@ -1,0 +1,90 @@
+import "../../core/zone.ts";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
+import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { GeraResponseJson, ListSituacaoCarteiraResponseJson, SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
+import { Context } from "../../core/context.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import "../files/filemanager.rules.ts";
+import "./dashboard.rules.ts";
+import "./sped.rules.ts";
+
+const { findRoute } = await import("../../core/routes.ts");
+let shops: TestCompanies;
+let context: Context;
+
+beforeEach(() => {
+  shops = makeTestCompanies([{ id: "loja", name: "Loja | do Centro", cpfCnpj: "12345678000195", endUf: "MG", ie: "0623079040081" }, { id: "outra", name: "Outra" }], findRoute);
+  context = new Context(shops.store, { orgId: "loja" });
+});
+afterEach(() => shops.close());
+
+const call = <T>(verb: string, path: string, body: object = {}) => shops.call<T>(shops.as("loja.admin"), verb, path, body);
+const create = async (competencia: string) => (await call<{ spedFiscal: SpedFiscalJson }>("POST", "/sped-fiscal", { spedFiscal: { competencia } })).spedFiscal;
+const generate = ({ id }: SpedFiscalJson) => call<GeraResponseJson>("POST", `/sped-fiscal/${id}/gera`);
+const textOf = async ({ arquivoFilePath }: SpedFiscalJson = {}) =>
+  Buffer.from((await call<{ data: string }>("GET", "/filemanager/download", { path: arquivoFilePath })).data, "base64").toString("latin1");
+
+const sale = (numero: number, more: NfeJson = {}): NfeJson => ({
+  tipo: "nfe", situacao: "AUTORIZADA", tipoOperacao: "s", serie: 1, numero, dataHoraEmissao: "2026-11-30T23:30:00-03:00", total: 100, subtotal: 100, valorIcms: 18, valorIcmsBc: 100,
+  pessoa: { nome: "Ipê Comércio", cpfCnpj: "98765432000198" },
+  produtos: [{ cfop: "5102", total: 100, subtotal: 100, impostos: { icms: { cst: "00", aliquota: 18, baseValor: 100, valor: 18 } } }],
+  ...more,
+});
+
+it("writes the notes of a month into a file whose own counts are right", async () => {
+  const notes = context.records(NfeSchema);
+  context.transaction(() => {
+    for (let numero = 1; numero <= 3000; numero++) notes.create(sale(numero));
+    notes.create(sale(3001, { situacao: "CANCELADA" }));
+    notes.create(sale(3002, { situacao: "DIGITADA" }));
+    notes.create(sale(3003, { dataHoraEmissao: "2026-12-01T00:10:00-03:00" }));
+    notes.create(sale(9, { tipo: "nfeentrada", situacao: "ACEITA", entradaDataHoraAceiteRejeicao: "2026-11-10T12:00:00-03:00", produtos: [{ codigo: "A1", produtoNomeNfe: "Café", cfop: "6102", subtotal: 50, un: "kg", impostos: { icms: { aliquota: 12, baseValor: 50, valor: 6 } } }] }));
+  });
+  const record = await create("2026-11");
+  const { spedFiscal, avisos } = await generate(record);
+  const text = await textOf(spedFiscal);
+  const lines = text.trimEnd().split("\r\n");
+  expect(lines.at(-1)).toBe(`|9999|${lines.length}|`);
+  expect(spedFiscal).toMatchObject({ quantidadeNotas: 3002, quantidadeLinhas: lines.length });
+  expect(lines[0]).toContain("|01112026|30112026|Loja   do Centro|12345678000195|");
+
+  const kinds = lines.map((line) => line.split("|")[1]!);
+  const count = (kind: string) => kinds.filter((other) => other === kind).length;
+  for (const [, , kind, told] of lines.filter((line) => line.startsWith("|9900|")).map((line) => line.split("|"))) expect([kind, Number(told)]).toEqual([kind, count(kind!)]);
+  for (const block of "0BCDEGHK1") {
+    const own = kinds.filter((kind) => kind.startsWith(block));
+    expect(lines).toContain(`|${block}990|${own.length}|`);
+  }
+  // 3000 × 18,00 − 6,00
+  expect(lines.find((line) => line.startsWith("|E110|"))).toContain("|54000,00|0,00|0,00|0,00|6,00|");
+  expect(avisos!.join()).toContain("Café");
+
+  // Once more: the new file takes the place of the old one.
+  await generate(record);
+  expect(context.records(FileSchema).count()).toBe(1);
+}, 60_000);
+
+it("belongs to one month, and shows accountants only those who let them", async () => {
+  expect(await outcome(create("2026-13"))).toContain("Escolha o mês");
+  const record = await create("2026-10");
+  const { spedFiscal, avisos } = await generate(record);
+  expect(avisos!.join()).toContain("Não há notas");
+  const changed = await call<{ spedFiscal: SpedFiscalJson }>("PUT", "/sped-fiscal", { id: record.id, spedFiscal: { ...spedFiscal, competencia: "2026-09" } });
+  expect(changed.spedFiscal.arquivoFilePath).toBeFalsy();
+  const { itens } = await call<ListSituacaoCarteiraResponseJson>("POST", "/sped-fiscal/carteira", { orgIds: ["loja", "outra"] });
+  expect(itens).toEqual([]);
+});
+
+it("sums the documents up", async () => {
+  const notes = context.records(NfeSchema);
+  for (const more of [{}, { situacao: "CANCELADA" }, { dataHoraEmissao: "2026-10-05T12:00:00Z" }]) notes.create(sale(1, more));
+  const answer = await call<object>("POST", "/dfe/dashboard", { inicio: "2026-11-01", fim: "2026-11-30" });
+  expect(answer).toMatchObject({
+    kpis: { autorizadas: 1, valor: 100, impostos: 18, canceladas: 1 },
+    impostos: [{ nome: "ICMS", valor: 18 }],
+    cfops: [{ cfop: "5102", valor: 100 }],
+  });
+  const months = (answer as { statusMensal: { mes: string; autorizadas: number }[] }).statusMensal;
+  expect(months.map(({ mes, autorizadas }) => `${mes} ${autorizadas ?? 0}`).slice(-2)).toEqual(["2026-10 1", "2026-11 1"]);
+});
