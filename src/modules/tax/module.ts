@@ -1,5 +1,6 @@
 import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
+import { isModuleEnabled } from "@/core/stores/app";
 import { provideTaxation } from "@/modules/products/shared/taxRates";
 
 const Tributacao = () => import("./Tributacao.vue");
@@ -20,18 +21,24 @@ const registers = [
   { path: "/cfops-entrada", name: "CfopEntrada", component: CfopEntrada, title: "CFOP de entrada", icon: "ri-login-box-line", permission: "fiscal.cfop", description: "Com que código as compras entram" },
   { path: "/ncm", name: "Ncm", component: Ncm, title: "NCM", icon: "ri-barcode-box-line", permission: "fiscal.ncm", description: "Códigos das mercadorias e impostos no preço" },
   { path: "/emitentes", name: "Emitente", component: Emitente, title: "Emitentes", icon: "ri-building-2-line", permission: "fiscal.emitente", description: "Empresas que emitem documentos fiscais" },
+  { path: "/sped-fiscal", name: "SpedFiscal", component: () => import("./SpedFiscal.vue"), title: "SPED Fiscal", icon: "ri-file-text-line", permission: "fiscal.sped", description: "O arquivo do mês para o contador" },
 ];
+const pharmacy = [
+  { path: "/sngpc", name: "SngpcEnvio", component: () => import("./SngpcEnvio.vue"), title: "SNGPC", icon: "ri-capsule-line", permission: "fiscal.sngpc", description: "Medicamentos controlados: arquivos para a ANVISA" },
+  { path: "/sngpc-movimentos", name: "SngpcMovimento", component: () => import("./SngpcMovimento.vue"), title: "Movimentos de controlados", icon: "ri-medicine-bottle-line", permission: "fiscal.sngpc", description: "Perdas, transferências e o que mais vai ao SNGPC" },
+];
+const all = [...registers, ...pharmacy];
 
 provideTaxation(async () => new (await import("./shared/TributacaoService")).TributacaoService());
 
 export default defineModule({
   key: "tax",
-  routes: registers.map(({ path, name, component, title, icon }) => ({ path, name, component, meta: { title, iconClass: icon } })),
+  routes: all.map(({ path, name, component, title, icon }) => ({ path, name, component, meta: { title, iconClass: icon } })),
   menu: {
-    tax: () => ({
+    tax: (org) => ({
       ...menuGroups.fiscal,
-      items: registers.map(({ path, permission, description }) => ({ route: path, permission: `${permission}.consulta`, description })),
+      items: (isModuleEnabled(org, "farmacia") ? all : registers).map(({ path, permission, description }) => ({ route: path, permission: `${permission}.consulta`, description })),
     }),
   },
-  screens: { Tributacao, Cfop, CfopEntrada, Ncm, Anp, Emitente, AssistenteFiscal, DashboardNfStatWs },
+  screens: { Tributacao, Cfop, CfopEntrada, Ncm, Anp, Emitente, AssistenteFiscal, DashboardNfStatWs, FarmaciaReceita: () => import("./FarmaciaReceita.vue") },
 });

@@ -1,0 +1,157 @@
+/** SNGPC: files of controlled medicines, each of which reaches the authority once. */
+import { strToU8, zipSync } from "fflate";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { SngpcEnvioSchema, SngpcMovimentoSchema, SngpcMovimentoService, SngpcService, type SngpcEnvioJson, type SngpcMovimentoJson } from "#schema/sngpc/sngpc_pb.js";
+import { today } from "../../../src/core/money/days.ts";
+import { isValidCnpj } from "../../../src/core/format/text.ts";
+import { movementKinds } from "../../../src/modules/tax/shared/pharmacy.ts";
+import type { Context } from "../../core/context.ts";
+import { defineCounterpart, NoAnswer } from "../../core/counterparts.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { daySpan } from "../../core/zone.ts";
+import { heldOn, inventoryXml, movementsOf, movementsXml } from "./shared/controlled.ts";
+
+const { method } = SngpcService;
+const envios = (context: Context) => context.records(SngpcEnvioSchema);
+const sent = new Set(["TRANSMITIDO", "VALIDADO"]);
+/** So long the authority takes to look into a file. */
+const VALIDATION_MS = 60_000;
+
+const anvisa = defineCounterpart({
+  name: "anvisa",
+  title: "ANVISA (SNGPC)",
+  refusals: {
+    "101": "Há medicamento sem o registro no Ministério da Saúde",
+    "205": "Usuário ou senha do farmacêutico responsável inválidos",
+  },
+  decide: ({ xml }: { xml: string }) =>
+    hasUnregistered(xml) ? { refused: "101" } : { protocolo: String(Date.now()).slice(-10), recebidoEm: new Date().toISOString() },
+});
+
+const hasUnregistered = (xml: string) =>
+  [...xml.matchAll(/<medicamento(?:Entrada|Venda|Transferencia|Perda)>.*?<\/medicamento(?:Entrada|Venda|Transferencia|Perda)>/gs)].some(([item]) => !item.includes("<registroMSMedicamento>"));
+
+const withoutXml = ({ xml: _xml, movimentoIds: _ids, ...envio }: SngpcEnvioJson): SngpcEnvioJson => envio;
+
+rule(method.listEnvios, ({ ids = [], filter = {} }, context) => ({
+  envioList: envios(context).list({ ...filter, ids: [...ids, ...(filter.ids ?? [])] }).map(withoutXml),
+}));
+rule(method.getEnvio, ({ id }, context) => ({ envio: envios(context).get(id!) }));
+
+function demandDays(start: string, end = start): void {
+  if (!daySpan(start) || !daySpan(end)) throw invalid("Informe as datas do arquivo.", "dataInicio");
+  if (end < start) throw invalid("A data final vem antes da inicial.", "dataFim");
+  if (end > today()) throw invalid("O período ainda não terminou.", "dataFim");
+}
+
+rule(method.gera, ({ dataInicio = "", dataFim = "" }, context) => {
+  demandDays(dataInicio, dataFim);
+  // It may have arrived: whatever it holds would be reported a second time.
+  const open = envios(context).list({ match: { status: "GERADO", tipo: "MOVIMENTOS" } }).find((envio) => envio.transmitidoEm && envio.dataInicio! <= dataFim && envio.dataFim! >= dataInicio);
+  if (open) throw invalid(`A ANVISA ainda não respondeu à transmissão de ${open.nomeArquivo}. Transmita-o de novo antes de gerar outro arquivo deste período.`);
+  return context.transaction(() => {
+    // A file that was not sent, or refused, gives way to the new one.
+    for (const old of envios(context).list({ match: { tipo: "MOVIMENTOS", dataInicio, dataFim } })) if (!sent.has(old.status!)) envios(context).remove(old.id!);
+    const movements = movementsOf(context, dataInicio, dataFim);
+    const envio = envios(context).create({
+      tipo: "MOVIMENTOS", status: "GERADO", dataInicio, dataFim, quantidadeMovimentos: movements.length, movimentoIds: movements.map(({ id }) => id!),
+      nomeArquivo: `sngpc-${dataInicio}-a-${dataFim}`, xml: movementsXml(context, dataInicio, dataFim, movements),
+    });
+    return { envio };
+  });
+});
+
+rule(method.geraInventario, ({ data = "" }, context) => {
+  demandDays(data);
+  const held = heldOn(context, data);
+  return {
+    envio: envios(context).create({
+      tipo: "INVENTARIO", status: "GERADO", dataInicio: data, dataFim: data, quantidadeMovimentos: held.length, nomeArquivo: `sngpc-inventario-${data}`, xml: inventoryXml(context, data, held),
+    }),
+  };
+});
+
+/** The file as it was made still says what happened. */
+function demandCurrent(context: Context, { id, tipo, dataInicio = "", dataFim = "", xml }: SngpcEnvioJson): void {
+  if (tipo !== "MOVIMENTOS") return;
+  const movements = context.transaction(() => movementsOf(context, dataInicio, dataFim, id));
+  if (movementsXml(context, dataInicio, dataFim, movements) === xml) return;
+  throw invalid("Os movimentos mudaram depois que este arquivo foi gerado. Gere o arquivo de novo e transmita o novo.");
+}
+
+const unanswered = (error: unknown): never => {
+  if (!(error instanceof NoAnswer)) throw error;
+  throw new Refusal(503, "UNAVAILABLE", `${error.message} Tente de novo: o que já chegou à ANVISA não é enviado duas vezes.`);
+};
+
+rule(method.transmite, async ({ id = "" }, context) => {
+  const envio = envios(context).get(id);
+  if (sent.has(envio.status!)) return { envio };
+  const { rtCpf, sngpcEmail, sngpcSenha } = context.records(ConfigSchema).find(context.orgId)?.dfe?.farmacia ?? {};
+  if (!rtCpf || !sngpcEmail || !sngpcSenha) throw invalid("Informe o farmacêutico responsável e o acesso dele ao SNGPC nas configurações da empresa, em Módulos, Farmácia.");
+  // What arrived before counts, even if its answer was lost and something has changed since.
+  const known = envio.transmitidoEm ? await anvisa.find(context, id).catch(unanswered) : undefined;
+  if (!known?.answer) {
+    demandCurrent(context, envio);
+    envios(context).update(id, { ...envio, transmitidoEm: new Date().toISOString() });
+  }
+  const { answer, refused } = known?.answer ? known : await anvisa.ask(context, id, { xml: envio.xml ?? "" }).catch(unanswered);
+  return context.transaction(() => {
+    const current = envios(context).get(id);
+    if (sent.has(current.status!)) return { envio: current };
+    if (!answer) return { envio: envios(context).update(id, { ...current, status: "REJEITADO", mensagem: refused!.text }) };
+    const records = context.records(SngpcMovimentoSchema);
+    for (const movementId of current.movimentoIds ?? []) records.update(movementId, { ...records.get(movementId), envioId: id });
+    const mensagem = `Recebido pela ANVISA com o protocolo ${answer.protocolo}.`;
+    return { envio: envios(context).update(id, { ...current, status: "TRANSMITIDO", protocolo: answer.protocolo, transmitidoEm: answer.recebidoEm, mensagem }) };
+  });
+});
+
+rule(method.consulta, async ({ id = "" }, context) => {
+  const envio = envios(context).get(id);
+  if (envio.status !== "TRANSMITIDO") return { envio };
+  const known = await anvisa.find(context, id).catch(unanswered);
+  const isValidated = known?.answer && Date.now() - Date.parse(known.answer.recebidoEm ?? "") >= VALIDATION_MS;
+  if (!isValidated) return { envio: { ...envio, mensagem: "" } };
+  return { envio: envios(context).update(id, { ...envio, status: "VALIDADO", mensagem: "A ANVISA validou o arquivo." }) };
+});
+
+rule(method.arquivo, ({ id = "" }, context) => {
+  const { nomeArquivo = "sngpc", xml = "" } = envios(context).get(id);
+  return { nomeArquivo: `${nomeArquivo}.zip`, conteudo: Buffer.from(zipSync({ [`${nomeArquivo}.xml`]: strToU8(xml) })).toString("base64") };
+});
+
+// --- Movements by hand
+
+function checked(movement: SngpcMovimentoJson = {}): SngpcMovimentoJson {
+  const { tipo, data = "", produtoId, quantidade = 0, cnpjOrigem, cnpjDestino } = movement;
+  if (!movementKinds.some(({ value }) => value === tipo)) throw invalid("Escolha o tipo do movimento.", "tipo");
+  if (!daySpan(data) || data > today()) throw invalid("Informe a data do movimento, até hoje.", "data");
+  if (!produtoId) throw invalid("Escolha o medicamento.", "produtoId");
+  if (!(Number(quantidade) > 0)) throw invalid("Informe a quantidade.", "quantidade");
+  if (tipo === "COMPRA" && !cnpjOrigem) throw invalid("Informe o CNPJ do fornecedor", "cnpjOrigem");
+  if (tipo === "TRANSFERENCIA" && !cnpjDestino) throw invalid("Informe o CNPJ de destino", "cnpjDestino");
+  for (const cnpj of [cnpjOrigem, cnpjDestino]) if (cnpj && !isValidCnpj(cnpj)) throw invalid(`O CNPJ ${cnpj} não é válido.`);
+  return movement;
+}
+
+const demandUnsent = (context: Context, id = "") => {
+  if (context.records(SngpcMovimentoSchema).get(id).envioId) throw invalid("Este movimento já foi à ANVISA e não pode mais mudar.");
+};
+
+const records = SngpcMovimentoService.method;
+rule(records.create, (request, _context, generic) => generic({ ...request, movimento: checked(request.movimento) }));
+rule(records.update, (request, context, generic) => {
+  demandUnsent(context, request.id);
+  return context.transaction(() => {
+    const answer = generic(request);
+    checked(answer.movimento);
+    return answer;
+  });
+});
+rule(records.delete, (request, context, generic) => {
+  demandUnsent(context, request.id);
+  if (context.records(SngpcMovimentoSchema).get(request.id!).origem) throw invalid("Este movimento vem do estoque. Cancele a venda ou a entrada.");
+  return generic(request);
+});

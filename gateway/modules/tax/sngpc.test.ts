@@ -1,0 +1,75 @@
+import "../../core/zone.ts";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { SngpcEnvioJson, SngpcMovimentoJson } from "#schema/sngpc/sngpc_pb.js";
+import { today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
+import { Context } from "../../core/context.ts";
+import { switchCounterpart } from "../../core/counterparts.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { moveStock } from "../stock/shared/moveStock.ts";
+import "./sngpc.rules.ts";
+
+const { findRoute } = await import("../../core/routes.ts");
+let shops: TestCompanies;
+let context: Context;
+const week = { dataInicio: addDays(today(), -6), dataFim: today() };
+
+beforeEach(() => {
+  shops = makeTestCompanies([{ id: "farma", name: "Farmácia", cpfCnpj: "12345678000195" }], findRoute);
+  context = new Context(shops.store, { orgId: "farma" });
+  context.records(ConfigSchema).create({ nome: "Farmácia", dfe: { farmacia: { rtCpf: "12345678909", sngpcEmail: "rt@farma.example", sngpcSenha: "x" } } }, "farma");
+});
+afterEach(() => shops.close());
+
+const call = async (path: string, body: object = {}) => (await shops.call<{ envio: SngpcEnvioJson }>(shops.as("farma.admin"), "POST", path, body)).envio;
+
+function sell(quantity: number, registroMs = "1234567890123"): string {
+  const product = context.records(ProdutoSchema).create({ nome: "Clonazepam", classeTerapeutica: 2, registroMs });
+  const farmacia = { receita: { numero: "B-77", prescritorNome: "Dra. Lia", prescritorRegistro: "123", prescritorUf: "MG", compradorNome: "João" } };
+  const order = context.records(PedidoSchema).create({ situacao: "FECHADO", dataHoraFechamento: new Date().toISOString(), farmacia });
+  moveStock(context, { origem: "VENDA", origemId: order.id! }, [{ lineId: "1", produtoId: product.id!, quantidade: -quantity, batch: { id: "b", batchNumber: "L9" } }]);
+  return order.id!;
+}
+
+it("reports a sale in the week's file, and delivers it once though the answer was lost", async () => {
+  sell(2);
+  const envio = await call("/sngpc/gera", week);
+  expect(envio).toMatchObject({ quantidadeMovimentos: 1, status: "GERADO" });
+  expect(envio.xml).toContain("<numeroLoteMedicamento>L9</numeroLoteMedicamento><quantidadeMedicamento>2</quantidadeMedicamento>");
+  expect(envio.xml).toContain("<nomePrescritor>Dra. Lia</nomePrescritor>");
+
+  switchCounterpart(shops.store, "anvisa", { mode: "silent", seconds: 0 });
+  expect(await outcome(call(`/sngpc/${envio.id}/transmite`))).toContain("não é enviado duas vezes");
+  switchCounterpart(shops.store, "anvisa", { mode: "ok" });
+  // Sold meanwhile: it belongs to the next file.
+  sell(1);
+  const delivered = await call(`/sngpc/${envio.id}/transmite`);
+  expect(delivered.status).toBe("TRANSMITIDO");
+  expect((await call(`/sngpc/${envio.id}/transmite`)).protocolo).toBe(delivered.protocolo);
+  const next = await call("/sngpc/gera", week);
+  expect(next.quantidadeMovimentos).toBe(1);
+  expect(next.xml).toContain("<quantidadeMedicamento>1<");
+});
+
+it("refuses an old file and medicines without registration", async () => {
+  const order = sell(2, "");
+  const envio = await call("/sngpc/gera", week);
+  expect(await call(`/sngpc/${envio.id}/transmite`)).toMatchObject({ status: "REJEITADO" });
+  const again = await call("/sngpc/gera", week);
+  expect(again.quantidadeMovimentos).toBe(1);
+  // The sale is cancelled after the file was made.
+  const [movement] = moveStock(context, { origem: "VENDA", origemId: order }, [{ lineId: "1", produtoId: context.records(ProdutoSchema).first()!.id!, quantidade: 0 }]);
+  expect(movement).toBeUndefined();
+  expect(await outcome(call(`/sngpc/${again.id}/transmite`))).toContain("Gere o arquivo de novo");
+});
+
+it("takes movements by hand", async () => {
+  const add = (movimento: SngpcMovimentoJson) => shops.call(shops.as("farma.admin"), "POST", "/sngpc-movimentos", { movimento });
+  const base = { data: today(), produtoId: "p", quantidade: 1 };
+  expect(await outcome(add({ ...base, tipo: "COMPRA" }))).toContain("Informe o CNPJ do fornecedor");
+  await add({ ...base, tipo: "PERDA", motivo: "Quebra" });
+  expect((await call("/sngpc/gera", week)).quantidadeMovimentos).toBe(1);
+});
