@@ -72,11 +72,11 @@ const icons = (note: NfeJson) =>
   iconesDeEnvio(note).map(({ icon, color, title }) => ` <i class="${icon}" style="color:var(--${color})" title="${escapeHtml(title)}"></i>`).join("");
 
 const situation = (tipo: TipoDocumento): GridColumn => ({ name: "situacao", caption: "Situação", width: 130, ...drawn((note) => situationHtml(tipo, note.situacao) + icons(note)) });
-const number: GridColumn = { name: "numero", caption: "Número", width: 90, alignment: "right" };
-const items: GridColumn = { name: "produtos", caption: "Produtos", width: 200, allowSorting: false, ...drawn(({ produtos }) => first(produtos, itemText)) };
-const payments: GridColumn = { name: "pagamentos", caption: "Forma de Pagamento", width: 160, allowSorting: false, ...drawn(({ pagamentos }) => first(pagamentos, paymentText)) };
-const issued: GridColumn = { name: "dataHoraEmissao", caption: "Data/Hora Emissão", type: "datetime", width: 150 };
-const total: GridColumn = { name: "total", caption: "Total", type: "currency", width: 120 };
+const number: GridColumn = { name: "numero", caption: "Número", width: 80, alignment: "right" };
+const items: GridColumn = { name: "produtos", caption: "Produtos", width: 190, allowSorting: false, ...drawn(({ produtos }) => first(produtos, itemText)) };
+const payments: GridColumn = { name: "pagamentos", caption: "Forma de Pagamento", width: 130, allowSorting: false, ...drawn(({ pagamentos }) => first(pagamentos, paymentText)) };
+const issued: GridColumn = { name: "dataHoraEmissao", caption: "Data/Hora Emissão", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 136 };
+const total: GridColumn = { name: "total", caption: "Total", type: "currency", width: 104 };
 const person = (caption: string): GridColumn => ({ name: "pessoa.nome", caption, width: "*", minWidth: 160 });
 
 export function noteColumns(tipo: TipoDocumento): GridColumn[] {
@@ -87,5 +87,5 @@ export function noteColumns(tipo: TipoDocumento): GridColumn[] {
   if (tipo === "nfce") {
     return [situation(tipo), { name: "formaEmissaoDescricao", caption: "Forma Emissão", width: 140 }, number, person("Cliente"), items, payments, issued, total];
   }
-  return [situation(tipo), { name: "naturezaOperacao", caption: "Operação", width: 130 }, number, person("Destinatário"), items, payments, issued, total];
+  return [situation(tipo), { name: "naturezaOperacao", caption: "Operação", width: 100 }, number, person("Destinatário"), items, payments, issued, total];
 }
