@@ -166,6 +166,30 @@ async function scripts(context: BrowserContext, path: string, shown: string): Pr
   return (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0) / 1024;
 }
 
+/** From the scanner's Enter to the line on the screen, with three scans a second; also how many of them got lost. */
+async function tillScans() {
+  const SCANS = 12;
+  const context = await signedIn();
+  const page = await context.newPage();
+  await page.goto(`${gateway.address}/pdv`);
+  await page.locator(".item-entry__input").waitFor();
+  await page.waitForTimeout(1500);
+  const { produtoList } = await api<{ produtoList: { codigoBarra?: string }[] }>("/produtos/list", { filter: { limit: 200 } }, headers);
+  const codes = produtoList.flatMap(({ codigoBarra }) => codigoBarra || []).slice(0, SCANS);
+  const waits: number[] = [];
+  for (const [index, code] of codes.entries()) {
+    await page.keyboard.type(code);
+    await markInput(page, "keydown");
+    const shown = until(page, `document.querySelectorAll(".pdv-items li").length > ${index}`);
+    await page.keyboard.press("Enter");
+    waits.push(await shown);
+    await page.waitForTimeout(Math.max(0, 333 - waits.at(-1)!));
+  }
+  const lost = codes.length - (await page.locator(".pdv-items li").count());
+  await context.close();
+  return { slowest: Math.max(...waits), lost };
+}
+
 type Figures = Awaited<ReturnType<typeof measure>>;
 const median = (figures: Figures[]): Figures => {
   const middle = (key: keyof Figures) => figures.map((figure) => figure[key]).sort((a, b) => a - b)[Math.floor(figures.length / 2)]!;
@@ -180,6 +204,7 @@ for (let round = 0; round < ROUNDS; round++) {
   runs.client.push(await measure(client));
 }
 const hand = await feel();
+const till = await tillScans();
 const [ours, plain] = [median(runs.client), median(runs.bare)];
 
 const against = (key: keyof Figures, unit = "ms") => [
@@ -197,6 +222,7 @@ const table = [
   ["double click to the open form", ...against("form"), "1.5 ×"],
   ["memory", ...against("memory", "MB"), ""],
   ["frames with an empty row in fast scrolling", `${hand.empty.toFixed(1)} %`, "", "", "0 %"],
+  [`slowest of the scans at the till, ${till.lost} lost`, `${till.slowest.toFixed(0)} ms`, "", "", "200 ms"],
   [`slowest letter in a form of ${hand.fields} fields`, `${hand.slowest.toFixed(0)} ms`, "", "", "50 ms"],
 ];
 const widths = table[0]!.map((_, column) => Math.max(...table.map((row) => row[column]!.length)));

@@ -16,6 +16,7 @@ import { type ItemModel, type PaymentEntry, PedidoService } from "@/modules/orde
 import { changeCents, isEffective } from "@/modules/orders/shared/totals";
 import { useOrderForm } from "@/modules/orders/shared/useOrderForm";
 import { useOrderPrints } from "@/modules/orders/shared/useOrderPrints";
+import { FormaPagamentoService } from "@/modules/pos/shared/FormaPagamentoService";
 import { geraComprovanteVenda, geraCupomNfce } from "@/modules/pos/shared/cupomEscPos";
 import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "@/modules/pos/shared/receiptPrinter";
 import { readCharges, settleCharges } from "@/modules/pos/shared/charges";
@@ -43,8 +44,10 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   const people = new PersonService();
   const state = reactive({
     emiteNFceAutomaticamente: true,
-    /** The till has no series of its own for NFC-e: its sales end with the receipt. */
-    caixaSemSerie: true,
+    /** Without what the NFC-e asks of the company, sales end with the receipt. */
+    caixaSemSerie: computed(() => !useConfigStore().config?.dfe?.nfceConfig?.cscId || !app.hasPermission("fiscal.nfce.emite")),
+    /** The note of the last sale is on its way. */
+    finalizando: false,
     imprimeCupomLocal: readReceiptChoice(),
     ultimaVendaId: readLastSale(app.currentOrg.id),
     mostraDescontoItem: false,
@@ -318,16 +321,37 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
 
   let finishing: Promise<void> | undefined;
   function finalizaPedidoComNfce(): Promise<void> {
-    finishing ??= finish().finally(() => (finishing = undefined));
+    state.finalizando = !state.caixaSemSerie && state.emiteNFceAutomaticamente;
+    finishing ??= finish().finally(() => {
+      finishing = undefined;
+      state.finalizando = false;
+    });
     return finishing;
+  }
+
+  /** Payment methods may say that their sales need none. */
+  async function pagamentosDispensamNfce(order: PedidoJson): Promise<boolean> {
+    const ids = [...new Set((order.pagamentos ?? []).filter(isEffective).map(({ formaPagamentoId }) => formaPagamentoId!))];
+    const methods = await new FormaPagamentoService().crudList({ ids });
+    return ids.length > 0 && ids.every((id) => methods.find((method) => method.id === id)?.naoEmiteNfce);
   }
 
   async function finish() {
     const order = service.record;
     rememberSale(order);
-    if (state.emiteNFceAutomaticamente && !state.caixaSemSerie) {
+    let isNoteDue = state.emiteNFceAutomaticamente && !state.caixaSemSerie;
+    if (isNoteDue) {
+      try {
+        isNoteDue = !(await pagamentosDispensamNfce(order));
+      } catch (failure) {
+        const message = `Não foi possível consultar as formas de pagamento da venda: ${getErrorMessage(failure)}`;
+        return $showMessage({ title: "Emissão de NFC-e", type: "error", message });
+      }
+    }
+    if (isNoteDue) {
       try {
         const isAuthorized = await prints.enviaNfeNfce("nfce");
+        rememberSale(service.record);
         if (!isAuthorized && imprimeCupomAutomatico.value) imprimeVenda(service.record);
         void prints.imprimirCupomSorteio();
       } catch {
