@@ -1,0 +1,69 @@
+import "../../core/zone.ts";
+import "./documents.rules.ts";
+import "./emission.rules.ts";
+import "./nfe.rules.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { TributacaoSchema, type TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
+import { newConfig } from "../../../src/core/config/model.ts";
+import { findRoute } from "../../core/routes.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { issue, pack } from "../settings/shared/certificateSamples.ts";
+import { installCertificate } from "../settings/shared/installedCertificate.ts";
+
+const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endUf: "MG" };
+const reseller = { nome: "Mercearia", cpfCnpj: "11444777000161", ie: "0623079040081", revenda: true, endCidadeCod: "3106200", ...address };
+const consumer = { nome: "Ana Reis", cpfCnpj: "52998224725", endCidadeCod: "3550308", ...address, endUf: "SP", endCidade: "São Paulo" };
+
+let companies: TestCompanies;
+const ask = <T = { nfe: NfeJson }>(verb: string, path: string, body?: object) => companies.call<T>(companies.as("shop.admin"), verb, path, body);
+
+beforeAll(() => {
+  companies = makeTestCompanies([{ id: "shop", name: "Loja", cpfCnpj: "12345678000276", ie: "0623079040162", endCidadeCodigo: "3106200", ...address }], findRoute);
+  const context = companies.as("shop.admin");
+  installCertificate(context, pack([issue({ name: "LOJA:12345678000276" })]), "senha-a1");
+  const config = newConfig();
+  context.records(ConfigSchema).create({ ...config, nome: "Loja", dfe: { ...config.dfe, regimeTributario: "NORMAL" } }, "shop");
+  const profile = (id: string, more: TributacaoJson) =>
+    context.records(TributacaoSchema).create({ nome: id, cfopSaida: "5102", pisCofinsPorRegime: { NORMAL: { cst: "01", pisAliquota: 1.65, cofinsAliquota: 7.6 } }, ...more }, id);
+  profile("plain", {});
+  profile("substituted", { ipiAliquota: 10, icmsStMargemValorAdicional: 40, icmsPorUf: { MG: { cst: "10" } } });
+});
+afterAll(() => companies.close());
+
+async function issueTo(pessoa: object, produtos: object[]): Promise<NfeJson> {
+  const { nfe } = await ask("POST", "/nfe", { nfe: { pessoa, naturezaOperacao: "VENDA", produtos } });
+  return (await ask("POST", `/nfe/${nfe.id}/emitir`)).nfe;
+}
+const goods = { produtoNomeNfe: "Queijo", un: "UN", quantidade: 1, ncm: "04069020" };
+
+it("a reseller in the same state gets all taxes to the cent", async () => {
+  const note = await issueTo(reseller, [{ ...goods, valorUnitario: 1000, tributacaoId: "plain" }, { ...goods, valorUnitario: 500, tributacaoId: "substituted" }]);
+  expect(note).toMatchObject({
+    situacao: "AUTORIZADA", valorIcms: 270, valorIpi: 50, valorIcmsSt: 48.6, valorPis: 20.3, valorCofins: 93.48, valorIbs: 1.11, valorCbs: 10.05, total: 1598.6,
+  });
+});
+
+it("a consumer in another state pays for both states", async () => {
+  const note = await issueTo(consumer, [{ ...goods, valorUnitario: 1000, tributacaoId: "plain" }]);
+  expect(note).toMatchObject({ situacao: "AUTORIZADA", valorIcms: 120, valorIcmsIntereDestino: 60, produtos: [{ cfop: "6108" }] });
+});
+
+it("the customer opens his note behind a link, and no other", async () => {
+  const note = await issueTo(reseller, [{ ...goods, valorUnitario: 10, tributacaoId: "plain" }]);
+  const other = await issueTo(reseller, [{ ...goods, valorUnitario: 10, tributacaoId: "plain" }]);
+  const token = note.urlDanfe!.split("/").at(-1);
+  const open = (body: object) => companies.call<{ notas: object[]; arquivo?: { nome: string; contentType: string } }>(companies.system, "POST", "/public/notas", body);
+  expect((await open({ token })).notas).toHaveLength(1);
+  const { arquivo } = await open({ token, id: note.id, tipo: "TIPO_ARQUIVO_LINK_DOWNLOAD_PDF" });
+  expect(arquivo).toMatchObject({ contentType: "application/pdf", nome: `nfe-${note.chave}.pdf` });
+  expect(await outcome(open({ token, id: other.id }))).toContain("não faz parte do link");
+  expect(await outcome(open({ token: "x" }))).toContain("não vale mais");
+});
+
+it("a long note stays quick and exact", async () => {
+  const produtos = Array.from({ length: 990 }, () => ({ ...goods, valorUnitario: 1.99, tributacaoId: "plain" }));
+  const { nfe } = await ask("POST", "/nfe", { nfe: { pessoa: reseller, produtos } });
+  expect(nfe.subtotal).toBe(1970.1);
+});
