@@ -42,6 +42,9 @@ export class NfeService extends BaseService<NfeJson> {
   /** Fixed origins of an embedded list. */
   origens: string[] = [];
   private readonly creating = new OnceKey();
+  private readonly copying = new OnceKey();
+  private readonly replacing = new OnceKey();
+  private readonly returning = new OnceKey();
 
   constructor(tipoDocumento: TipoDocumento | "" = "") {
     super({ listCloneStrategy: "shallow" });
@@ -240,7 +243,7 @@ export class NfeService extends BaseService<NfeJson> {
   }
 
   async clona(): Promise<NfeJson> {
-    return (await this.call(this.own.duplica, { id: this.record.id }, { once: this.creating })).nfe!;
+    return (await this.call(this.own.duplica, { id: this.record.id }, { once: this.copying })).nfe!;
   }
 
   async imprimir(): Promise<DanfeResponseJson> {
@@ -259,8 +262,6 @@ export class NfeService extends BaseService<NfeJson> {
     return { result: { data: response?.data ?? "" } };
   }
 
-  private readonly returning = new OnceKey();
-
   async gerarDevolucao({ force = false, ids, itensADevolver, destinatarioId = "", devolucaoId = "", segment, tributacao = {} }: ReturnRequest) {
     const items = itensADevolver.map((item) => ({ ...item, quantidadeDevolver: item.quantidadeDevolver || 0 }));
     const request = { force, ids, itensADevolver: items, destinatarioId, devolucaoId, tributacaoItens: tributacao };
@@ -268,7 +269,7 @@ export class NfeService extends BaseService<NfeJson> {
   }
 
   async geraNfReimpressao(ids: string[], pessoaCpfCnpj?: string): Promise<NfeJson> {
-    return (await this.call(nfce.gerarReimpressao, { ids, pessoaCpfCnpj: pessoaCpfCnpj ?? "" }, { once: this.creating })).nfe!;
+    return (await this.call(nfce.gerarReimpressao, { ids, pessoaCpfCnpj: pessoaCpfCnpj ?? "" }, { once: this.replacing })).nfe!;
   }
 
   async alteraItens(itemIds: string[], tributacao: TributacaoItensJson): Promise<number> {
