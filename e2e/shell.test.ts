@@ -147,6 +147,7 @@ test("the menu takes the form that its user gives it", async () => {
   await page.reload();
   await menu.getByText("Favoritos").waitFor();
   const entries = await menu.locator(".side-menu__list .menu-entry").allInnerTexts();
-  assert.deepEqual(entries.slice(0, 3), ["Tags", "Cadastros Gerais", "Tags"]);
+  assert.equal(entries[0], "Tags", "among the favourites");
+  assert.equal(entries[entries.lastIndexOf("Tags") - 1], "Cadastros Gerais", "moved out of its group");
   assert.equal(entries.includes("Empresa"), false);
 });

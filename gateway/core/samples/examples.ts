@@ -22,6 +22,12 @@ followRecords((_store, { typeName }, { org, id, action }) => {
 
 const noted = (store: Store, orgId: string): Examples => ({ ...(store.get(EXAMPLES, orgId, orgId)?.data as Examples | undefined) });
 
+/** A record that the system makes of an example by itself, such as the next bill of a rent, is an example too. */
+export function continueExample({ store, orgId }: Context, fromId: string, id: string): void {
+  const made = noted(store, orgId);
+  if (made[fromId]) store.put(EXAMPLES, orgId, { id: orgId, data: { ...made, [id]: made[fromId] } });
+}
+
 /** How many examples the company has now. */
 export const countExamples = ({ store, orgId }: Context): number =>
   Object.entries(noted(store, orgId)).filter(([id, kind]) => store.get(kind, orgId, id)).length;

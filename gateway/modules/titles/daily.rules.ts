@@ -7,6 +7,7 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
+import { continueExample } from "../../core/samples/examples.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { everyDay } from "./shared/daily.ts";
 import { settled } from "./shared/debt.ts";
@@ -57,7 +58,7 @@ function makeNext(context: Context, title: ContasJson): ContasJson | undefined {
       id, createdAt: _1, updatedAt: _2, pagamentos: _3, dataHoraQuitacao: _4, ultimoPagamentoEm: _5, boletoUrl: _6, boletoVencimento: _7, boletoLinhaDigitavel: _8,
       checkoutUrl: _9, faturaId: _10, baixadoSistema: _11, importadaEm: _12, numDocumento: _13, previsaoPagamento: _14, origemChave: _15, ...copy
     } = title;
-    return keepTitle(context, {
+    const made = keepTitle(context, {
       ...copy,
       situacao: "PENDENTE",
       numero: titles(context).nextNumber("numero"),
@@ -67,6 +68,8 @@ function makeNext(context: Context, title: ContasJson): ContasJson | undefined {
       periodicidadeInicioId: title.periodicidadeInicioId || id,
       periodicidadeProximaGerada: false,
     });
+    continueExample(context, title.id!, made.id!);
+    return made;
   });
 }
 
