@@ -81,8 +81,8 @@ const person = (caption: string): GridColumn => ({ name: "pessoa.nome", caption,
 
 export function noteColumns(tipo: TipoDocumento): GridColumn[] {
   if (tipo === "nfeentrada") {
-    const accepted: GridColumn = { name: "entradaDataHoraAceiteRejeicao", caption: "Data/Hora Aceite/Rejeição", type: "datetime", width: 180 };
-    return [situation(tipo), { name: "naturezaOperacao", caption: "Natureza Operação", width: 150 }, number, person("Fornecedor"), items, issued, accepted, total];
+    const accepted: GridColumn = { name: "entradaDataHoraAceiteRejeicao", caption: "Data/Hora Aceite/Rejeição", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 136 };
+    return [situation(tipo), { name: "naturezaOperacao", caption: "Natureza Operação", width: 110 }, number, person("Fornecedor"), items, issued, accepted, total];
   }
   if (tipo === "nfce") {
     return [situation(tipo), { name: "formaEmissaoDescricao", caption: "Forma Emissão", width: 140 }, number, person("Cliente"), items, payments, issued, total];
