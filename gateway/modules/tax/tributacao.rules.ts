@@ -10,6 +10,7 @@ import { standardRate } from "../../../src/modules/tax/shared/states.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { ratesOn } from "./shared/rates.ts";
 
 /** Codes under which the issuer charges ICMS on a sale. */
 const charging = new Set(["00", "10", "20", "70", "90"]);
@@ -19,7 +20,7 @@ function shower(context: Context): (profile: TributacaoJson | undefined) => Trib
   const regime = regimeOf(context.records(ConfigSchema).find(context.orgId)?.dfe?.regimeTributario || (simples ? "SIMPLES" : "NORMAL"));
   const day = today();
   return (stored = {}) => {
-    const profile = withRatesOf(withRegimes(stored), day);
+    const profile = withRatesOf(withRegimes(stored), day, ratesOn(day));
     const own = profile.icmsPorUf?.[uf];
     const cst = own?.cst || profile.icmsPorRegime?.[regime]?.cst || "00";
     const icmsAliquota = regime === "NORMAL" && charging.has(cst) ? own?.aliquota || standardRate(uf, uf) : 0;
@@ -44,7 +45,7 @@ rule(method.clone, ({ id }, context) => {
   return { tributacao: shower(context)(profiles.create({ ...profile, nome: name })) };
 });
 
-rule(method.listClassificacaoTributaria, () => classificationsOn(today()));
+rule(method.listClassificacaoTributaria, () => classificationsOn(today(), ratesOn(today())));
 
 /** What points to the profile, in words. */
 function usesOf(context: Context, id: string): string[] {

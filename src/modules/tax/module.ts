@@ -40,5 +40,5 @@ export default defineModule({
       items: (isModuleEnabled(org, "farmacia") ? all : registers).map(({ path, permission, description }) => ({ route: path, permission: `${permission}.consulta`, description })),
     }),
   },
-  screens: { Tributacao, Cfop, CfopEntrada, Ncm, Anp, Emitente, AssistenteFiscal, DashboardNfStatWs, FarmaciaReceita: () => import("./FarmaciaReceita.vue") },
+  screens: { Tributacao, Cfop, CfopEntrada, Ncm, Anp, Emitente, AssistenteFiscal, DashboardNfStatWs, ProdutoSugestaoFiscalIa: () => import("./ProdutoSugestaoFiscalIa.vue"), FarmaciaReceita: () => import("./FarmaciaReceita.vue") },
 });

@@ -9,6 +9,7 @@ import { saleCfop } from "../../../../src/modules/tax/shared/cfops.ts";
 import { itemTaxes, type ItemTaxes, type TaxBuyer, type TaxIssuer } from "../../../../src/modules/tax/shared/itemTaxes.ts";
 import type { Context } from "../../../core/context.ts";
 import { fuelsOn } from "./fuels.ts";
+import { ratesOn } from "./rates.ts";
 import { ncmTable } from "./tables.ts";
 
 export interface NoteTerms {
@@ -44,6 +45,7 @@ export function profileOf(context: Context, product: Pick<ProdutoJson, "tributac
 export function taxesFor(context: Context, { issuer, buyer, date }: NoteTerms): (item: NfeProdutoJson) => TaxedNoteItem {
   const products = context.records(ProdutoSchema);
   const ncms = ncmTable(context);
+  const rates = ratesOn(date);
   const fuels = new Map(fuelsOn(date).map((fuel) => [fuel.codigo, fuel]));
   return (item) => {
     const product: ProdutoJson = (item.produtoId && products.find(item.produtoId)) || {};
@@ -54,7 +56,7 @@ export function taxesFor(context: Context, { issuer, buyer, date }: NoteTerms): 
     );
     const ncm = item.ncm || product.ncm;
     const taxes = itemTaxes({
-      date, issuer, buyer, item,
+      date, issuer, buyer, item, rates,
       profile: profile ?? {},
       product: product.dadosFiscais,
       fuelIcms: fuels.get(item.codigoAnp || product.codigoAnp || "")?.icmsMonofasico as number | undefined,

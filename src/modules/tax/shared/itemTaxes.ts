@@ -239,7 +239,7 @@ export function itemTaxes(given: TaxCase): ItemTaxes {
   if (rates && (regimeOf(issuer.regime) === "NORMAL" || issuer.destacaIbsCbs)) {
     impostos.ibsCbs = reformOf(rules.ibsCbs ?? {}, withoutTaxes, rates);
     if (rates.cbs === undefined && impostos.ibsCbs.cbs) {
-      faltas.push(`A alíquota da CBS em ${date.slice(0, 4)} ainda não está no sistema. Atualize-o antes de emitir.`);
+      faltas.push(`A alíquota da CBS em ${date.slice(0, 4)} ainda não está no sistema. Quem cuida do servidor a informa, ou atualiza o sistema.`);
     }
   }
   if (ncm) impostos.aliquotasNacionais = burden(value, icms.origem, ncm);

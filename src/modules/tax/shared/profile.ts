@@ -51,8 +51,8 @@ export const newProfile = (): TributacaoJson =>
   withRegimes({ nome: "", cfopSaida: "5102", informacoesComplementares: "", classificacaoTributaria: FULLY_TAXED, icmsPorUf: {} });
 
 /** The classifications with the rates of a day. */
-export function classificationsOn(day: Day): ListClassificacaoTributariaResponseJson {
-  const { ibsUf = 0, ibsMunicipio = 0, cbs = 0 } = reformRates(day) ?? {};
+export function classificationsOn(day: Day, rates = reformRates(day)): ListClassificacaoTributariaResponseJson {
+  const { ibsUf = 0, ibsMunicipio = 0, cbs = 0 } = rates ?? {};
   return { classificacoes: [...classifications], ibsAliquotaUf: ibsUf, ibsAliquotaMunicipio: ibsMunicipio, cbsAliquota: cbs };
 }
 
@@ -71,11 +71,11 @@ export function chooseClassification(profile: TributacaoJson, codigo: string, kn
 }
 
 /** The profile with the rates of a day: those that it was stored with may be last year's. */
-export function withRatesOf(profile: TributacaoJson, day: Day): TributacaoJson {
+export function withRatesOf(profile: TributacaoJson, day: Day, rates = reformRates(day)): TributacaoJson {
   const codigo = profile.classificacaoTributaria;
   if (!codigo || !classificationOf(codigo)) return profile;
   const shown = { ...profile };
-  chooseClassification(shown, codigo, classificationsOn(day));
+  chooseClassification(shown, codigo, classificationsOn(day, rates));
   return shown;
 }
 

@@ -1,0 +1,46 @@
+/** Fiscal data that an AI model proposes for products, and how they are taken over. */
+import type { SugestaoFiscalJson } from "#schema/produto/ai_pb.js";
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+
+/** So many products are classified in one call. */
+export const MOST_PRODUCTS = 20;
+
+export interface Proposal {
+  key: "ncm" | "cest" | "tributacao" | "servico";
+  caption: string;
+  before: string;
+  after: string;
+  /** What the product takes. */
+  changes: ProdutoJson;
+}
+
+/** The proposed values that differ from the product's own. */
+export function proposalsOf(product: ProdutoJson, { ncm, tributacao, servicoNfse }: SugestaoFiscalJson): Proposal[] {
+  const code = servicoNfse?.codigoServicoCodigo ?? "";
+  const all: Proposal[] = [
+    { key: "ncm", caption: "NCM", before: product.ncm ?? "", after: ncm?.codigo ?? "", changes: { ncm: ncm?.codigo } },
+    { key: "cest", caption: "CEST", before: product.cest ?? "", after: ncm?.cest ?? "", changes: { cest: ncm?.cest } },
+    {
+      key: "tributacao",
+      caption: "Tributação",
+      before: product.tributacaoNome ?? "",
+      after: tributacao?.nome ?? "",
+      changes: { tributacaoId: tributacao?.id, tributacaoNome: tributacao?.nome },
+    },
+    { key: "servico", caption: "Código de serviço", before: product.servicoNfse?.codigoServicoCodigo ?? "", after: code, changes: { servicoNfse } },
+  ];
+  return all.filter(({ before, after }) => after && after !== before);
+}
+
+export const mergeChanges = (proposals: readonly Proposal[]): ProdutoJson => Object.assign({}, ...proposals.map(({ changes }) => changes)) as ProdutoJson;
+
+interface Failure {
+  body?: Record<string, unknown>;
+  message?: string;
+}
+
+/** The server's own words, else the error's. */
+export function aiErrorText(error: unknown, fallback = "Erro ao processar com IA."): string {
+  const { body = {}, message } = (error ?? {}) as Failure;
+  return [body.message, body.error, body.error_description, message].find((text): text is string => typeof text === "string" && text !== "") ?? fallback;
+}
