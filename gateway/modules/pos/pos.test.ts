@@ -132,3 +132,28 @@ it("sends each dish once to its printer, and again only when somebody asks", asy
   await dish("two");
   expect([await send(), await send({ reimprimir: true, itemIds: ["one"] })]).toEqual([[[kitchen.id, ["two"]]], [[kitchen.id, ["one"]]]]);
 });
+
+it("takes a Pix once, with its discount, and gives back what came too late", async () => {
+  ana.records(PaymentMethodSchema).create({
+    nome: "Pix no caixa", tipoPagamento: "PIX", descontoPercentual: 5, integration: { gatewayAmbiente: "HOMOLOGACAO", gatewayPix: { chavePix: "12345678000195", cobrancaPresencial: true } },
+  }, "pix");
+  const charge = async (originId: string, value: number) =>
+    (await shop.call<{ transactionId: string }>(ana, "POST", "/checkout/pix", { paymentMethodId: "pix", originId, value })).transactionId;
+  const atBank = (id: string) => outcome(shop.call(ana, "POST", "/public/banco-pix", { id, action: "pay" }));
+  const read = async (id: string) => (await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${id}`)).pedido;
+
+  const id = await sale();
+  const first = await charge(id, 95);
+  const late = await charge(id, 95);
+  // A notice from anybody pays nothing.
+  await shop.call(ana, "POST", "/public/gateways/gerencianet", { orgId: "loja", pixDetails: JSON.stringify({ txid: first.slice(0, 25), status: "PAGO" }) });
+  expect((await read(id)).situacao).toBe("PENDENTE");
+  expect([await atBank(first), await atBank(first)]).toEqual(["done", expect.stringMatching("não está mais aberta")]);
+  expect(await read(id)).toMatchObject({ situacao: "FECHADO", valorTotal: 95, pagamentos: [{ id: first, valorPago: 95, descontoValor: 5 }] });
+  await atBank(late);
+  const status = (of: string) => shop.call<{ transaction: { status: string } }>(ana, "GET", `/transactions/${of}`).then(({ transaction }) => transaction.status);
+  expect([await status(late), (await read(id)).pagamentos!.length]).toEqual(["TRANSACTION_STATUS_REFUNDED", 1]);
+
+  await shop.call(ana, "POST", `/transactions/${first}/cancel`, { reason: "Devolução", cancelOrderPayment: true });
+  expect([await status(first), (await read(id)).situacao]).toEqual(["TRANSACTION_STATUS_REFUNDED", "PENDENTE"]);
+});
