@@ -139,8 +139,6 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   // --- Items
 
   async function addProduto(item: ItemModel) {
-    // What is scanned while the last sale gets its note belongs to the next one.
-    await finishing;
     // Whoever goes on scanning after the change was given back starts the next sale.
     if (service.record.situacao === "FECHADO") startSale();
     const line = await service.addProduto(item);
@@ -319,14 +317,17 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     }
   }
 
-  let finishing: Promise<void> | undefined;
-  function finalizaPedidoComNfce(): Promise<void> {
+  const finishing = new Set<string>();
+  /** Each sale once; the next one need not wait for the note of this one. */
+  async function finalizaPedidoComNfce(): Promise<void> {
+    const order = service.record;
+    if (finishing.has(order.id!)) return;
+    finishing.add(order.id!);
     state.finalizando = !state.caixaSemSerie && state.emiteNFceAutomaticamente;
-    finishing ??= finish().finally(() => {
-      finishing = undefined;
-      state.finalizando = false;
+    await finish(order).finally(() => {
+      finishing.delete(order.id!);
+      state.finalizando = finishing.size > 0;
     });
-    return finishing;
   }
 
   /** Payment methods may say that their sales need none. */
@@ -336,8 +337,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     return ids.length > 0 && ids.every((id) => methods.find((method) => method.id === id)?.naoEmiteNfce);
   }
 
-  async function finish() {
-    const order = service.record;
+  async function finish(order: PedidoJson) {
     rememberSale(order);
     let isNoteDue = state.emiteNFceAutomaticamente && !state.caixaSemSerie;
     if (isNoteDue) {
@@ -349,17 +349,23 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
       }
     }
     if (isNoteDue) {
+      // A service of its own: the answer must not put this sale in the place of the next one.
+      const own = new PedidoService("ped");
+      own.setRecord(order);
+      const notes = useOrderPrints({ service: own, registrosParaImprimir: () => [own.record], printReceipt });
+      notes.state.imprimeCupomAutomatico = imprimeCupomAutomatico.value;
       try {
-        const isAuthorized = await prints.enviaNfeNfce("nfce");
-        rememberSale(service.record);
-        if (!isAuthorized && imprimeCupomAutomatico.value) imprimeVenda(service.record);
-        void prints.imprimirCupomSorteio();
+        const isAuthorized = await notes.enviaNfeNfce("nfce");
+        if (ultimaVenda.value?.id === order.id) rememberSale(own.record);
+        if (!isAuthorized && imprimeCupomAutomatico.value) imprimeVenda(own.record);
+        void notes.imprimirCupomSorteio();
       } catch {
         // It was told; the sale stays, to be sent again or left.
+        if (service.record.id !== order.id) $showMessage({ title: "Emissão de NFC-e", type: "warning", message: `A venda Nº ${order.numero} ficou sem nota. Envie de novo em Pedidos.`, time: 10_000 });
         return;
       }
     } else if (imprimeCupomAutomatico.value) imprimeVenda(order);
-    startSale();
+    if (service.record.id === order.id) startSale();
   }
 
   function printRoll(order: PedidoJson, title: string, name: string, onFailure: (text: string) => void) {
