@@ -67,9 +67,10 @@ export function questionOf(hit: Hit): "variation" | "area" | "text" | "price" | 
   return hit.composto || Number(hit.valorUnitario) > 0 ? undefined : "price";
 }
 
-/** Goods that leave by batch or serial number cannot be sold without saying which; nothing when it can be sold. */
+/** Why the counter cannot sell it: it must say which batch or serial number leaves, or whose prescription it is. */
 export function refusalOf({ nome, produto }: Hit): string | undefined {
   if (produto?.hasBatchControl) return `${nome} sai do estoque por lote, e a escolha do lote ainda não está disponível na venda.`;
+  if (Number(produto?.tipoReceituario ?? 0) > 0) return `${nome} é medicamento controlado, e a receita ainda não pode ser informada no caixa.`;
   if (produto?.hasSerialControl) return `${nome} sai do estoque por número de série, e a escolha da série ainda não está disponível na venda.`;
   return undefined;
 }
