@@ -10,6 +10,8 @@ const module: PermissionModule = {
       description: "Conferência do que os operadores contaram",
       further: { aceita: "Aceitar e rejeitar fechamentos" },
     },
+    "financeiro.conciliacao": { name: "Conciliação bancária", description: "Extratos dos bancos e o que corresponde a cada linha" },
+    "financeiro.dre": { name: "DRE", description: "Resultado da empresa por conta do plano" },
     "cadastros.plano_contas": { name: "Plano de contas" },
     "cadastros.centro_custo": { name: "Centros de custo" },
   },

@@ -18,6 +18,11 @@ const sample: Sample = (context, size) => {
   const income = context.records(PlanoContaSchema).first({ match: { nome: "Venda de mercadorias" } });
   const safe = context.records(CaixaSchema).first({ match: { nome: "Cofre" } });
   if (!safe) return;
+  const bank = context.records(CaixaSchema).first({ match: { tipo: "TIPO_CAIXA_BANCO" } });
+  if (bank) {
+    const start = new Date(Date.now() - 400 * 86_400_000).toISOString();
+    postMovement(context, { account: bank.id, amount: 240_000_00, source: "ABERTURA", sourceId: bank.id!, key: bank.id!, createdAt: start, descricao: "Saldo inicial" });
+  }
   const days = size === "full" ? 40 : 5;
   for (let past = days; past > 0; past--) {
     const at = (hour: number, minute = 0) => new Date(`${dayOf(new Date(Date.now() - past * 86_400_000))}T${String(hour).padStart(2, "0")}:${String(minute).padStart(2, "0")}:00`).toISOString();

@@ -6,6 +6,8 @@ const Caixa = () => import("./Caixa.vue");
 const CentroCusto = () => import("./CentroCusto.vue");
 const PlanoConta = () => import("./PlanoConta.vue");
 
+const ConciliacaoBanco = () => import("./ConciliacaoBanco.vue");
+const Dre = () => import("./Dre.vue");
 const FechamentoCaixa = () => import("./FechamentoCaixa.vue");
 const FechamentoGeral = () => import("./FechamentoGeral.vue");
 const MovimentoCaixa = () => import("./MovimentoCaixa.vue");
@@ -14,6 +16,8 @@ const entries = [
   { route: "/movimento-caixa", permission: "financeiro.movimento_caixa.consulta", description: "Entradas, saídas e saldo de cada conta", searchText: "caixa saldo sangria suprimento transferência" },
   { route: "/fechamentos-caixa", permission: "financeiro.fechamento_caixa.consulta", description: "O que os operadores contaram, para aceitar ou rejeitar", searchText: "conferência diferença falta sobra" },
   { route: "/fechamento-geral", permission: "financeiro.fechamento_caixa.consulta", description: "Todos os caixas de um período em uma página" },
+  { route: "/conciliacao", permission: "financeiro.conciliacao.consulta", description: "O extrato do banco ao lado do que está no sistema", searchText: "ofx extrato banco" },
+  { route: "/dre", permission: "financeiro.dre.consulta", description: "Receitas, despesas e resultado do período", searchText: "demonstração do resultado lucro" },
   { route: "/caixas", permission: "financeiro.caixa.consulta", description: "Gavetas, bancos e cartões da empresa", searchText: "saldo banco conta corrente" },
   { route: "/plano-contas", permission: "cadastros.plano_contas.consulta", description: "Como receitas e despesas são classificadas", searchText: "categorias" },
   { route: "/centros-custo", permission: "cadastros.centro_custo.consulta", description: "A que parte da empresa cabe cada lançamento" },
@@ -22,6 +26,8 @@ const entries = [
 export default defineModule({
   key: "cash",
   routes: [
+    { path: "/dre", name: "Dre", component: Dre, meta: { title: "DRE", iconClass: "ri-line-chart-line" } },
+    { path: "/conciliacao", name: "ConciliacaoBanco", component: ConciliacaoBanco, meta: { title: "Conciliação bancária", iconClass: "ri-git-merge-line" } },
     { path: "/fechamentos-caixa", name: "FechamentoCaixa", component: FechamentoCaixa, meta: { title: "Fechamentos de caixa", iconClass: "ri-safe-2-line" } },
     { path: "/fechamento-geral", name: "FechamentoGeral", component: FechamentoGeral, meta: { title: "Fechamento geral", iconClass: "ri-file-chart-line" } },
     { path: "/movimento-caixa", name: "MovimentoCaixa", component: MovimentoCaixa, meta: { title: "Movimento de caixa", iconClass: "ri-exchange-dollar-line" } },

@@ -1,0 +1,54 @@
+/** Counterparts of statement lines: movements that stand in the account already come before titles, and each is proposed once. */
+import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type { Cents } from "../../../src/core/money/money.ts";
+
+export interface OpenLine {
+  id: string;
+  amount: Cents;
+  /** Days since 1970. */
+  day: number;
+  text: string;
+  /** Movement that it was matched with before. */
+  before?: string;
+}
+
+export interface Counterpart {
+  kind: "movement" | "title";
+  id: string;
+  amount: Cents;
+  day: number;
+  /** Who paid or was paid. */
+  person: string;
+  proposal: SugestaoJson;
+}
+
+const fold = (text: string) => text.normalize("NFD").replace(/[̀-ͯ]/g, "").toUpperCase();
+
+export function confidenceOf(line: OpenLine, { kind, id, day, person }: Counterpart): number {
+  if (kind === "movement" && line.before === id) return 1;
+  const apart = Math.abs(line.day - day);
+  const [name = ""] = fold(person).split(" ");
+  const isNamed = name.length > 2 && fold(line.text).includes(name);
+  const start = kind === "movement" ? 0.96 : 0.86;
+  return Math.max(0.1, Math.round((start + (isNamed ? 0.09 : 0) - apart * (kind === "movement" ? 0.03 : 0.01)) * 100) / 100);
+}
+
+export function candidatesFor(line: OpenLine, byAmount: ReadonlyMap<Cents, readonly Counterpart[]>): SugestaoJson[] {
+  return (byAmount.get(line.amount) ?? [])
+    .map((counterpart) => ({ ...counterpart.proposal, lancamentoId: line.id, confianca: Math.min(1, confidenceOf(line, counterpart)) }))
+    .sort((a, b) => b.confianca - a.confianca);
+}
+
+export function propose(lines: readonly OpenLine[], counterparts: readonly Counterpart[]): SugestaoJson[] {
+  const byAmount = Map.groupBy(counterparts, ({ amount }) => amount);
+  const pairs = lines.flatMap((line) => candidatesFor(line, byAmount).slice(0, 50));
+  const taken = new Set<string>();
+  return pairs
+    .sort((a, b) => b.confianca! - a.confianca!)
+    .filter(({ lancamentoId, movimentoCaixaId, contaId }) => {
+      const keys = [lancamentoId!, (movimentoCaixaId || contaId)!];
+      if (keys.some((key) => taken.has(key))) return false;
+      for (const key of keys) taken.add(key);
+      return true;
+    });
+}

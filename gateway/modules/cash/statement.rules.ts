@@ -1,0 +1,217 @@
+/** Bank statements: their lines are stored once, and each stands for one movement of the account. */
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { ConciliacaoService, ExtratoLancamentoSchema, SaldoBancoSchema, type ConciliarItemJson, type ExtratoLancamentoJson, type ImportErrorJson } from "#schema/conciliacao/conciliacao_pb.js";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { dayOf, dayText } from "../../../src/core/money/days.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { daySpan } from "../../core/zone.ts";
+import { bookPayment, titles } from "../titles/shared/titles.ts";
+import { candidatesFor, propose, type Counterpart, type OpenLine } from "./proposals.ts";
+import { balanceOf, during } from "./shared/balances.ts";
+import { findMovement, postMovement } from "./shared/movements.ts";
+import { decodeStatement, readStatement, type StatementLine } from "./statementFile.ts";
+
+const { method } = ConciliacaoService;
+const DAY = 86_400_000;
+const lines = (context: Context) => context.records(ExtratoLancamentoSchema);
+const noon = (day: string) => new Date(`${day}T12:00:00`).toISOString();
+const dayNumber = (moment = "") => Math.round(Date.parse(`${dayOf(moment)}T00:00:00Z`) / DAY);
+
+const byHand = () => {
+  throw invalid("As linhas vêm do arquivo do banco e ficam como o banco as escreveu. Use Ignorar para as que não interessam.");
+};
+rule(method.create, byHand);
+rule(method.delete, byHand);
+
+// --- Importing
+
+/** Some banks repeat their ids, and two equal payments of a day are two: the place among equal lines tells them apart. */
+function withKeys(caixaId: string, read: readonly StatementLine[]): { key: string; line: StatementLine }[] {
+  const seen = new Map<string, number>();
+  return read.map((line) => {
+    const same = [caixaId, line.bankId || line.text, line.day, line.amount].join("|");
+    const place = (seen.get(same) ?? 0) + 1;
+    seen.set(same, place);
+    return { key: `${same}|${place}`, line };
+  });
+}
+
+rule(method.importarExtrato, ({ caixaId = "", arquivo = "" }, context) => {
+  const account = context.records(CaixaSchema).get(caixaId);
+  const statement = readStatement(decodeStatement(arquivo));
+  if (!statement) throw invalid("O arquivo não é um extrato que o sistema conheça. Exporte-o do banco em OFX, CNAB 240 ou CSV com data, descrição e valor.", "arquivo");
+  const own = (account.bankAccount?.account ?? "").replace(/\D/g, "").replace(/^0+/, "");
+  if (own && statement.account && !statement.account.endsWith(own) && !own.endsWith(statement.account)) {
+    throw invalid(`O extrato é da conta ${statement.account}, e não de "${account.nome}" (${account.bankAccount!.account}).`, "arquivo");
+  }
+  return context.transaction(() => {
+    const stored: ExtratoLancamentoJson[] = [];
+    for (const { key, line } of withKeys(caixaId, statement.lines)) {
+      if (lines(context).exists({ match: { chave: key } })) continue;
+      stored.push(lines(context).create({ caixaId, chave: key, descricao: line.text, data: noon(line.day), valor: fromCents(line.amount), documento: line.bankId, situacao: "PENDENTE" }));
+    }
+    if (statement.balance) keepBalance(context, caixaId, statement.balance.amount, statement.balance.day);
+    // What stands in the account on the same day moves nothing when it is matched.
+    const sure = stored.length ? proposalsFor(context, caixaId, stored).filter(({ movimentoCaixaId, confianca }) => movimentoCaixaId && confianca! >= 0.96) : [];
+    for (const { lancamentoId, movimentoCaixaId } of sure) match(context, { lancamentoId, movimentoCaixaId });
+    return {
+      importados: String(stored.length), duplicados: String(statement.lines.length - stored.length), total: String(statement.lines.length + statement.errors.length),
+      origem: statement.origin, erros: statement.errors, conciliados: String(sure.length),
+    };
+  });
+});
+
+function keepBalance(context: Context, id: string, amount: number, day: string): void {
+  const balances = context.records(SaldoBancoSchema);
+  const known = balances.find(id);
+  const data = new Date(daySpan(day)!.end).toISOString();
+  if (!known) balances.create({ saldo: fromCents(amount), data }, id);
+  else if (known.data! <= data) balances.update(id, { saldo: fromCents(amount), data });
+}
+
+// --- Proposing
+
+/** Days around a line in which its counterpart is looked for. */
+const NEAR = { movement: 5, title: 15 };
+
+function counterparts(context: Context, caixaId: string, open: readonly ExtratoLancamentoJson[]): Counterpart[] {
+  const moments = open.map(({ data }) => Date.parse(data!));
+  const [first, last] = [moments.reduce((a, b) => Math.min(a, b)), moments.reduce((a, b) => Math.max(a, b))];
+  const around = (days: number) => during(["GTE", new Date(first - days * DAY)], ["LTE", new Date(last + days * DAY)]);
+  const matched = new Set(lines(context).list({ match: { caixaId, situacao: "CONCILIADO" } }).map(({ movimentoCaixaId }) => movimentoCaixaId));
+  const amounts = new Set(open.map(({ valor }) => toCents(valor)));
+  const result: Counterpart[] = [];
+  for (const movement of context.records(MovimentoCaixaSchema).iterate({ match: { caixa: caixaId }, conditions: around(NEAR.movement) })) {
+    const { id = "", valor, createdAt, descricao = "", pessoaNome: person = "", reversedById, reversesId } = movement;
+    const amount = toCents(valor);
+    if (!amounts.has(amount) || matched.has(id) || reversedById || reversesId) continue;
+    result.push({ kind: "movement", id, amount, day: dayNumber(createdAt), person, proposal: { movimentoCaixaId: id, descricao, data: createdAt, valor } });
+  }
+  const due: FilterConditionJson[] = around(NEAR.title).map((condition) => ({ ...condition, fieldName: "vencimento" }));
+  for (const title of titles(context).iterate({ match: { situacao: "PENDENTE" }, conditions: due })) {
+    const { id = "", tipo, divida, valorAberto, vencimento, descricao, numero, pessoaNome: person = "", faturaId, formaPagamentoPadrao } = title;
+    const amount = toCents(divida || valorAberto) * (tipo === "pag" ? -1 : 1);
+    if (!amounts.has(amount) || faturaId) continue;
+    const text = `Conta nº ${numero}: ${descricao}${person && ` (${person})`}`;
+    result.push({ kind: "title", id, amount, day: dayNumber(vencimento), person, proposal: { contaId: id, formaPagamentoId: formaPagamentoPadrao?.formaPagamentoId, descricao: text, data: vencimento, valor: fromCents(amount) } });
+  }
+  return result;
+}
+
+const openLine = ({ id = "", valor, data, descricao = "", movimentoCaixaId }: ExtratoLancamentoJson): OpenLine => ({
+  id, amount: toCents(valor), day: dayNumber(data), text: descricao, before: movimentoCaixaId,
+});
+
+const proposalsFor = (context: Context, caixaId: string, open: readonly ExtratoLancamentoJson[]) =>
+  propose(open.map(openLine), counterparts(context, caixaId, open));
+
+rule(method.sugerir, ({ caixaId = "", dataInicial, dataFinal, lancamentoIds = [] }, context) => {
+  const period = [["GTE", dataInicial] as const, ["LTE", dataFinal] as const].flatMap(([operator, moment]) => (moment ? during([operator, moment]) : []));
+  const conditions = period.map((condition) => ({ ...condition, fieldName: "data" }));
+  const open = lines(context).list({ match: { caixaId, situacao: "PENDENTE" }, conditions, ids: lancamentoIds });
+  return { sugestoes: open.length ? proposalsFor(context, caixaId, open) : [] };
+});
+
+rule(method.candidatos, ({ lancamentoId = "" }, context) => {
+  const line = lines(context).get(lancamentoId);
+  const byAmount = Map.groupBy(counterparts(context, line.caixaId!, [line]), ({ amount }) => amount);
+  return { candidatos: candidatesFor(openLine(line), byAmount) };
+});
+
+// --- Matching
+
+const nameOf = ({ descricao, data }: ExtratoLancamentoJson) => `${descricao} (${dayText(dayOf(data!))})`;
+
+function match(context: Context, { lancamentoId = "", movimentoCaixaId = "", contaId = "", formaPagamentoId, observacao }: ConciliarItemJson): void {
+  context.transaction(() => {
+    const line = lines(context).get(lancamentoId);
+    if (line.situacao !== "PENDENTE") throw invalid(line.situacao === "CONCILIADO" ? "A linha já está conciliada." : "A linha está entre os ignorados.");
+    if (!movimentoCaixaId && !contaId) throw invalid("Escolha o movimento ou a conta que corresponde à linha.");
+    const movementId = movimentoCaixaId || payTitle(context, line, contaId, formaPagamentoId);
+    const movement = context.records(MovimentoCaixaSchema).get(movementId);
+    if (movement.caixa !== line.caixaId) throw invalid(`O movimento é da conta "${movement.caixaNome}", e não da conta do extrato.`);
+    if (movement.reversedById) throw invalid("O movimento foi estornado.");
+    if (toCents(movement.valor) !== toCents(line.valor)) throw invalid("O movimento tem outro valor.");
+    const other = lines(context).first({ match: { movimentoCaixaId: movementId, situacao: "CONCILIADO" } });
+    if (other) throw invalid(`O movimento já corresponde a outra linha: ${nameOf(other)}.`);
+    lines(context).update(lancamentoId, { ...line, situacao: "CONCILIADO", movimentoCaixaId: movementId, contaId, contrapartida: movement.descricao, observacao });
+  });
+}
+
+/** The payment of a line's title is booked once: what an earlier match has paid is found again. */
+function payTitle(context: Context, line: ExtratoLancamentoJson, contaId: string, formaPagamentoId?: string): string {
+  const title = context.records(ContasSchema).get(contaId);
+  const amount = toCents(line.valor);
+  if ((title.tipo === "pag") !== amount < 0) throw invalid(amount < 0 ? "A linha é uma saída, e a conta é a receber." : "A linha é uma entrada, e a conta é a pagar.");
+  const own = title.pagamentos?.filter(({ id }) => id?.startsWith(`extrato-${line.id}`)) ?? [];
+  const booked = own.find(({ situacao }) => situacao !== "CANCELADO");
+  if (booked?.movimentoCaixaId) return booked.movimentoCaixaId;
+  const { payment } = bookPayment(context, contaId, {
+    id: `extrato-${line.id}${own.length ? `-${own.length}` : ""}`, situacao: "EFETIVADO", valor: fromCents(Math.abs(amount)), caixaId: line.caixaId, formaPagamentoId, dataHora: line.data,
+  });
+  if (!payment.movimentoCaixaId) throw invalid("Esta forma de pagamento não movimenta conta. Escolha outra.");
+  return payment.movimentoCaixaId;
+}
+
+rule(method.conciliar, ({ itens = [] }, context) => {
+  const erros: ImportErrorJson[] = [];
+  for (const item of itens) {
+    try {
+      match(context, item);
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      const line = lines(context).find(item.lancamentoId ?? "");
+      erros.push({ identificacao: line ? nameOf(line) : item.lancamentoId, motivo: error.message });
+    }
+  }
+  return { conciliados: String(itens.length - erros.length), erros };
+});
+
+/** Each line changes for itself; those that are in the state already stay. */
+function change(context: Context, ids: readonly string[], from: string[], changes: ExtratoLancamentoJson): string {
+  return context.transaction(() => {
+    const found = ids.map((id) => lines(context).get(id)).filter(({ situacao = "" }) => from.includes(situacao));
+    for (const line of found) lines(context).update(line.id!, { ...line, ...changes });
+    return String(found.length);
+  });
+}
+
+// The counterpart stays noted: what was paid or launched is proposed again instead of being done twice.
+rule(method.desconciliar, ({ lancamentoIds = [] }, context) => ({
+  desconciliados: change(context, lancamentoIds, ["CONCILIADO", "IGNORADO"], { situacao: "PENDENTE", motivo: "" }),
+}));
+rule(method.ignorar, ({ lancamentoIds = [], motivo }, context) => ({ ignorados: change(context, lancamentoIds, ["PENDENTE"], { situacao: "IGNORADO", motivo }) }));
+
+rule(method.lancar, ({ lancamentoId = "", descricao = "", planoContaId, planoContaNome, pessoaId, pessoaNome }, context) =>
+  context.transaction(() => {
+    const line = lines(context).get(lancamentoId);
+    let key = line.id!;
+    while (findMovement(context, "EXTRATO", key)?.reversedById) key += "+";
+    const movement = postMovement(context, {
+      account: line.caixaId, amount: toCents(line.valor), source: "EXTRATO", sourceId: line.id!, key, createdAt: line.data, competence: line.data, turnoId: "",
+      tipoPagamento: "TRANSFERENCIA BANCARIA", descricao: descricao.trim(), planoContaId, planoContaNome, pessoaId, pessoaNome: pessoaId && pessoaNome, docNumber: line.documento?.slice(0, 60),
+    });
+    match(context, { lancamentoId, movimentoCaixaId: movement.id });
+    return { movimentoCaixaId: movement.id };
+  }),
+);
+
+rule(method.resumo, ({ caixaId = "", dataInicial, dataFinal }, context) => {
+  const period = during(...(dataInicial ? [["GTE", dataInicial] as ["GTE", string]] : []), ...(dataFinal ? [["LTE", dataFinal] as ["LTE", string]] : []));
+  const query = { match: { caixaId }, conditions: period.map((condition) => ({ ...condition, fieldName: "data" })) };
+  const here = balanceOf(context, caixaId, dataFinal);
+  const known = context.records(SaldoBancoSchema).find(caixaId);
+  const isKnown = known && (!dataInicial || known.data! >= dataInicial) && (!dataFinal || known.data! <= dataFinal);
+  const before = dataInicial ? balanceOf(context, caixaId, new Date(Date.parse(dataInicial) - 1)) : 0;
+  const bank = isKnown ? toCents(known.saldo) : before + toCents(lines(context).sum("valor", query));
+  const count = (situacao: string) => lines(context).count({ ...query, match: { caixaId, situacao } });
+  return {
+    saldoBanco: fromCents(bank), saldoSistema: fromCents(here), diferenca: fromCents(bank - here),
+    pendentes: count("PENDENTE"), conciliados: count("CONCILIADO"), ignorados: count("IGNORADO"),
+  };
+});

@@ -1,0 +1,90 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import type { ConciliarResponseJson, ExtratoLancamentoJson, ImportarExtratoResponseJson, ResumoResponseJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
+import type { Context } from "../../core/context.ts";
+import { collect } from "../../core/collect.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeTitles, titles } from "../titles/shared/titles.ts";
+import { balanceOf } from "./shared/balances.ts";
+import { postMovement } from "./shared/movements.ts";
+import { readStatement } from "./statementFile.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+let bank: string;
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  ana = shop.as("loja.admin");
+  bank = ana.records(CaixaSchema).create({ nome: "Banco", tipoMoeda: "BRL", bankAccount: { account: "25.883-1" } }).id!;
+});
+afterAll(() => shop.close());
+
+const ago = (days: number) => dayOf(new Date(Date.now() - days * 86_400_000));
+const post = <T>(path: string, body: object) => shop.call<T>(ana, "POST", `/conciliacao/${path}`, body);
+const ofx = (rows: [days: number, amount: string, memo: string, id: string][], account = "0258831") =>
+  `OFXHEADER:100\r\n<OFX><BANKACCTFROM><ACCTID>${account}</BANKACCTFROM><BANKTRANLIST>` +
+  rows.map(([days, amount, memo, id]) => `<STMTTRN><TRNTYPE>OTHER<DTPOSTED>${ago(days).replaceAll("-", "")}120000[-3:BRT]<TRNAMT>${amount}<FITID>${id}<MEMO>${memo}</STMTTRN>`).join("\r\n") +
+  `</BANKTRANLIST></OFX>`;
+const send = (text: string) => post<ImportarExtratoResponseJson>("importar", { caixaId: bank, arquivo: Buffer.from(text, "latin1").toString("base64") });
+const list = (situacao: string) => post<{ extratoLancamentoList: ExtratoLancamentoJson[] }>("list", { filter: { conditions: [{ fieldName: "situacao", value: situacao }] } }).then((answer) => answer.extratoLancamentoList);
+const suggest = () => post<{ sugestoes: SugestaoJson[] }>("sugerir", { caixaId: bank }).then(({ sugestoes }) => sugestoes);
+const accept = ({ lancamentoId, movimentoCaixaId, contaId }: SugestaoJson) => post<ConciliarResponseJson>("conciliar", { itens: [{ lancamentoId, movimentoCaixaId, contaId }] });
+const balance = () => balanceOf(ana, bank);
+
+it("matches a statement, undoes it and matches it again without moving the balance", async () => {
+  postMovement(ana, { account: bank, amount: 1000_00, source: "MANUAL", sourceId: "a", key: "a", createdAt: `${ago(9)}T12:00:00-03:00`, descricao: "Saldo" });
+  postMovement(ana, { account: bank, amount: 500_00, source: "MANUAL", sourceId: "b", key: "b", createdAt: `${ago(3)}T15:00:00-03:00`, descricao: "Transferência" });
+  const [due] = makeTitles(ana, { tipo: "rec", origem: "X", origemId: "1" }, [{ key: "1", descricao: "Encomenda", valor: 307, vencimento: new Date(`${ago(2)}T00:00:00-03:00`).toISOString(), pessoaNome: "Marília Prado" }]);
+  makeTitles(ana, { tipo: "pag", origem: "X", origemId: "2" }, [{ key: "1", descricao: "Aluguel", valor: 1200, vencimento: new Date(`${ago(2)}T00:00:00-03:00`).toISOString() }]);
+  const file = ofx([[2, "307.00", "PIX MARÍLIA PRADO", "1"], [2, "-1200,00", "ALUGUEL", "2"], [3, "500.00", "TED", "2"], [1, "-35.90", "TARIFA PACOTE", "4"]]);
+  expect(await outcome(send(ofx([], "99999")))).toContain("conta 99999");
+  expect(await send(file)).toMatchObject({ importados: "4", duplicados: "0", conciliados: "1", origem: "ORIGEM_OFX" });
+  const imported = await send(file);
+  expect([imported.duplicados, imported.total]).toEqual(["4", "4"]);
+
+  const proposals = await suggest();
+  expect(proposals.map(({ valor }) => valor).toSorted()).toEqual([-1200, 307]);
+  for (const proposal of proposals) expect(await accept(proposal)).toMatchObject({ conciliados: "1" });
+  const [fee] = await list("PENDENTE");
+  await post("lancar", { lancamentoId: fee.id, descricao: "Tarifa" });
+  expect(balance()).toBe(571_10);
+  const period = { caixaId: bank, dataInicial: new Date(`${ago(5)}T00:00:00-03:00`).toISOString(), dataFinal: new Date().toISOString() };
+  expect(await post<ResumoResponseJson>("resumo", period)).toMatchObject({ saldoBanco: 571.1, saldoSistema: 571.1, conciliados: 4 });
+
+  const done = await list("CONCILIADO");
+  await post("desconciliar", { lancamentoIds: done.map(({ id }) => id) });
+  expect(titles(ana).get(due.id!).situacao).toBe("QUITADO");
+  const again = await suggest();
+  expect(again).toHaveLength(4);
+  for (const proposal of again.filter(({ valor }) => valor !== -35.9)) expect(await accept(proposal)).toMatchObject({ conciliados: "1" });
+  await post("lancar", { lancamentoId: fee.id, descricao: "Tarifa" });
+  expect([balance(), (await list("CONCILIADO")).length]).toEqual([571_10, 4]);
+});
+
+it("takes one counterpart for one of two equal lines", async () => {
+  const [title] = makeTitles(ana, { tipo: "rec", origem: "X", origemId: "3" }, [{ key: "1", descricao: "Mensalidade", valor: 50, vencimento: new Date().toISOString() }]);
+  expect(await send(ofx([[1, "50.00", "DEPOSITO", "7"], [1, "50.00", "DEPOSITO", "7"]]))).toMatchObject({ importados: "2" });
+  const [first, ...others] = await suggest();
+  expect([first.contaId, others.length]).toEqual([title.id, 0]);
+  await accept(first);
+  const [left] = await list("PENDENTE");
+  expect((await accept({ ...first, lancamentoId: left.id })).erros).toMatchObject([{ motivo: expect.stringContaining("já está quitada") }]);
+  expect(await suggest()).toEqual([]);
+});
+
+it("reads tables and CNAB files, and names the lines that it cannot read", () => {
+  expect(readStatement('Data;Histórico;Valor\n05/12/2026;"Pix; Ana";1.250,40\n31/02/2026;x;1')).toMatchObject({
+    origin: "ORIGEM_CSV", lines: [{ day: "2026-12-05", text: "Pix; Ana", amount: 1250_40 }], errors: [{ linha: "3" }],
+  });
+  const cells = [...`00100013${"00001"}E`.padEnd(240)];
+  const put = (at: number, text: string) => cells.splice(at - 1, text.length, ...text);
+  put(59, "0000000258831");
+  put(143, "05122026");
+  put(151, "000000000000003590D");
+  put(177, "TARIFA");
+  expect(readStatement(["00100000".padEnd(240), cells.join("")].join("\r\n"))).toMatchObject({ account: "258831", lines: [{ day: "2026-12-05", amount: -35_90, text: "TARIFA" }] });
+});

@@ -1,0 +1,13 @@
+const hints: [pattern: RegExp, text: string][] = [
+  [/TARIFA|TAR(?!\w)|PACOTE|MANUTEN|CESTA/, "Parece tarifa bancária. Não há nada parecido no sistema."],
+  [/IOF|IMPOSTO|DARF|DAS(?!\w)|TRIBUT/, "Parece imposto ou tributo. Não há nada parecido no sistema."],
+  [/REND|JUROS|REMUNERA/, "Parece rendimento da conta. Não há nada parecido no sistema."],
+  [/TRANSF|TED|DOC|ENTRE CONTAS|APLIC|RESGATE/, "Parece transferência ou aplicação. Se for entre contas suas, ignore."],
+];
+
+/** What a statement line without a proposal looks like. */
+export const statementHint = (description = ""): string =>
+  hints.find(([pattern]) => pattern.test(description.toUpperCase()))?.[1] ?? "Não há nada parecido no sistema no período.";
+
+/** Proposals from here on are marked in advance. */
+export const isConfident = (confidence: unknown): boolean => Number(confidence) >= 0.9;
