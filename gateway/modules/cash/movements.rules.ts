@@ -3,6 +3,7 @@ import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb
 import {
   MovimentoCaixaSchema, MovimentoCaixaService, type ListMovimentoCaixaRequestJson, type MovimentoCaixaJson, type ResumoGrupoJson,
 } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
@@ -42,6 +43,9 @@ rule(method.get, ({ id = "" }, context) => ({ movimentoCaixa: withBalances(conte
 rule(method.create, ({ movimentoCaixa = {} }, context) => {
   const { caixa, caixaNome, valor, operacao, descricao } = movimentoCaixa;
   if (!descricao?.trim()) throw invalid("Informe a descrição do lançamento.", "movimentoCaixa.descricao");
+  if (movimentoCaixa.planoContaId && context.records(PlanoContaSchema).exists({ match: { parentId: movimentoCaixa.planoContaId } })) {
+    throw invalid("Esta conta do plano agrupa outras. Escolha uma delas.", "movimentoCaixa.planoContaId");
+  }
   const id = newId();
   const size = Math.abs(toCents(valor));
   const isExit = operacao ? operacao === "d" : Number(valor) < 0;
