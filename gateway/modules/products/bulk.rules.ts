@@ -1,8 +1,8 @@
 /** Changes of many products at once. */
-import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type ProdutoJson, type VariationEntryJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService, type AlteracoesConjuntasRequestJson, type ReprecificacaoJson } from "#schema/produto/service_pb.js";
 import { round } from "../../../src/core/money/money.ts";
-import { calculaPrecos, custoComMargem, lucroDaMargemSobreVenda } from "../../../src/modules/products/shared/costs.ts";
+import { calculaPrecos, custoComMargem, lucroDaMargemSobreVenda, type Prices } from "../../../src/modules/products/shared/costs.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { storeProduct } from "./family.ts";
@@ -29,13 +29,41 @@ function withMargins(product: ProdutoJson, changes: ReprecificacaoJson): Produto
   };
 }
 
-/** New prices on top of the cost; nothing without a cost. */
-function repriced(product: ProdutoJson): ProdutoJson | undefined {
+const priceMembers = { avista: "valorUnitario", aprazo: "precoVendaAprazo", atacado: "precoVendaAtacado" } as const;
+const priceKinds = Object.keys(priceMembers) as (keyof typeof priceMembers)[];
+
+const scaled = (price = 0, factor: number) => round(price * factor);
+
+/** Without a profit margin to go by, prices follow the cost: a product must not fall to what it was bought for. */
+function pricesAlongCost(stored: ProdutoJson, { margemLucroAprazo, margemDescontoAtacado }: ProdutoJson, cost: number): Prices {
+  const factor = cost / (custoComMargem(stored) || cost);
+  const avista = scaled(stored.valorUnitario, factor);
+  return {
+    avista,
+    aprazo: margemLucroAprazo ? scaled(avista, 1 + margemLucroAprazo / 100) : scaled(stored.precoVendaAprazo, factor),
+    atacado: margemDescontoAtacado ? scaled(avista, 1 - margemDescontoAtacado / 100) : scaled(stored.precoVendaAtacado, factor),
+  };
+}
+
+/** New prices on top of the cost; nothing without a cost. Variations with prices of their own move as their parent does. */
+function repriced(stored: ProdutoJson, product: ProdutoJson, isProfitGiven: boolean): ProdutoJson | undefined {
   const cost = custoComMargem(product);
   if (!cost) return undefined;
-  const { margemLucro = 0, margemLucroAprazo, margemDescontoAtacado } = product;
-  const prices = calculaPrecos({ custo: cost, margemLucro, margemAprazo: margemLucroAprazo || margemLucro, descontoAtacado: margemDescontoAtacado });
-  return { ...product, valorUnitario: prices.avista, precoVendaAprazo: prices.aprazo, precoVendaAtacado: prices.atacado };
+  const { margemLucro = 0, margemLucroAprazo, margemDescontoAtacado, variations = {} } = product;
+  const prices =
+    margemLucro || isProfitGiven
+      ? calculaPrecos({ custo: cost, margemLucro, margemAprazo: margemLucroAprazo || margemLucro, descontoAtacado: margemDescontoAtacado })
+      : pricesAlongCost(stored, product, cost);
+  const moved = (entry: VariationEntryJson): VariationEntryJson => {
+    const own = priceKinds.filter((kind) => entry[priceMembers[kind]] && stored[priceMembers[kind]]);
+    const changes = own.map((kind) => [priceMembers[kind], scaled(entry[priceMembers[kind]], prices[kind] / stored[priceMembers[kind]]!)]);
+    return { ...entry, ...Object.fromEntries(changes) };
+  };
+  return {
+    ...product,
+    ...Object.fromEntries(priceKinds.map((kind) => [priceMembers[kind], prices[kind]])),
+    variations: Object.fromEntries(Object.entries(variations).map(([key, entry]) => [key, moved(entry)])),
+  };
 }
 
 function changedProduct(product: ProdutoJson, request: AlteracoesConjuntasRequestJson): ProdutoJson {
@@ -55,12 +83,23 @@ rule(ProdutoService.method.alteracoesConjuntas, (request, context) => {
   const { filtro, fracionavel, naoFracionavel, reprecificacao } = request;
   if (!filtro?.ids?.length) throw invalid("Adicione ao menos um produto à lista antes de continuar.", "filtro.ids");
   if (fracionavel && naoFracionavel) throw invalid("Escolha entre tornar fracionável e não fracionável.", "naoFracionavel");
+  const { reajusteCustoPercentual = 0, margemSobreVenda = 0, margemLucro } = reprecificacao ?? {};
+  if (reajusteCustoPercentual <= -100) {
+    throw invalid("Uma redução de 100% ou mais deixaria os produtos sem custo.", "reprecificacao.reajusteCustoPercentual");
+  }
+  if (margemLucro === undefined && margemSobreVenda >= 100) {
+    throw invalid("A margem sobre a venda deve ser menor que 100%.", "reprecificacao.margemSobreVenda");
+  }
+  const isProfitGiven = margemLucro !== undefined || reprecificacao?.margemSobreVenda !== undefined;
   const products = listProducts(context, { ids: filtro.ids });
+  const named = new Set(filtro.ids);
   const withoutCost: string[] = [];
   context.transaction(() => {
     for (const stored of products) {
+      // A variation goes along with its parent.
+      if (named.has(stored.variation?.parentId ?? "")) continue;
       const next = changedProduct(stored, request);
-      const priced = reprecificacao?.recalcularPrecos ? repriced(next) : next;
+      const priced = reprecificacao?.recalcularPrecos ? repriced(stored, next, isProfitGiven) : next;
       if (!priced) withoutCost.push(stored.nome!);
       storeProduct(context, stored, priced ?? next);
     }
@@ -68,8 +107,6 @@ rule(ProdutoService.method.alteracoesConjuntas, (request, context) => {
   const quantidadeAlterada = products.length;
   return { quantidadeAlterada, status: `${quantidadeAlterada} produto(s) alterado(s).`, produtosSemCusto: withoutCost };
 });
-
-const priceMembers = { avista: "valorUnitario", aprazo: "precoVendaAprazo", atacado: "precoVendaAtacado" } as const;
 
 rule(ProdutoService.method.alteraPreco, ({ fabricante, categoria, descricao, tipoPrecoAlterar = "", percentual = 0 }, context) => {
   const member = priceMembers[tipoPrecoAlterar as keyof typeof priceMembers];

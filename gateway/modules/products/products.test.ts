@@ -115,6 +115,18 @@ describe("changes of many", () => {
     expect([get(tea.id).margemLucro, get(tea.id).valorUnitario]).toEqual([42.86, 15]);
   });
 
+  it("take variations along, and leave no product at its cost or without one", async () => {
+    const blue = { attributes: { Cor: "Azul" }, valorUnitario: 90 };
+    const apron = await create({ nome: "Jaleco", precoCusto: 40, valorUnitario: 80, precoVendaAtacado: 70, variations: { a: blue } });
+    const [{ id = "" }] = Object.values(apron.variations!);
+    const reprice = (reprecificacao: object) =>
+      change({ filtro: { ids: [id, apron.id] }, reprecificacao: { recalcularPrecos: true, ...reprecificacao } });
+    await reprice({ reajusteCustoPercentual: 10 });
+    expect([get(apron.id).valorUnitario, get(apron.id).precoVendaAtacado, get(id).valorUnitario]).toEqual([88, 77, 99]);
+    expect(await outcome(reprice({ reajusteCustoPercentual: -100 }))).toMatch(/sem custo/);
+    expect(await outcome(reprice({ margemSobreVenda: 100 }))).toMatch(/menor que 100%/);
+  });
+
   it("by a percentage ask for a right and leave a price", async () => {
     const body = { descricao: "chá", tipo_preco_alterar: "avista", percentual: -100 };
     expect(await outcome(call("POST", "/altera_preco", body))).toMatch(/sem preço/);
