@@ -86,6 +86,11 @@ describe("variations", () => {
     expect(Object.values(withRow({ ...known, key, row: { ...row, quantity: 0 } }))[0]).toMatchObject({ quantity: 0 });
   });
 
+  it("are found under the combination that somebody gave them meanwhile", () => {
+    const renamed = { other: { id: "1", attributes: { Cor: "Azul", Tamanho: "GG" } } };
+    expect(Object.keys(withRow({ ...known, variations: renamed, key, row }))).toEqual([key]);
+  });
+
   it("are complete, and there once", () => {
     expect(withRow({ ...known, row: { key: "", attributes: { Cor: "Azul" } } })).toBe(MISSING);
     expect(withRow({ ...known, row: { key: "", attributes: { Cor: "azul", Tamanho: "m" } } })).toBe(TWICE);

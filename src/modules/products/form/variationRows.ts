@@ -71,8 +71,10 @@ export function withRow({ key, row, attributes, variations = {}, rows }: Saving)
   if (!attributes.length || Object.values(values).some((value) => !value)) return MISSING;
   const next = combinationKey(values);
   const loaded = rows.find((known) => known.key === key);
-  const existing: VariationEntryJson | undefined = key ? (variations[key] ?? (loaded && entryOf(loaded))) : undefined;
-  if (next !== key && variations[next]) return TWICE;
+  // Somebody may have renamed it since it was loaded.
+  const place = (loaded?.id && Object.keys(variations).find((known) => variations[known].id === loaded.id)) || key;
+  const existing: VariationEntryJson | undefined = place ? (variations[place] ?? (loaded && entryOf(loaded))) : undefined;
+  if (next !== place && variations[next]) return TWICE;
   const text = (member: "sku" | "code" | "barcode") => row[member]?.trim() || existing?.[member] || "";
   const price = (member: "valorUnitario" | "precoVendaAprazo" | "precoVendaAtacado") => row[member] ?? existing?.[member] ?? 0;
   const entry: VariationEntryJson = {
@@ -90,7 +92,7 @@ export function withRow({ key, row, attributes, variations = {}, rows }: Saving)
   // Only a quantity that somebody has counted is sent: any other would put back what was sold meanwhile.
   delete entry.quantity;
   if (row.quantity != null && row.quantity !== loaded?.quantity) entry.quantity = row.quantity;
-  const others = Object.entries(variations).filter(([known]) => known !== key);
+  const others = Object.entries(variations).filter(([known]) => known !== place);
   return { ...Object.fromEntries(others.map(([known, { quantity: _sold, ...other }]) => [known, other])), [next]: entry };
 }
 
