@@ -13,7 +13,11 @@ import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testC
 import { seal } from "../../core/vault.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
+import { cancelOrder } from "../orders/shared/cancel.ts";
+import { orders } from "../orders/shared/orders.ts";
 import { followUp, unusedNumbers } from "./shared/emission.ts";
+import { notes } from "./shared/notes.ts";
+import { orderOrigin } from "./shared/orders.ts";
 
 const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endUf: "MG" };
 const buyer = { nome: "Mercearia Boa Esperança", cpfCnpj: "11.444.777/0001-61", endCidadeCod: "3106200", ...address };
@@ -69,6 +73,14 @@ describe("issuing", () => {
     expect(await outcome(emit(id))).toContain("falta o NCM");
     expect(await read(id)).toMatchObject({ situacao: "INCONSISTENTE" });
     expect((await read(id)).numero).toBeFalsy();
+  });
+
+  it("neither keeps a sale from being cancelled before it was sent, nor is sent afterwards", async () => {
+    const id = await typed("nfce");
+    const sale = orders(admin()).create({ tipo: "ped", numero: 7, situacao: "PENDENTE", nfceId: id, nfceSituacao: "INCONSISTENTE" });
+    notes(admin()).update(id, { ...notes(admin()).get(id), situacao: "INCONSISTENTE", origens: [orderOrigin(sale.id!)] });
+    expect(cancelOrder(admin(), sale.id!, "Desistiu").situacao).toBe("CANCELADO");
+    expect(await outcome(emit(id, "nfce"))).toContain("Pedido Nº 7 foi cancelado.");
   });
 
   it("issues one note, however often it is asked for, and never sends an unanswered one anew", async () => {

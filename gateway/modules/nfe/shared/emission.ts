@@ -19,7 +19,7 @@ import { localTime, noteElement } from "./document.ts";
 import { issuerOf, type Issuer } from "./issuer.ts";
 import { publicPath } from "./links.ts";
 import { computed, keepNote, labelOf, mayChange, notes, rejection } from "./notes.ts";
-import { tellOrders } from "./orders.ts";
+import { cancelledSales, tellOrders } from "./orders.ts";
 import { signatureOf } from "./signature.ts";
 import { moveStock } from "./stock.ts";
 import { taxFaults } from "./taxes.ts";
@@ -94,7 +94,7 @@ function start(context: Context, id: string): Start {
     if (!mayChange(note)) return { note, isNew: false };
     const issuer = issuerOf(context);
     const signer = signerOf(context);
-    const faults = [...faultsOf(note, issuer, Boolean(signer)), ...taxFaults(context, note, issuer)];
+    const faults = [...cancelledSales(context, note), ...faultsOf(note, issuer, Boolean(signer)), ...taxFaults(context, note, issuer)];
     if (!faults.length) return { note: prepare(context, note, issuer, signer!), isNew: true };
     const rejeicoes = faults.map((fault) => rejection("", fault));
     const kept = keepNote(context, { ...note, situacao: note.numero ? note.situacao : "INCONSISTENTE", rejeicoes });

@@ -1,6 +1,7 @@
 /** Orders know how their notes stand. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { orders, storeOrder, tellPages, withEvent } from "../../orders/shared/orders.ts";
 
@@ -18,6 +19,13 @@ function membersOf(note: NfeJson): PedidoJson {
     ? { nfceId: id, nfceSituacao: situacao, nfceNumero: numero, nfceSerie: serie, nfceChave: chave, nfceUrlDanfe: urlDanfe, nfceFormaEmissao: formaEmissao }
     : { nfeId: id, nfeSituacao: situacao, nfeNumero: numero, nfeSerie: serie, nfeChave: chave, nfeUrlDanfe: urlDanfe, nfeFormaEmissao: formaEmissao };
 }
+
+/** What stands in the way of a note whose sale was cancelled before it was sent. */
+export const cancelledSales = (context: Context, note: NfeJson): string[] =>
+  ordersOf(note).flatMap((id) => {
+    const order = orders(context).find(id);
+    return order?.situacao === "CANCELADO" ? [`${documentLabel(order)} foi cancelado.`] : [];
+  });
 
 /** Writes the note's state into the orders that it was made from. */
 export function tellOrders(context: Context, note: NfeJson): void {

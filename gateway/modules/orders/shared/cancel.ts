@@ -9,6 +9,9 @@ import { CANCELLATION, demandSaleApproval } from "./releases.ts";
 /** A note that counts: neither cancelled nor voided. */
 const isValid = (id: unknown, situacao = "") => Boolean(id) && !/CANCELAD|INUTILIZAD|REJEITAD|DENEGAD/.test(situacao);
 
+/** Never sent, so that nothing has to be cancelled; a cancelled sale does not let it be issued any more. */
+const isUnsent = (situacao = "") => situacao === "DIGITADA" || situacao === "INCONSISTENTE";
+
 /** The fiscal notes of a document that still stand. */
 export function validNotes(order: PedidoJson): string[] {
   const nfse = order.dfe?.nfse;
@@ -40,7 +43,11 @@ export function cancelOrder(context: Context, id: string, reason: string): Pedid
         demandSaleApproval(context, CANCELLATION, stored, `Cancelar ${label}, que já está fechado, precisa de liberação.`);
       }
       const order = preparations.reduce((result, prepare) => prepare(context, result, motivo), stored);
-      const [note] = validNotes(order);
+      const [note] = validNotes({
+        ...order,
+        ...(isUnsent(order.nfeSituacao) && { nfeId: "" }),
+        ...(isUnsent(order.nfceSituacao) && { nfceId: "" }),
+      });
       if (note) throw new Refusal(409, "NOTA_VALIDA", `${label} tem a ${note} emitida. Cancele a nota antes.`);
       const now = new Date().toISOString();
       const cancelled: PedidoJson = {

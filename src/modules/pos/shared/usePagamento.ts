@@ -176,6 +176,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
       return true;
     }
     await nextTick();
+    if (open.value === before) return false;
     for (const form of formasPagamentos.value) form.valor = form.valorAutoPreenchido = null;
     if (used.length === 1) placeRest(formasPagamentos.value, used[0]!, open.value, withDiscount.value);
     $showMessage({
