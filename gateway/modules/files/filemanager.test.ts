@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, describe, expect, it, vi } from "vitest";
-import type { FileJson } from "#schema/filemanager/filemanager_pb.js";
+import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js";
 import { TagSchema } from "#schema/tag/tag_pb.js";
 import { Content } from "../../core/content.ts";
 import { Context } from "../../core/context.ts";
@@ -37,6 +37,10 @@ it("keeps a file's content, and hands it to who knows its address", async () => 
   const content = await call<Content>("GET", address, {}, new Context(store));
   expect([Buffer.from(content.bytes).toString(), content.type, content.name]).toEqual(["conteúdo", "application/pdf", "nota.PDF"]);
 
+  await call("DELETE", `/filemanager/${file.id}`);
+  await expect(call("GET", address)).rejects.toThrow("não encontrado");
+  clerk.records(FileSchema).restore(file.id!);
+  expect(await call("GET", address)).toMatchObject({ name: "nota.PDF" });
   await call("DELETE", `/filemanager/${file.id}`, { hard: true });
   await expect(call("GET", address)).rejects.toThrow("não encontrado");
 });

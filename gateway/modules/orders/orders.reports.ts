@@ -93,14 +93,19 @@ const totals: Block = {
 const payments: Block = {
   when: "recebimentos",
   space: 3,
-  table: {
-    rows: "recebimentos",
-    columns: [
-      { title: "Pagamento", value: "{formaPagamentoNome}", width: 50 },
-      { title: "Parcelas", value: "{numeroParcelas|numero:0}", width: 12, align: "right" },
-      money("Valor", "valorPago"),
-    ],
-  },
+  content: [
+    {
+      table: {
+        rows: "recebimentos",
+        columns: [
+          { title: "Pagamento", value: "{formaPagamentoNome}", width: 50 },
+          { title: "Parcelas", value: "{numeroParcelas|numero:0}", width: 12, align: "right" },
+          money("Valor", "valorPago"),
+        ],
+      },
+    },
+    amount("Troco", "troco"),
+  ],
 };
 
 const notes: Block = { when: "obs", space: 3, label: "Observações", text: "{obs}" };

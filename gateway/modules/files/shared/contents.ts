@@ -2,6 +2,7 @@
 import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js";
+import { OrgSchema } from "#schema/org/org_pb.js";
 import { Content } from "../../../core/content.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
@@ -53,7 +54,7 @@ export function storeFile(context: Context, { base64Content = "", ...given }: Fi
   writeFileSync(fileOf(context.store, id), bytes);
   return context.transaction(() => {
     const { contentType = "", restricted = false } = given;
-    context.store.put(KIND, "", { id, data: { contentType, fileName, restricted } });
+    context.store.put(KIND, "", { id, data: { contentType, fileName, restricted, orgId: context.orgId } });
     // A restricted file is loaded from an address that is made for the moment.
     const link = restricted ? "" : `/api/filemanager/${id}`;
     return records.create({ ...known, fileSize: bytes.length, path: id, link }, id);
@@ -85,17 +86,29 @@ function isOpen(store: Store, id: string, token: string): boolean {
   }
 }
 
+/** What is known of a content. That of a deleted file waits for its return, and is out of reach until then. */
+function findContent(store: Store, id: string) {
+  const known = store.get(KIND, "", id);
+  if (!known) return undefined;
+  // Contents of the first days do not name their company.
+  const companies = known.data.orgId ? [String(known.data.orgId)] : store.list(OrgSchema.typeName, "").map((org) => org.id);
+  return companies.some((orgId) => store.get(FileSchema.typeName, orgId, id)?.deletedAt) ? undefined : known;
+}
+
 /** The content for whoever knows its address; of a restricted file the address must be a fresh one. */
 export function readContent(store: Store, id: string, token = ""): Content {
-  const known = store.get(KIND, "", id);
+  const known = findContent(store, id);
   if (!known) throw notFound("Arquivo não encontrado.");
   const { contentType, fileName, restricted } = known.data;
   if (restricted && !isOpen(store, id, token)) throw notFound("Este endereço não vale mais. Baixe o arquivo de novo pelo sistema.");
   return new Content(readFileSync(fileOf(store, id)), String(contentType), String(fileName), restricted === true);
 }
 
-export const hasContent = (store: Store, id: string): boolean =>
-  store.get(KIND, "", id) !== undefined && statSync(fileOf(store, id), { throwIfNoEntry: false }) !== undefined;
+/** Whether everybody who knows the address can load the content. */
+export function isOpenContent(store: Store, id: string): boolean {
+  const known = findContent(store, id);
+  return known !== undefined && !known.data.restricted && statSync(fileOf(store, id), { throwIfNoEntry: false }) !== undefined;
+}
 
 /** Removes what a company has stored; its records of the files go elsewhere. */
 export function dropContents({ store }: Context, orgId: string): void {

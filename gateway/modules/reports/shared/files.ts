@@ -11,7 +11,7 @@ import { isEmail } from "../../../../src/core/format/text.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { sendMail } from "../../../core/outbox.ts";
-import { hasContent, readContent } from "../../files/shared/contents.ts";
+import { isOpenContent, readContent } from "../../files/shared/contents.ts";
 import { findReport } from "./store.ts";
 import { filterInWords, readSource, reportOrg } from "./sources.ts";
 
@@ -41,7 +41,7 @@ export interface ReportFile {
 /** Pictures of the file manager alone: the gateway asks no other address. */
 function readPicture({ store }: Context, source: string): string | undefined {
   const id = /^\/api\/filemanager\/(\w+)$/.exec(source)?.[1];
-  if (!id || !hasContent(store, id)) return undefined;
+  if (!id || !isOpenContent(store, id)) return undefined;
   const { bytes, type } = readContent(store, id);
   return type === "image/png" || type === "image/jpeg" ? `data:${type};base64,${Buffer.from(bytes).toString("base64")}` : undefined;
 }
