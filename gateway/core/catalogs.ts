@@ -28,6 +28,8 @@ export interface Catalog {
   presets?: CatalogPreset[];
   /** Which records of its register the module lists. Without `where` or `list`, a list with a rule of its own has no counts. */
   where?: (context: Context) => FilterJson;
+  /** Asked by a list of its own, where the register names none. */
+  permission?: string;
   /** The records themselves, where they come from elsewhere; it refuses users who may not see them. */
   list?: (context: Context) => object[];
 }

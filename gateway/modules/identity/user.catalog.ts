@@ -7,6 +7,7 @@ const status = (value: string, label: string) => ({ value, label });
 const catalog: Catalog = {
   module: "user",
   record: UserSchema,
+  permission: "sistema.usuario.consulta",
   fields: [
     { fieldName: "name", label: "Nome", fieldType: "STRING", operator: "CONTAINS" },
     { fieldName: "email", label: "E-mail", fieldType: "STRING", operator: "CONTAINS" },

@@ -10,7 +10,7 @@ import { applyFilter } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import { formatOf, mailReport, makeReportFile } from "./shared/files.ts";
-import { filterInWords, readSource, reportOrg } from "./shared/sources.ts";
+import { filterInWords, mayRead, readSource, reportOrg } from "./shared/sources.ts";
 import { allReports, chooseDefault, findReport } from "./shared/store.ts";
 
 /** Refuses a layout that nobody could print, and a name that another one has. */
@@ -48,7 +48,7 @@ rule(ReportService.method.listReport, ({ ids = [], nome, modulo, tipo, padraoSis
       (!modulo || report.modulo === modulo) &&
       (!tipo || tipo === "REPORT_TYPE_UNSPECIFIED" || report.tipo === tipo) &&
       (!padraoSistema || report.padraoSistema) &&
-      (!analytic || report.datasource) &&
+      (!analytic || (report.datasource && mayRead(context, report.datasource))) &&
       (!categoria || report.categoria === categoria),
   );
   const sorted = wanted.toSorted((a, b) => (a.descricao ?? "").localeCompare(b.descricao ?? "", "pt-BR"));

@@ -85,6 +85,8 @@ it("data go to those who may see the records, under the filter and with its word
   expect(people[0]!.status).toBe("Ativo");
   expect((await cashier("POST", "/reports/data", { datasource: "user" })).status).toBe(403);
   expect((await cashier("POST", "/reports", { report: {} })).status).toBe(403);
+  const offered = (await cashier("POST", "/reports/list", { analytic: true })).body.reportList.map(({ datasource }) => datasource);
+  expect([offered.includes("person"), offered.includes("user")]).toEqual([true, false]);
 });
 
 it("makes files and mails them; a layout that cannot be drawn is refused", async () => {

@@ -58,6 +58,14 @@ async function listCatalog(context: Context, { record, fields, list, where }: Ca
   return withCaptions(own ?? (await listRegister(context, register?.names[0] ?? "", asked)), fields);
 }
 
+/** Whether a report is worth offering to the user: he may see the records that it is filled with. */
+export function mayRead(context: Context, datasource: string): boolean {
+  const catalog = catalogs.get(datasource);
+  const register = catalog && registerByRecord.get(catalog.record.typeName)?.permission;
+  const permission = sources.get(datasource)?.permission || catalog?.permission || (register && `${register}.consulta`);
+  return !permission || context.can(permission);
+}
+
 export async function readSource(context: Context, datasource: string, filter: FilterJson): Promise<unknown> {
   const source = sources.get(datasource);
   if (source) {

@@ -93,7 +93,8 @@ describe("changing layouts", () => {
     const saveLayout = vi.fn(async (_id: string, entry: ReportJson) => ({ ...entry, id: "copy", nome: "M_copia", padraoSistema: false }));
     const browser = useReportBrowser({ reportMode: true, module: "x", reportData: "{}" }, answers([model], { saveLayout }));
     await browser.start();
-    await browser.saveLayout({ ...model, template: "2" });
+    // A double click: both get the answer of one call.
+    await Promise.all([1, 2].map(() => browser.saveLayout({ ...model, template: "2" })));
     expect(saveLayout).toHaveBeenCalledWith("M", expect.objectContaining({ descricao: "M (cópia)", padrao: false, template: "2" }));
     expect(browser.report.value).toMatchObject({ id: "copy", template: "2" });
     expect(useNoticeStore().notices.at(-1)?.message).toBe('O modelo do sistema não muda: salvo como "M (cópia)" (nome M_copia).');

@@ -51,6 +51,9 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
   const filterOf = ({ categoria = "" }: ReportJson) => (filter.value && filter.value.category === categoria ? filter.value.values : undefined);
   const keyOf = (entry: ReportJson) => JSON.stringify([entry.nome, filterOf(entry) ?? null]);
 
+  /** Clicks that share one call get the same copy, which stands in the list once. */
+  const addToList = (stored: ReportJson) => void (reports.value = [...reports.value.filter(({ id }) => id !== stored.id), stored]);
+
   async function whileBusy<T>(work: () => Promise<T>): Promise<T> {
     running.value++;
     try {
@@ -180,7 +183,7 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
         service.saveLayout(current.id!, { ...designed, descricao, ...(isModel && { padrao: false }) }),
       );
       if (isModel) {
-        reports.value = [...reports.value, stored];
+        addToList(stored);
         // The next save must start from the copy, or it would make one more without the earlier changes.
         if (report.value?.id === current.id) report.value = stored;
         $showMessage({
@@ -223,7 +226,7 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
       const copy = { ...entry, nome: nome.trim(), descricao: descricao.trim(), padraoSistema: false, padrao: false };
       const stored = await whileBusy(() => service.createReport(copy));
       if (!stored) return false;
-      reports.value = [...reports.value, stored];
+      addToList(stored);
       $showMessage({ title: "Relatório duplicado", type: "success", message: `A cópia "${stored.descricao}" foi criada e já está aberta.` });
       void open(stored);
       return true;
