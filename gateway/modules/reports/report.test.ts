@@ -1,13 +1,12 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { rmSync } from "node:fs";
 import { request } from "node:http";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { ReportJson } from "#schema/report/report_pb.js";
 import { startGateway, type Gateway } from "../../gateway.ts";
+import { copyOfSamples, password, user } from "../../testData.ts";
 import { isReading } from "./dataSource.rules.ts";
 
-const dataFolder = mkdtempSync(join(tmpdir(), "orbiva-reports-"));
+const dataFolder = await copyOfSamples();
 let gateway: Gateway;
 let admin: Session, cashier: Session;
 type Session = ReturnType<typeof as>;
@@ -32,12 +31,12 @@ const as = (token = "", org = "serra-azul") =>
     const answer = await fetch(`${gateway.address}/api${path}`, { method: verb, headers, body: body ? JSON.stringify(body) : undefined });
     return { status: answer.status, body: (await answer.json()) as Body };
   };
-const signIn = async (username: string) => as((await as()("POST", "/users/login", { username, password: "correta" })).body.token);
+const signIn = async (username: string) => as((await as()("POST", "/users/login", { username, password })).body.token);
 
 beforeAll(async () => {
-  gateway = await startGateway({ port: 0, dataFolder, email: "dona@loja.example", password: "correta" });
-  [admin, cashier] = [await signIn("dona@loja.example"), await signIn("camila@serraazul.example")];
-}, 60_000);
+  gateway = await startGateway({ port: 0, dataFolder });
+  [admin, cashier] = [await signIn(user), await signIn("camila@serraazul.example")];
+});
 afterAll(async () => {
   await gateway.close();
   rmSync(dataFolder, { recursive: true });
