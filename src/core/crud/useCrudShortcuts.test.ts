@@ -2,6 +2,7 @@
 import { mount } from "@vue/test-utils";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { ref } from "vue";
+import { CellField } from "../kit/grid/cellField";
 import { useCrudShortcuts } from "./useCrudShortcuts";
 
 const receive = vi.fn();
@@ -85,6 +86,21 @@ describe("useCrudShortcuts", () => {
     document.body.insertAdjacentHTML("beforeend", `<div class="el-overlay"></div>`);
     press("Escape");
     expect(called()).toEqual([]);
+  });
+
+  it("leaves the record only at the second Escape after typing into a list's cell", () => {
+    tab.value = 1;
+    const info = { data: {}, value: "30", text: "30", rowIndex: 0, column: { name: "dias" } };
+    const cell = new CellField(info, vi.fn());
+    cell.show(info);
+    cell.input.id = "cell";
+    document.querySelector("[data-crud-screen]")!.append(cell.input);
+    cell.input.value = "77";
+    cell.input.dispatchEvent(new Event("input"));
+    press("Escape", "cell");
+    expect([cell.input.value, called()]).toEqual(["30", []]);
+    press("Escape", "cell");
+    expect(called()).toEqual(["cancel"]);
   });
 
   it("sleeps while the screen does", () => {

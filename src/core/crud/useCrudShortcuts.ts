@@ -32,8 +32,8 @@ const OVERLAY = "[data-overlay-role], .el-popper";
 /** What dims the page below it and waits for an answer. */
 const SHADED = ".el-overlay";
 
-/** What Escape closes before it leaves the record. */
-const OPEN_LIST = "[data-enter-action=consulta], [role=combobox][aria-expanded=true], [popover]";
+/** What Escape closes, or brings back in a list's cell, before it leaves the record. */
+const OWN_ESCAPE = "[data-enter-action=consulta], [role=combobox][aria-expanded=true], [popover], [data-typed]";
 
 const isShown = (element: Element) => element.checkVisibility?.({ visibilityProperty: true }) ?? true;
 
@@ -104,7 +104,7 @@ export function useCrudShortcuts({ isActive, containerRef, currentTab, isDetailM
       settleField();
       actions.save();
     } else if (keys === "Escape") {
-      if (!isDetailShown() || !actions.cancel || isCovered() || target?.closest(OPEN_LIST)) return;
+      if (!isDetailShown() || !actions.cancel || isCovered() || target?.closest(OWN_ESCAPE)) return;
       event.preventDefault();
       // The window around the screen must not close before the user was asked.
       event.stopPropagation();

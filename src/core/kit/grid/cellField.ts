@@ -61,11 +61,15 @@ export class CellField {
       this.take();
       this.write();
     };
+    input.oninput = () => {
+      if (isNumber) this.reader.read(input.value);
+      // Tells the screen around the list that Escape is the field's own now.
+      input.toggleAttribute("data-typed", input.value !== this.rest);
+    };
     if (!isNumber) return;
     input.onbeforeinput = (event) => {
       if (!fitsNumber(event)) event.preventDefault();
     };
-    input.oninput = () => this.reader.read(input.value);
   }
 
   show(info: CellInfo) {
@@ -107,6 +111,7 @@ export class CellField {
     const isFocused = input === document.activeElement;
     const text = formatValue(value, isFocused ? (edit ?? display) : display);
     if (input.value !== text) input.value = text;
+    input.removeAttribute("data-typed");
     this.rest = text;
     this.reader.start(text);
   }
