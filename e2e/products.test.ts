@@ -68,6 +68,17 @@ describe("products", () => {
     await page.frameLocator('iframe[title="Prévia das etiquetas"]').locator("svg.barcode rect").first().waitFor();
   });
 
+  it("are found by their barcode and opened with the keyboard alone", async () => {
+    const page = await system.signIn({ ...desktop, path: "/produtos" });
+    await page.getByPlaceholder("Buscar", { exact: true }).fill("7896502505456");
+    await page.getByText("1 registro", { exact: true }).waitFor();
+    // From the search into the list, and from there into the product.
+    await page.keyboard.press("Enter");
+    await page.locator('[role="gridcell"]:focus').waitFor();
+    await page.keyboard.press("Enter");
+    await page.getByRole("tab", { name: "Cadastro" }).waitFor();
+  });
+
   it("are found on a phone", async () => {
     const page = await system.signIn({ ...phone, path: "/produtos" });
     await open(page, "Avental de algodão");

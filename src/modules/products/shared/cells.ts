@@ -7,14 +7,14 @@ import { htmlLocalizacaoEstoque } from "./stockPlace";
 
 const addressOf = (url = "") => (url.startsWith("/api/") ? serverUrl(url) : url);
 
-/** The cover; a click or the pointer on it shows the product's card. */
+/** The cover; a click or the pointer on it shows the product's card, as Space does. Enter opens the product. */
 export function photoCell(product: ProdutoJson): string {
   const url = product.primaryMedia?.url || product.foto?.urlDownload || "";
   const style = "width: 28px; height: 28px; border-radius: 4px; object-fit: cover; vertical-align: middle";
   const picture = url
     ? `<img class="produto-thumb" src="${escapeHtml(addressOf(url))}" alt="" loading="lazy" style="${style}">`
     : `<i class="produto-thumb ri-image-line" style="font-size: 20px; color: var(--text-faint); vertical-align: middle" aria-hidden="true"></i>`;
-  return `<span role="button" data-action="produto-preview" data-id="${escapeHtml(product.id)}" title="Ver o produto" style="cursor: pointer">${picture}</span>`;
+  return `<span role="button" data-action="produto-preview" data-pointer data-id="${escapeHtml(product.id)}" title="Ver o produto" style="cursor: pointer">${picture}</span>`;
 }
 
 const isKit = ({ composto, composicaoFixa }: ProdutoJson) => Boolean(composto && !composicaoFixa);
