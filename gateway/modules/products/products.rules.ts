@@ -150,10 +150,17 @@ rule(ProdutoService.method.create, ({ produto }, context) => {
   return { produto: createProduct(context, produto) };
 });
 
+const withoutQuantities = ({ variations = {}, ...product }: ProdutoJson): ProdutoJson => ({
+  ...product,
+  variations: Object.fromEntries(Object.entries(variations).map(([key, entry]) => [key, entry.id ? { ...entry, quantity: undefined } : entry])),
+});
+
 rule(ProdutoService.method.update, ({ id = "", produto, updateMask }, context) => {
   if (!produto) throw invalid('A chamada não traz o registro em "produto".', "produto");
   const stored = context.records(ProdutoSchema).get(id || produto.id || "");
-  return { produto: updateProduct(context, stored.id!, changed(ProdutoSchema, stored, produto, updateMask)) };
+  // A whole record was read some time ago: what it says of quantities is no count, and must not bring sold goods back.
+  const sent = updateMask?.paths?.length ? produto : withoutQuantities(produto);
+  return { produto: updateProduct(context, stored.id!, changed(ProdutoSchema, stored, sent, updateMask)) };
 });
 
 const isMoved = (context: Context, id: string) =>

@@ -93,6 +93,9 @@ describe("variations", () => {
     await save({ ...shirt, variations: { [key]: { ...row, valorUnitario: 50 } } });
     expect(get(row.id)).toMatchObject({ quantidadeEstoqueTotal: 3, valorUnitario: 50 });
     expect(get(shirt.id).quantidadeEstoqueTotal).toBe(3);
+    // A program that read the whole product before the sale, and writes it back.
+    await call("PUT", "/produtos", { id: shirt.id, produto: { ...shirt, nome: "Camisa polo" } });
+    expect(get(shirt.id)).toMatchObject({ nome: "Camisa polo", quantidadeEstoqueTotal: 3 });
     // A change on the child's own form shows in its parent.
     await save({ ...get(row.id), valorUnitario: 45 });
     expect(inFamily(get(shirt.id), "Azul, M").valorUnitario).toBe(45);
