@@ -1,3 +1,4 @@
+import { OnceKey } from "@/core/services/once";
 import type { Call } from "#schema/call.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { PedidoService as calls } from "#schema/pedido/service_calls.js";
@@ -432,9 +433,15 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     return answer;
   }
 
+  /** By quote and kind: a second try after a lost answer opens the document that the first one made. */
+  private readonly conversions = new Map<string, OnceKey>();
+
   async criarRegistroByOrcamento(id: string, tipo?: string, itensSerial: OrcamentoItemSerialJson[] = []) {
     const request = { id, ...(tipo && { type: this.getTipoMovimentacaoByTipo(tipo) }), ...(itensSerial.length && { itensSerial }) };
-    const { pedido } = await this.told("Erro ao converter orçamento para pedido:", this.call(calls.generateFromOrcamento, request));
+    const key = `${id} ${tipo ?? ""}`;
+    const once = this.conversions.get(key) ?? new OnceKey();
+    this.conversions.set(key, once);
+    const { pedido } = await this.told("Erro ao converter orçamento para pedido:", this.call(calls.generateFromOrcamento, request, { once }));
     return { record: this.take(pedido!) };
   }
 
