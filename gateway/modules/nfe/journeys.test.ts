@@ -2,7 +2,7 @@ import "../../core/zone.ts";
 import "./documents.rules.ts";
 import "./emission.rules.ts";
 import "./nfe.rules.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { TributacaoSchema, type TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
@@ -20,6 +20,8 @@ let companies: TestCompanies;
 const ask = <T = { nfe: NfeJson }>(verb: string, path: string, body?: object) => companies.call<T>(companies.as("shop.admin"), verb, path, body);
 
 beforeAll(() => {
+  // The rates of IBS and CBS are those of this year.
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date("2026-12-21T15:00:00Z") });
   companies = makeTestCompanies([{ id: "shop", name: "Loja", cpfCnpj: "12345678000276", ie: "0623079040162", endCidadeCodigo: "3106200", ...address }], findRoute);
   const context = companies.as("shop.admin");
   installCertificate(context, pack([issue({ name: "LOJA:12345678000276" })]), "senha-a1");
@@ -30,7 +32,10 @@ beforeAll(() => {
   profile("plain", {});
   profile("substituted", { ipiAliquota: 10, icmsStMargemValorAdicional: 40, icmsPorUf: { MG: { cst: "10" } } });
 });
-afterAll(() => companies.close());
+afterAll(() => {
+  companies.close();
+  vi.useRealTimers();
+});
 
 async function issueTo(pessoa: object, produtos: object[]): Promise<NfeJson> {
   const { nfe } = await ask("POST", "/nfe", { nfe: { pessoa, naturezaOperacao: "VENDA", produtos } });
