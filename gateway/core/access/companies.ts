@@ -7,7 +7,17 @@ import type { Context } from "../context.ts";
 import { invalid } from "../errors.ts";
 import { fold } from "../filter.ts";
 
-const grant = (...keys: string[]): UserGroupJson["permissions"] => Object.fromEntries(keys.map((key) => [key, {}]));
+/** "vendas.pedido: consulta cria" grants two keys. */
+const grant = (...resources: string[]): UserGroupJson["permissions"] =>
+  Object.fromEntries(
+    resources.flatMap((resource) => {
+      const [prefix, actions] = resource.split(": ");
+      return actions.split(" ").map((action) => [`${prefix}.${action}`, {}]);
+    }),
+  );
+
+/** What everybody at the counter needs to sell. */
+const selling = ["cadastros.tag: consulta", "estoque.produto: consulta", "estoque.categoria: consulta", "cadastros.servico: consulta", "vendas.pedido: consulta cria altera"];
 
 /** The groups with which every company starts. They go by the same ids everywhere. */
 const groups = {
@@ -16,11 +26,15 @@ const groups = {
     name: "Vendas",
     description: "Atende clientes e registra vendas",
     permissions: grant(
-      "cadastros.pessoa.consulta", "cadastros.pessoa.cria", "cadastros.pessoa.altera", "cadastros.tag.consulta",
-      "comunicacao.mensagem.consulta", "comunicacao.mensagem.cria", "comunicacao.modelo.consulta",
+      ...selling, "cadastros.pessoa: consulta cria altera", "vendas.orcamento: consulta cria altera", "vendas.os: consulta cria altera",
+      "comunicacao.mensagem: consulta cria", "comunicacao.modelo: consulta",
     ),
   },
-  cashier: { name: "Caixa", description: "Recebe no caixa", permissions: grant("cadastros.pessoa.consulta", "cadastros.tag.consulta") },
+  cashier: {
+    name: "Caixa",
+    description: "Recebe no caixa",
+    permissions: grant(...selling, "cadastros.pessoa: consulta", "vendas.pdv: consulta", "vendas.mesa: consulta cria altera", "fiscal.nfce: consulta cria emite"),
+  },
 } satisfies Record<string, UserGroupJson>;
 
 export type FirstGroup = keyof typeof groups;

@@ -2,7 +2,11 @@
 import type { PersonJson } from "#schema/person/person_pb.js";
 import type { RelatorioDisponivelJson } from "#schema/reportplan/reportplan_pb.js";
 import type { Period } from "../../../../src/modules/reports/shared/schedule.ts";
+import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { escapeXml } from "../../../../src/modules/reports/shared/escape.ts";
+import { findFormat } from "../../../../src/modules/reports/shared/values.ts";
 import type { Context } from "../../../core/context.ts";
+import { reportOrg } from "./sources.ts";
 
 export interface PlanMessage {
   assunto: string;
@@ -24,3 +28,21 @@ export const definePlanReport = (report: PlanReport): void => void reports.set(r
 export const planReports = (): PlanReport[] => [...reports.values()].sort((a, b) => (a.nome ?? "").localeCompare(b.nome ?? "", "pt-BR"));
 
 export const findPlanReport = (chave = ""): PlanReport | undefined => reports.get(chave);
+
+/** Dated amounts as a letter to the customer: what they are, line by line, and their sum. */
+export function letterOfAmounts(
+  context: Context,
+  customer: PersonJson,
+  { subject, intro, lines }: { subject: string; intro: string; lines: { date?: string; text: string; amount?: number }[] },
+): PlanMessage {
+  const money = findFormat("moeda")!.write;
+  const org = reportOrg(context).name ?? "";
+  const rows = lines.map(
+    ({ date, text, amount }) => `<tr><td>${findFormat("data")!.write(date)}</td><td>${escapeXml(text)}</td><td align="right">${money(amount)}</td></tr>`,
+  );
+  const total = fromCents(lines.reduce((sum, { amount = 0 }) => sum + toCents(amount), 0));
+  return {
+    assunto: `${subject} na ${org}`,
+    conteudo: `<p>Olá, ${escapeXml(customer.name ?? "")}!</p><p>${intro}</p><table cellpadding="4">${rows.join("")}</table><p>Total: <b>${money(total)}</b></p><p>${escapeXml(org)}</p>`,
+  };
+}
