@@ -28,12 +28,13 @@ const groups = {
     permissions: grant(
       ...selling, "cadastros.pessoa: consulta cria altera", "vendas.orcamento: consulta cria altera", "vendas.os: consulta cria altera",
       "comunicacao.mensagem: consulta cria", "comunicacao.modelo: consulta",
+      "vendas.devolucao: consulta cria altera", "vendas.recompra: consulta altera", "vendas.meta: consulta",
     ),
   },
   cashier: {
     name: "Caixa",
     description: "Recebe no caixa",
-    permissions: grant(...selling, "cadastros.pessoa: consulta", "vendas.pdv: consulta", "vendas.mesa: consulta cria altera", "fiscal.nfce: consulta cria emite"),
+    permissions: grant(...selling, "cadastros.pessoa: consulta", "vendas.pdv: consulta", "vendas.mesa: consulta cria altera", "fiscal.nfce: consulta cria emite", "vendas.devolucao: consulta cria altera finaliza"),
   },
 } satisfies Record<string, UserGroupJson>;
 
