@@ -18,7 +18,11 @@ const module: PermissionModule = {
     "estoque.variacao": { name: "Variações", description: "Atributos em que os produtos variam, como cor e tamanho" },
     "estoque.tabela_preco": { name: "Tabelas de preço" },
     "estoque.local": { name: "Locais de estoque" },
-    "estoque.movimento": { name: "Movimentos de estoque", description: "Entradas, saídas e acertos, um a um" },
+    "estoque.movimento": {
+      name: "Entradas e saídas",
+      description: "O que entra de um fornecedor ou sai para alguém sem nota nem venda",
+      further: { finaliza: "Finalizar", cancela: "Cancelar" },
+    },
   },
 };
 export default module;
