@@ -1,0 +1,70 @@
+/** Quotations for everybody who makes them. */
+import { QuotationSchema, type QuotationItemJson, type QuotationJson } from "#schema/apps/purchasing/quotation/quotation_pb.js";
+import { proposalTotal } from "../../../../src/modules/purchasing/shared/comparison.ts";
+import { exactQuantity } from "../../../../src/modules/purchasing/shared/orderRules.ts";
+import type { Context } from "../../../core/context.ts";
+import { newId, type Records } from "../../../core/records.ts";
+import { boughtProduct, type PurchaseRow } from "./orders.ts";
+
+export const quotations = (context: Context): Records<typeof QuotationSchema> => context.records(QuotationSchema);
+
+export const quotationLabel = ({ number }: QuotationJson): string => `Cotação ${number}`;
+
+export function quotationItem(context: Context, item: QuotationItemJson, stored?: QuotationItemJson): QuotationItemJson {
+  const { quantity = 0, specifications } = item;
+  const product = boughtProduct(context, item);
+  return {
+    id: stored?.id || item.id || newId(),
+    productId: item.productId || product.id,
+    variationProductId: item.variationProductId,
+    productCode: product.codigoProduto,
+    productName: product.nome,
+    unit: item.unit || product.un,
+    quantity: exactQuantity(quantity),
+    specifications,
+  };
+}
+
+/** Numbers, counts and totals that follow from the rest; each proposal has a line for each item. */
+export function settledQuotation(quotation: QuotationJson): QuotationJson {
+  const items = (quotation.items ?? []).map((item, index) => ({ ...item, sequence: index + 1 }));
+  const proposals = (quotation.proposals ?? []).map((proposal) => {
+    const lines = items.map(({ id, productName, unit, quantity }) => {
+      const line = proposal.items?.find(({ quotationItemId }) => quotationItemId === id);
+      return { ...line, id: line?.id ?? newId(), quotationItemId: id, productName, unit, quantity };
+    });
+    const priced = { ...proposal, items: lines };
+    return { ...priced, totalAmount: proposalTotal({ ...quotation, items }, priced) };
+  });
+  return { ...quotation, items, proposals, totalItems: items.length, totalProposals: proposals.length };
+}
+
+export function createQuotation(context: Context, { items = [], ...quotation }: Omit<QuotationJson, "items"> & { items?: readonly QuotationItemJson[] }): QuotationJson {
+  const { user } = context.caller;
+  return context.transaction(() => {
+    const records = quotations(context);
+    return records.create(
+      settledQuotation({
+        requesterId: user?.id,
+        requesterName: user?.name,
+        requestDate: new Date().toISOString(),
+        ...quotation,
+        id: undefined,
+        number: String(records.nextNumber("number")),
+        status: "QUOTATION_STATUS_DRAFT",
+        items: items.map((item) => quotationItem(context, { ...item, id: "" })),
+        proposals: [],
+      }),
+    );
+  });
+}
+
+/** A draft from rows. The same product in several rows is asked for once; runs in the caller's transaction, if there is one. */
+export function makeQuotation(context: Context, rows: readonly PurchaseRow[], header: QuotationJson = {}): QuotationJson {
+  const items = new Map<string, PurchaseRow>();
+  for (const row of rows) {
+    const id = row.variationProductId || row.productId;
+    items.set(id, { ...row, quantity: row.quantity + (items.get(id)?.quantity ?? 0) });
+  }
+  return createQuotation(context, { ...header, items: [...items.values()].map(({ productId, variationProductId, quantity }) => ({ productId, variationProductId, quantity })) });
+}

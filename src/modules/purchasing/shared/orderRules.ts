@@ -1,0 +1,49 @@
+/** What page and gateway know alike of an order to a supplier. */
+import type { PurchaseOrderItemJson, PurchaseOrderJson, PurchaseOrderStatusJson } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
+import type { PersonJson } from "#schema/person/person_pb.js";
+import { fromCents, lineTotal, round, sum } from "../../../core/money/money.ts";
+
+const status = (name: string) => `PURCHASE_ORDER_STATUS_${name}` as PurchaseOrderStatusJson;
+
+export const DRAFT = status("DRAFT");
+/** Issued, and not all of it has arrived. */
+export const AWAITED: PurchaseOrderStatusJson[] = [status("ISSUED"), status("CONFIRMED"), status("PARTIAL")];
+/** Nothing has arrived yet, so that the order can still be cancelled. */
+export const CANCELLABLE: PurchaseOrderStatusJson[] = [DRAFT, status("ISSUED"), status("CONFIRMED")];
+export const CLOSABLE: PurchaseOrderStatusJson[] = [status("PARTIAL"), status("RECEIVED")];
+
+/** Quantities have decimals; what lies beyond these is noise of binary numbers. */
+export const exactQuantity = (quantity: number): number => round(quantity, 6);
+
+/** What is still to come of an item. */
+export const openQuantity = ({ quantity = 0, receivedQuantity = 0 }: PurchaseOrderItemJson): number => Math.max(0, exactQuantity(quantity - receivedQuantity));
+
+/** Items with their amounts and places, and what the order comes to. Freight counts whoever bears it: it was typed because it is paid. */
+export function withTotals(order: PurchaseOrderJson): PurchaseOrderJson {
+  const items = (order.items ?? []).map((item, index) => ({ ...item, sequence: index + 1, totalAmount: fromCents(lineTotal(item.unitPrice, item.quantity)) }));
+  const subtotalAmount = sum(items.map(({ totalAmount }) => totalAmount));
+  const totalAmount = sum([subtotalAmount, order.freightAmount, order.insuranceAmount, order.otherAmount, -Number(order.discountAmount ?? 0)]);
+  return { ...order, items, subtotalAmount, totalAmount };
+}
+
+/** The supplier as an order keeps him. Without address or contact those members are missing. */
+export function vendorFields({ id, name, cpfCnpj, ident, address = [], contacts = [] }: PersonJson): PurchaseOrderJson {
+  const [place] = address;
+  const [contact] = contacts;
+  return {
+    vendorId: id,
+    vendorName: name,
+    vendorTaxId: cpfCnpj,
+    vendorStateRegistration: ident,
+    ...(place && {
+      vendorAddress: place.address,
+      vendorAddressNumber: place.number,
+      vendorNeighborhood: place.neighborhood,
+      vendorCity: place.city,
+      vendorCityCode: place.cityCode,
+      vendorState: place.state,
+      vendorZipCode: place.zipCode,
+    }),
+    ...(contact && { vendorPhone: contact.phone, vendorEmail: contact.email }),
+  };
+}
