@@ -2,17 +2,22 @@
  * Stock moves here and nowhere else: the balances of the product and the record of the movement change together, in the
  * caller's transaction, so that a balance is always the sum of its movements.
  */
+import { BatchSchema, type BatchJson } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
-import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { MovimentoEstoqueSchema, type MovedBatchJson, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema, type BatchInfoJson, type EstoqueJson, type ProdutoJson, type SerialInfoJson } from "#schema/produto/produto_pb.js";
+import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { createHash } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
 import { round } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
+import { newId } from "../../../core/records.ts";
 import { keepWithOwner } from "../../../core/samples/examples.ts";
+import { moveBatches, returnedBatches } from "./batches.ts";
 import { stockLocation } from "./locations.ts";
+import { cleanSerial, moveSerials, returnedSerials } from "./serials.ts";
 
 /** What causes the movements. `origem` and `origemId` together with a line's id are the key by which a line moves once. */
 export interface StockDocument {
@@ -42,18 +47,19 @@ export interface StockLine {
   /** What one unit cost that comes in; it moves the average cost. */
   custoUnitario?: number;
   valorUnitario?: number;
+  /**
+   * Of a product under batch control. What goes out without one is taken from the batches that expire first. One that
+   * comes in is found by its id or number, and made with its days where the location has none of that number.
+   */
   batch?: BatchInfoJson;
+  /** Of a product under serial control: what goes out by id or number, what comes in also by numbers that are new. */
   serial?: SerialInfoJson;
+  /** The line whose goods come back: they go into the batches from which they were taken. */
+  returnOf?: { origem: string; origemId: string; lineId: string };
 }
 
 // An example product that the company goes on using keeps the movements that its balance is the sum of.
 keepWithOwner(MovimentoEstoqueSchema.typeName, ({ produtoId }) => produtoId);
-
-type Follower = (context: Context, movement: MovimentoEstoqueJson) => void;
-const followers: Follower[] = [];
-
-/** Runs after each movement, also those that take another back, in its transaction: for batches and serial numbers. */
-export const followStock = (follower: Follower): void => void followers.push(follower);
 
 /** Quantities of recipes and fuels have decimals; what lies beyond these is noise of binary numbers. */
 const exactly = (quantity: number) => round(quantity, 6);
@@ -62,14 +68,37 @@ const idOf = (...key: (string | number)[]) => createHash("sha256").update(key.jo
 
 const sizeOf = ({ tipo, quantidade = 0 }: MovimentoEstoqueJson) => (tipo === "SAIDA" ? -quantidade : quantidade);
 
-/** What the line has moved and nobody took back, or the id that its next movement gets. */
-function stateOf(context: Context, { origem, origemId }: StockDocument, lineId: string): { open?: MovimentoEstoqueJson; nextId: string } {
+interface LineState {
+  /** What the line has moved and nobody took back. */
+  open?: MovimentoEstoqueJson;
+  /** What it moved last, taken back or not. */
+  last?: MovimentoEstoqueJson;
+  /** Of its next movement. */
+  nextId: string;
+}
+
+function stateOf(context: Context, { origem, origemId }: StockDocument, lineId: string): LineState {
   const movements = context.records(MovimentoEstoqueSchema);
+  let last: MovimentoEstoqueJson | undefined;
   for (let turn = 0; ; turn++) {
     const nextId = idOf(origem, origemId, lineId, turn);
     const movement = movements.find(nextId);
-    if (!movement?.estornadoPorId) return { open: movement, nextId };
+    if (!movement?.estornadoPorId) return { open: movement, last: movement ?? last, nextId };
+    last = movement;
   }
+}
+
+/** What a line of a document has moved, with its batches and serial numbers; nothing once it was taken back. */
+export const movementOf = (context: Context, document: Pick<StockDocument, "origem" | "origemId">, lineId: string) =>
+  stateOf(context, document, lineId).open;
+
+/** The line asks for the batch and the units that have moved. */
+function isSameChoice({ batch, serial }: MovimentoEstoqueJson, line: StockLine): boolean {
+  if ((line.batch?.id ?? "") !== (batch?.id ?? "") || (line.batch?.batchNumber ?? "") !== (batch?.batchNumber ?? "")) return false;
+  if (line.returnOf && !line.serial) return true;
+  const { ids = [], serialNumbers = [] } = line.serial ?? {};
+  const moved = (ids.length ? serial?.ids : serial?.serialNumbers) ?? [];
+  return isDeepStrictEqual(new Set(ids.length ? ids : serialNumbers.map(cleanSerial)), new Set(moved));
 }
 
 /**
@@ -84,13 +113,13 @@ export function moveStock(context: Context, document: StockDocument, lines: read
 function moveLine(context: Context, document: StockDocument, line: StockLine): MovimentoEstoqueJson | undefined {
   const quantity = exactly(line.quantidade);
   const productId = line.variationProductId || line.produtoId;
-  const { open } = stateOf(context, document, line.lineId);
+  const { open, last } = stateOf(context, document, line.lineId);
   if (open) {
     const isSame =
       open.produtoId === productId &&
       sizeOf(open) === quantity &&
       (!line.estoqueId || line.estoqueId === open.estoqueId) &&
-      isDeepStrictEqual([open.batch?.id ?? "", open.serial?.ids ?? []], [line.batch?.id ?? "", line.serial?.ids ?? []]);
+      isSameChoice(open, line);
     if (isSame) return open;
     takeBack(context, open);
   }
@@ -98,15 +127,58 @@ function moveLine(context: Context, document: StockDocument, line: StockLine): M
   const product = storedProduct(context, productId);
   if (!product) throw notFound("O produto não está mais no cadastro.");
   if (document.origem !== "AJUSTE") checkVariation(product, line);
-  const location = stockLocation(context, line.estoqueId || open?.estoqueId);
-  const { lineId: _1, variationProductId: _2, quantidade: _3, ...details } = line;
-  return post(context, product, stateOf(context, document, line.lineId).nextId, {
+  const location = stockLocation(context, line.estoqueId || placeOf(context, line) || open?.estoqueId);
+  const { lineId: _1, variationProductId: _2, quantidade: _3, returnOf, ...details } = line;
+  const movement: MovimentoEstoqueJson = {
     ...document,
     ...details,
+    ...(returnOf && returned(context, returnOf, line, quantity)),
     quantidade: quantity,
     produtoId: productId,
     estoqueId: location.id,
     estoqueNome: location.nome,
+  };
+  return post(context, product, stateOf(context, document, line.lineId).nextId, movement, last?.lotes);
+}
+
+/** Where the chosen batch or unit stands, or stood when it was sold. */
+function placeOf(context: Context, { batch, serial, returnOf }: StockLine): string | undefined {
+  const unit = serial?.ids?.[0];
+  return (
+    (returnOf && movementOf(context, returnOf, returnOf.lineId)?.estoqueId) ??
+    (batch?.id ? context.records(BatchSchema).find(batch.id)?.stockId : undefined) ??
+    (unit ? context.records(SerialSchema).find(unit)?.stockId : undefined)
+  );
+}
+
+/** What a return brings back of the sale's batches and units, unless it names others. */
+function returned(context: Context, { lineId, ...source }: NonNullable<StockLine["returnOf"]>, { batch, serial }: StockLine, quantity: number) {
+  const sold = movementOf(context, source, lineId);
+  if (!sold) return {};
+  const earlier = context
+    .records(MovimentoEstoqueSchema)
+    .list({ match: { devolucaoDeId: sold.id } })
+    .filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId);
+  return {
+    devolucaoDeId: sold.id,
+    ...(!batch && { lotes: returnedBatches(sold, earlier, quantity) }),
+    serial: serial ?? returnedSerials(sold, earlier, quantity),
+  };
+}
+
+/** Gives goods that belong to no batch yet to one, without changing what there is of the product. */
+export function moveIntoBatch(context: Context, { id = "", productId = "", stockId, stockName, batchNumber }: BatchJson, quantity: number): void {
+  if (!(quantity > 0)) return;
+  post(context, storedProduct(context, productId), idOf("lote", id, newId()), {
+    origem: "LOTE",
+    origemId: id,
+    referencia: `Lote ${batchNumber}`,
+    motivo: "Mercadoria já em estoque",
+    quantidade: 0,
+    produtoId: productId,
+    estoqueId: stockId,
+    estoqueNome: stockName,
+    lotes: [{ id, batchNumber, quantidade: quantity }],
   });
 }
 
@@ -147,8 +219,14 @@ function takeBack(context: Context, movement: MovimentoEstoqueJson): MovimentoEs
   return back;
 }
 
-/** Writes a movement whose quantity still bears its sign, and the balances with it. */
-function post(context: Context, product: ProdutoJson | undefined, id: string, movement: MovimentoEstoqueJson): MovimentoEstoqueJson {
+/** Writes a movement whose quantity still bears its sign, and the balances with it. `earlier`: the batches of its line before. */
+function post(
+  context: Context,
+  product: ProdutoJson | undefined,
+  id: string,
+  movement: MovimentoEstoqueJson,
+  earlier: readonly MovedBatchJson[] = [],
+): MovimentoEstoqueJson {
   const { quantidade: quantity = 0 } = movement;
   const { user } = context.caller;
   const before = product?.custoMedio ?? 0;
@@ -157,9 +235,13 @@ function post(context: Context, product: ProdutoJson | undefined, id: string, mo
     const parent = storedProduct(context, product.variation.parentId);
     if (parent) settle(context, parent, movement, product.variation.variationKey);
   }
-  const posted = context.records(MovimentoEstoqueSchema).create(
+  const lotes = moveBatches(context, product, movement, new Set(earlier.map((share) => share.id!)));
+  const serial = moveSerials(context, product, movement);
+  return context.records(MovimentoEstoqueSchema).create(
     {
       ...movement,
+      lotes,
+      serial,
       tipo: quantity < 0 ? "SAIDA" : "ENTRADA",
       quantidade: Math.abs(quantity),
       produtoNome: product?.nome ?? movement.produtoNome,
@@ -173,8 +255,6 @@ function post(context: Context, product: ProdutoJson | undefined, id: string, mo
     },
     id,
   );
-  for (const follow of followers) follow(context, posted);
-  return posted;
 }
 
 /** The product with the movement in its balances. Its history keeps what people change, so this makes no version. */

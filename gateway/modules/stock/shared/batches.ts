@@ -1,0 +1,152 @@
+/** Batches go with the movements of their product: `moveStock` calls this, nobody else changes what a batch holds. */
+import { BatchSchema, type BatchJson } from "#schema/batch/batch_pb.js";
+import type { MovedBatchJson, MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import type { BatchInfoJson, ProdutoJson } from "#schema/produto/produto_pb.js";
+import { round } from "../../../../src/core/money/money.ts";
+import { hasExpired } from "../../../../src/modules/stock/shared/expiry.ts";
+import type { Context } from "../../../core/context.ts";
+import { newId } from "../../../core/records.ts";
+import { Refusal } from "../../../core/errors.ts";
+
+const exactly = (quantity: number) => round(quantity, 6);
+const amount = (quantity: number) => quantity.toLocaleString("pt-BR", { maximumFractionDigits: 3 });
+
+/** Only these sell or use up goods; expired and blocked ones may still be written off, moved or sent back. */
+const wantsFresh = ({ origem = "" }: MovimentoEstoqueJson) => ["VENDA", "PRODUCAO"].includes(origem);
+
+export const isUsable = (batch: BatchJson): boolean => batch.status !== "BATCH_STATUS_BLOCKED" && !hasExpired(batch);
+
+/** The batches of a product in one location that hold something, the one that expires first at the head. */
+function heldBatches(context: Context, productId: string, stockId: string): BatchJson[] {
+  const day = ({ expirationDate }: BatchJson) => (expirationDate ? Date.parse(expirationDate) : Infinity);
+  return context
+    .records(BatchSchema)
+    .list({ match: { productId, stockId } })
+    .filter(({ quantity = 0 }) => quantity > 0)
+    .sort((a, b) => day(a) - day(b) || a.id!.localeCompare(b.id!));
+}
+
+/** What a product has in a location without belonging to any batch. */
+export function withoutBatch(context: Context, { id: productId = "", estoques = {} }: ProdutoJson, stockId: string): number {
+  const inBatches = context.records(BatchSchema).sum("quantity", { match: { productId, stockId } });
+  return exactly(Math.max((estoques[stockId]?.quantidade ?? 0) - inBatches, 0));
+}
+
+/** "L0001" and so on, for batches whose number nobody knows. */
+export function freeBatchNumber(context: Context): string {
+  const batches = context.records(BatchSchema);
+  for (let next = batches.count() + 1; ; next++) {
+    const batchNumber = `L${String(next).padStart(4, "0")}`;
+    if (!batches.exists({ match: { batchNumber } })) return batchNumber;
+  }
+}
+
+/** The batch that is meant, as it stands in the movement's location: an id may name the one that goods were moved from. */
+function batchThere(context: Context, { id = "", batchNumber }: BatchInfoJson, { produtoId, estoqueId }: MovimentoEstoqueJson) {
+  const batches = context.records(BatchSchema);
+  const named = id ? (context.store.get(BatchSchema.typeName, context.orgId, id)?.data as BatchJson | undefined) : undefined;
+  const isHere = named?.productId === produtoId && named?.stockId === estoqueId;
+  const number = named?.batchNumber ?? batchNumber;
+  const here = (isHere && batches.find(id)) || (number && batches.first({ match: { productId: produtoId, stockId: estoqueId, batchNumber: number } }));
+  return { here: here || undefined, named };
+}
+
+/** The same, made where it does not exist yet. */
+function batchFor(context: Context, info: BatchInfoJson, movement: MovimentoEstoqueJson, product: ProdutoJson | undefined): BatchJson {
+  const { here, named } = batchThere(context, info, movement);
+  if (here) return here;
+  const { quantity: _1, status: _2, id: _3, createdAt: _4, fields: _5, ...known } = named ?? {};
+  const isBought = ["NFE_ENTRADA", "MANUAL"].includes(movement.origem!);
+  return context.records(BatchSchema).create(
+    {
+      batchNumber: info.batchNumber || freeBatchNumber(context),
+      expirationDate: info.expirationDate,
+      manufacturingDate: info.manufacturingDate,
+      ...(isBought && { supplierId: movement.pessoaId, supplierName: movement.pessoaNome }),
+      ...known,
+      productId: movement.produtoId,
+      productName: product?.nome ?? movement.produtoNome,
+      stockId: movement.estoqueId,
+      stockName: movement.estoqueNome,
+      userId: context.caller.user?.id,
+      userName: context.caller.user?.name,
+    },
+    newId(),
+  );
+}
+
+type Share = { info: BatchInfoJson; quantity: number };
+
+const sharesOf = (lotes: readonly MovedBatchJson[] = []): Share[] =>
+  lotes.map(({ quantidade = 0, saldo: _, ...info }) => ({ info, quantity: quantidade }));
+
+/** What goes out: of the chosen batch, else of those that expire first. What none of them holds belongs to no batch. */
+function outgoing(context: Context, { nome, un }: ProdutoJson, movement: MovimentoEstoqueJson, known: ReadonlySet<string>): Share[] {
+  const { batch, produtoId = "", estoqueId = "", estoqueNome } = movement;
+  let open = exactly(-movement.quantidade!);
+  const isAllowed = (one: BatchJson) => !wantsFresh(movement) || known.has(one.id!) || isUsable(one);
+  if (batch?.id || batch?.batchNumber) {
+    const { here, named } = batchThere(context, batch, movement);
+    const number = here?.batchNumber ?? named?.batchNumber ?? batch.batchNumber;
+    const refuse = (reason: string) => new Refusal(409, "LOTE_INDISPONIVEL", `O lote ${number} de ${nome} ${reason} Escolha outro lote.`);
+    if (!here) throw refuse(`não está em ${estoqueNome}.`);
+    if (!isAllowed(here)) throw refuse(here.status === "BATCH_STATUS_BLOCKED" ? "está bloqueado." : "está vencido.");
+    if ((here.quantity ?? 0) < open) throw refuse(`tem só ${amount(here.quantity ?? 0)} ${un} em ${estoqueNome}.`);
+    return [{ info: here, quantity: open }];
+  }
+  const held = heldBatches(context, produtoId, estoqueId).filter(isAllowed);
+  const shares: Share[] = [];
+  for (const one of [...held.filter(isUsable), ...held.filter((other) => !isUsable(other))]) {
+    if (open <= 0) break;
+    const quantity = Math.min(open, one.quantity!);
+    shares.push({ info: one, quantity });
+    open = exactly(open - quantity);
+  }
+  return shares;
+}
+
+/**
+ * Takes the movement, whose quantity bears its sign, from batches or puts it into them, and answers which ones. `known`
+ * are those that the same line had before: what was sold in time is no longer refused for its date.
+ */
+export function moveBatches(
+  context: Context,
+  product: ProdutoJson | undefined,
+  movement: MovimentoEstoqueJson,
+  known: ReadonlySet<string>,
+): MovedBatchJson[] {
+  const { quantidade = 0, batch, lotes, estornoDeId } = movement;
+  const isOut = quantidade < 0;
+  let shares = sharesOf(lotes);
+  if (!estornoDeId && !shares.length) {
+    if (!product?.hasBatchControl) return [];
+    if (isOut) shares = outgoing(context, product, movement, known);
+    else if (batch?.id || batch?.batchNumber) shares = [{ info: batch, quantity: quantidade }];
+  }
+  return shares.map(({ info, quantity }) => {
+    const target = batchFor(context, info, movement, product);
+    const held = exactly((target.quantity ?? 0) + (isOut ? -quantity : quantity));
+    if (held < 0) {
+      throw new Refusal(
+        409,
+        "LOTE_INDISPONIVEL",
+        `Do lote ${target.batchNumber} de ${target.productName} restam ${amount(target.quantity ?? 0)}: o que já saiu não pode ser estornado.`,
+      );
+    }
+    const { id, batchNumber, expirationDate } = context.records(BatchSchema).update(target.id!, { ...target, quantity: held }, { version: false });
+    return { id, batchNumber, expirationDate, quantidade: quantity, saldo: held };
+  });
+}
+
+/** Of what a sale took from batches, the part that comes back: what earlier returns brought counts no more. */
+export function returnedBatches(sold: MovimentoEstoqueJson, earlier: readonly MovimentoEstoqueJson[], quantity: number): MovedBatchJson[] {
+  let open = quantity;
+  return (sold.lotes ?? []).flatMap((share) => {
+    const back = earlier.flatMap(({ lotes = [] }) => lotes).filter(({ batchNumber }) => batchNumber === share.batchNumber);
+    const left = exactly(share.quantidade! - back.reduce((sum, { quantidade = 0 }) => sum + quantidade, 0));
+    const taken = Math.min(open, left);
+    if (taken <= 0) return [];
+    open = exactly(open - taken);
+    return { ...share, quantidade: taken };
+  });
+}
