@@ -58,7 +58,7 @@ const hasAccount = (context: Context, channel: ChannelJson, id = "") =>
   context.records(IntegrationSchema).list().some((account) => isWorking(account) && (id ? account.id === id : account.channel === channel));
 
 /** Sends a message, or answers its text where the company has no account for the channel: the user's own app sends it. */
-async function dispatch(context: Context, { order, channel, to, eventType, templateId, integrationId, link }: Parcel): Promise<string> {
+export async function dispatch(context: Context, { order, channel, to, eventType, templateId, integrationId, link }: Parcel): Promise<string> {
   const template = await templateFor(context, eventType, channel, templateId);
   const values = variablesOf(context, order, link);
   const isMail = channel === "CHANNEL_EMAIL";

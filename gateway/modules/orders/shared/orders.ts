@@ -210,15 +210,15 @@ export function tellPages({ orgId: org }: Context, { id = "", tipo = "", revisao
   publish(channelAddress("checkout", { org, pedidoId: id }), "changed", { pedidoSituacao: situacao, transactionStatus: situacao === "FECHADO" ? "TRANSACTION_STATUS_AUTHORIZED" : "" });
 }
 
-/** Changes a stored document; an answer that is the document itself changes nothing. */
+/** Changes a stored document; an answer that is the document itself changes nothing. With the right `null` nobody asks: the system does it by itself. */
 export function changeOrder(
   context: Context,
   id: string,
   change: (order: PedidoJson) => PedidoJson,
-  { right = "altera", action }: { right?: DocumentRight; action?: "UPDATE" } = {},
+  { right = "altera", action }: { right?: DocumentRight | null; action?: "UPDATE" } = {},
 ): PedidoJson {
   const order = context.transaction(() => {
-    const before = readOrder(context, id, right);
+    const before = right ? readOrder(context, id, right) : orders(context).get(id);
     const after = change(before);
     return after === before ? before : storeOrder(context, after, before, action);
   });

@@ -1,14 +1,16 @@
 /** Stages of the pipelines through which documents pass. */
 import { AcompanhamentoSchema, type AcompanhamentoJson, type StageJson } from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { OrderAcompanhamentoJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { documentType, pipelineTypeOf } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { notFound } from "../../../core/errors.ts";
 import { withEvent } from "./orders.ts";
 
+const pipelines = (context: Context): AcompanhamentoJson[] => context.records(AcompanhamentoSchema).list();
+
 export function pipelinesFor(context: Context, tipo: string | undefined): AcompanhamentoJson[] {
   const { pipeline } = documentType(tipo);
-  return pipeline ? context.records(AcompanhamentoSchema).list().filter(({ active, type }) => active && type === pipeline) : [];
+  return pipeline ? pipelines(context).filter(({ active, type }) => active && type === pipeline) : [];
 }
 
 const asStage = ({ id, code, name, color }: StageJson, enteredAt = new Date().toISOString()): OrderAcompanhamentoJson => ({ id, code, name, color, enteredAt });
@@ -20,17 +22,26 @@ export function firstStage(context: Context, tipo: string | undefined): OrderAco
 }
 
 export const storedStage = (context: Context, id: string | undefined): StageJson | undefined =>
-  id ? context.records(AcompanhamentoSchema).list().flatMap(({ etapas = [] }) => etapas).find((stage) => stage.id === id) : undefined;
+  id ? pipelines(context).flatMap(({ etapas = [] }) => etapas).find((stage) => stage.id === id) : undefined;
+
+/** Several pipelines may end in "ENTREGUE": the one in which the document stands comes first. */
+function stageByCode(own: readonly AcompanhamentoJson[], current: string | undefined, code: string): StageJson | undefined {
+  const holds = ({ etapas = [] }: AcompanhamentoJson) => etapas.some(({ id }) => id === current);
+  const ordered = [...own.filter(holds), ...own.filter((pipeline) => pipeline.active && !holds(pipeline))];
+  return ordered.flatMap(({ etapas = [] }) => etapas).find((stage) => stage.active && stage.code === code);
+}
 
 /** The document in another stage, named by its id or by its code. A stage of delivery says when it was delivered. */
 export function inStage(context: Context, order: PedidoJson, { id = "", code = "" }: { id?: string; code?: string }): PedidoJson {
-  const stages = pipelinesFor(context, order.tipo).flatMap(({ etapas = [] }) => etapas);
-  const stage = id ? (stages.find((candidate) => candidate.id === id) ?? storedStage(context, id)) : stages.find((candidate) => candidate.active && candidate.code === code);
+  const own = pipelines(context).filter(({ type }) => type === pipelineTypeOf(order.tipo));
+  const stage = id ? own.flatMap(({ etapas = [] }) => etapas).find((candidate) => candidate.id === id) : stageByCode(own, order.acompanhamento?.id, code);
   if (!stage) throw notFound("Esta etapa não existe mais. Atualize a lista de etapas.");
   if (order.acompanhamento?.id === stage.id) return order;
   const acompanhamento = asStage(stage);
-  const { dataHoraEntrega, ...rest } = order;
   const isDelivered = stage.code === "ENTREGUE";
-  const moved: PedidoJson = { ...rest, acompanhamento, ...(isDelivered && { dataHoraEntrega: dataHoraEntrega ?? acompanhamento.enteredAt }) };
+  const moved: PedidoJson = { ...order, acompanhamento };
+  if (isDelivered) moved.dataHoraEntrega ??= acompanhamento.enteredAt;
+  // Back from there it was not delivered after all; a time that somebody typed stays.
+  else if (order.acompanhamento?.code === "ENTREGUE") delete moved.dataHoraEntrega;
   return withEvent(context, moved, isDelivered ? "PEDIDO_EVENT_TYPE_DELIVERED" : "PEDIDO_EVENT_TYPE_STAGE_CHANGED", `Etapa: ${stage.name}`);
 }

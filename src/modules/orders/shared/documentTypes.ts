@@ -1,6 +1,8 @@
 /** The kinds of sales documents: how they are called, and what differs between them. One file for client and gateway. */
 import type { TipoMovimentacaoJson } from "#schema/pedido/pedido_pb.js";
 
+export type PipelineType = "ORDER" | "SERVICE_ORDER" | "QUOTE";
+
 export interface DocumentType {
   /** The value of `tipo`. */
   tipo: string;
@@ -12,8 +14,8 @@ export interface DocumentType {
   permission: string;
   filterModule: string;
   movimentacao: TipoMovimentacaoJson;
-  /** Type of the pipelines through which it goes; missing: none. */
-  pipeline?: "ORDER" | "SERVICE_ORDER" | "QUOTE";
+  /** Type of the pipelines in which new ones start; missing: none, though they may be moved through those of orders. */
+  pipeline?: PipelineType;
   /** Sells nothing yet: takes no goods out of stock, and is never invoiced. */
   isOffer?: boolean;
 }
@@ -33,6 +35,9 @@ const byTipo = new Map(documentTypes.map((type) => [type.tipo, type]));
 
 /** A document without a type, or with one that came later, is treated as an order. */
 export const documentType = (tipo = ""): DocumentType => byTipo.get(tipo) ?? documentTypes[0];
+
+/** The pipelines through which a document can be moved. */
+export const pipelineTypeOf = (tipo?: string): PipelineType => documentType(tipo).pipeline ?? "ORDER";
 
 export const isDocumentType = (tipo: string): boolean => byTipo.has(tipo);
 

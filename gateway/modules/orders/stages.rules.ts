@@ -1,0 +1,178 @@
+/** What stages do by themselves: they tell customer and seller, and pass the document on, when it enters or after some days. */
+import { AcompanhamentoSchema, type StageActionJson, type StageJson, type StageRuleJson } from "#schema/acompanhamento/acompanhamento_pb.js";
+import { OrgSchema } from "#schema/org/org_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { documentLabel, pipelineTypeOf } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { customerMessage, USUAL_TIME } from "../../../src/modules/orders/shared/stageRules.ts";
+import { Context } from "../../core/context.ts";
+import { Refusal } from "../../core/errors.ts";
+import { defineEvent, members, notify } from "../../core/notifications.ts";
+import { everyMinute } from "../../core/starting.ts";
+import { localDay } from "../../core/zone.ts";
+import { whatsAppOf } from "../messages/shared/sending.ts";
+import { dispatch } from "./sending.rules.ts";
+import { changeOrder, completeOrders, orders, personOf, withEvent } from "./shared/orders.ts";
+import { inStage } from "./shared/stages.ts";
+
+const DAY = 86_400_000;
+/** What fell due while the company's server was off is made up for so many days. */
+const MOST_DAYS_LATE = 3;
+
+const entered = defineEvent({
+  key: "vendas.pedido.etapa",
+  name: "Documento mudou de etapa",
+  description: "Um pedido, orçamento ou ordem de serviço seu chegou a uma etapa que avisa o vendedor",
+  group: "Vendas",
+});
+
+const pages: Record<string, string> = { os: "/ordens-servico", orc: "/orcamentos" };
+
+/** The user who sells as this person, else whoever wrote the document. */
+function sellerOf(context: Context, { vendedor, userId }: PedidoJson): string | undefined {
+  const mails = new Set(personOf(context, vendedor?.id)?.contacts?.map(({ email }) => email?.toLowerCase()).filter(Boolean));
+  return members(context).find(({ email }) => mails.has(email?.toLowerCase()))?.id ?? userId;
+}
+
+async function tellCustomer(context: Context, order: PedidoJson, { message, channels = [] }: StageActionJson, mark: object): Promise<void> {
+  for (const name of channels) {
+    const isMail = name === "CHANNEL_EMAIL";
+    const to = (isMail ? order.pessoa?.email : order.pessoa?.telefone)?.trim();
+    let problem = to ? "" : `o cliente está sem ${isMail ? "e-mail" : "telefone"}`;
+    if (to) {
+      try {
+        const text = await dispatch(context, { order, channel: isMail ? "CHANNEL_EMAIL" : whatsAppOf(context), to, eventType: customerMessage(message).evento });
+        if (text) problem = "nenhuma conta de WhatsApp está conectada";
+      } catch (failure) {
+        if (!(failure instanceof Refusal)) throw failure;
+        problem = failure.message;
+      }
+    }
+    const details = { canal: isMail ? "email" : "whatsapp", destino: to, ...mark };
+    changeOrder(
+      context,
+      order.id!,
+      (stored) =>
+        problem
+          ? withEvent(context, stored, "PEDIDO_EVENT_TYPE_NOTICE_FAILED", `O aviso da etapa não foi enviado: ${problem}`, details)
+          : withEvent(context, stored, "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER", `Avisado da etapa por ${isMail ? "e-mail" : "WhatsApp"}: ${to}`, details),
+      { right: null },
+    );
+  }
+}
+
+/** `mark` says in the document's history which rule acted, and for which day. */
+async function act(context: Context, order: PedidoJson, { actions = [] }: StageRuleJson, mark: object): Promise<void> {
+  for (const action of actions) {
+    if (action.type === "MOVE") {
+      changeOrder(context, order.id!, (stored) => (stored.acompanhamento?.id === order.acompanhamento?.id ? inStage(context, stored, { id: action.stageId }) : stored), { right: null });
+    } else if (action.onlySeller) {
+      const seller = sellerOf(context, order);
+      const label = documentLabel(order);
+      if (seller) notify(context, { event: entered, title: `${label}: ${order.acompanhamento?.name}`, body: order.pessoa?.nome ?? "", actionUrl: pages[order.tipo ?? ""] ?? "/pedidos" }, [seller]);
+    } else await tellCustomer(context, order, action, mark);
+  }
+}
+
+function* stagesWith(context: Context, trigger: string): Generator<{ type: string; stage: StageJson; rules: StageRuleJson[] }> {
+  for (const { active, type = "", etapas = [] } of context.records(AcompanhamentoSchema).list()) {
+    for (const stage of active ? etapas : []) {
+      const rules = stage.active ? (stage.regras ?? []).filter((entry) => entry.trigger === trigger && entry.actions?.length) : [];
+      if (rules.length) yield { type, stage, rules };
+    }
+  }
+}
+
+// --- On entering
+
+/** Stages that pass documents on to each other in a circle are left after one round. */
+const MOST_STEPS = 20;
+const steps = new Map<string, { count: number; at: number }>();
+
+function isRunningInCircles(id: string): boolean {
+  const last = steps.get(id);
+  const count = last && Date.now() - last.at < 10_000 ? last.count + 1 : 1;
+  steps.set(id, { count, at: Date.now() });
+  if (steps.size > 1000) steps.delete(steps.keys().next().value!);
+  return count > MOST_STEPS;
+}
+
+const running = new Set<Promise<void>>();
+/** Resolves when all that stages are doing is done. */
+export async function stagesAtRest(): Promise<void> {
+  while (running.size) await Promise.all(running);
+}
+
+completeOrders((context, order, before) => {
+  const { id, enteredAt } = order.acompanhamento ?? {};
+  const isEmpty = !order.produtos?.length && !order.servicos?.length;
+  if (!id || id === before?.acompanhamento?.id || (!before && isEmpty)) return order;
+  const { store, orgId } = context;
+  context.afterwards(() => {
+    const own = new Context(store, { orgId });
+    const found = [...stagesWith(own, "ON_ENTER")].find(({ stage }) => stage.id === id);
+    if (!found || isRunningInCircles(order.id!)) return;
+    const work = (async () => {
+      for (const entry of found.rules) {
+        const current = orders(own).find(order.id!);
+        // Somebody has moved it on already.
+        if (current?.acompanhamento?.id !== id || current.acompanhamento.enteredAt !== enteredAt) return;
+        await act(own, current, entry, { regra: entry.id });
+      }
+    })();
+    const kept = work.catch((failure: unknown) => console.error("A automação da etapa falhou:", failure)).finally(() => running.delete(kept));
+    running.add(kept);
+  });
+  return order;
+});
+
+// --- After some days
+
+const RUNS = "gateway.StageRuleRun";
+const dayText = (time: number) => new Date(localDay(time).start).toISOString();
+
+/** Looks after the rules that count days; each acts once a day, at its time, and once for each document. */
+export async function runTimedRules(context: Context, now = Date.now()): Promise<void> {
+  const { store, orgId } = context;
+  const today = dayText(now);
+  for (const { type, stage, rules } of stagesWith(context, "DAYS_IN_STAGE")) {
+    for (const entry of rules) {
+      const [hours, minutes] = (entry.sendAtTime || USUAL_TIME).split(":").map(Number);
+      const isDue = now >= localDay(now).start + (hours * 60 + minutes) * 60_000;
+      const last = store.get(RUNS, orgId, entry.id!)?.data.day as string | undefined;
+      const keep = (day: string) => store.put(RUNS, orgId, { id: entry.id!, data: { day } });
+      // A new rule begins with the next time that comes: it sends nothing for the days before it.
+      if (!last) keep(isDue ? today : dayText(now - DAY));
+      if (!last || !isDue || last >= today) continue;
+      await runForDay(context, { type, stage, entry, last, now });
+      keep(today);
+    }
+  }
+}
+
+async function runForDay(context: Context, { type, stage, entry, last, now }: { type: string; stage: StageJson; entry: StageRuleJson; last: string; now: number }) {
+  const days = Number(entry.days ?? 0);
+  const late = Math.min(Math.round((localDay(now).start - Date.parse(last)) / DAY), MOST_DAYS_LATE);
+  const from = new Date(localDay(now - (days + late - 1) * DAY).start).toISOString();
+  const to = new Date(localDay(now - days * DAY).end).toISOString();
+  const conditions = [
+    { fieldName: "acompanhamento.enteredAt", operator: "LTE" as const, value: to },
+    ...(entry.repeatDaily ? [] : [{ fieldName: "acompanhamento.enteredAt", operator: "GTE" as const, value: from }]),
+  ];
+  // Every day again makes sense only while something is left to do.
+  const situacao = entry.repeatDaily ? ["PENDENTE"] : ["PENDENTE", "FECHADO"];
+  const mark = { regra: entry.id, dia: dayText(now) };
+  const ids = orders(context).list({ match: { "acompanhamento.id": stage.id, situacao }, conditions }).filter(({ tipo }) => pipelineTypeOf(tipo) === type).map(({ id }) => id!);
+  for (const id of ids) {
+    const order = orders(context).find(id);
+    if (!order || order.acompanhamento?.id !== stage.id) continue;
+    // The gateway may have stopped in the middle of this round.
+    const isDone = order.events?.some(({ details }) => details?.includes(`"regra":"${mark.regra}","dia":"${mark.dia}"`));
+    if (!isDone) await act(context, order, entry, mark);
+  }
+}
+
+everyMinute(async (store) => {
+  for (const { id: orgId, data } of store.list(OrgSchema.typeName, "")) {
+    if (data.status === "STATUS_ACTIVE") await runTimedRules(new Context(store, { orgId }));
+  }
+});
