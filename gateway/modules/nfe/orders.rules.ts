@@ -2,9 +2,9 @@
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { invalid, unavailable } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
-import { readOrder } from "../orders/shared/orders.ts";
+import { completeOrders, readOrder } from "../orders/shared/orders.ts";
 import { followUp } from "./shared/emission.ts";
-import { issueFromOrders } from "./shared/fromOrders.ts";
+import { issueFromOrders, readdressNotes } from "./shared/fromOrders.ts";
 import { keepNote, labelOf, notes } from "./shared/notes.ts";
 import { orderOrigin, ordersOf, tellOrders } from "./shared/orders.ts";
 
@@ -41,4 +41,9 @@ rule(PedidoService.method.sincronizaNFe, async ({ id = "" }, context) => {
     context.transaction(() => tellOrders(context, note));
   }
   return { pedido: readOrder(context, id) };
+});
+
+completeOrders((context, order, before) => {
+  if (before && (order.nfeId || order.nfceId) && JSON.stringify(order.pessoa) !== JSON.stringify(before.pessoa)) readdressNotes(context, order, before);
+  return order;
 });

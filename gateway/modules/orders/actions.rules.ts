@@ -11,7 +11,8 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { addOwnerFiles, removeOwnerFiles } from "../files/shared/ownerFiles.ts";
 import { newDocument, opened } from "./orders.rules.ts";
-import { cancelOrder, validNotes } from "./shared/cancel.ts";
+import { cancelOrder, sentNotes } from "./shared/cancel.ts";
+import { linkTo } from "./shared/linked.ts";
 import { changeOrder, orders, personOf, permittedTypes, readOrder, withEvent } from "./shared/orders.ts";
 
 rule(PedidoService.method.cancel, ({ id = "", reason = "" }, context) => ({ pedido: cancelOrder(context, id, reason) }));
@@ -85,18 +86,6 @@ rule(PedidoService.method.generateFromOrcamento, ({ id = "", type = "TIPO_MOVIME
 
 // --- Linked documents
 
-const linkTo = (order: PedidoJson, origin: PedidoJson) => ({
-  id: newId(),
-  pedidoId: order.id,
-  numero: order.numero,
-  total: order.valorTotal,
-  clienteNome: order.pessoa?.nome,
-  clienteCpfCnpj: order.pessoa?.cpfCnpj,
-  origemNumero: origin.numero,
-  data: order.createdAt,
-  tipo: order.tipo,
-});
-
 rule(PedidoService.method.addPedidoVinculado, ({ id = "", pedidoVinculado = {} }, context) => {
   const linked = pedidoVinculado.pedidoId ? readOrder(context, pedidoVinculado.pedidoId) : findByNumber(context, Number(pedidoVinculado.numero ?? 0));
   if (linked.id === id) throw invalid("Um documento não pode ser vinculado a si mesmo.");
@@ -131,7 +120,7 @@ rule(PedidoService.method.sincronizaPessoa, ({ id = "" }, context) => ({
     (order) => {
       const person = personOf(context, order.pessoa?.id);
       if (!person) throw notFound("Este documento não tem um cliente do cadastro.");
-      const [note] = validNotes(order);
+      const [note] = sentNotes(order);
       if (note) throw new Refusal(409, "NOTA_VALIDA", `O cliente não pode mais mudar: ${documentLabel(order)} tem a ${note} emitida.`);
       return { ...order, pessoa: customerOf(person, order.pessoa?.endId) };
     },

@@ -14,7 +14,7 @@ import { rule } from "../../core/rules.ts";
 import { seal, unseal } from "../../core/vault.ts";
 import { localDay } from "../../core/zone.ts";
 import { lockBy } from "./lines.rules.ts";
-import { validNotes } from "./shared/cancel.ts";
+import { sentNotes, validNotes } from "./shared/cancel.ts";
 import { numbered, productLine, serviceLine } from "./shared/lines.ts";
 import { changeOrder, createOrder, demandOpen, demandRight, ENTERED, orders, permittedTypes, readOrder, salesSettings, settled, storeOrder, tellPages, withAlteration } from "./shared/orders.ts";
 import { asksAtEntry, demandNoPendingRelease, demandRelease } from "./shared/releases.ts";
@@ -162,7 +162,7 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
           if (Number(next.descontoValor ?? 0) > Number(valorSubtotal)) throw invalid("O desconto passa do valor dos itens.", "pedido.descontoValor");
           if (asksAtEntry(context)) demandRelease(context, settled(context, next));
         }
-        const [note] = differs(stored, next, ["pessoa"]) ? validNotes(stored) : [];
+        const [note] = differs(stored, next, ["pessoa"]) ? sentNotes(stored) : [];
         if (note) throw new Refusal(409, "NOTA_VALIDA", `O cliente não pode mais mudar: ${documentLabel(stored)} tem a ${note} emitida.`);
         return next;
       },

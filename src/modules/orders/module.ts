@@ -30,5 +30,6 @@ export default defineModule({
   screens: {
     Pedido, OrigemPedido: Pedido, OrdemServico, Orcamento,
     "vendas/pedido/Pedido": Pedido, "vendas/ordemservico/OrdemServico": OrdemServico, "vendas/orcamento/Orcamento": Orcamento,
+    MesclaPedidos: () => import("./tools/PedidoMescla.vue"),
   },
 });

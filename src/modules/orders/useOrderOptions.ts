@@ -31,7 +31,9 @@ const dialogs: Record<string, { screen: string; props: (orders: PedidoJson[], se
   gerarDevolucao: { screen: "GerarDevolucao", props: ([pedido], service) => ({ service, pedido }) },
   recalcularComissao: { screen: "RecalcularComissao", props: (pedidos, service) => ({ service, pedidos }) },
   renumerar: { screen: "RenumerarPedidos", props: (_orders, service) => ({ service, tipo: service.tipoDocumento }) },
+  mesclarPedidos: { screen: "MesclaPedidos", props: (_orders, service) => ({ service }) },
   importacaoPedidos: { screen: "ImportacaoPedidos", props: (_orders, service) => ({ service }) },
+  exportacao: { screen: "ExportacaoPedidos", props: (_orders, service) => ({ service }) },
   abreCaixa: { screen: "AberturaCaixa", props: () => ({}) },
   suprimentoCaixa: { screen: "SuprimentoCaixa", props: () => ({}) },
   sangriaCaixa: { screen: "SangriaCaixa", props: () => ({}) },
@@ -43,11 +45,13 @@ const offered = (entries: Entry[]): OptionsMenuEntry[] =>
   entries.filter(({ cmd = "", when = true }) => when && (!dialogs[cmd] || findScreen(dialogs[cmd].screen))).map(({ when: _1, ...entry }) => entry);
 
 export function useOrderOptions({ service, form, prints, chosen, isInForm, may, commands }: OrderOptions) {
-  const dialog = shallowRef<{ view: Component; props: object }>();
+  const dialog = shallowRef<{ id: string; view: Component; props: object }>();
 
+  /** Chosen again, the entry closes what it opened. */
   function open(id: string): void {
     const loader = dialogs[id] && findScreen(dialogs[id].screen);
-    if (loader) dialog.value = { view: markRaw(defineAsyncComponent(loader)), props: dialogs[id]!.props(chosen(), service) };
+    if (dialog.value?.id === id) dialog.value = undefined;
+    else if (loader) dialog.value = { id, view: markRaw(defineAsyncComponent(loader)), props: dialogs[id]!.props(chosen(), service) };
   }
 
   const documents: Record<string, [key: string, title: string, images?: boolean]> = {
@@ -112,7 +116,10 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
       { text: "Emitir notas fiscais", icon: "ri-bill-line", cmd: "gerarNf", needsRows: true, when: changes },
       { text: "Enviar cobrança", icon: "ri-money-dollar-circle-line", cmd: "enviarCobranca", needsRows: true, when: changes },
       { text: "Recalcular comissão", icon: "ri-percent-line", cmd: "recalcularComissao", needsRows: true, when: changes },
+      { text: `Mesclar ${plural.toLowerCase()}`, icon: "ri-git-merge-line", cmd: "mesclarPedidos", when: may("altera") && may("cria") },
       { text: `Importar ${plural.toLowerCase()}`, icon: "ri-upload-2-line", cmd: "importacaoPedidos", when: may("cria") },
+      { text: `Exportar ${plural.toLowerCase()}`, icon: "ri-download-2-line", cmd: "exportacao" },
+      { text: "Renumerar", icon: "ri-sort-number-asc", cmd: "renumerar", when: may("altera") },
       { text: "Abrir caixa", icon: "ri-safe-2-line", cmd: "abreCaixa", when: changes },
       { text: "Suprimento do caixa", icon: "ri-add-circle-line", cmd: "suprimentoCaixa", when: changes },
       { text: "Sangria do caixa", icon: "ri-indeterminate-circle-line", cmd: "sangriaCaixa", when: changes },

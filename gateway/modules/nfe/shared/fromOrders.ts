@@ -19,7 +19,7 @@ import { newId } from "../../../core/records.ts";
 import { orders, salesSettings } from "../../orders/shared/orders.ts";
 import { issueNote } from "./emission.ts";
 import { issuerOf } from "./issuer.ts";
-import { makeNote, notes } from "./notes.ts";
+import { computed, keepNote, makeNote, mayChange, notes } from "./notes.ts";
 import { orderOrigin, tellOrders } from "./orders.ts";
 import { recipientFrom } from "./recipient.ts";
 
@@ -189,6 +189,17 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
     tellOrders(context, note);
     return note;
   });
+}
+
+/** A note that was not sent yet goes to the sale's new customer, unless it was made out to somebody else on purpose. */
+export function readdressNotes(context: Context, order: PedidoJson, before: PedidoJson): void {
+  for (const id of [order.nfeId, order.nfceId]) {
+    const note = id ? notes(context).find(id) : undefined;
+    if (!note || !mayChange(note) || note.origens?.length !== 1) continue;
+    const old = buyerOf(context, before);
+    if ((note.pessoa?.cpfCnpj ?? "") !== (old.cpfCnpj ?? "") || (note.pessoa?.nome ?? "") !== (old.nome ?? "")) continue;
+    keepNote(context, computed(context, { ...note, pessoa: buyerOf(context, order) }));
+  }
 }
 
 const ONLY_MADE = 2;

@@ -20,11 +20,14 @@ function membersOf(note: NfeJson): PedidoJson {
     : { nfeId: id, nfeSituacao: situacao, nfeNumero: numero, nfeSerie: serie, nfeChave: chave, nfeUrlDanfe: urlDanfe, nfeFormaEmissao: formaEmissao };
 }
 
-/** What stands in the way of a note whose sale was cancelled before it was sent. */
+const ends: Record<string, string> = { CANCELADO: "foi cancelado", "USADO EM MESCLAGEM": "foi usado em uma mesclagem" };
+
+/** What stands in the way of a note whose sale was cancelled or merged before it was sent. */
 export const cancelledSales = (context: Context, note: NfeJson): string[] =>
   ordersOf(note).flatMap((id) => {
     const order = orders(context).find(id);
-    return order?.situacao === "CANCELADO" ? [`${documentLabel(order)} foi cancelado.`] : [];
+    const end = ends[order?.situacao ?? ""];
+    return order && end ? [`${documentLabel(order)} ${end}.`] : [];
   });
 
 /** Writes the note's state into the orders that it was made from. */

@@ -9,7 +9,6 @@ import { CANCELLATION, demandSaleApproval } from "./releases.ts";
 /** A note that counts: neither cancelled nor voided. */
 const isValid = (id: unknown, situacao = "") => Boolean(id) && !/CANCELAD|INUTILIZAD|REJEITAD|DENEGAD/.test(situacao);
 
-/** Never sent, so that nothing has to be cancelled; a cancelled sale does not let it be issued any more. */
 const isUnsent = (situacao = "") => situacao === "DIGITADA" || situacao === "INCONSISTENTE";
 
 /** The fiscal notes of a document that still stand. */
@@ -21,6 +20,13 @@ export function validNotes(order: PedidoJson): string[] {
     isValid(nfse?.id || order.nfseId, nfse?.situacao || order.nfseSituacao) && `NFS-e ${nfse?.numero || order.nfseNumero || ""}`.trim(),
   ].filter((note) => note !== false);
 }
+
+/**
+ * Those that the authority has, or may have. One that was never sent needs no cancelling, follows the sale's customer, and
+ * can no longer be issued once the sale is gone.
+ */
+export const sentNotes = (order: PedidoJson): string[] =>
+  validNotes({ ...order, ...(isUnsent(order.nfeSituacao) && { nfeId: "" }), ...(isUnsent(order.nfceSituacao) && { nfceId: "" }) });
 
 /** Runs before a document is cancelled, such as the cancellation of its notes; what it throws stops everything. */
 type Preparation = (context: Context, order: PedidoJson, reason: string) => PedidoJson;
@@ -43,11 +49,7 @@ export function cancelOrder(context: Context, id: string, reason: string): Pedid
         demandSaleApproval(context, CANCELLATION, stored, `Cancelar ${label}, que já está fechado, precisa de liberação.`);
       }
       const order = preparations.reduce((result, prepare) => prepare(context, result, motivo), stored);
-      const [note] = validNotes({
-        ...order,
-        ...(isUnsent(order.nfeSituacao) && { nfeId: "" }),
-        ...(isUnsent(order.nfceSituacao) && { nfceId: "" }),
-      });
+      const [note] = sentNotes(order);
       if (note) throw new Refusal(409, "NOTA_VALIDA", `${label} tem a ${note} emitida. Cancele a nota antes.`);
       const now = new Date().toISOString();
       const cancelled: PedidoJson = {

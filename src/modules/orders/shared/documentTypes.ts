@@ -14,6 +14,8 @@ export interface DocumentType {
   permission: string;
   filterModule: string;
   movimentacao: TipoMovimentacaoJson;
+  /** Name under which lookups and dialogs open its form. */
+  screen: string;
   /** Type of the pipelines in which new ones start; missing: none, though they may be moved through those of orders. */
   pipeline?: PipelineType;
   /** Sells nothing yet: takes no goods out of stock, and is never invoiced. */
@@ -21,14 +23,14 @@ export interface DocumentType {
 }
 
 export const documentTypes: readonly DocumentType[] = [
-  { tipo: "ped", nome: "Pedido", plural: "Pedidos", artigo: "o", permission: "vendas.pedido", filterModule: "pedido", movimentacao: "TIPO_MOVIMENTACAO_PEDIDO", pipeline: "ORDER" },
-  { tipo: "os", nome: "Ordem de Serviço", plural: "Ordens de Serviço", artigo: "a", permission: "vendas.os", filterModule: "os", movimentacao: "TIPO_MOVIMENTACAO_OS", pipeline: "SERVICE_ORDER" },
-  { tipo: "orc", nome: "Orçamento", plural: "Orçamentos", artigo: "o", permission: "vendas.orcamento", filterModule: "orcamento", movimentacao: "TIPO_MOVIMENTACAO_ORCAMENTO", pipeline: "QUOTE", isOffer: true },
-  { tipo: "cart", nome: "Carrinho", plural: "Carrinhos", artigo: "o", permission: "vendas.carrinho", filterModule: "cart", movimentacao: "TIPO_MOVIMENTACAO_CARRINHO", isOffer: true },
-  { tipo: "TIPO_CONTRACT", nome: "Contrato", plural: "Contratos", artigo: "o", permission: "vendas.contrato", filterModule: "contrato", movimentacao: "TIPO_MOVIMENTACAO_CONTRATO" },
-  { tipo: "TIPO_CONTRACTSALES", nome: "Contrato", plural: "Contratos", artigo: "o", permission: "vendas.contrato", filterModule: "contrato", movimentacao: "TIPO_MOVIMENTACAO_CONTRATO" },
-  { tipo: "TIPO_AUTHORIZATION", nome: "Autorização", plural: "Autorizações", artigo: "a", permission: "vendas.autorizacao", filterModule: "pedido", movimentacao: "TIPO_MOVIMENTACAO_AUTORIZACAO" },
-  { tipo: "TIPO_RENT_CAR", nome: "Locação", plural: "Locações", artigo: "a", permission: "vendas.rentcar", filterModule: "pedido", movimentacao: "TIPO_MOVIMENTACAO_LOCACAO" },
+  { tipo: "ped", nome: "Pedido", plural: "Pedidos", artigo: "o", permission: "vendas.pedido", screen: "Pedido", filterModule: "pedido", movimentacao: "TIPO_MOVIMENTACAO_PEDIDO", pipeline: "ORDER" },
+  { tipo: "os", nome: "Ordem de Serviço", plural: "Ordens de Serviço", artigo: "a", permission: "vendas.os", screen: "OrdemServico", filterModule: "os", movimentacao: "TIPO_MOVIMENTACAO_OS", pipeline: "SERVICE_ORDER" },
+  { tipo: "orc", nome: "Orçamento", plural: "Orçamentos", artigo: "o", permission: "vendas.orcamento", screen: "Orcamento", filterModule: "orcamento", movimentacao: "TIPO_MOVIMENTACAO_ORCAMENTO", pipeline: "QUOTE", isOffer: true },
+  { tipo: "cart", nome: "Carrinho", plural: "Carrinhos", artigo: "o", permission: "vendas.carrinho", screen: "Carrinho", filterModule: "cart", movimentacao: "TIPO_MOVIMENTACAO_CARRINHO", isOffer: true },
+  { tipo: "TIPO_CONTRACT", nome: "Contrato", plural: "Contratos", artigo: "o", permission: "vendas.contrato", screen: "Contrato", filterModule: "contrato", movimentacao: "TIPO_MOVIMENTACAO_CONTRATO" },
+  { tipo: "TIPO_CONTRACTSALES", nome: "Contrato", plural: "Contratos", artigo: "o", permission: "vendas.contrato", screen: "Contrato", filterModule: "contrato", movimentacao: "TIPO_MOVIMENTACAO_CONTRATO" },
+  { tipo: "TIPO_AUTHORIZATION", nome: "Autorização", plural: "Autorizações", artigo: "a", permission: "vendas.autorizacao", screen: "Autorizacao", filterModule: "pedido", movimentacao: "TIPO_MOVIMENTACAO_AUTORIZACAO" },
+  { tipo: "TIPO_RENT_CAR", nome: "Locação", plural: "Locações", artigo: "a", permission: "vendas.rentcar", screen: "Pedido", filterModule: "pedido", movimentacao: "TIPO_MOVIMENTACAO_LOCACAO" },
 ];
 
 const byTipo = new Map(documentTypes.map((type) => [type.tipo, type]));

@@ -6,7 +6,7 @@ import type { FindFilter, GridColumn } from "@/core/services/BaseService";
 
 const situations = { PENDENTE: "warning", FECHADO: "success", CANCELADO: "danger", "USADO EM MESCLAGEM": "default" } as const;
 export const situationBadge = (situacao = ""): string =>
-  situacao ? statusBadgeHtml(situacao, situations[situacao as keyof typeof situations] ?? "default") : "";
+  situacao ? statusBadgeHtml(situacao === "USADO EM MESCLAGEM" ? "MESCLADO" : situacao, situations[situacao as keyof typeof situations] ?? "default") : "";
 
 /** The first line, and how many more there are. */
 function linesHtml<Line extends object>(lines: readonly Line[] = [], textOf: (line: Line) => string): string {

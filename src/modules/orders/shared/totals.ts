@@ -69,8 +69,8 @@ export function settleOrder(order: PedidoJson, rate?: CommissionRate): PedidoJso
     valorSubtotal: fromCents(subtotal),
     valorTotal: fromCents(total),
     valorTotalPago: fromCents(paid),
-    // Nobody owes anything for what was cancelled.
-    divida: order.situacao === "CANCELADO" ? 0 : fromCents(Math.max(0, total - paid)),
+    // Nobody owes anything for what was cancelled, or is paid with another document.
+    divida: order.situacao === "CANCELADO" || order.situacao === "USADO EM MESCLAGEM" ? 0 : fromCents(Math.max(0, total - paid)),
     comissaoValor: fromCents(commission),
   };
 }

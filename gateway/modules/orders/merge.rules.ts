@@ -1,0 +1,103 @@
+/** Several pending documents of one customer become one. What was paid moves along, and is not booked again. */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { documentLabel, documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { headerMembers } from "../../../src/modules/orders/shared/header.ts";
+import { mergeProblem } from "../../../src/modules/orders/shared/merge.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import { sentNotes } from "./shared/cancel.ts";
+import { numbered } from "./shared/lines.ts";
+import { linkTo } from "./shared/linked.ts";
+import { changeOrder, createOrder, demandRight, readOrder, storeOrder, tellPages, withEvent } from "./shared/orders.ts";
+import { demandNoPendingRelease } from "./shared/releases.ts";
+import { firstStage, storedStage } from "./shared/stages.ts";
+
+/** These name the one document that they came with: a payment link for a part would never close the whole. */
+const OWN = new Set(["origem", "origemId", "origin", "externalReference", "transactionsOnline", "agendaEventId", "localId", "deviceInfo", "obs", "tags"]);
+
+const isEmpty = (value: unknown): boolean =>
+  value == null || value === "" || value === 0 || value === false || (typeof value === "object" && Object.values(value).every(isEmpty));
+
+/** The first document's header, with what only the others say. */
+function headerOf(sources: readonly PedidoJson[]): PedidoJson {
+  const members = headerMembers.filter((name) => !OWN.has(name)).flatMap((name) => {
+    const source = sources.find((order) => !isEmpty(order[name]));
+    return source ? [[name, source[name]]] : [];
+  });
+  const tags = new Map(sources.flatMap(({ tags: own = [] }) => own.map((tag) => [tag.value, tag])));
+  // The customer was told a day for each part: the nearest one binds.
+  const nearest = (name: "validade" | "previsaoEntrega") => sources.flatMap((order) => order[name] || []).toSorted()[0];
+  return {
+    ...Object.fromEntries(members),
+    tags: [...tags.values()],
+    obs: [...new Set(sources.map(({ obs = "" }) => obs.trim()).filter(Boolean))].join("\n").slice(0, 5000),
+    validade: nearest("validade"),
+    previsaoEntrega: nearest("previsaoEntrega"),
+  };
+}
+
+function demandMergeable(context: Context, tipo: string, sources: readonly PedidoJson[], pessoaId: string): void {
+  const { plural } = documentType(tipo);
+  let customer = pessoaId;
+  for (const order of sources) {
+    if (order.tipo !== tipo) throw invalid(`${documentLabel(order)} é de outro tipo. Só é possível mesclar ${plural.toLowerCase()} entre si.`, "ids");
+    const problem = mergeProblem(order, customer);
+    if (problem) throw invalid(`${documentLabel(order)}: ${problem}`, "ids");
+    customer ||= order.pessoa?.id ?? "";
+    const [note] = sentNotes(order);
+    if (note) throw invalid(`${documentLabel(order)} tem a ${note} emitida e não pode ser mesclad${documentType(tipo).artigo}.`, "ids");
+    const stage = storedStage(context, order.acompanhamento?.id);
+    if (stage?.locked) throw invalid(`${documentLabel(order)} está na etapa "${stage.name}", que trava o documento.`, "ids");
+    demandNoPendingRelease(context, order);
+  }
+  if (new Set(sources.map(({ tipoMoeda }) => tipoMoeda || "BRL")).size > 1) throw invalid("Os documentos escolhidos estão em moedas diferentes.", "ids");
+}
+
+/** The release that reaches furthest: whoever had it could have entered the other lines under it as well. */
+const releaseOf = (sources: readonly PedidoJson[]) =>
+  sources.flatMap(({ liberacao }) => liberacao ?? []).toSorted((a, b) => Number(b.descontoPercentual ?? 0) - Number(a.descontoPercentual ?? 0))[0];
+
+rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, context) => {
+  if (!isDocumentType(tipo)) throw invalid("Tipo de documento não informado", "tipo");
+  demandRight(context, { tipo }, "cria");
+  const wanted = [...new Set(ids)];
+  if (wanted.length < 2) throw invalid("Escolha pelo menos dois documentos para mesclar.", "ids");
+  const pedido = context.transaction(() => {
+    const sources = wanted.map((id) => readOrder(context, id, "altera"));
+    demandMergeable(context, tipo, sources, pessoaId);
+    const id = newId();
+    // Their goods are back before they leave for the new document, so that the last piece can be in both.
+    for (const source of sources) {
+      changeOrder(context, source.id!, (order) =>
+        withEvent(context, { ...order, situacao: "USADO EM MESCLAGEM", mesclagemId: id, pagamentos: [] }, "PEDIDO_EVENT_TYPE_MERGED", "Usado em mesclagem"));
+    }
+    const sum = (member: "descontoValor" | "acrescimoValor" | "valorFrete") => fromCents(sources.reduce((total, order) => total + toCents(order[member]), 0));
+    const rates = new Set(sources.map(({ acrescimoPercentual = 0 }) => Number(acrescimoPercentual)));
+    const created = createOrder(context, {
+      ...headerOf(sources),
+      id,
+      tipo,
+      acompanhamento: firstStage(context, tipo),
+      produtos: numbered(sources.flatMap(({ produtos = [] }) => produtos.map((line) => ({ ...line, stockDecreaseApplied: false })))),
+      servicos: numbered(sources.flatMap(({ servicos = [] }) => servicos)),
+      alteracoes: sources.flatMap(({ alteracoes = [] }) => alteracoes),
+      descontoValor: sum("descontoValor"),
+      acrescimoValor: sum("acrescimoValor"),
+      acrescimoPercentual: rates.size === 1 ? [...rates][0] : 0,
+      valorFrete: sum("valorFrete"),
+      cupomCodigo: sources.find(({ cupomCodigo }) => cupomCodigo)?.cupomCodigo,
+      liberacao: releaseOf(sources),
+    });
+    // The money was booked when it came in, so what follows payments hears nothing of them here.
+    const paid = { ...created, pagamentos: sources.flatMap(({ pagamentos = [] }) => pagamentos) };
+    const linked = { ...paid, pedidosVinculados: sources.map((source) => linkTo(source, created)) };
+    const text = `Mesclagem de ${sources.map((source) => documentLabel(source)).join(", ")}`;
+    return storeOrder(context, withEvent(context, linked, "PEDIDO_EVENT_TYPE_MERGED", text), paid);
+  });
+  tellPages(context, pedido);
+  return { pedido };
+});

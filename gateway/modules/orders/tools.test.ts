@@ -1,0 +1,67 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { Context } from "../../core/context.ts";
+import { collect } from "../../core/collect.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { orders } from "./shared/orders.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  ana = shop.as("loja.admin");
+  ana.records(ProdutoSchema).create({ nome: "Café", un: "UN", valorUnitario: 10, situacao: "ATIVO" }, "cafe");
+  ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  for (const [id, name] of [["rita", "Rita Prado"], ["joao", "João Lima"]]) ana.records(PersonSchema).create({ name }, id);
+});
+afterAll(() => shop.close());
+
+const post = <T = { pedido: PedidoJson }>(path: string, body: object) => shop.call<T>(ana, "POST", `/pedidos${path}`, body);
+const stockOf = (id: string) => Number(ana.records(ProdutoSchema).get(id).quantidadeEstoqueTotal ?? 0);
+const sale = async (quantidade: number, pessoa: string, more: object = {}) => {
+  const person = ana.records(PersonSchema).get(pessoa);
+  return (await post("", { pedido: { tipo: "ped", pessoa: { id: person.id, nome: person.name }, produtos: [{ produtoId: "cafe", quantidade }], ...more } })).pedido;
+};
+const merge = (ids: (string | undefined)[]) => post("/mescla", { tipo: "ped", ids });
+
+it("merges what one customer ordered: goods leave stock once, and money is booked once", async () => {
+  const before = stockOf("cafe");
+  const [one, other] = [await sale(5, "rita", { obs: "Portão azul" }), await sale(3, "rita")];
+  await post(`/${one.id}/payments`, { payments: [{ id: "sinal", formaPagamentoId: "cash", valorPago: 20 }] });
+  const { pedido } = await merge([one.id, other.id]);
+  expect(pedido).toMatchObject({ situacao: "PENDENTE", valorTotal: 80, divida: 60, obs: "Portão azul", pessoa: { nome: "Rita Prado" } });
+  expect(pedido.pedidosVinculados!.map(({ numero }) => numero)).toEqual([one.numero, other.numero]);
+  expect(stockOf("cafe")).toBe(before - 8);
+  expect(orders(ana).get(one.id!)).toMatchObject({ situacao: "USADO EM MESCLAGEM", mesclagemId: pedido.id });
+  expect(orders(ana).get(one.id!).divida).toBeUndefined();
+  expect(await outcome(merge([one.id, other.id]))).toMatch("situação PENDENTE");
+
+  await post(`/${pedido.id}/cancel`, { reason: "Desistiu" });
+  expect(stockOf("cafe")).toBe(before);
+  expect(ana.records(MovimentoCaixaSchema).list().map(({ valor }) => valor).sort()).toEqual([-20, 20]);
+});
+
+it("merges nobody's orders with somebody else's", async () => {
+  const [one, other] = [await sale(1, "rita"), await sale(1, "joao")];
+  expect(await outcome(merge([one.id, other.id]))).toMatch("mesmo cliente");
+  expect(await outcome(merge([one.id, one.id]))).toMatch("pelo menos dois");
+  expect(orders(ana).get(one.id!).situacao).toBe("PENDENTE");
+});
+
+it("lets another customer take a sale whose note was never sent, and refuses once it was", async () => {
+  const { id = "" } = await sale(1, "rita");
+  const change = (nome: string) => shop.call(ana, "PUT", `/pedidos/${id}`, { id, pedido: { pessoa: { id: "joao", nome } }, updateMask: { paths: ["pessoa"] } });
+  const note = (nfeSituacao: string) => orders(ana).update(id, { ...orders(ana).get(id), nfeId: "nota", nfeNumero: 3, nfeSituacao });
+  note("DIGITADA");
+  await change("João Lima");
+  note("PENDENTE");
+  expect(await outcome(change("Outro"))).toMatch("NF-e 3 emitida");
+});

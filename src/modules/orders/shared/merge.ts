@@ -1,0 +1,19 @@
+/** What keeps a document out of a merge, and how the panel speaks of each kind. Client and gateway use the same rules. */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { documentType } from "./documentTypes.ts";
+
+export function mergeWords(tipo?: string) {
+  const { nome, plural, artigo } = documentType(tipo);
+  return { titulo: `Mesclar ${plural.toLowerCase()}`, Singular: nome, plural: plural.toLowerCase(), Plural: plural, a: artigo };
+}
+
+type Candidate = Pick<PedidoJson, "tipo" | "situacao" | "mesclagemId" | "pedidosVinculados" | "pessoa">;
+
+/** Why the document cannot be merged with those of this customer; empty when it can. */
+export function mergeProblem({ tipo, situacao, mesclagemId, pedidosVinculados, pessoa }: Candidate, customerId?: string | null): string {
+  const { Singular, plural, Plural, a } = mergeWords(tipo);
+  if (situacao !== "PENDENTE") return `Só é possível selecionar ${plural} com situação PENDENTE.`;
+  if (mesclagemId || pedidosVinculados?.length) return `${Plural} já usad${a}s em mesclagem não podem ser adicionad${a}s.`;
+  if (customerId && pessoa?.id && pessoa.id !== customerId) return `${Singular} a ser adicionad${a} deve pertencer ao mesmo cliente d${a}s demais.`;
+  return "";
+}

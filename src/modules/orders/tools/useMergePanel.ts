@@ -1,0 +1,102 @@
+import { computed, reactive, ref, toRefs } from "vue";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { $confirm, $showMessage } from "@/core/dialogs";
+import type { ErrorRecord } from "@/core/services/errors";
+import { getErrorMessage } from "@/core/services/errors";
+import { mergeProblem, mergeWords } from "@/modules/orders/shared/merge";
+import type { PedidoMesclaService } from "./PedidoMesclaService";
+
+export interface MergeRow {
+  id: string;
+  numero?: number;
+  nome: string;
+  total: number;
+}
+
+const nothing = { pedidoId: null, pedidoNumero: null, pessoaId: null, pessoaNome: null, pedidoTotal: null };
+const empty = () => ({
+  pessoaFilterId: null as string | null,
+  pessoaFilterNome: null as string | null,
+  vendedorFilterId: null as string | null,
+  vendedorFilterNome: null as string | null,
+  pedidoSelecionado: { ...nothing } as { [Name in keyof typeof nothing]: Name extends "pedidoNumero" | "pedidoTotal" ? number | null : string | null },
+  list: [] as MergeRow[],
+});
+
+const rowOf = ({ id = "", numero, pessoa, valorTotal }: PedidoJson): MergeRow => ({ id, numero, nome: pessoa?.nome ?? "", total: Number(valorTotal ?? 0) });
+
+/** The list of documents to be merged, and what may enter it. */
+export function useMergePanel(service: PedidoMesclaService, onSuccess: () => void) {
+  const state = reactive(empty());
+  const selectedRecords = ref<MergeRow[]>([]);
+  const ids = computed(() => state.list.map(({ id }) => id));
+  const { titulo, Singular, plural, Plural, a } = mergeWords(service.tipoDocumento);
+  const isBusy = ref(false);
+
+  const refuse = (message: string) => $showMessage({ title: titulo, type: "error", message });
+  const clearPick = () => (state.pedidoSelecionado = { ...nothing });
+
+  function selectPedido(order?: PedidoJson | null): void {
+    if (!order?.id) return void clearPick();
+    const problem = mergeProblem(order, state.pessoaFilterId);
+    if (problem) return refuse(problem);
+    const { id, numero = null, pessoa, valorTotal } = order;
+    state.pedidoSelecionado = { pedidoId: id, pedidoNumero: numero, pessoaId: pessoa?.id || null, pessoaNome: pessoa?.nome || null, pedidoTotal: Number(valorTotal ?? 0) };
+  }
+
+  function addPedido(): void {
+    const { pedidoId, pedidoNumero, pessoaId, pessoaNome, pedidoTotal } = state.pedidoSelecionado;
+    if (!pedidoId) return;
+    if (!state.pessoaFilterId && pessoaId) Object.assign(state, { pessoaFilterId: pessoaId, pessoaFilterNome: pessoaNome });
+    clearPick();
+    if (pessoaId && pessoaId !== state.pessoaFilterId) return refuse(`${Singular} a ser adicionad${a} deve pertencer ao mesmo cliente d${a}s demais`);
+    if (ids.value.includes(pedidoId)) return refuse(`${Singular} já está na lista!`);
+    state.list = [...state.list, { id: pedidoId, numero: pedidoNumero ?? undefined, nome: pessoaNome ?? "", total: pedidoTotal ?? 0 }];
+  }
+
+  async function getPedidosByFilter(): Promise<void> {
+    if (state.list.length || !state.pessoaFilterId || isBusy.value) return;
+    const title = `${titulo}: busca`;
+    isBusy.value = true;
+    service.loading = true;
+    try {
+      const found = await service.getPedidosByFilter({ pessoaId: state.pessoaFilterId, vendedorId: state.vendedorFilterId });
+      $showMessage({ title, type: "success", message: `Sucesso ao buscar ${plural}!` });
+      // What could not be picked is not merged either.
+      state.list = found.filter((order) => !mergeProblem(order, state.pessoaFilterId)).map(rowOf);
+    } catch (failure) {
+      $showMessage({ title, type: "error", message: `Falha ao buscar ${plural} : ${getErrorMessage(failure)}` });
+    } finally {
+      isBusy.value = false;
+      service.loading = false;
+    }
+  }
+
+  function removePedidos(): void {
+    const gone = new Set(selectedRecords.value.map(({ id }) => id));
+    state.list = state.list.filter(({ id }) => !gone.has(id));
+    selectedRecords.value = [];
+  }
+
+  async function mesclaPedido(): Promise<void> {
+    if (isBusy.value) return;
+    isBusy.value = true;
+    try {
+      const question = `Mesclar est${a === "a" ? "a" : "e"}s ${plural}?`;
+      const answer = await $confirm(question, titulo, { confirmButtonText: "Sim", cancelButtonText: "Não", type: "info" }).catch(() => "cancel");
+      if (answer !== "confirm") return;
+      if (state.list.length < 2) return refuse(`Adicione pelo menos ${a === "a" ? "duas" : "dois"} ${plural} à lista.`);
+      await service.mesclaPedido(ids.value, state.pessoaFilterId);
+      $showMessage({ title: titulo, type: "success", message: `${Plural} mesclad${a}s com sucesso!` });
+      Object.assign(state, empty());
+      onSuccess();
+    } catch (failure) {
+      const { messageList } = (failure ?? {}) as Partial<ErrorRecord>;
+      $showMessage({ title: titulo, type: "error", message: `${Plural} não foram mesclad${a}s : ${getErrorMessage(failure)}`, messageList });
+    } finally {
+      isBusy.value = false;
+    }
+  }
+
+  return { ...toRefs(state), ids, selectedRecords, isBusy, selectPedido, addPedido, getPedidosByFilter, removePedidos, mesclaPedido };
+}
