@@ -45,6 +45,11 @@ const policy = [
   "frame-ancestors 'self'",
 ].join("; ");
 
+/** Who opens a page of the client in a window cannot lead it elsewhere. The page that ends a sign-in answers its opener. */
+function keepOpener(response: ServerResponse, path: string): void {
+  if (path !== "/oauth/callback") response.setHeader("Cross-Origin-Opener-Policy", "same-origin-allow-popups");
+}
+
 const sizeOf = (file: string) => {
   const stat = statSync(file, { throwIfNoEntry: false });
   return stat?.isFile() ? stat.size : undefined;
@@ -54,7 +59,10 @@ const sizeOf = (file: string) => {
 export async function sourceServer(server: Server): Promise<typeof serveDist> {
   const { createServer } = await import("vite");
   const vite = await createServer({ root, appType: "spa", server: { middlewareMode: true, hmr: { server } } });
-  return (request, response) => vite.middlewares(request, response);
+  return (request, response, path) => {
+    keepOpener(response, path);
+    vite.middlewares(request, response);
+  };
 }
 
 /** Every address that is no file opens the one page, which finds its own way. */
@@ -73,6 +81,7 @@ export function serveDist(request: IncomingMessage, response: ServerResponse, pa
     return void response.end("The client is not built yet: start the system with `npm start`.");
   }
   const isPage = file.endsWith(".html");
+  if (isPage) keepOpener(response, path);
   response.writeHead(200, {
     "Content-Type": types[extname(file)] ?? "application/octet-stream",
     "Content-Length": size,

@@ -2,7 +2,7 @@
 import { InvitationService, InviteSchema, type InviteStatusJson } from "#schema/org/invitation_pb.js";
 import { Context } from "../../core/context.ts";
 import { INVITATION, invite, leaveCompany, openInvitation } from "./shared/invitations.ts";
-import { listedUser } from "./shared/members.ts";
+import { cardOf, listedUser } from "./shared/members.ts";
 import { hasPassword, NEW_PASSWORD } from "../../core/access/passwords.ts";
 import { dropTokens, makeToken } from "../../core/access/proofs.ts";
 import { rule } from "../../core/rules.ts";
@@ -10,12 +10,14 @@ import { acceptRequiredTerms } from "../privacy/shared/terms.ts";
 
 rule(InvitationService.method.invite, ({ user = {} }, context) => {
   const { orgs } = invite(context, user);
-  return { invite: context.records(InviteSchema).get(orgs![context.orgId].inviteId!) };
+  const { inviteId = "" } = orgs![context.orgId];
+  return { invite: { ...context.records(InviteSchema).get(inviteId), userId: inviteId } };
 });
 
 rule(InvitationService.method.listInviteUser, ({ userId = "" }, context) => {
-  listedUser(context, userId);
-  return { inviteUserList: context.records(InviteSchema).list({ match: { userId } }) };
+  const user = listedUser(context, userId);
+  const invitations = context.records(InviteSchema).list({ match: { userId: user.id } });
+  return { inviteUserList: invitations.map((invitation) => ({ ...invitation, userId: cardOf(context, user).id })) };
 });
 
 rule(InvitationService.method.getInvitation, ({ inviteId = "" }, context) => {
@@ -57,7 +59,7 @@ rule(InvitationService.method.reject, ({ inviteId = "" }, context) => {
 });
 
 rule(InvitationService.method.removeUser, ({ userId = "", orgId = "" }, context) => {
-  const { name } = listedUser(context, userId);
+  const { name } = cardOf(context, listedUser(context, userId));
   leaveCompany(context, userId, orgId);
   return { msg: `${name} não acessa mais esta empresa.` };
 });

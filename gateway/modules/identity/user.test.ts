@@ -329,6 +329,7 @@ describe("access codes", () => {
 });
 
 describe("invitations", () => {
+  const accountOf = (email: string) => everywhere.users.first({ match: { email } });
   const invite = (email: string) => call<{ user: UserJson }>("gerente", "POST", "/users", { user: { name: "Nina", email }, groupId: "clerk" });
 
   it("go to the person's own e-mail and leave the membership pending", async () => {
@@ -339,8 +340,11 @@ describe("invitations", () => {
     // Once more: the same person, a new link.
     expect((await invite("nina@casa.example")).user.id).toBe(user.id);
     expect(mailsTo(store, "nina@casa.example")).toHaveLength(2);
+    const account = accountOf("nina@casa.example")!;
+    // The company knows its invitation, not the account behind the address.
+    expect(JSON.stringify(await call("gerente", "POST", "/users/list", {}))).not.toContain(account.id);
     await call("gerente", "DELETE", `/users/${user.id}`);
-    expect(everywhere.users.find(user.id!)).toBeUndefined();
+    expect(everywhere.users.find(account.id!)).toBeUndefined();
   });
 
   it.each([
@@ -349,7 +353,8 @@ describe("invitations", () => {
   ])("are answered once, by whoever has the e-mail: %s", async (verb, outcome, status) => {
     publishTerm(everywhere, { slug: "termos", version: verb, title: "Termos", content: "<p>Texto</p>" });
     const email = `${verb}@casa.example`;
-    const { user } = await invite(email);
+    await invite(email);
+    const user = accountOf(email)!;
     const token = new URLSearchParams(mailsTo(store, email)[0].action!.path.split("?")[1]).get("id")!;
     const visit = (path: string, method = "POST") => {
       const { route, parameters } = findRoute(method, `/invitations/${path}`)!;
@@ -369,7 +374,7 @@ describe("invitations", () => {
     everywhere.users.update("caixa", { ...everywhere.users.get("caixa"), phone: "31999990000" });
     const body = { user: { email: "caixa@loja.example" }, groupId: "clerk" };
     const { user } = await call<{ user: UserJson }>("dona", "POST", "/users", body, "filial");
-    expect(user).toMatchObject({ id: "caixa", phone: "", org: { status: "USER_STATUS_PENDING" } });
+    expect(user).toMatchObject({ id: user.org!.inviteId, phone: "", org: { status: "USER_STATUS_PENDING" } });
     const attempts: [string, string, object][] = [
       ["PUT", "/users", { id: "caixa", user: { name: "Outro" } }],
       ["POST", "/users/devices/list", { userId: "caixa" }],

@@ -4,7 +4,7 @@ import type { UserJson } from "#schema/user/user_pb.js";
 import { demandGroup, keepAdministrator } from "./shared/authority.ts";
 import { Context, MAKER } from "../../core/context.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
-import { colleague, joinGroup, listedUser, tellPermissions } from "./shared/members.ts";
+import { cardOf, colleague, joinGroup, listedUser, tellPermissions } from "./shared/members.ts";
 import { permissionCatalog } from "../../core/permissions.ts";
 import { rule } from "../../core/rules.ts";
 import { registers } from "../../core/schema.ts";
@@ -15,12 +15,10 @@ const membersOf = (context: Context, groupId: string): UserJson[] =>
 /** Who belongs to a group stands with the users, so it is put together for each answer. */
 const withMembers = (context: Context, group: UserGroupJson): UserGroupJson => ({
   ...group,
-  users: membersOf(context, group.id!).map(({ id, name, email, orgs }) => ({
-    id,
-    name,
-    email,
-    createdAt: orgs?.[context.orgId]?.joinTime,
-  })),
+  users: membersOf(context, group.id!).map((user) => {
+    const { id, name, email } = cardOf(context, user);
+    return { id, name, email, createdAt: user.orgs?.[context.orgId]?.joinTime };
+  }),
 });
 
 const groupWithMembers = (context: Context, id: string) => withMembers(context, context.records(UserGroupSchema).get(id));

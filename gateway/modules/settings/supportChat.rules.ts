@@ -1,22 +1,21 @@
 /**
- * The page in which a reseller's chat script runs. It is framed by the client under the machine's other name: for the
- * browser that is another origin, so the script reaches neither the session nor the data of the company.
+ * The page in which a reseller's chat script runs. It has a host name of its own, at which neither the client nor the
+ * API answers: the script reaches no session, and finds no sign-in page that it could open and read.
  */
-import { clientSettings, definePage } from "../../core/pages.ts";
+import { clientSettings, defineHost } from "../../core/pages.ts";
 
-const PATH = "/chat-de-suporte";
-const otherName: Record<string, string> = { localhost: "127.0.0.1", "127.0.0.1": "localhost" };
+const HOST = "chat.localhost";
 
 clientSettings.supportChatUrl = ({ headers }) => {
-  const [name, port] = (headers.host ?? "").split(":");
-  return otherName[name] ? `http://${otherName[name]}:${port ?? 80}${PATH}` : "";
+  const port = (headers.host ?? "").split(":")[1];
+  return `http://${HOST}${port ? `:${port}` : ""}/`;
 };
 
 const policy = [
   "default-src https: data: blob: 'unsafe-inline' 'unsafe-eval'",
   // The chat's own server, and not this one.
   "connect-src https: wss:",
-  "frame-ancestors http://localhost:* http://127.0.0.1:*",
+  "frame-ancestors http://localhost:* http://127.0.0.1:* http://*.localhost:*",
 ].join("; ");
 
 const body = `<!doctype html>
@@ -37,4 +36,4 @@ const body = `<!doctype html>
 </body>
 </html>`;
 
-definePage(PATH, () => ({ type: "text/html", body, policy }));
+defineHost(HOST, { type: "text/html", body, policy });

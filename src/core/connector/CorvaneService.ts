@@ -78,6 +78,10 @@ export function corvaneErrorMessage(failure: unknown): string {
   return message || "Falha na comunicação com o Corvane.";
 }
 
+/** True where the connector can run: on Windows, and wherever one has answered. */
+export const mayHaveConnector = (): boolean =>
+  Boolean(state.idDaMaquina) || /Windows NT/.test(globalThis.navigator?.userAgent ?? "");
+
 /** The connector that runs on the user's machine and reaches its printers, scale, cash drawer and card terminal. */
 export class CorvaneService extends ServiceTransport {
   constructor() {
@@ -85,9 +89,8 @@ export class CorvaneService extends ServiceTransport {
     void this.verificaConexao();
   }
 
-  /** True where the connector can run: on Windows, and wherever one has answered. */
   get suportado(): boolean {
-    return Boolean(state.idDaMaquina) || /Windows NT/.test(globalThis.navigator?.userAgent ?? "");
+    return mayHaveConnector();
   }
 
   get online(): boolean {

@@ -27,3 +27,10 @@ export function cardText(column: GridColumn, row: AnyRecord): string {
   const valueText = formatValue(value, columnFormat(column).display);
   return column.customizeText?.({ value, valueText }) ?? valueText;
 }
+
+/** The same below the title, where nothing else tells what a plain number counts. */
+export function captionedText(column: GridColumn, row: AnyRecord): string {
+  const text = cardText(column, row);
+  const title = columnTitle(column);
+  return title && /^-?[\d.,]+$/.test(text) ? `${title}: ${text}` : text;
+}

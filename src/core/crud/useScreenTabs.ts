@@ -15,13 +15,18 @@ export interface ScreenTabsOptions {
   /** The record always has a window of its own. */
   hasOwnWindow: boolean;
   isPicker: boolean;
+  /** The screen has room for a record beside its list. */
+  hasRoom?: () => boolean;
 }
 
 /** Which part of a register screen is in sight, and where its record is shown. */
-export function useScreenTabs({ viewMode, hasOwnWindow, isPicker }: ScreenTabsOptions) {
+export function useScreenTabs({ viewMode, hasOwnWindow, isPicker, hasRoom = () => true }: ScreenTabsOptions) {
   const isPhone = usePhone();
-  /** A phone has no room beside a list or around a window. */
-  const view = computed<CrudViewMode>(() => (isPhone.value && viewMode.value !== "tabs" ? "overlay" : viewMode.value));
+  /** A phone has no room beside a list or around a window, and a small screen has none beside it. */
+  const view = computed<CrudViewMode>(() => {
+    const isTight = isPhone.value ? viewMode.value !== "tabs" : viewMode.value === "side" && !hasRoom();
+    return isTight ? "overlay" : viewMode.value;
+  });
   const isWindow = computed(() => hasOwnWindow || view.value === "modal");
   const isSide = computed(() => !isWindow.value && view.value === "side");
   const isTabs = computed(() => !isWindow.value && !isPicker && view.value === "tabs");

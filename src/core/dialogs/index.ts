@@ -4,6 +4,7 @@ import { type AlertType, useAlertStore } from "@/core/stores/alert";
 import { type ConfirmAnswer, type ConfirmOptions, useConfirmStore } from "@/core/stores/confirm";
 import { type NoticeOptions, type NoticeType, useNoticeStore } from "@/core/stores/notice";
 import { type PrintCall, usePrintStore } from "@/core/stores/prints";
+import { holdSecondClicks } from "./secondClicks";
 
 /** Asks a question; resolves with "confirm" or "extra", rejects when the user cancels. */
 export function $confirm(
@@ -53,6 +54,7 @@ export const dialogPlugin: Plugin<[{ pinia: Pinia }]> = {
     useAlertStore(pinia);
     useNoticeStore(pinia);
     usePrintStore(pinia);
+    holdSecondClicks();
     Object.assign(app.config.globalProperties, { $confirm, $alert, $showMessage, $notify, $showReport });
   },
 };

@@ -6,11 +6,13 @@ export interface FormDefaults {
   showColonAfterLabel: boolean;
 }
 
+export const USUAL_MIN_WIDTH = 200;
+
 const DEFAULTS: FormDefaults = {
   labelMode: "outside",
   labelLocation: "top",
   colCount: "auto",
-  minColWidth: 200,
+  minColWidth: USUAL_MIN_WIDTH,
   showColonAfterLabel: false,
 };
 

@@ -5,6 +5,9 @@ import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { DEFAULT_TAG_COLOR } from "./entries";
 import { tagFields } from "./fields";
 
+/** How often tags were changed on this page: forms that were open before then read them anew. */
+export const tagChanges = { count: 0 };
+
 export class TagService extends BaseCrudService<TagJson> {
   constructor() {
     super({

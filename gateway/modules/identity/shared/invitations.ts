@@ -34,7 +34,7 @@ export function invite(context: Context, { name = "", email = "", groupId = "" }
   return context.transaction(() => {
     const user = known ?? context.users.create({ name: name.trim() || address, email: address, username: address, defaultOrgId: orgId });
     const invites = context.records(InviteSchema);
-    const invitation = invites.create({
+    const content: InviteJson = {
       // As it was typed: who is behind the address is told once he accepts.
       name: name.trim() || address,
       email: address,
@@ -45,7 +45,9 @@ export function invite(context: Context, { name = "", email = "", groupId = "" }
       userId: user.id,
       invitedBy: context.user.name,
       expiresAt: new Date(Date.now() + MINUTES * 60_000).toISOString(),
-    });
+    };
+    const before = invites.find(membership?.inviteId ?? "");
+    const invitation = before ? invites.update(before.id!, { ...before, ...content }) : invites.create(content);
     const pending: UserOrgJson = { orgId, groupId, groupName: group.name, status: "USER_STATUS_PENDING", inviteId: invitation.id };
     const invited = context.users.update(user.id!, { ...user, orgs: { ...user.orgs, [orgId]: pending } });
     sendInvitation(context, invitation);

@@ -12,11 +12,12 @@ import { publish } from "../../../core/realtime.ts";
 import { looksAfter } from "../../../core/access/support.ts";
 import { hasTotp } from "./totp.ts";
 
-/** Of another company's users not even the existence is told. */
+/** Of another company's users not even the existence is told. Who is invited goes by the id of his invitation. */
 export function listedUser(context: Context, id: string): UserJson {
   if (id === context.user.id) return context.user;
-  const user = context.users.find(id);
-  if (!user?.orgs?.[context.orgId]) throw notFound();
+  const invitation = context.records(InviteSchema).find(id);
+  const user = context.users.find(invitation?.userId ?? id);
+  if (!user?.orgs?.[context.orgId] || (invitation && !isInvited(context, user))) throw notFound();
   return user;
 }
 
@@ -27,7 +28,7 @@ const isInvited = (context: Context, user: UserJson): boolean =>
 /** A listed user who works in the company. */
 export function colleague(context: Context, id: string): UserJson {
   const user = listedUser(context, id);
-  if (isInvited(context, user)) throw invalid(`${user.name} ainda não aceitou o convite. Para cancelá-lo, exclua o usuário.`);
+  if (isInvited(context, user)) throw invalid(`${cardOf(context, user).name} ainda não aceitou o convite. Para cancelá-lo, exclua o usuário.`);
   return user;
 }
 
@@ -41,10 +42,16 @@ export function clientUsers(context: Context, orgId: string): UserJson[] {
   if (!org || !looksAfter(context.orgId, org)) throw forbidden("Você não tem acesso a esta empresa.");
   context.demand("sistema.usuario.consulta");
   const client = new Context(context.store, { ...context.caller, orgId: org.id });
-  return listedUsers(client).map((user) => ({ ...cardOf(user), ...membershipOf(client, user) }));
+  return listedUsers(client).map((user) => ({ ...cardOf(client, user), ...membershipOf(client, user) }));
 }
 
-const cardOf = ({ id, name, email, avatarLink }: UserJson): UserJson => ({ id, name, email, avatarLink });
+/** Who a user is to the company. Before he accepts, it knows its invitation alone, and nothing of the account behind it. */
+export function cardOf(context: Context, user: UserJson): UserJson {
+  const { id, name, email, avatarLink } = user;
+  if (!isInvited(context, user)) return { id, name, email, avatarLink };
+  const invitation = context.records(InviteSchema).find(user.orgs![context.orgId].inviteId ?? "");
+  return invitation ? { id: invitation.id, name: invitation.name, email: invitation.email } : { id, name: email, email };
+}
 
 /** What a company knows of its own user. */
 function membershipOf(context: Context, user: UserJson): Pick<UserJson, "org" | "lastAccess"> {
@@ -59,12 +66,9 @@ function membershipOf(context: Context, user: UserJson): Pick<UserJson, "org" | 
 export function seenBy(context: Context, user: UserJson): UserJson {
   const { id, orgs = {}, securitySettings } = user;
   const isOwn = id === context.user.id;
-  if (!isOwn && !context.can("sistema.usuario.consulta")) return cardOf(user);
+  if (!isOwn && !context.can("sistema.usuario.consulta")) return cardOf(context, user);
   const { org, lastAccess } = membershipOf(context, user);
-  if (isInvited(context, user)) {
-    const { name, email } = context.records(InviteSchema).find(org?.inviteId ?? "") ?? { name: user.email, email: user.email };
-    return { id, name, email, org };
-  }
+  if (isInvited(context, user)) return { ...cardOf(context, user), org };
   return {
     ...user,
     org,
@@ -85,7 +89,7 @@ export function changeMembership(context: Context, userId: string, change: UserO
   demandOver(context, user);
   const { orgId } = context;
   const result = context.transaction(() => {
-    const changed = context.users.update(userId, { ...user, orgs: { ...user.orgs, [orgId]: { ...user.orgs?.[orgId], ...change } } });
+    const changed = context.users.update(user.id!, { ...user, orgs: { ...user.orgs, [orgId]: { ...user.orgs?.[orgId], ...change } } });
     keepAdministrator(context);
     return changed;
   });

@@ -1,4 +1,5 @@
 import { computed, onScopeDispose, ref, toValue, watch, type MaybeRefOrGetter, type Ref } from "vue";
+import { type FormDefaults, USUAL_MIN_WIDTH } from "@/core/preferences/formDefaults";
 
 export type ColumnCount = number | "auto";
 
@@ -17,6 +18,20 @@ export function columnsFor(requested: ColumnCount, width: number | undefined, mi
   const space = gap === undefined ? 12 : Number.parseFloat(String(gap)) || 0;
   const fitting = Math.floor((width + space) / ((positive(minColWidth) ?? DEFAULT_MIN_WIDTH) + space));
   return Math.min(requested, Math.max(1, fitting));
+}
+
+/** The screen's columns, and no more than the user wants to see. */
+export function usersColumns(count: unknown, preference?: Partial<FormDefaults>): ColumnCount {
+  const wanted = requestedColumns(count);
+  const most = requestedColumns(preference?.colCount);
+  if (most === "auto" || wanted === "auto") return most === "auto" ? wanted : most;
+  return Math.min(wanted, most);
+}
+
+/** The least width that the user has chosen. The one that every new preference starts with is no choice. */
+export function usersMinWidth(preference?: Partial<FormDefaults>): number | undefined {
+  const width = positive(preference?.minColWidth);
+  return width === USUAL_MIN_WIDTH ? undefined : width;
 }
 
 /** How many columns of at least `minColWidth` the element has room for, up to the wanted count. */

@@ -13,7 +13,7 @@ export function useFieldGrid(
   element: Ref<HTMLElement | null | undefined>,
   props: GridProps,
   colCount: () => unknown,
-  defaultMinWidth?: () => number,
+  defaultMinWidth?: () => number | undefined,
 ) {
   const isPhone = usePhone();
   const minWidth = computed(() => positive(props.minColWidth) ?? defaultMinWidth?.() ?? (isPhone.value ? 320 : 160));

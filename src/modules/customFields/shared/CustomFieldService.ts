@@ -1,11 +1,16 @@
 import { CustomFieldService as calls } from "#schema/customfields/customfields_calls.js";
 import type { CustomFieldEntityJson, CustomFieldJson } from "#schema/customfields/customfields_pb.js";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
+import type { ListParams } from "@/core/services/BaseService";
 import { customFieldTypes } from "@/core/format/ownFields";
+
+/** How often fields were changed on this page: forms that were open before then read them anew. */
+export const customFieldChanges = { count: 0 };
 
 /** The fields that a company adds to its records. */
 export class CustomFieldService extends BaseCrudService<CustomFieldJson> {
   entities: CustomFieldEntityJson[] = [];
+  private reading?: Promise<void>;
 
   constructor() {
     super({
@@ -38,9 +43,21 @@ export class CustomFieldService extends BaseCrudService<CustomFieldJson> {
     return this.entities.find((entity) => entity.type === type)?.label ?? type ?? "";
   }
 
-  /** The kinds of record that take such fields. */
-  async loadEntities(): Promise<void> {
-    this.entities = (await this.call(calls.listEntityTypes, {})).entities ?? [];
+  /** Rows name their kind of record, so the kinds come first. */
+  override async crudList(params?: ListParams): Promise<CustomFieldJson[]> {
+    const [rows] = await Promise.all([super.crudList(params), this.loadEntities()]);
+    return rows;
+  }
+
+  /** The kinds of record that take such fields. Without them the list shows their keys. */
+  loadEntities(): Promise<void> {
+    return (this.reading ??= this.call(calls.listEntityTypes, {}).then(
+      ({ entities = [] }) => void (this.entities = entities),
+      (error) => {
+        this.reading = undefined;
+        console.error("Cadastros com campos personalizados não carregados:", error);
+      },
+    ));
   }
 
   /** The fields that the form of a kind of record shows, in their order. */

@@ -25,7 +25,7 @@ vi.mock("@/modules/identity/shared/AuthService", () => ({
 }));
 vi.mock("@/modules/identity/shared/passkeys", async (original) => ({ ...(await original<object>()), signInWithPasskey }));
 vi.mock("@/core/session/warmUp", () => ({ warmUp() {} }));
-vi.mock("@/core/connector/CorvaneService", () => ({ CorvaneService: class {} }));
+vi.mock("@/core/connector/CorvaneService", () => ({ CorvaneService: class {}, mayHaveConnector: () => false }));
 
 const session = { data: { token: "t", user: { name: "Ana" }, orgs: [{ id: "a" }, { id: "b" }], defaultOrgId: "a" } };
 const refusal = (code: string, details: object[] = []) => errorRecord(code, { code, body: { details } });
