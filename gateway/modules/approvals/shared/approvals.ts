@@ -28,15 +28,14 @@ export interface ApprovalDemand {
   recordId: string;
   /** The question that the user reads. */
   reason: string;
-  scope?: { percentual?: number; limite?: number };
+  scope?: { percentual?: number; limite?: number; valor?: number };
 }
 
 export const isExpired = ({ expiresAt }: ApprovalJson): boolean => Boolean(expiresAt) && Date.parse(expiresAt!) <= Date.now();
 
-/** A grant for 10% does not cover 15%. */
-function covers(granted: ApprovalJson["scope"], asked: ApprovalDemand["scope"]): boolean {
-  return (asked?.percentual ?? 0) <= Number(granted?.percentual ?? 0);
-}
+/** A grant for 10% does not cover 15%, nor one for R$ 1.000,00 R$ 2.000,00. */
+const covers = (granted: ApprovalJson["scope"], asked: ApprovalDemand["scope"]): boolean =>
+  (["percentual", "valor"] as const).every((measure) => (asked?.[measure] ?? 0) <= Number(granted?.[measure] ?? 0));
 
 /** Lets those pass who may decide themselves or hold a grant that still counts. Everybody else is told to ask. */
 export function demandApproval(context: Context, { type, recordId, reason, scope }: ApprovalDemand): void {

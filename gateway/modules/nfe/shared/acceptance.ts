@@ -7,15 +7,17 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService } from "#schema/produto/service_pb.js";
 import { toCents } from "../../../../src/core/money/money.ts";
 import { precoPeloCusto } from "../../../../src/modules/products/shared/costs.ts";
+import { ALREADY_IN_STOCK } from "../../../../src/modules/nfe/shared/codes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { callRuleNow } from "../../../core/rules.ts";
+import type { StockLine } from "../../stock/shared/moveStock.ts";
 import { makeTitles, takeBackTitles } from "../../titles/shared/titles.ts";
 import { entryOperation } from "../../tax/shared/tables.ts";
 import { unitCost } from "./incoming.ts";
 import { issuerOf } from "./issuer.ts";
-import { keepNote, noteOf } from "./notes.ts";
-import { receiveStock, returnStock } from "./stock.ts";
+import { keepNote, noteEvent, noteOf } from "./notes.ts";
+import { receiveStock, returnStock, stockQuantity } from "./stock.ts";
 
 /** Operations whose goods don't enter stock. */
 const withoutStock = /uso e consumo|ativo imobilizado|despesa/i;
@@ -127,17 +129,19 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
       },
       { version: true },
     );
-    receiveStock(
-      context, kept,
-      produtos.filter((item) => item.produtoId && !staysOut(item, natureza)).map((item) => ({
-        lineId: item.id!, produtoId: item.produtoId!, variationProductId: item.variationProductId || undefined,
-        quantidade: Number(item.quantidade) * (Number(item.conversaoFator) || 1), custoUnitario: unitCost(item),
-      })),
-    );
+    const told = receiveStock(context, kept, stockLines(kept));
     makePayables(context, kept);
-    return kept;
+    const eventos = [...(kept.eventos ?? []), ...told.map((text) => noteEvent(context, ALREADY_IN_STOCK, text))];
+    return told.length ? keepNote(context, { ...kept, eventos }) : kept;
   });
 }
+
+/** What an accepted note brings into stock, had nothing of it come in before. */
+export const stockLines = ({ produtos = [], naturezaOperacao = "" }: NfeJson): StockLine[] =>
+  produtos.filter((item) => item.produtoId && !staysOut(item, naturezaOperacao)).map((item) => ({
+    lineId: item.id!, produtoId: item.produtoId!, variationProductId: item.variationProductId || undefined,
+    quantidade: stockQuantity(item), custoUnitario: unitCost(item),
+  }));
 
 function accepted(context: Context, item: NfeProdutoJson, { naturezaOperacao, entradaAplicaCalculoVendaCusto }: Terms): NfeProdutoJson {
   const ownUse = staysOut(item, naturezaOperacao);
@@ -172,6 +176,7 @@ export function undoAcceptance(context: Context, id: string | undefined): NfeJso
     takeBackTitles(context, { origem: ORIGIN, origemId: note.id! }, "Aceite da nota desfeito", { remove: true });
     returnStock(context, note);
     const { entradaDataHoraAceiteRejeicao: _1, ...rest } = note;
-    return keepNote(context, { ...rest, situacao: "PENDENTE" }, { version: true });
+    const eventos = rest.eventos?.filter(({ codigo }) => codigo !== ALREADY_IN_STOCK);
+    return keepNote(context, { ...rest, eventos, situacao: "PENDENTE" }, { version: true });
   });
 }

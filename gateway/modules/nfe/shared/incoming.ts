@@ -11,8 +11,9 @@ import { invalid } from "../../../core/errors.ts";
 import { findByOwnCode } from "../../products/shared/find.ts";
 import { fetched, knownNote } from "./authority.ts";
 import { issuerOf } from "./issuer.ts";
-import { notes } from "./notes.ts";
+import { keepNote, notes } from "./notes.ts";
 import { readNote } from "./reading.ts";
+import { withAmounts, withTotals } from "./totals.ts";
 import { keepXml, readXmlFile } from "./xmlFiles.ts";
 
 /** The supplier's record, made where there is none. */
@@ -71,9 +72,11 @@ export function unitCost(item: NfeProdutoJson): number {
   return quantity > 0 ? round(paid / quantity, 4) : 0;
 }
 
-const findIncoming = (context: Context, { chave, numero, serie }: NfeJson, cpfCnpj = ""): NfeJson | undefined =>
-  notes(context).first({ match: { tipo: "nfeentrada", chave } }) ??
-  notes(context).first({ match: { tipo: "nfeentrada", numero, serie, "pessoa.cpfCnpj": cpfCnpj } });
+function findIncoming(context: Context, { chave, numero, serie }: NfeJson, cpfCnpj = ""): NfeJson | undefined {
+  const find = (match: object) => notes(context).first({ match: { tipo: "nfeentrada", ...match } });
+  const byNumber = { numero, "pessoa.cpfCnpj": cpfCnpj };
+  return (chave ? find({ chave }) : undefined) ?? (serie ? find({ ...byNumber, serie }) : undefined) ?? find({ ...byNumber, entradaSemXml: true });
+}
 
 /** Takes in a note by its XML. One that is there already comes back as it stands. */
 export function receiveNote(context: Context, xml: string, { createsPerson = true } = {}): { note: NfeJson; isNew: boolean } {
@@ -85,12 +88,17 @@ export function receiveNote(context: Context, xml: string, { createsPerson = tru
     const { store, orgId } = context;
     const chave = note.chave!;
     const known = findIncoming(context, note, issuer.cpfCnpj);
-    if (known) return { note: known, isNew: false };
+    if (known && !known.entradaSemXml) return { note: known, isNew: false };
     keepXml(store, orgId, "received", chave, xml);
     fetched(store, own, chave);
+    if (known && known.situacao !== "PENDENTE") {
+      // Accepted by what had arrived: goods and payables stay as they are.
+      const { serie, protocolo, dataHoraAutorizacao } = note;
+      return { note: keepNote(context, { ...known, chave, serie, protocolo, dataHoraAutorizacao, entradaSemXml: false }), isNew: false };
+    }
     const link = linker(context, issuer.cpfCnpj);
     const { id: userId, name: userName = "Sistema" } = context.caller.user ?? {};
-    const record = notes(context).create({
+    const taken: NfeJson = {
       ...note,
       tipo: "nfeentrada",
       // What the supplier calls a sale is a purchase here.
@@ -100,8 +108,38 @@ export function receiveNote(context: Context, xml: string, { createsPerson = tru
       produtos: (note.produtos ?? []).map((item) => link(item)),
       userId,
       userName,
-    });
-    return { note: record, isNew: true };
+    };
+    return { note: known ? notes(context).update(known.id!, taken) : notes(context).create(taken), isNew: true };
+  });
+}
+
+/** What is known of a note by the goods that came with it. */
+export type ArrivedNote = Pick<NfeJson, "chave" | "numero" | "pessoa" | "produtos" | "valorFrete" | "valorSeguro" | "valorOutrasDespesas" | "descontoValor">;
+
+/**
+ * The note of goods that have arrived: as it came in, as the authority has it, or made from the goods. The XML takes the
+ * place of a made one when it comes; until then further goods of the same note join it.
+ */
+export function expectNote(context: Context, arrived: ArrivedNote): NfeJson {
+  const { chave = "", pessoa = {} } = arrived;
+  return context.transaction(() => {
+    const known = findIncoming(context, arrived, pessoa.cpfCnpj);
+    const xml = !known && chave && fetchByKey(context, chave);
+    if (xml) return receiveNote(context, xml).note;
+    if (known && !(known.entradaSemXml && known.situacao === "PENDENTE")) return known;
+    const { id: userId, name: userName = "Sistema" } = context.caller.user ?? {};
+    const added = (member: "valorFrete" | "valorSeguro" | "valorOutrasDespesas" | "descontoValor") => sum([known?.[member], arrived[member]]);
+    const note = withTotals(
+      withAmounts({
+        tipo: "nfeentrada", tipoOperacao: "s", finalidadeEmissao: "nor", naturezaOperacao: "", situacao: "PENDENTE", entradaSemXml: true, userId, userName,
+        dataHoraEmissao: new Date().toISOString(),
+        ...known,
+        ...(known ? { chave: known.chave || chave } : arrived),
+        produtos: [...(known?.produtos ?? []), ...(arrived.produtos ?? [])],
+        valorFrete: added("valorFrete"), valorSeguro: added("valorSeguro"), valorOutrasDespesas: added("valorOutrasDespesas"), descontoValor: added("descontoValor"),
+      }),
+    );
+    return known ? keepNote(context, note, { version: true }) : notes(context).create(note);
   });
 }
 

@@ -33,8 +33,31 @@ export function moveStock(context: Context, note: NfeJson): void {
   move(context, documentOf(note), lines);
 }
 
-/** Gives back what the note itself has moved. */
-export const returnStock = (context: Context, note: NfeJson): void => void reverseStock(context, documentOf(note));
+/** Goods that may come in another way before their note is accepted, such as by the receipt of an order. */
+export interface DeliveryFollower {
+  /** The lines of the note without what has come in already, and the words that say so. */
+  entering: (context: Context, note: NfeJson, lines: readonly StockLine[]) => { lines: StockLine[]; told: string[] };
+  /** The note has given back what it brought in. */
+  left: (context: Context, note: NfeJson) => void;
+}
+const followers: DeliveryFollower[] = [];
+export const followDeliveries = (follower: DeliveryFollower): void => void followers.push(follower);
 
-/** What an accepted note brings in. */
-export const receiveStock = (context: Context, note: NfeJson, lines: StockLine[]): void => void move(context, documentOf(note), lines);
+/** Gives back what the note itself has moved. */
+export function returnStock(context: Context, note: NfeJson): void {
+  reverseStock(context, documentOf(note));
+  if (note.tipo === "nfeentrada") for (const { left } of followers) left(context, note);
+}
+
+/** What an accepted note brings in. Answers what of it was there already, in words. */
+export function receiveStock(context: Context, note: NfeJson, lines: StockLine[]): string[] {
+  const told: string[] = [];
+  let entering = lines;
+  for (const follower of followers) {
+    const rest = follower.entering(context, note, entering);
+    entering = rest.lines;
+    told.push(...rest.told);
+  }
+  move(context, documentOf(note), entering);
+  return told;
+}

@@ -78,10 +78,9 @@ export function createPurchaseOrder(context: Context, { items = [], ...order }: 
     const lines = items.map((item) => purchaseItem(context, { ...item, id: "" }));
     return records.create(
       settledOrder({
-        buyerId: user?.id,
-        buyerName: user?.name,
         freightMode: "FREIGHT_MODE_CIF",
         ...order,
+        ...(!order.buyerName && { buyerId: user?.id, buyerName: user?.name }),
         id: undefined,
         number: String(records.nextNumber("number")),
         status: DRAFT,

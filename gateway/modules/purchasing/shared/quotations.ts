@@ -45,10 +45,9 @@ export function createQuotation(context: Context, { items = [], ...quotation }: 
     const records = quotations(context);
     return records.create(
       settledQuotation({
-        requesterId: user?.id,
-        requesterName: user?.name,
-        requestDate: new Date().toISOString(),
         ...quotation,
+        ...(!quotation.requesterName && { requesterId: user?.id, requesterName: user?.name }),
+        requestDate: quotation.requestDate ?? new Date().toISOString(),
         id: undefined,
         number: String(records.nextNumber("number")),
         status: "QUOTATION_STATUS_DRAFT",

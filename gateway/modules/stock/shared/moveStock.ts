@@ -193,6 +193,30 @@ function checkVariation({ id, nome, variations = {} }: ProdutoJson, { produtoId 
   }
 }
 
+/**
+ * What came in turned out to cost something else, as the supplier's note says later: the movements of these lines, and the
+ * average cost of what of them can still be there, follow.
+ */
+export function recostStock(context: Context, document: StockDocument, costs: readonly Required<Pick<StockLine, "lineId" | "custoUnitario">>[]): void {
+  context.transaction(() => {
+    for (const { lineId, custoUnitario } of costs) {
+      const { open } = stateOf(context, document, lineId);
+      if (!open || open.tipo === "SAIDA" || !custoUnitario || open.custoUnitario === custoUnitario) continue;
+      const product = storedProduct(context, open.produtoId!);
+      for (const id of [open.produtoId, product?.variation?.parentId]) if (id) correctAverage(context, id, open.quantidade!, custoUnitario - open.custoUnitario!);
+      context.records(MovimentoEstoqueSchema).update(open.id!, { ...open, custoUnitario });
+    }
+  });
+}
+
+function correctAverage({ store, orgId }: Context, id: string, quantity: number, difference: number): void {
+  const stored = store.get(ProdutoSchema.typeName, orgId, id);
+  const { quantidadeEstoqueTotal: total = 0, custoMedio = 0 } = (stored?.data ?? {}) as ProdutoJson;
+  if (!stored || total <= 0) return;
+  const average = Math.max(0, round(custoMedio + (difference * Math.min(quantity, total)) / total, 6));
+  store.put(ProdutoSchema.typeName, orgId, { ...stored, data: { ...stored.data, custoMedio: average } });
+}
+
 /** Takes back what these lines of the document have moved; without their ids, everything that it has moved. */
 export function reverseStock(context: Context, document: StockDocument, lineIds?: readonly string[]): MovimentoEstoqueJson[] {
   return context.transaction(() => {

@@ -80,3 +80,6 @@ export function taxpayerKind({ contribuinte, isentoIe, ie = "" }: { contribuinte
   if (isentoIe || /^isento$/i.test(ie.trim())) return "2";
   return ie.trim() ? "1" : "9";
 }
+
+/** Code of the events that tell of goods which were in stock before their note. */
+export const ALREADY_IN_STOCK = "ESTOQUE";

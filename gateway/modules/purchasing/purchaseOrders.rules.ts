@@ -1,0 +1,208 @@
+/** Orders to suppliers: written, issued, confirmed, and what comes of them. */
+import {
+  PurchaseOrderSchema,
+  PurchaseOrderService,
+  type ListRequestJson,
+  type PurchaseOrderJson,
+  type PurchaseOrderStatusJson,
+} from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import { toCents } from "../../../src/core/money/money.ts";
+import { CANCELLABLE, CLOSABLE, DRAFT } from "../../../src/modules/purchasing/shared/orderRules.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, Refusal, unavailable } from "../../core/errors.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+import { localDay } from "../../core/zone.ts";
+import { defineApproval, demandApproval } from "../approvals/shared/approvals.ts";
+import { reportAnswer } from "../reports/shared/files.ts";
+import { changePurchaseOrder, createPurchaseOrder, demandDraft, orderLabel, purchaseItem, purchaseOrders, settledOrder } from "./shared/orders.ts";
+
+const { method } = PurchaseOrderService;
+
+// --- The register
+
+/** Who chooses a last day means all of it. */
+function lastMoment(bound: string): string {
+  const { start, end } = localDay(Date.parse(bound));
+  return Date.parse(bound) === start ? new Date(end).toISOString() : bound;
+}
+
+function listFilter({ filter = {}, statuses = [], vendorId, issueDateGte, issueDateLte, ids = [] }: ListRequestJson): FilterJson {
+  const conditions: FilterConditionJson[] = [
+    ...(statuses.length ? [{ fieldName: "status", operator: "IN", value: statuses.join(",") } as const] : []),
+    ...(vendorId ? [{ fieldName: "vendorId", value: vendorId }] : []),
+    ...(issueDateGte ? [{ fieldName: "issueDate", operator: "GTE", value: issueDateGte } as const] : []),
+    ...(issueDateLte ? [{ fieldName: "issueDate", operator: "LTE", value: lastMoment(issueDateLte) } as const] : []),
+  ];
+  return { ...filter, conditions: [...conditions, ...(filter.conditions ?? [])], ids: [...(filter.ids ?? []), ...ids] };
+}
+
+rule(method.list, (request, context) => {
+  const filter = listFilter(request);
+  return { purchaseOrderList: purchaseOrders(context).list(filter), total: String(purchaseOrders(context).count(filter)) };
+});
+
+rule(method.create, ({ purchaseOrder }, context) => {
+  if (!purchaseOrder) throw invalid('A chamada não traz o registro em "purchaseOrder".', "purchaseOrder");
+  // A copy brings its items, and nothing of what happened to the first one.
+  const { confirmationDate: _1, cancelReason: _2, closeReason: _3, quotationId: _4, quotationNumber: _5, ...order } = purchaseOrder;
+  return { purchaseOrder: createPurchaseOrder(context, order) };
+});
+
+/** What a supplier was told with the order. */
+const CLOSED = ["vendorId", "freightMode", "freightAmount", "insuranceAmount", "otherAmount", "discountAmount"] as const;
+
+rule(method.update, ({ id, purchaseOrder, updateMask }, context) => {
+  if (!purchaseOrder) throw invalid('A chamada não traz o registro em "purchaseOrder".', "purchaseOrder");
+  return {
+    purchaseOrder: changePurchaseOrder(context, id || purchaseOrder.id, (order) => {
+      const next = changed(PurchaseOrderSchema, order, purchaseOrder, updateMask);
+      if (CLOSED.some((member) => (next[member] ?? "") !== (order[member] ?? ""))) demandDraft(order);
+      return next;
+    }),
+  };
+});
+
+rule(method.delete, ({ id = "", hard }, context) => {
+  const records = purchaseOrders(context);
+  const order = records.find(id);
+  if (order && order.status !== DRAFT && order.status !== "PURCHASE_ORDER_STATUS_CANCELED") {
+    throw invalid(`${orderLabel(order)} já foi emitido. ${order.receipts?.length ? "Ele fica no histórico." : "Cancele-o antes de excluir."}`);
+  }
+  if (order && hard) records.remove(id);
+  else if (order) records.hide(id);
+  return { success: true };
+});
+
+// --- Items
+
+rule(method.addItem, ({ purchaseOrderId, item = {} }, context) => ({
+  purchaseOrder: changePurchaseOrder(
+    context, purchaseOrderId,
+    (order) => {
+      const items = order.items ?? [];
+      if (item.id && items.some(({ id }) => id === item.id)) return order;
+      demandDraft(order);
+      return { ...order, items: [...items, purchaseItem(context, item)] };
+    },
+    { version: false },
+  ),
+}));
+
+rule(method.updateItem, ({ purchaseOrderId, itemId, item = {} }, context) => ({
+  purchaseOrder: changePurchaseOrder(
+    context, purchaseOrderId,
+    (order) => {
+      demandDraft(order);
+      const stored = order.items?.find(({ id }) => id === itemId);
+      if (!stored) throw invalid("Este item não está mais no pedido.", "itemId");
+      return { ...order, items: order.items!.map((other) => (other === stored ? purchaseItem(context, { ...stored, ...item }, stored) : other)) };
+    },
+    { version: false },
+  ),
+}));
+
+rule(method.deleteItem, ({ purchaseOrderId, itemId }, context) => ({
+  purchaseOrder: changePurchaseOrder(
+    context, purchaseOrderId,
+    (order) => {
+      const items = order.items?.filter(({ id }) => id !== itemId) ?? [];
+      if (items.length === order.items?.length) return order;
+      demandDraft(order);
+      return { ...order, items };
+    },
+    { version: false },
+  ),
+}));
+
+// --- States
+
+const APPROVAL = "compras.pedido.aprovacao";
+const money = (value: unknown) => Number(value ?? 0).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
+
+defineApproval({
+  type: APPROVAL,
+  describe(id, context) {
+    const order = purchaseOrders(context).get(id);
+    return {
+      recordLabel: orderLabel(order),
+      recordRoute: `/pedidos-compra?id=${id}`,
+      recordFields: [
+        { label: "Fornecedor", value: order.vendorName ?? "" },
+        { label: "Comprador", value: order.buyerName ?? "" },
+        { label: "Total", value: money(order.totalAmount) },
+      ],
+      recordTable: {
+        columns: ["Item", "Quantidade", "Preço", "Total"],
+        rows: (order.items ?? []).map(({ productName = "", quantity = 0, unit, unitPrice, totalAmount }) => ({
+          cells: [productName, `${quantity.toLocaleString("pt-BR")} ${unit}`, money(unitPrice), money(totalAmount)],
+        })),
+      },
+      // What is agreed to: a grant does not reach further.
+      scope: { valor: order.totalAmount ?? 0 },
+    };
+  },
+});
+
+function demandConsent(context: Context, order: PurchaseOrderJson): void {
+  const { emissaoPedidoExigeAprovacao, emissaoPedidoValorMinimoAprovacao = 0 } = context.records(ConfigSchema).find(context.orgId)?.compras ?? {};
+  if (!emissaoPedidoExigeAprovacao || toCents(order.totalAmount) < toCents(emissaoPedidoValorMinimoAprovacao)) return;
+  const above = emissaoPedidoValorMinimoAprovacao ? ` Pedidos a partir de ${money(emissaoPedidoValorMinimoAprovacao)} precisam de aprovação.` : " A emissão precisa de aprovação.";
+  const reason = `${orderLabel(order)} soma ${money(order.totalAmount)}.${above}`;
+  demandApproval(context, { type: APPROVAL, recordId: order.id!, reason, scope: { valor: order.totalAmount ?? 0 } });
+}
+
+rule(method.issue, ({ id }, context) => ({
+  purchaseOrder: changePurchaseOrder(context, id, (order) => {
+    // A first answer may have been lost on its way.
+    if (order.status === "PURCHASE_ORDER_STATUS_ISSUED") return order;
+    demandDraft(order);
+    if (!order.vendorId) throw invalid("Escolha o fornecedor antes de emitir o pedido.", "vendorId");
+    if (!order.items?.length) throw invalid("Inclua ao menos um item antes de emitir o pedido.", "items");
+    demandConsent(context, settledOrder(order));
+    return { ...order, status: "PURCHASE_ORDER_STATUS_ISSUED", issueDate: order.issueDate ?? new Date().toISOString() };
+  }),
+}));
+
+rule(method.confirm, ({ id, confirmationDate }, context) => ({
+  purchaseOrder: changePurchaseOrder(context, id, (order) => {
+    if (!["PURCHASE_ORDER_STATUS_ISSUED", "PURCHASE_ORDER_STATUS_CONFIRMED"].includes(order.status!)) {
+      throw invalid(order.status === DRAFT ? "Emita o pedido antes de confirmá-lo." : "Este pedido não espera mais a confirmação do fornecedor.");
+    }
+    return { ...order, status: "PURCHASE_ORDER_STATUS_CONFIRMED", confirmationDate: confirmationDate ?? order.confirmationDate ?? new Date().toISOString() };
+  }),
+}));
+
+const demandReason = (reason = "") => {
+  if (!reason.trim()) throw invalid("Informe o motivo.", "reason");
+  return reason.trim();
+};
+
+/** Ends an order; asked again, it answers the order as it stands. */
+const ending = (status: PurchaseOrderStatusJson, from: readonly PurchaseOrderStatusJson[], member: "cancelReason" | "closeReason", complaint: string) =>
+  ({ id, reason }: { id?: string; reason?: string }, context: Context) => ({
+    purchaseOrder: changePurchaseOrder(context, id, (order) => {
+      if (order.status === status) return order;
+      if (!from.includes(order.status!)) throw new Refusal(409, "ORDER_STATE", complaint);
+      return { ...order, status, [member]: demandReason(reason) };
+    }),
+  });
+
+rule(method.cancel, ending("PURCHASE_ORDER_STATUS_CANCELED", CANCELLABLE, "cancelReason", "Mercadorias deste pedido já chegaram. Encerre-o: o que falta deixa de ser esperado."));
+rule(method.close, ending("PURCHASE_ORDER_STATUS_CLOSED", CLOSABLE, "closeReason", "Nada chegou deste pedido, ou ele já terminou. Para desistir da compra, cancele o pedido."));
+
+// --- Paper
+
+rule(method.report, async ({ id = "" }, context) => ({
+  response: await reportAnswer(context, { modulo: "purchase_order_impressao", data: purchaseOrders(context).get(id) }),
+}));
+
+rule(method.analyticReport, async ({ tipoRelatorio, listRequest = {} }, context) => ({
+  response: await reportAnswer(context, { modulo: "purchase_order_relatorios", name: tipoRelatorio, filter: listFilter(listRequest) }),
+}));
+
+rule(method.leDocumentoIa, () => {
+  throw unavailable("A leitura de documentos de compra por IA");
+});

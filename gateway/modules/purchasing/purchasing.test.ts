@@ -1,0 +1,170 @@
+import "../../core/zone.ts";
+import "../approvals/approval.rules.ts";
+import "../nfe/incoming.rules.ts";
+import "../products/products.rules.ts";
+import "./purchaseOrders.rules.ts";
+import "./receipts.rules.ts";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import type { PurchaseOrderItemJson, PurchaseOrderJson, ReceiptJson, RegisterReceiptResponseJson } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import { newConfig } from "../../../src/core/config/model.ts";
+import { vendorFields } from "../../../src/modules/purchasing/shared/orderRules.ts";
+import { Context } from "../../core/context.ts";
+import { findRoute } from "../../core/routes.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makePurchaseOrders, quantitiesOnOrder } from "./shared/orders.ts";
+
+let companies: TestCompanies;
+let shop: Context;
+let jar: string;
+let order: PurchaseOrderJson;
+const ask = <T>(verb: string, path: string, body?: object, context = shop) => companies.call<T>(context, verb, path, body);
+const stock = () => shop.records(ProdutoSchema).get(jar);
+
+beforeAll(() => {
+  companies = makeTestCompanies([{ id: "shop", name: "Loja", cpfCnpj: "11444777000161" }], findRoute);
+  shop = companies.as("shop.admin");
+  shop.records(ConfigSchema).create({ ...newConfig(), nome: "Loja" }, "shop");
+});
+afterAll(() => companies.close());
+
+/** 120 jars at 10.00 with freight and discount, from a supplier of their own. */
+beforeEach(async () => {
+  jar = shop.records(ProdutoSchema).create({ nome: "Pote", un: "UN", situacao: "ATIVO" }).id!;
+  const vendor = shop.records(PersonSchema).create({ name: "Vidros Sul", cpfCnpj: "12345678000195", status: "PERSON_STATUS_ACTIVE" });
+  const purchaseOrder = { ...vendorFields(vendor), freightAmount: 50, discountAmount: 25, items: [{ productId: jar, quantity: 120, unitPrice: 10 }] };
+  order = (await ask<{ purchaseOrder: PurchaseOrderJson }>("POST", "/purchase-orders", { purchaseOrder })).purchaseOrder;
+});
+
+const step = async (name: string, body = {}) => (order = (await ask<{ purchaseOrder: PurchaseOrderJson }>("POST", `/purchase-orders/${order.id}/${name}`, body)).purchaseOrder);
+const receive = async (quantity: number, receipt: ReceiptJson = {}, more = {}, context = shop) => {
+  const [{ id: itemId }] = order.items as [PurchaseOrderItemJson];
+  const body = { receipt: { invoiceNumber: "123", items: [{ itemId, quantity }], ...receipt }, ...more };
+  const answer = await ask<RegisterReceiptResponseJson>("POST", `/purchase-orders/${order.id}/receipt`, body, context);
+  order = answer.purchaseOrder!;
+  return answer;
+};
+let notes = 0;
+/** The supplier's note as it waits to be accepted. */
+const noteOf = (quantidade: number, more: NfeJson = {}) =>
+  shop.records(NfeSchema).create({
+    tipo: "nfeentrada", situacao: "PENDENTE", numero: 123, serie: ++notes, pessoa: { nome: "Vidros Sul", cpfCnpj: "12345678000195" },
+    produtos: [{ id: "1", produtoId: jar, produtoNomeNfe: "POTE", quantidade, valorUnitario: 10, total: quantidade * 10, valorFrete: 50, descontoRateado: 25 }], ...more,
+  });
+const accept = async ({ id }: NfeJson) => (await ask<{ nfe: NfeJson }>("POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda" })).nfe;
+
+it("a delivery enters stock once, in parts, over a broken line, and although its note is accepted too", async () => {
+  expect(order).toMatchObject({ status: "PURCHASE_ORDER_STATUS_DRAFT", subtotalAmount: 1200, totalAmount: 1225 });
+  expect(await outcome(receive(70))).toContain("Emita o pedido antes");
+  await step("issue");
+  expect(quantitiesOnOrder(shop).get(jar)).toBe(120);
+  expect(await outcome(receive(70, { invoiceNumber: "" }))).toContain("Informe o número ou a chave");
+  await receive(70);
+  expect(order.status).toBe("PURCHASE_ORDER_STATUS_PARTIAL");
+  expect(stock()).toMatchObject({ quantidadeEstoqueTotal: 70, custoMedio: 10, precoUltimaCompra: 10 });
+  // The answer is lost, and the dialog sends the same once more.
+  const same = () => new Context(companies.store, { user: shop.user, orgId: "shop", requestId: `receipt ${order.id}` });
+  await receive(50, {}, {}, same());
+  await receive(50, {}, {}, same());
+  expect(order).toMatchObject({ status: "PURCHASE_ORDER_STATUS_RECEIVED", receipts: [{}, {}], items: [{ receivedQuantity: 120 }] });
+  expect(stock().quantidadeEstoqueTotal).toBe(120);
+
+  const note = await accept(noteOf(120));
+  expect(note.eventos?.[0].descricao).toBe(`Pote: 120 UN já no estoque pelo recebimento do pedido de compra ${order.number}.`);
+  expect(stock().quantidadeEstoqueTotal).toBe(120);
+  expect(stock().custoMedio).toBeCloseTo(1225 / 120, 3);
+  await ask("POST", `/nfe-entrada/${note.id}/desfazer-aceite`);
+  expect(stock()).toMatchObject({ quantidadeEstoqueTotal: 120, custoMedio: 10 });
+  shop.records(NfeSchema).remove(note.id!);
+});
+
+it("a receipt behind its note brings only what the note did not", async () => {
+  await step("issue");
+  const note = await accept(noteOf(100));
+  expect(stock().quantidadeEstoqueTotal).toBe(100);
+  const { avisos } = await receive(70);
+  expect(avisos).toEqual(["Pote: 70 UN já no estoque pela nota 123."]);
+  await receive(50);
+  expect(stock().quantidadeEstoqueTotal).toBe(120);
+  // Without its note the goods are still there: the receipts stand for them.
+  await ask("POST", `/nfe-entrada/${note.id}/desfazer-aceite`);
+  expect(stock().quantidadeEstoqueTotal).toBe(120);
+  await accept(note);
+  expect(stock().quantidadeEstoqueTotal).toBe(120);
+  shop.records(NfeSchema).remove(note.id!);
+});
+
+it("a receipt makes the note that is accepted as usual; further goods of the note join it", async () => {
+  await step("issue");
+  await receive(70, { invoiceNumber: "900" }, { generateNfeEntrada: true });
+  await receive(50, { invoiceNumber: "900" }, { generateNfeEntrada: true });
+  const made = shop.records(NfeSchema).list({ match: { numero: 900 } });
+  expect(made).toMatchObject([{ id: order.receipts![1].nfeId, situacao: "PENDENTE", total: 1225, pessoa: { nome: "Vidros Sul" } }]);
+  await accept(made[0]);
+  expect(stock().quantidadeEstoqueTotal).toBe(120);
+  expect(shop.records(ContasSchema).count()).toBe(0);
+});
+
+it("two people at one delivery, and more goods than ordered, are asked about first", async () => {
+  await step("issue");
+  await receive(70, {}, { knownReceipts: 0 });
+  expect(await outcome(receive(70, {}, { knownReceipts: 0 }))).toContain("RECEIPT_MEANWHILE: shop.admin registrou");
+  expect(await outcome(receive(60, {}, { knownReceipts: 1 }))).toContain("MORE_THAN_ORDERED: Chegou mais do que foi pedido. Pote: pedido 120 UN, recebido 130 UN.");
+  expect(stock().quantidadeEstoqueTotal).toBe(70);
+  await receive(60, {}, { knownReceipts: 1, acceptExcess: true });
+  expect(stock().quantidadeEstoqueTotal).toBe(130);
+});
+
+it("an old page saves its header only, and nothing that the supplier was told", async () => {
+  const old = order;
+  await step("issue");
+  await receive(70);
+  const save = (purchaseOrder: PurchaseOrderJson) => ask<{ purchaseOrder: PurchaseOrderJson }>("PUT", `/purchase-orders/${order.id}`, { purchaseOrder });
+  const { purchaseOrder } = await save({ ...old, notes: "Entregar de manhã" });
+  expect(purchaseOrder).toMatchObject({ notes: "Entregar de manhã", status: "PURCHASE_ORDER_STATUS_PARTIAL", receipts: [{}], items: [{ receivedQuantity: 70 }], totalAmount: 1225 });
+  expect(await outcome(save({ ...old, discountAmount: 100 }))).toContain("já foi emitido");
+  expect(await outcome(ask("POST", `/purchase-orders/${order.id}/items`, { item: { productId: jar, quantity: 1 } }))).toContain("já foi emitido");
+  expect(await outcome(step("cancel", { reason: "Demorou" }))).toContain("Encerre-o");
+  await step("close", { reason: "O resto não vem" });
+  expect(order.status).toBe("PURCHASE_ORDER_STATUS_CLOSED");
+  expect(quantitiesOnOrder(shop).get(jar)).toBeUndefined();
+});
+
+it("an order above the limit is issued with consent, which ends where the order grows", async () => {
+  const config = shop.records(ConfigSchema).get("shop");
+  shop.records(ConfigSchema).update("shop", { ...config, compras: { emissaoPedidoExigeAprovacao: true, emissaoPedidoValorMinimoAprovacao: 1225 } });
+  const group = shop.records(UserGroupSchema).create({ name: "Compras", permissions: { "compras.pedido.altera": {}, "compras.pedido.consulta": {} } });
+  const admin = companies.system.users.get("shop.admin");
+  companies.system.users.create({ name: "Comprador", email: "c@x.example", username: "buyer", defaultOrgId: "shop", orgs: { shop: { ...admin.orgs!.shop, groupId: group.id } } }, "buyer");
+  const buyer = companies.as("buyer");
+  const issue = () => outcome(ask("POST", `/purchase-orders/${order.id}/issue`, {}, buyer));
+  expect(await issue()).toContain(`APPROVAL_REQUIRED: Pedido de compra ${order.number} soma R$\u00a01.225,00.`);
+  const { approval } = await ask<{ approval: { id: string } }>("POST", "/approvals", { approval: { type: "compras.pedido.aprovacao", recordId: order.id } }, buyer);
+  await ask("POST", `/approvals/${approval.id}/decide`, { approved: true });
+  const [item] = order.items!;
+  const change = (quantity: number) => ask("PUT", `/purchase-orders/${order.id}/items/${item.id}`, { item: { ...item, quantity } });
+  await change(130);
+  expect(await issue()).toContain("APPROVAL_REQUIRED");
+  await change(120);
+  expect(await issue()).toBe("done");
+  shop.records(ConfigSchema).update("shop", config);
+});
+
+it("rows become one draft for each supplier, and the list takes a day as a whole", async () => {
+  const { vendorId } = order;
+  const rows = [{ productId: jar, quantity: 5, unitPrice: 9, vendorId }, { productId: jar, quantity: 7, unitPrice: 9, vendorId }, { productId: jar, quantity: 1 }];
+  const made = makePurchaseOrders(shop, rows);
+  expect(made).toMatchObject([{ vendorName: "Vidros Sul", totalAmount: 108, items: [{ quantity: 12 }] }, { vendorId: "", items: [{ quantity: 1 }] }]);
+  expect(quantitiesOnOrder(shop, { withDrafts: true }).get(jar)).toBe(133);
+  await step("issue");
+  const midnight = Math.floor(new Date().setHours(0, 0, 0, 0) / 1000);
+  const { purchaseOrderList, total } = await ask<{ purchaseOrderList: PurchaseOrderJson[]; total: string }>("POST", "/purchase-orders/list", {
+    vendorId, statuses: ["PURCHASE_ORDER_STATUS_ISSUED"], issueDateGte: { seconds: midnight }, issueDateLte: { seconds: midnight },
+  });
+  expect([purchaseOrderList.map(({ id }) => id), total]).toEqual([[order.id], "1"]);
+});

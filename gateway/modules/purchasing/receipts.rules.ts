@@ -1,0 +1,155 @@
+/** Goods arrive for an order: counted, brought into stock, and their note expected. */
+import {
+  PurchaseOrderService,
+  type PurchaseOrderItemJson,
+  type PurchaseOrderJson,
+  type ReceiptItemJson,
+  type ReceiptJson,
+} from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ProdutoService } from "#schema/produto/service_pb.js";
+import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { fromCents, lineTotal, proportion, sum, toCents } from "../../../src/core/money/money.ts";
+import { cleanKey, parseChaveAcesso } from "../../../src/modules/nfe/shared/accessKey.ts";
+import { AWAITED, exactQuantity, openQuantity } from "../../../src/modules/purchasing/shared/orderRules.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { callRuleNow, rule } from "../../core/rules.ts";
+import { expectNote } from "../nfe/shared/incoming.ts";
+import { noteNumber, receiveGoods } from "./shared/deliveries.ts";
+import { changePurchaseOrder, orderLabel, quantitiesOnOrder } from "./shared/orders.ts";
+
+const amount = (quantity = 0) => quantity.toLocaleString("pt-BR", { maximumFractionDigits: 3 });
+
+/** What arrived of each item, once. */
+function countedLines({ items: ordered = [] }: PurchaseOrderJson, lines: readonly ReceiptItemJson[] = []): ReceiptItemJson[] {
+  const counted = new Map<string, ReceiptItemJson>();
+  for (const line of lines) {
+    const { itemId = "", quantity = 0 } = line;
+    if (!quantity) continue;
+    const item = ordered.find(({ id }) => id === itemId);
+    if (!item) throw invalid("O recebimento traz um item que não está no pedido.", "items");
+    if (counted.has(itemId)) throw invalid(`${item.productName} aparece duas vezes no recebimento.`, "items");
+    counted.set(itemId, { ...line, quantity: exactQuantity(quantity), productId: item.productId, productName: item.productName });
+  }
+  if (!counted.size) throw invalid("Informe a quantidade recebida de ao menos um item.", "items");
+  return [...counted.values()];
+}
+
+function excessOf(items: readonly PurchaseOrderItemJson[]): string {
+  const over = items.filter(({ quantity = 0, receivedQuantity = 0 }) => exactQuantity(receivedQuantity - quantity) > 0);
+  return over.map(({ productName, quantity, receivedQuantity, unit }) => `${productName}: pedido ${amount(quantity)} ${unit}, recebido ${amount(receivedQuantity)} ${unit}`).join("; ");
+}
+
+/** By key or number the supplier's note finds the receipt later, and brings nothing in twice. */
+function demandInvoice({ invoiceKey = "", invoiceNumber = "" }: ReceiptJson): Pick<ReceiptJson, "invoiceKey" | "invoiceNumber"> {
+  const key = cleanKey(invoiceKey);
+  if (key && !isValidAccessKey(key)) throw invalid("A chave de acesso não confere. Verifique os 44 caracteres.", "invoiceKey");
+  const number = invoiceNumber.trim() || String(parseChaveAcesso(key)?.numero ?? "");
+  if (!number) throw invalid('Informe o número ou a chave da nota do fornecedor. Se não houver nota, escreva "S/N" no número.', "invoiceNumber");
+  return { invoiceKey: key, invoiceNumber: number };
+}
+
+/** Until the note tells what the goods cost in the end, the order does. */
+function keepLastPrices(context: Context, { items = [] }: PurchaseOrderJson, lines: readonly ReceiptItemJson[]): void {
+  for (const { itemId } of lines) {
+    const { productId = "", variationProductId, unitPrice: precoUltimaCompra = 0 } = items.find(({ id }) => id === itemId)!;
+    const id = variationProductId || productId;
+    if (!precoUltimaCompra || !context.records(ProdutoSchema).find(id)) continue;
+    callRuleNow(ProdutoService.method.update, { id, produto: { precoUltimaCompra }, updateMask: { paths: ["precoUltimaCompra"] } }, context);
+  }
+}
+
+/** The incoming note of what arrived, with its part of the order's freight, charges and discount. */
+function noteOfReceipt(context: Context, order: PurchaseOrderJson, { invoiceKey, invoiceNumber, items = [] }: ReceiptJson): string {
+  const numero = noteNumber(invoiceNumber);
+  if (!invoiceKey && !numero) throw invalid("Para gerar a nota de entrada, informe o número ou a chave da nota.", "invoiceNumber");
+  const produtos = items.map((line) => {
+    const { productId, variationProductId, productCode, productName, unit, unitPrice } = order.items!.find(({ id }) => id === line.itemId)!;
+    return {
+      id: newId(), produtoId: productId, variationProductId, produtoNome: productName, produtoNomeNfe: productName, codigo: productCode, un: unit, conversaoUn: unit,
+      quantidade: line.quantity, valorUnitario: unitPrice, entradaVinculadoPor: "Vinculado pelo pedido de compra",
+    };
+  });
+  const goods = sum(produtos.map(({ valorUnitario, quantidade }) => fromCents(lineTotal(valorUnitario, quantidade))));
+  const part = (whole?: number) => (order.subtotalAmount ? fromCents(proportion(toCents(whole), goods, order.subtotalAmount)) : 0);
+  const note = expectNote(context, {
+    chave: invoiceKey,
+    numero,
+    produtos,
+    pessoa: {
+      id: order.vendorId, nome: order.vendorName, cpfCnpj: onlyCpfCnpj(order.vendorTaxId), ie: order.vendorStateRegistration, telefone: order.vendorPhone, email: order.vendorEmail,
+      endCep: order.vendorZipCode, endEndereco: order.vendorAddress, endNumero: order.vendorAddressNumber, endBairro: order.vendorNeighborhood,
+      endCidade: order.vendorCity, endCidadeCod: order.vendorCityCode, endUf: order.vendorState,
+    },
+    valorFrete: part(order.freightAmount), valorSeguro: part(order.insuranceAmount), valorOutrasDespesas: part(order.otherAmount), descontoValor: part(order.discountAmount),
+  });
+  return note.id!;
+}
+
+rule(PurchaseOrderService.method.registerReceipt, ({ purchaseOrderId, receipt = {}, generateNfeEntrada, acceptExcess, knownReceipts }, context) => {
+  const avisos: string[] = [];
+  const purchaseOrder = changePurchaseOrder(context, purchaseOrderId, (order) => {
+    const earlier = order.receipts ?? [];
+    const latest = earlier.at(-1);
+    if (knownReceipts !== undefined && knownReceipts < earlier.length) {
+      const what = latest!.items!.map(({ productName, quantity }) => `${productName}: ${amount(quantity)}`).join(", ");
+      throw new Refusal(409, "RECEIPT_MEANWHILE", `${latest!.userName} registrou um recebimento deste pedido agora há pouco (${what}). Confira o que ainda falta.`);
+    }
+    if (!AWAITED.includes(order.status!)) {
+      throw invalid(order.status === "PURCHASE_ORDER_STATUS_DRAFT" ? "Emita o pedido antes de registrar recebimentos." : `${orderLabel(order)} não espera mais mercadorias.`);
+    }
+    const lines = countedLines(order, receipt.items);
+    const invoice = demandInvoice(receipt);
+    const items = order.items!.map((item) => {
+      const line = lines.find(({ itemId }) => itemId === item.id);
+      return line ? { ...item, receivedQuantity: exactQuantity(item.receivedQuantity! + line.quantity!) } : item;
+    });
+    const excess = excessOf(items.filter(({ id }) => lines.some(({ itemId }) => itemId === id)));
+    if (excess && !acceptExcess) throw new Refusal(409, "MORE_THAN_ORDERED", `Chegou mais do que foi pedido. ${excess}.`);
+
+    const { user } = context.caller;
+    const now = new Date().toISOString();
+    const entered: ReceiptJson = {
+      id: newId(), receiptDate: receipt.receiptDate ?? now, notes: receipt.notes, ...invoice, items: lines, createdAt: now, userId: user?.id, userName: user?.name ?? "Sistema",
+    };
+    const { receipt: kept, note, told } = receiveGoods(context, order, entered);
+    avisos.push(...told);
+    if (!note) keepLastPrices(context, order, lines);
+    const nfeId = note?.id ?? (generateNfeEntrada ? noteOfReceipt(context, order, kept) : "");
+    return {
+      ...order,
+      items,
+      receipts: [...earlier, { ...kept, nfeId }],
+      status: items.some((item) => openQuantity(item) > 0) ? "PURCHASE_ORDER_STATUS_PARTIAL" : "PURCHASE_ORDER_STATUS_RECEIVED",
+    };
+  });
+  return { purchaseOrder, avisos };
+});
+
+// --- What was bought of a product
+
+const PAGE = 50;
+
+rule(PurchaseOrderService.method.productPurchases, ({ productId = "", page = 1 }, context) => {
+  const { variations = {} } = context.records(ProdutoSchema).get(productId);
+  const family = [productId, ...Object.values(variations).flatMap(({ id }) => id || [])];
+  const found = context.records(MovimentoEstoqueSchema).list({
+    match: { produtoId: family, origem: ["COMPRA", "NFE_ENTRADA"], tipo: "ENTRADA", estornoDeId: "", estornadoPorId: "" },
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    limit: PAGE + 1,
+    skip: PAGE * (Math.max(page, 1) - 1),
+  });
+  const onOrder = quantitiesOnOrder(context);
+  return {
+    purchases: found.slice(0, PAGE).map(({ id, createdAt, pessoaNome, origem, origemNumero, referencia, produtoNome, un, quantidade, custoUnitario }) => ({
+      id, date: createdAt, vendorName: pessoaNome, document: origem === "COMPRA" ? referencia : `NF-e ${origemNumero}`, productName: produtoNome, unit: un,
+      quantity: quantidade, unitPrice: custoUnitario, totalAmount: fromCents(lineTotal(custoUnitario, quantidade)),
+    })),
+    hasMore: found.length > PAGE,
+    onOrder: exactQuantity(family.reduce((total, id) => total + (onOrder.get(id) ?? 0), 0)),
+  };
+});

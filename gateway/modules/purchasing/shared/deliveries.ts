@@ -1,0 +1,157 @@
+/**
+ * Goods come with a receipt of their order and with the supplier's note, in any order, and enter stock once: whichever is
+ * second brings only what the first has not brought. Both know each other by the note's access key, or by its number and
+ * the supplier's CPF or CNPJ.
+ */
+import type { PurchaseOrderJson, ReceiptItemJson, ReceiptJson } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
+import { cleanKey } from "../../../../src/modules/nfe/shared/accessKey.ts";
+import { exactQuantity } from "../../../../src/modules/purchasing/shared/orderRules.ts";
+import type { Context } from "../../../core/context.ts";
+import { stockLines } from "../../nfe/shared/acceptance.ts";
+import { notes } from "../../nfe/shared/notes.ts";
+import { followDeliveries } from "../../nfe/shared/stock.ts";
+import { moveStock, recostStock, type StockDocument, type StockLine } from "../../stock/shared/moveStock.ts";
+import { orderLabel, purchaseOrders } from "./orders.ts";
+
+/** Which orders have receipts of a note. */
+const KIND = "gateway.Delivery";
+
+/** "000.123/1" is note 123; a text without digits names none. */
+export const noteNumber = (text: string | number = ""): number => Number(/^\D*([\d.]+)/.exec(String(text))?.[1].replaceAll(".", "") ?? 0);
+
+const byNumber = (cpfCnpj: string | undefined, number: number) => (number && cpfCnpj ? `${onlyCpfCnpj(cpfCnpj)} ${number}` : "");
+const keyOfReceipt = ({ vendorTaxId }: PurchaseOrderJson, { invoiceKey, invoiceNumber }: ReceiptJson) =>
+  cleanKey(invoiceKey) || byNumber(vendorTaxId, noteNumber(invoiceNumber));
+const keysOfNote = ({ chave, numero, pessoa }: NfeJson) => [chave ?? "", byNumber(pessoa?.cpfCnpj, Number(numero ?? 0))].filter(Boolean);
+
+interface Arrival {
+  order: PurchaseOrderJson;
+  receipt: ReceiptJson;
+}
+
+function arrivalsOf(context: Context, note: NfeJson): Arrival[] {
+  const { store, orgId } = context;
+  const keys = keysOfNote(note);
+  const ids = new Set(keys.flatMap((key) => (store.get(KIND, orgId, key)?.data.orders ?? []) as string[]));
+  const orders = [...ids].flatMap((id) => purchaseOrders(context).find(id) ?? []);
+  return orders
+    .flatMap((order) => (order.receipts ?? []).filter((receipt) => keys.includes(keyOfReceipt(order, receipt))).map((receipt) => ({ order, receipt })))
+    .toSorted((a, b) => a.receipt.createdAt!.localeCompare(b.receipt.createdAt!));
+}
+
+function remember({ store, orgId }: Context, order: PurchaseOrderJson, receipt: ReceiptJson): void {
+  const key = keyOfReceipt(order, receipt);
+  if (!key) return;
+  const known = (store.get(KIND, orgId, key)?.data.orders ?? []) as string[];
+  store.put(KIND, orgId, { id: key, data: { orders: [...new Set([...known, order.id!])] } });
+}
+
+function acceptedNote(context: Context, order: PurchaseOrderJson, receipt: ReceiptJson): NfeJson | undefined {
+  const chave = cleanKey(receipt.invoiceKey);
+  const numero = noteNumber(receipt.invoiceNumber);
+  const match = chave ? { chave } : numero && order.vendorTaxId ? { numero, "pessoa.cpfCnpj": onlyCpfCnpj(order.vendorTaxId) } : undefined;
+  return match && notes(context).first({ match: { tipo: "nfeentrada", situacao: "ACEITA", ...match } });
+}
+
+const documentOf = (order: PurchaseOrderJson, { id = "" }: ReceiptJson): StockDocument => ({
+  origem: "COMPRA", origemId: id, origemNumero: String(order.number), referencia: orderLabel(order), pessoaId: order.vendorId, pessoaNome: order.vendorName,
+});
+
+const itemOf = ({ items = [] }: PurchaseOrderJson, { itemId }: ReceiptItemJson) => items.find(({ id }) => id === itemId)!;
+const stockedAs = (order: PurchaseOrderJson, line: ReceiptItemJson) => itemOf(order, line).variationProductId || line.productId!;
+
+/** Quantities by product, from which others are taken one after the other. */
+class Amounts extends Map<string, number> {
+  add(id: string, quantity: number): void {
+    this.set(id, exactQuantity((this.get(id) ?? 0) + quantity));
+  }
+
+  /** As much of the quantity as there is. */
+  take(id: string, quantity: number): number {
+    const taken = Math.max(0, Math.min(this.get(id) ?? 0, quantity));
+    this.add(id, -taken);
+    return taken;
+  }
+}
+
+const amount = (quantity: number) => quantity.toLocaleString("pt-BR", { maximumFractionDigits: 3 });
+const inWords = (context: Context, id: string, quantity: number) => {
+  const { nome, un } = context.records(ProdutoSchema).find(id) ?? {};
+  return `${nome ?? "Produto excluído"}: ${amount(quantity)} ${un ?? ""}`.trim();
+};
+
+/** Makes the lines of a receipt have moved what they say in `stockedQuantity`. */
+function stockReceipt(context: Context, order: PurchaseOrderJson, receipt: ReceiptJson, costs?: ReadonlyMap<string, number>): void {
+  const lines = (receipt.items ?? []).map((line): StockLine => {
+    const { productId = "", variationProductId, unitPrice } = itemOf(order, line);
+    return {
+      lineId: line.itemId!, produtoId: productId, variationProductId: variationProductId || undefined, quantidade: line.stockedQuantity ?? 0,
+      custoUnitario: costs?.get(stockedAs(order, line)) || unitPrice, batch: line.batch, serial: line.serial,
+    };
+  });
+  moveStock(context, documentOf(order, receipt), lines);
+  recostStock(context, documentOf(order, receipt), lines.map(({ lineId, custoUnitario = 0 }) => ({ lineId, custoUnitario })));
+}
+
+const costsOf = (lines: readonly StockLine[]) => new Map(lines.map((line) => [line.variationProductId || line.produtoId, line.custoUnitario ?? 0]));
+
+/** Brings the goods of a new receipt into stock, but for those that its note has brought already; `told` says which. */
+export function receiveGoods(context: Context, order: PurchaseOrderJson, receipt: ReceiptJson): { receipt: ReceiptJson; note?: NfeJson; told: string[] } {
+  const note = acceptedNote(context, order, receipt);
+  const brought = new Amounts();
+  const lines = note ? stockLines(note) : [];
+  for (const line of lines) brought.add(line.variationProductId || line.produtoId, line.quantidade);
+  // What earlier receipts of the same note have counted is not there a second time.
+  for (const arrival of note ? arrivalsOf(context, note) : []) {
+    for (const line of arrival.receipt.items ?? []) brought.take(stockedAs(arrival.order, line), line.quantity ?? 0);
+  }
+  const told: string[] = [];
+  const items = (receipt.items ?? []).map((line) => {
+    const { quantity = 0 } = line;
+    const there = brought.take(stockedAs(order, line), quantity);
+    if (there) told.push(`${inWords(context, stockedAs(order, line), there)} já no estoque pela nota ${note!.numero}.`);
+    return { ...line, stockedQuantity: exactQuantity(quantity - there) };
+  });
+  const received = { ...receipt, items };
+  stockReceipt(context, order, received, costsOf(lines));
+  remember(context, order, receipt);
+  return { receipt: received, note, told };
+}
+
+followDeliveries({
+  entering(context, note, lines) {
+    const arrived = new Amounts();
+    const numbers = new Set<string>();
+    for (const { order, receipt } of arrivalsOf(context, note)) {
+      numbers.add(String(order.number));
+      for (const line of receipt.items ?? []) arrived.add(stockedAs(order, line), line.quantity ?? 0);
+      // The note knows what the goods cost in the end.
+      stockReceipt(context, order, receipt, costsOf(lines));
+    }
+    const there = new Amounts();
+    const rest = lines.map((line) => {
+      const id = line.variationProductId || line.produtoId;
+      const taken = arrived.take(id, line.quantidade);
+      if (taken) there.add(id, taken);
+      return { ...line, quantidade: exactQuantity(line.quantidade - taken) };
+    });
+    const told = [...there].map(([id, quantity]) => `${inWords(context, id, quantity)} já no estoque pelo recebimento do pedido de compra ${[...numbers].join(", ")}.`);
+    return { lines: rest, told };
+  },
+  left(context, note) {
+    for (const { order: { id = "" }, receipt: { id: receiptId } } of arrivalsOf(context, note)) {
+      // Read anew: several receipts of the note may belong to one order.
+      const order = purchaseOrders(context).get(id);
+      const receipts = order.receipts!.map((receipt) => {
+        if (receipt.id !== receiptId) return receipt;
+        const whole = { ...receipt, items: receipt.items?.map((line) => ({ ...line, stockedQuantity: line.quantity })) };
+        stockReceipt(context, order, whole);
+        return whole;
+      });
+      purchaseOrders(context).update(id, { ...order, receipts }, { version: false });
+    }
+  },
+});
