@@ -34,6 +34,10 @@ function partsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): 
   }));
 }
 
+/** What so much of a sold line brings back to where it was taken from. */
+export const partsBack = (context: Context, order: PedidoJson, line: PedidoProdutoJson, quantidade: number): StockLine[] =>
+  partsOf(context, order, { ...line, quantidade }).map((part) => ({ ...part, quantidade: -part.quantidade }));
+
 /** What decides where a line's goods are. */
 const stateOf = ({ produtoId, variationProductId, quantidade, composicao, batch, serial }: PedidoProdutoJson) =>
   JSON.stringify([produtoId, variationProductId, quantidade, composicao?.map((part) => [part.id, part.produtoId, part.quantidade]), batch?.id, serial?.ids]);

@@ -73,6 +73,16 @@ export function spendLetter(context: Context, { reference, amount, personId, key
   });
 }
 
+/** The reason for the letter has gone; what was spent of it stays spent, so it must not have been. */
+export function cancelLetter(context: Context, id: string): void {
+  const letter = context.records(CartaCreditoSchema).find(id);
+  if (!letter || letter.situacao === "CANCELADA") return;
+  if (toCents(letter.saldo) !== toCents(letter.valor)) {
+    throw invalid(`A carta de crédito nº ${letter.numero} já foi usada. Cancele antes o pagamento que a usou.`, "cartaCreditoId");
+  }
+  context.records(CartaCreditoSchema).update(id, { ...letter, saldo: 0, situacao: "CANCELADA" });
+}
+
 /** A payment that used the letter was taken back. */
 export function returnToLetter(context: Context, id: string, key: string): void {
   const letter = context.records(CartaCreditoSchema).find(id);

@@ -1,0 +1,263 @@
+/** Returns: typed while they are pending, finished once, taken back as long as nothing of theirs was used. */
+import { DevolucaoSchema, DevolucaoService, type DevolucaoJson, type DevolucaoProdutoJson } from "#schema/devolucao/devolucao_pb.js";
+import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { followRecords, keepReadOnly } from "../../core/records.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+import { issueNote } from "../nfe/shared/emission.ts";
+import { issuerOf } from "../nfe/shared/issuer.ts";
+import { notes } from "../nfe/shared/notes.ts";
+import { beforeCancelling } from "../orders/shared/cancel.ts";
+import { followOrders, orders, readOrder, storeOrder, tellPages } from "../orders/shared/orders.ts";
+import { partsBack } from "../orders/shared/stock.ts";
+import { moveStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
+import { cancelLetter, issueLetter } from "../titles/shared/creditLetters.ts";
+import { isLiving, noteOfReturn } from "./shared/returnNotes.ts";
+import { completed, customerOf, finishedReturnsOf, offeredItems, pendingReturnOf, returns, saleKey, saleOf } from "./shared/returns.ts";
+
+const ORIGIN = "DEVOLUCAO";
+const labelOf = ({ numero }: DevolucaoJson) => `A devolução nº ${numero}`;
+
+function demandPending(record: DevolucaoJson): void {
+  if (record.situacao === "PENDENTE") return;
+  throw new Refusal(409, "DEVOLUCAO_ENCERRADA", `${labelOf(record)} está ${record.situacao} e não pode mais ser alterada.`);
+}
+
+/** The sale names its latest return that counts. */
+function tellSale(context: Context, orderId: string | undefined): void {
+  const before = orderId ? orders(context).find(orderId) : undefined;
+  if (!before) return;
+  const [last] = returns(context).list({ match: { vendaId: before.id, situacao: ["PENDENTE", "FINALIZADA"] }, orderBy: [{ fieldName: "numero", direction: "DESC" }], limit: 1 });
+  if ((before.devolucaoId ?? "") === (last?.id ?? "")) return;
+  const stored = storeOrder(context, { ...before, devolucaoId: last?.id ?? "", devolucaoNumero: last?.numero ?? 0 }, before);
+  context.afterwards(() => tellPages(context, stored));
+}
+
+function demandOnlyPending(context: Context, { id, vendaId = "" }: DevolucaoJson): void {
+  const other = vendaId ? pendingReturnOf(context, vendaId) : undefined;
+  if (!other || other.id === id) return;
+  throw new Refusal(409, "DEVOLUCAO_PENDENTE", `Este pedido já tem a devolução nº ${other.numero} pendente. Finalize ou cancele-a antes.`);
+}
+
+function createReturn(context: Context, sent: DevolucaoJson): DevolucaoJson {
+  return context.transaction(() => {
+    const own = keepReadOnly(DevolucaoSchema, sent as JsonObject, undefined) as DevolucaoJson;
+    demandOnlyPending(context, own);
+    const { id: userId, name: userName } = context.user;
+    const created = returns(context).create({ ...completed(context, own), situacao: "PENDENTE", numero: returns(context).nextNumber("numero"), userId, userName });
+    tellSale(context, created.vendaId);
+    return created;
+  });
+}
+
+rule(DevolucaoService.method.create, ({ devolucao = {} }, context) => ({ devolucao: createReturn(context, devolucao) }));
+
+rule(DevolucaoService.method.update, ({ id = "", devolucao = {}, updateMask }, context) => ({
+  devolucao: context.transaction(() => {
+    const stored = returns(context).get(id || devolucao.id || "");
+    demandPending(stored);
+    const next = changed(DevolucaoSchema, stored, devolucao, updateMask);
+    demandOnlyPending(context, { ...next, id: stored.id });
+    const updated = returns(context).update(stored.id!, completed(context, next));
+    for (const orderId of new Set([stored.vendaId, updated.vendaId])) tellSale(context, orderId);
+    return updated;
+  }),
+}));
+
+rule(DevolucaoService.method.delete, ({ id = "" }, context) =>
+  context.transaction(() => {
+    const record = returns(context).get(id);
+    if (record.situacao === "FINALIZADA") throw invalid(`${labelOf(record)} está finalizada. Cancele em vez de excluir.`);
+    returns(context).hide(id);
+    tellSale(context, record.vendaId);
+    return { id };
+  }),
+);
+
+// --- From a sale
+
+rule(DevolucaoService.method.itensPedido, ({ pedidoId = "" }, context) => {
+  const order = readOrder(context, pedidoId);
+  // One that already has a return opens it, whatever became of the sale.
+  if (!order.devolucaoId) saleOf(context, pedidoId);
+  const pending = pendingReturnOf(context, pedidoId);
+  return {
+    itens: offeredItems(context, order),
+    pessoa: customerOf(order),
+    chaveNfeOrigem: saleKey(order),
+    vendaNumero: String(order.numero ?? ""),
+    devolucaoPendenteId: pending?.id,
+    devolucaoPendenteNumero: pending?.numero,
+  };
+});
+
+rule(DevolucaoService.method.geraFromPedido, ({ pedidoId = "", itens = [] }, context) =>
+  context.transaction(() => {
+    const order = readOrder(context, pedidoId);
+    const pending = pendingReturnOf(context, pedidoId);
+    if (pending) return { devolucao: pending, jaExistia: true };
+    const produtos = itens.filter(({ quantidade }) => Number(quantidade) > 0).map(({ vendaItemId, quantidade, serialIds }): DevolucaoProdutoJson => {
+      if (!order.produtos?.some(({ id }) => id === vendaItemId)) throw invalid("Um dos itens não faz parte deste pedido.", "itens");
+      return { vendaItemId, quantidade, serialIds };
+    });
+    if (!produtos.length) throw invalid("Informe a quantidade de ao menos um item.", "itens");
+    return { devolucao: createReturn(context, { vendaId: pedidoId, pessoa: customerOf(order), chaveNfeOrigem: saleKey(order), produtos }), jaExistia: false };
+  }),
+);
+
+// --- Finishing
+
+const documentOf = (record: DevolucaoJson): StockDocument => ({
+  origem: ORIGIN,
+  origemId: record.id!,
+  origemNumero: String(record.numero ?? ""),
+  referencia: `Devolução ${record.numero}${record.vendaNumero ? ` do pedido ${record.vendaNumero}` : ""}`,
+  pessoaId: record.pessoa?.id,
+  pessoaNome: record.pessoa?.nome,
+});
+
+/** Goods go back to where they were taken from; what never left stays where it is. */
+function stockOf(context: Context, record: DevolucaoJson): StockLine[] {
+  const order = record.vendaId ? orders(context).get(record.vendaId) : undefined;
+  return (record.produtos ?? []).flatMap((item): StockLine[] => {
+    const line = order?.produtos?.find(({ id }) => id === item.vendaItemId);
+    if (!order || !line) {
+      return item.produtoId ? [{ lineId: item.id!, produtoId: item.produtoId, variationProductId: item.variationProductId || undefined, quantidade: Number(item.quantidade) }] : [];
+    }
+    if (!line.stockDecreaseApplied) return [];
+    return partsBack(context, order, line, Number(item.quantidade)).map((part) => ({
+      ...part,
+      lineId: `${item.id}/${part.lineId}`,
+      ...(part.serial?.ids?.length && { serial: { ids: item.serialIds, serialNumbers: item.serialIds?.map((id) => part.serial!.serialNumbers?.[part.serial!.ids!.indexOf(id)] ?? id) } }),
+    }));
+  });
+}
+
+function withLetter(context: Context, record: DevolucaoJson): DevolucaoJson {
+  if (record.cartaCreditoId) return record;
+  const { pessoa = {}, total, numero, id } = record;
+  if (!pessoa.id || !context.records(PersonSchema).find(pessoa.id)) throw invalid("Escolha um cliente do cadastro para emitir a carta de crédito.", "devolucao.pessoa");
+  const letter = issueLetter(context, {
+    pessoa: { id: pessoa.id, nome: pessoa.nome, cpfCnpj: pessoa.cpfCnpj },
+    valor: total, obs: `Devolução nº ${numero}`, origem: ORIGIN, origemId: id, origemNumero: String(numero),
+  });
+  return { ...record, cartaCreditoId: letter.id, cartaCreditoNumero: letter.numero };
+}
+
+/** A repeated call finds the return finished and adds only the letter that it asks for. */
+rule(DevolucaoService.method.finaliza, ({ devolucaoId = "", gerarCartaCredito = false }, context) => ({
+  devolucao: context.transaction(() => {
+    const stored = returns(context).get(devolucaoId);
+    if (stored.situacao === "FINALIZADA") return gerarCartaCredito && !stored.cartaCreditoId ? returns(context).update(devolucaoId, withLetter(context, stored)) : stored;
+    demandPending(stored);
+    const record = completed(context, stored);
+    if (!record.produtos?.length) throw invalid("Inclua ao menos um item na devolução.", "devolucao.produtos");
+    const empty = record.produtos.find(({ quantidade }) => !(Number(quantidade) > 0));
+    if (empty) throw invalid(`Informe a quantidade de "${empty.produtoNome}".`, "devolucao.produtos");
+    moveStock(context, documentOf(record), stockOf(context, record));
+    const finished = { ...record, situacao: "FINALIZADA", dataHoraFinalizacao: new Date().toISOString() };
+    return returns(context).update(devolucaoId, gerarCartaCredito ? withLetter(context, finished) : finished);
+  }),
+}));
+
+function demandFinished(record: DevolucaoJson): void {
+  if (record.situacao !== "FINALIZADA") throw invalid(`${labelOf(record)} está ${record.situacao}. Finalize-a antes.`);
+}
+
+rule(DevolucaoService.method.geraCartaCredito, ({ devolucaoId = "" }, context) => ({
+  devolucao: context.transaction(() => {
+    const record = returns(context).get(devolucaoId);
+    demandFinished(record);
+    return record.cartaCreditoId ? record : returns(context).update(devolucaoId, withLetter(context, record));
+  }),
+}));
+
+// --- The fiscal note
+
+const noteMembers = ({ id, situacao, numero, serie, chave, urlDanfe }: NfeJson): DevolucaoJson => ({
+  nfeId: id, nfeSituacao: situacao, nfeNumero: numero, nfeSerie: serie, nfeChave: chave, nfeUrlDanfe: urlDanfe,
+});
+
+const ONLY_MADE = 2;
+
+rule(DevolucaoService.method.geraNfe, async ({ devolucaoId = "" }, context) => {
+  context.demand("fiscal.nfe.cria");
+  const note = context.transaction(() => {
+    const record = returns(context).get(devolucaoId);
+    demandFinished(record);
+    const made = noteOfReturn(context, record);
+    returns(context).update(devolucaoId, { ...returns(context).get(devolucaoId), ...noteMembers(made) });
+    return made;
+  });
+  const isOpen = note.situacao !== "AUTORIZADA" && issuerOf(context).config.dfe?.tipoGeracaoNfe !== ONLY_MADE;
+  if (isOpen) {
+    context.demand("fiscal.nfe.emite");
+    await issueNote(context, note.id!);
+  }
+  return { devolucao: returns(context).get(devolucaoId) };
+});
+
+/** The return tells how its note stands. */
+followRecords((store, { typeName }, { org, id, action }) => {
+  if (typeName !== NfeSchema.typeName || !org) return;
+  const entry = store.get(typeName, org, id);
+  const note = entry?.data as NfeJson | undefined;
+  if (!note?.idDevolucao) return;
+  const records = returns(new Context(store, { orgId: org }));
+  const record = records.find(note.idDevolucao);
+  if (record?.nfeId !== id) return;
+  const members = action === "DELETE" ? noteMembers({}) : noteMembers(note);
+  const isSame = (Object.keys(members) as (keyof DevolucaoJson)[]).every((name) => (record[name] || undefined) === (members[name] || undefined));
+  if (!isSame) records.update(record.id!, { ...record, ...members }, { version: false });
+});
+
+// --- Taking back
+
+rule(DevolucaoService.method.cancela, ({ devolucaoId = "", motivo = "" }, context) => {
+  const reason = motivo.trim();
+  if (!reason) throw invalid("Informe o motivo do cancelamento.", "motivo");
+  return { devolucao: context.transaction(() => cancelReturn(context, returns(context).get(devolucaoId), reason)) };
+});
+
+function cancelReturn(context: Context, record: DevolucaoJson, cancelamentoMotivo: string): DevolucaoJson {
+  if (record.situacao === "CANCELADA") return record;
+  if (record.situacao === "FINALIZADA") {
+    context.demand("vendas.devolucao.finaliza");
+    const note = record.nfeId ? notes(context).find(record.nfeId) : undefined;
+    if (isLiving(note) && (note.numero || note.situacao !== "DIGITADA")) {
+      throw new Refusal(409, "NOTA_VALIDA", `${labelOf(record)} tem a NF-e ${note.numero || ""} de devolução. Cancele ou inutilize a nota antes.`);
+    }
+    if (isLiving(note)) notes(context).hide(note.id!);
+    if (record.cartaCreditoId) cancelLetter(context, record.cartaCreditoId);
+    reverseStock(context, documentOf(record));
+  }
+  const cancelled = returns(context).update(record.id!, { ...returns(context).get(record.id!), situacao: "CANCELADA", cancelamentoMotivo });
+  tellSale(context, record.vendaId);
+  return cancelled;
+}
+
+// --- The sale after its return
+
+function demandNoReturn(context: Context, order: PedidoJson): void {
+  const [finished] = finishedReturnsOf(context, order.id!);
+  if (finished) throw new Refusal(409, "VENDA_DEVOLVIDA", `${documentLabel(order)} tem a devolução nº ${finished.numero} finalizada. Cancele a devolução antes.`);
+}
+
+beforeCancelling((context, order) => {
+  demandNoReturn(context, order);
+  const pending = pendingReturnOf(context, order.id!);
+  if (!pending) return order;
+  returns(context).update(pending.id!, { ...pending, situacao: "CANCELADA", cancelamentoMotivo: "A venda foi cancelada" });
+  return { ...order, devolucaoId: "", devolucaoNumero: 0 };
+});
+
+/** Open again, its goods and its money could come back a second time. */
+followOrders((context, order, before) => {
+  if (before?.situacao === "FECHADO") demandNoReturn(context, order);
+});

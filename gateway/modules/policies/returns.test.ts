@@ -1,0 +1,96 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
+import type { DevolucaoJson, GeraFromPedidoResponseJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { Context } from "../../core/context.ts";
+import { collect } from "../../core/collect.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  ana = shop.as("loja.admin");
+  const products = ana.records(ProdutoSchema);
+  products.create({ nome: "Café", un: "UN", valorUnitario: 18.9, situacao: "ATIVO" }, "cafe");
+  products.create({ nome: "Queijo", un: "KG", valorUnitario: 64, situacao: "ATIVO" }, "queijo");
+  products.create({ nome: "Caneca", un: "UN", valorUnitario: 10, situacao: "ATIVO" }, "caneca");
+  const methods = ana.records(PaymentMethodSchema);
+  methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  methods.create({ nome: "Carta de crédito", tipoPagamento: "CARTA CREDITO" }, "letter");
+  ana.records(PersonSchema).create({ name: "Rita Prado" }, "rita");
+});
+afterAll(() => shop.close());
+
+const post = <T = { pedido: PedidoJson }>(path: string, body: object) => shop.call<T>(ana, "POST", path, body);
+const back = async (path: string, body: object) => (await post<{ devolucao: DevolucaoJson }>(`/devolucao${path}`, body)).devolucao;
+const stockOf = (id: string) => Number(ana.records(ProdutoSchema).get(id).quantidadeEstoqueTotal ?? 0);
+const letters = () => ana.records(CartaCreditoSchema).list();
+const pay = (id: string, payment: object) => post<{ pedido: PedidoJson }>(`/pedidos/${id}/payments`, { payments: [payment] });
+
+async function sale(produtos: object[], descontoValor = 0, pessoa: object = { id: "rita", nome: "Rita Prado" }): Promise<string> {
+  const { pedido } = await post("/pedidos", { pedido: { tipo: "ped", pessoa, produtos, descontoValor } });
+  await pay(pedido.id!, { formaPagamentoId: "cash", valorPago: pedido.valorTotal });
+  return pedido.id!;
+}
+
+it("gives back two of three coffees at what was paid, once, whatever is asked again", async () => {
+  const id = await sale([{ id: "l1", produtoId: "cafe", quantidade: 3, descontoValor: 1.7 }, { id: "l2", produtoId: "queijo", quantidade: 1.25 }], 13.5);
+  const stock = stockOf("cafe");
+  const { itens = [] } = await post<ItensPedidoResponseJson>("/devolucao/itens-pedido", { pedidoId: id });
+  expect(itens.map(({ quantidadeDisponivel, valorUnitario }) => [quantidadeDisponivel, valorUnitario])).toEqual([[3, 16.5], [1.25, 57.6]]);
+  const wanted = { pedidoId: id, itens: [{ vendaItemId: "l1", quantidade: 2 }] };
+  const [first, second] = await Promise.all([post<GeraFromPedidoResponseJson>("/devolucao/gera-from-pedido", wanted), post<GeraFromPedidoResponseJson>("/devolucao/gera-from-pedido", wanted)]);
+  expect([first.jaExistia, second.jaExistia, first.devolucao!.id === second.devolucao!.id, first.devolucao!.total]).toEqual([false, true, true, 33]);
+  const devolucaoId = first.devolucao!.id!;
+  for (let time = 0; time < 2; time++) {
+    expect(await back(`/${devolucaoId}/finaliza`, { gerarCartaCredito: true })).toMatchObject({ situacao: "FINALIZADA", total: 33, cartaCreditoNumero: 1 });
+  }
+  expect([letters().map(({ saldo }) => saldo), stockOf("cafe")]).toEqual([[33], stock + 2]);
+  expect(await outcome(back("/gera-from-pedido", wanted))).toMatch('De "Café" restam 1 UN');
+  expect(await outcome(post(`/pedidos/${id}/cancel`, { reason: "Tudo" }))).toMatch("VENDA_DEVOLVIDA");
+  // An old page that still shows it as pending.
+  expect(await outcome(shop.call(ana, "PUT", `/devolucao/${devolucaoId}`, { devolucao: { situacao: "PENDENTE", produtos: [] } }))).toMatch("DEVOLUCAO_ENCERRADA");
+
+  // The letter pays, and then nobody takes the return back.
+  const { pedido } = await post("/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita Prado" }, produtos: [{ produtoId: "caneca", quantidade: 4 }] } });
+  const paid = await pay(pedido.id!, { id: "p", formaPagamentoId: "letter", valorPago: 33, cartaCreditoId: "1" });
+  expect([paid.pedido.divida, letters()[0]!.saldo]).toEqual([7, 0]);
+  expect(await outcome(back(`/${devolucaoId}/cancela`, { motivo: "Engano" }))).toMatch("já foi usada");
+  await post(`/pedidos/${pedido.id}/payments/p/cancel`, { reason: "Troca" });
+  for (let time = 0; time < 2; time++) expect((await back(`/${devolucaoId}/cancela`, { motivo: "Engano" })).situacao).toBe("CANCELADA");
+  expect([letters()[0]!.situacao, stockOf("cafe")]).toEqual(["CANCELADA", stock]);
+});
+
+it("gives the odd cents back with the last piece, and knows its own totals", async () => {
+  const id = await sale([{ id: "c", produtoId: "caneca", quantidade: 3 }], 20);
+  const parts: unknown[] = [];
+  for (let piece = 0; piece < 3; piece++) {
+    const { id: devolucaoId, total } = await back("", { devolucao: { vendaId: id, total: 999, situacao: "FINALIZADA", produtos: [{ id: "1", produtoId: "caneca", quantidade: 1, valorUnitario: 999 }] } });
+    await back(`/${devolucaoId}/finaliza`, {});
+    parts.push(total);
+  }
+  expect(parts).toEqual([3.33, 3.33, 3.34]);
+  expect(await outcome(back("", { devolucao: { vendaId: id, produtos: [{ produtoId: "caneca", quantidade: 1 }] } }))).toMatch("tudo já foi devolvido");
+});
+
+it("refuses an open sale, a stranger's goods and a letter for nobody", async () => {
+  const { pedido } = await post("/pedidos", { pedido: { tipo: "ped", produtos: [{ id: "x", produtoId: "cafe", quantidade: 1 }] } });
+  expect(await outcome(post("/devolucao/itens-pedido", { pedidoId: pedido.id }))).toMatch("venda fechada");
+  const id = await sale([{ id: "y", produtoId: "cafe", quantidade: 1 }], 0, { nome: "Balcão" });
+  expect(await outcome(back("", { devolucao: { vendaId: id, produtos: [{ produtoId: "queijo", produtoNome: "Queijo", quantidade: 1 }] } }))).toMatch("não faz parte");
+  const { id: devolucaoId } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "y", quantidade: 1 }] });
+  const stock = stockOf("cafe");
+  expect(await outcome(back(`/${devolucaoId}/finaliza`, { gerarCartaCredito: true }))).toMatch("cliente do cadastro");
+  expect(stockOf("cafe")).toBe(stock);
+  // The sale is cancelled while the return waits: it goes with it.
+  await post(`/pedidos/${id}/cancel`, { reason: "Desistiu" });
+  expect((await shop.call<{ devolucao: DevolucaoJson }>(ana, "GET", `/devolucao/${devolucaoId}`)).devolucao.situacao).toBe("CANCELADA");
+});

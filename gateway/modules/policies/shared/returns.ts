@@ -1,0 +1,156 @@
+/** Goods that come back from closed sales: never more than was sold, at what was paid for them. */
+import { DevolucaoSchema, type DevolucaoJson, type DevolucaoProdutoJson, type ItemPedidoJson, type PessoaJson } from "#schema/devolucao/devolucao_pb.js";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson, PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
+import { fromCents, lineTotal, proportion, round, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid, notFound } from "../../../core/errors.ts";
+import { newId, type Records } from "../../../core/records.ts";
+import { orders } from "../../orders/shared/orders.ts";
+
+export const returns = (context: Context): Records<typeof DevolucaoSchema> => context.records(DevolucaoSchema);
+
+export const finishedReturnsOf = (context: Context, orderId: string): DevolucaoJson[] =>
+  returns(context).list({ match: { vendaId: orderId, situacao: "FINALIZADA" } });
+
+export const pendingReturnOf = (context: Context, orderId: string): DevolucaoJson | undefined =>
+  returns(context).first({ match: { vendaId: orderId, situacao: "PENDENTE" } });
+
+/** Lent and hired things are not sold, so they are not returned as sold ones. */
+const isSold = ({ comodato, locacao, quantidade }: PedidoProdutoJson) => !comodato && !locacao && Number(quantidade) > 0;
+
+/** What the customer paid for the whole line. */
+const paidFor = ({ valorTotal, descontoRateado }: PedidoProdutoJson): Cents => Math.max(0, toCents(valorTotal) - toCents(descontoRateado));
+
+interface Left {
+  line: PedidoProdutoJson;
+  quantity: number;
+  cents: Cents;
+  /** The pieces with serial numbers that are still with the customer. */
+  serials: string[];
+}
+
+/** What is left of each line: goods count as returned once their return is finished. */
+export function leftOf(context: Context, order: PedidoJson): Map<string, Left> {
+  const back = finishedReturnsOf(context, order.id!).flatMap(({ produtos = [] }) => produtos);
+  return new Map(
+    (order.produtos ?? []).filter(isSold).map((line) => {
+      const mine = back.filter(({ vendaItemId }) => vendaItemId === line.id);
+      const quantity = round(Number(line.quantidade) - mine.reduce((total, item) => total + Number(item.quantidade), 0), 6);
+      const returned = new Set(mine.flatMap(({ serialIds = [] }) => serialIds));
+      const serials = (line.serial?.ids ?? []).filter((id) => !returned.has(id));
+      return [line.id!, { line, quantity, serials, cents: paidFor(line) - toCents(sum(mine.map(({ total }) => total))) }];
+    }),
+  );
+}
+
+/** The last piece takes the odd cents, so that all returns together give back what was paid. */
+const worth = ({ line, quantity, cents }: Left, wanted: number): Cents =>
+  wanted >= quantity ? cents : Math.min(cents, proportion(paidFor(line), wanted, line.quantidade));
+
+const unitPrice = (line: PedidoProdutoJson) => round(fromCents(paidFor(line)) / Number(line.quantidade), 4);
+
+export const offeredItems = (context: Context, order: PedidoJson): ItemPedidoJson[] =>
+  [...leftOf(context, order).values()].map(({ line, quantity, cents, serials }) => {
+    const isReturnable = order.situacao === "FECHADO" && quantity > 0;
+    return {
+      vendaItemId: line.id,
+      produtoId: line.produtoId,
+      variationProductId: line.variationProductId,
+      produtoNome: line.nome,
+      codigo: line.codigo,
+      un: line.un,
+      quantidadeDisponivel: isReturnable ? quantity : 0,
+      valorUnitario: unitPrice(line),
+      quantidadeVendida: line.quantidade,
+      quantidadeDevolvida: round(Number(line.quantidade) - quantity, 6),
+      valorDisponivel: isReturnable ? fromCents(cents) : 0,
+      seriais: serials.map((id) => ({ id, numero: line.serial?.serialNumbers?.[line.serial.ids!.indexOf(id)] ?? id })),
+    };
+  });
+
+export function customerOf({ pessoa = {} }: { pessoa?: PedidoPessoaJson }): PessoaJson {
+  const { id, nome, nome2, cpfCnpj, ie, telefone, email, endCep, endCidade, endCidadeCodigo, endNumero, endEndereco, endUf, endBairro } = pessoa;
+  return { id, nome, nome2, cpfCnpj, ie, telefone, email, endCep, endCidade, endCidadeCodigo, endNumero, endEndereco, endUf, endBairro };
+}
+
+/** The sale of a return, as long as goods can come back from it. */
+export function saleOf(context: Context, id: string): PedidoJson {
+  const order = orders(context).find(id);
+  if (!order) throw notFound("O pedido desta devolução não existe mais.");
+  const { isOffer } = documentType(order.tipo);
+  if (isOffer || order.situacao !== "FECHADO") {
+    throw invalid(`Só é possível devolver itens de uma venda fechada. ${documentLabel(order)} está ${isOffer ? "em orçamento" : order.situacao}.`, "devolucao.vendaId");
+  }
+  return order;
+}
+
+const amount = (value: number) => value.toLocaleString("pt-BR", { maximumFractionDigits: 6 });
+
+/** A line with serial numbers comes back piece by piece. */
+function serialsBack({ line, quantity, serials }: Left, wanted: number, chosen: readonly string[] = []): string[] {
+  if (!serials.length || wanted === quantity) return serials;
+  const pieces = serials.filter((id) => chosen.includes(id));
+  if (pieces.length !== wanted) throw invalid(`Escolha os números de série de "${line.nome}" que voltaram.`, "devolucao.produtos");
+  return pieces;
+}
+
+function itemOfSale(left: Map<string, Left>, item: DevolucaoProdutoJson): DevolucaoProdutoJson {
+  const found = left.get(item.vendaItemId ?? "") ?? [...left.values()].find(({ line }) => !item.vendaItemId && line.produtoId === item.produtoId && line.produtoId);
+  if (!found) throw invalid(`"${item.produtoNome}" não faz parte deste pedido.`, "devolucao.produtos");
+  const { line, quantity } = found;
+  const wanted = round(item.quantidade, 6);
+  if (wanted > quantity) {
+    const rest = quantity > 0 ? `restam ${amount(quantity)} ${line.un ?? ""}`.trim() : "tudo já foi devolvido";
+    throw invalid(`De "${line.nome}" ${rest}. Não é possível devolver ${amount(wanted)}.`, "devolucao.produtos");
+  }
+  const cents = worth(found, wanted);
+  const serialIds = serialsBack(found, wanted, item.serialIds);
+  // A further entry of the same line gets what this one leaves.
+  left.set(line.id!, { line, quantity: round(quantity - wanted, 6), cents: found.cents - cents, serials: found.serials.filter((id) => !serialIds.includes(id)) });
+  return {
+    ...item,
+    vendaItemId: line.id,
+    produtoId: line.produtoId,
+    variationProductId: line.variationProductId,
+    produtoNome: line.nome,
+    codigo: line.codigo,
+    un: line.un,
+    quantidade: wanted,
+    valorUnitario: unitPrice(line),
+    total: fromCents(cents),
+    serialIds,
+  };
+}
+
+/** A pending return with its prices and totals as they follow from the sale. */
+export function completed(context: Context, record: DevolucaoJson): DevolucaoJson {
+  const order = record.vendaId ? saleOf(context, record.vendaId) : undefined;
+  const left = order && leftOf(context, order);
+  const now = new Date().toISOString();
+  let items = record.produtos ?? [];
+  if (order && left && record.importarDadosOrigem && !items.length) {
+    items = [...left.values()].filter(({ quantity }) => quantity > 0).map(({ line, quantity }) => ({ vendaItemId: line.id, quantidade: quantity }));
+  }
+  const produtos = items.map((item): DevolucaoProdutoJson => {
+    // Rows of a page are numbered; two pages would give the same number.
+    const base = { ...item, id: item.id && item.id.length > 8 ? item.id : newId(), createdAt: item.createdAt || now, updatedAt: now };
+    if (left) return itemOfSale(left, base);
+    return { ...base, total: fromCents(lineTotal(item.valorUnitario, item.quantidade)) };
+  });
+  const isImported = order && record.importarDadosOrigem;
+  return {
+    ...record,
+    ...(isImported && !record.pessoa?.nome && { pessoa: customerOf(order) }),
+    ...(order && { vendaNumero: String(order.numero ?? ""), vendedorId: order.vendedor?.id }),
+    chaveNfeOrigem: record.chaveNfeOrigem || (order && saleKey(order)) || "",
+    importarDadosOrigem: false,
+    produtos,
+    total: sum(produtos.map(({ total }) => total)),
+  };
+}
+
+/** The key of the note with which the goods were sold. */
+export const saleKey = ({ nfeChave, nfeSituacao, nfceChave, nfceSituacao }: PedidoJson): string =>
+  (nfeSituacao === "AUTORIZADA" && nfeChave) || (nfceSituacao === "AUTORIZADA" && nfceChave) || "";
