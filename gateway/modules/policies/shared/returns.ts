@@ -2,6 +2,7 @@
 import { DevolucaoSchema, type DevolucaoJson, type DevolucaoProdutoJson, type ItemPedidoJson, type PessoaJson } from "#schema/devolucao/devolucao_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson, PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { fromCents, lineTotal, proportion, round, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../../core/context.ts";
@@ -124,6 +125,11 @@ function itemOfSale(left: Map<string, Left>, item: DevolucaoProdutoJson): Devolu
   };
 }
 
+function withBarcode(context: Context, item: DevolucaoProdutoJson): DevolucaoProdutoJson {
+  const product = context.records(ProdutoSchema).find(item.variationProductId || item.produtoId || "");
+  return { ...item, codigo: item.codigo || product?.codigoProduto, codigoBarra: product?.codigoBarra, un: item.un || product?.un };
+}
+
 /** A pending return with its prices and totals as they follow from the sale. */
 export function completed(context: Context, record: DevolucaoJson): DevolucaoJson {
   const order = record.vendaId ? saleOf(context, record.vendaId) : undefined;
@@ -136,8 +142,8 @@ export function completed(context: Context, record: DevolucaoJson): DevolucaoJso
   const produtos = items.map((item): DevolucaoProdutoJson => {
     // Rows of a page are numbered; two pages would give the same number.
     const base = { ...item, id: item.id && item.id.length > 8 ? item.id : newId(), createdAt: item.createdAt || now, updatedAt: now };
-    if (left) return itemOfSale(left, base);
-    return { ...base, total: fromCents(lineTotal(item.valorUnitario, item.quantidade)) };
+    if (left) return withBarcode(context, itemOfSale(left, base));
+    return withBarcode(context, { ...base, total: fromCents(lineTotal(item.valorUnitario, item.quantidade)) });
   });
   const isImported = order && record.importarDadosOrigem;
   return {

@@ -1,0 +1,196 @@
+import { DevolucaoService as calls } from "#schema/devolucao/devolucao_calls.js";
+import type { DevolucaoJson, DevolucaoProdutoJson, GeraFromPedidoResponseJson, ItemDevolverJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
+import type { PersonJson } from "#schema/person/person_pb.js";
+import { gridColumns } from "@/core/fields/columns";
+import type { Fields } from "@/core/fields/fields";
+import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
+import { formataDinheiro } from "@/core/format/numbers";
+import { BaseCrudService } from "@/core/services/BaseCrudService";
+import { BaseService, type FindFilter, type ListParams, type ServiceOptions } from "@/core/services/BaseService";
+import { errorRecord } from "@/core/services/errors";
+import type { OnceKey } from "@/core/services/once";
+import { resolveIe } from "@/modules/people/shared/stateRegistration";
+
+export const returnFields = {
+  situacao: { caption: "Situação" },
+  numero: { caption: "Número" },
+  "pessoa.nome": { caption: "Cliente" },
+  "pessoa.cpfCnpj": { caption: "Cpf/Cnpj" },
+  vendaNumero: { caption: "Pedido" },
+  createdAt: { caption: "Data/Hora Criação", type: "datetime" },
+  cartaCreditoNumero: { caption: "Nº Carta Credito" },
+  nfeNumero: { caption: "NFe" },
+  nfeSituacao: { caption: "Situação da NFe" },
+  total: { caption: "Total", type: "currency" },
+  motivoDevolucao: { caption: "Motivo" },
+  cancelamentoMotivo: { caption: "Motivo do cancelamento" },
+  chaveNfeOrigem: { caption: "Chave da nota de origem" },
+  obs: { caption: "Observações" },
+} satisfies Fields<DevolucaoJson>;
+
+const states: Record<string, [kind: "success" | "danger" | "info", icon: string, description: string]> = {
+  FINALIZADA: ["success", "ri-checkbox-circle-line", "Devolução finalizada com sucesso"],
+  CANCELADA: ["danger", "ri-close-circle-line", "Devolução cancelada"],
+  PENDENTE: ["info", "ri-time-line", "Devolução pendente de finalização"],
+};
+
+export function returnStateHtml(situacao: string): string {
+  const [kind, icon, description] = states[situacao] ?? (["default", "ri-question-line", "Status desconhecido"] as const);
+  return `<span title="${escapeHtml(description)}">${statusBadgeHtml(situacao, kind, icon)}</span>`;
+}
+
+const emptyCustomer = () => ({
+  id: "", nome: "", nome2: "", cpfCnpj: "", ie: "", telefone: "", email: "",
+  endCep: "", endCidade: "", endCidadeCodigo: "", endNumero: "", endEndereco: "", endUf: "", endBairro: "",
+});
+
+/** The customer as the return keeps him; nothing of the one before stays. */
+export function customerFrom(person: PersonJson & { nome?: string; nome2?: string }): ReturnType<typeof emptyCustomer> {
+  const [address] = person.address ?? [];
+  const [contact] = person.contacts ?? [];
+  const endUf = address?.state ?? "";
+  return {
+    id: person.id ?? "",
+    nome: person.name || person.nome || "",
+    nome2: person.name2 || person.nome2 || "",
+    cpfCnpj: person.cpfCnpj ?? "",
+    ie: resolveIe(person, endUf),
+    telefone: contact?.phone ?? "",
+    email: contact?.email ?? "",
+    endCep: address?.zipCode ?? "",
+    endCidade: address?.city ?? "",
+    endCidadeCodigo: address?.cityCode ?? "",
+    endNumero: address?.number ?? "",
+    endEndereco: address?.address ?? "",
+    endUf,
+    endBairro: address?.neighborhood ?? "",
+  };
+}
+
+/** The items of a return; they reach the server with it. */
+export class DevolucaoProdutoService extends BaseService<DevolucaoProdutoJson> {
+  constructor(options: ServiceOptions) {
+    super(options);
+    this.findGridColumns = [
+      { name: "produtoNome", caption: "Produto", width: "*", minWidth: 180 },
+      { name: "codigoBarra", caption: "Código", width: 130 },
+      { name: "un", caption: "UN", width: 60 },
+      { name: "quantidade", caption: "Quantidade", type: "number", width: 110 },
+      { name: "valorUnitario", caption: "Valor Unitário", type: "currency-no-symbol", width: 120 },
+      { name: "total", caption: "Total", type: "currency-no-symbol", width: 120 },
+    ];
+  }
+
+  override getModel(): DevolucaoProdutoJson {
+    return { id: "", produtoId: "", variationProductId: "", vendaItemId: "", produtoNome: "", codigo: "", codigoBarra: "", un: "", obs: "", quantidade: 0, valorUnitario: 0, total: 0 };
+  }
+}
+
+export interface ProductChoice {
+  id?: string | null;
+  nome?: string | null;
+  quantidade?: number | null;
+  valorUnitario?: number | null;
+  un?: string | null;
+}
+
+/** Goods that customers bring back. */
+export class DevolucaoService extends BaseCrudService<DevolucaoJson> {
+  readonly produtosSchema: DevolucaoProdutoService;
+
+  constructor() {
+    super({
+      calls,
+      entityKey: "devolucao",
+      filterModule: "devolucao",
+      fields: returnFields,
+      findGridColumns: gridColumns(returnFields, {
+        situacao: { width: 140 }, numero: { width: 90, openRecordLink: true }, "pessoa.nome": { width: "*", minWidth: 180 }, "pessoa.cpfCnpj": { width: 150 },
+        createdAt: { width: 150 }, cartaCreditoNumero: { width: 130 }, nfeNumero: { width: 80 }, total: { width: 110 },
+      }),
+    });
+    this.findFilters = this.getFilters();
+    this.produtosSchema = new DevolucaoProdutoService({ parent: this, parentField: "produtos" });
+  }
+
+  getFilters(): FindFilter[] {
+    const options = [["", "Todos"], ["PENDENTE", "Pendentes"], ["FINALIZADA", "Finalizadas"], ["CANCELADA", "Canceladas"]].map(([value, text]) => ({ value, text }));
+    return [
+      { name: "main", type: "textbox", width: "400px", label: "Consulta por Número, Poduto, Nome ou Cpf/Cnpj do cliente." },
+      { name: "situacao", type: "combobox", label: "Situação", default: "", options },
+      { name: "createdAtGte", type: "date", label: "Criado (A partir) " },
+      { name: "createdAtLte", type: "date", label: "Criado (Até) " },
+    ];
+  }
+
+  override getModel(): DevolucaoJson {
+    return { situacao: "PENDENTE", pessoa: emptyCustomer(), vendaId: "", vendaNumero: "", chaveNfeOrigem: "", motivoDevolucao: "", obs: "", produtos: [] };
+  }
+
+  override setModel(record: DevolucaoJson): void {
+    record.pessoa = { ...emptyCustomer(), ...record.pessoa };
+    record.produtos ??= [];
+  }
+
+  override async crudList(params: ListParams = {}): Promise<DevolucaoJson[]> {
+    try {
+      return await super.crudList({ ...params, main: params.main ?? "", conditions: [...(params.conditions ?? [])], orConditions: [...(params.orConditions ?? [])] });
+    } catch (failure) {
+      console.error("Erro ao listar devoluções:", failure);
+      throw failure;
+    }
+  }
+
+  styleCell(field: string, row: DevolucaoJson & { tipoMoeda?: string }): string | object {
+    if (field === "situacao") return row.situacao ? returnStateHtml(row.situacao) : {};
+    if (field === "cartaCreditoNumero" || field === "nfeNumero") return String(row[field] || " ");
+    if (field === "total" && row.tipoMoeda) return formataDinheiro(row.total, row.tipoMoeda);
+    return {};
+  }
+
+  async setPessoa(person: PersonJson): Promise<DevolucaoJson> {
+    if (!person.id) throw errorRecord("Cliente inválido: registro sem identificador");
+    this.record.pessoa = customerFrom(person);
+    await this.save();
+    return this.record;
+  }
+
+  /** One more item; a return that is not stored yet is stored first. */
+  async addProduto({ id, nome, quantidade, valorUnitario, un }: ProductChoice): Promise<DevolucaoProdutoJson> {
+    if (!this.record.id) await this.save();
+    const rows = this.produtosSchema;
+    rows.newRecord();
+    Object.assign(rows.record, { produtoId: id ?? "", produtoNome: nome ?? "", quantidade: quantidade ?? 1, valorUnitario: valorUnitario ?? 0, un: un ?? "" });
+    return (await rows.save()) as DevolucaoProdutoJson;
+  }
+
+  itensPedido(pedidoId: string): Promise<ItensPedidoResponseJson> {
+    return this.call(calls.itensPedido, { pedidoId });
+  }
+
+  geraFromPedido(pedidoId: string, itens: ItemDevolverJson[], once: OnceKey): Promise<GeraFromPedidoResponseJson> {
+    return this.call(calls.geraFromPedido, { pedidoId, itens }, { once });
+  }
+
+  private take(devolucao: DevolucaoJson | undefined): DevolucaoJson {
+    // The user may have gone on to another return meanwhile.
+    if (devolucao && devolucao.id === this.record.id) this.mergeRecord(devolucao);
+    return devolucao ?? this.record;
+  }
+
+  async finaliza(devolucaoId: string, gerarCartaCredito: boolean): Promise<DevolucaoJson> {
+    return this.take((await this.call(calls.finaliza, { devolucaoId, gerarCartaCredito })).devolucao);
+  }
+
+  async geraNfe(devolucaoId: string): Promise<DevolucaoJson> {
+    return this.take((await this.call(calls.geraNfe, { devolucaoId }, { timeout: 60_000 })).devolucao);
+  }
+
+  async geraCartaCredito(devolucaoId: string): Promise<DevolucaoJson> {
+    return this.take((await this.call(calls.geraCartaCredito, { devolucaoId })).devolucao);
+  }
+
+  async cancela(devolucaoId: string, motivo: string): Promise<DevolucaoJson> {
+    return this.take((await this.call(calls.cancela, { devolucaoId, motivo })).devolucao);
+  }
+}

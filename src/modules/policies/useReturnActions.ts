@@ -1,0 +1,95 @@
+/** What the screen of returns does with the open one, beyond typing. */
+import { ref, toRaw } from "vue";
+import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
+import { $alert, $showMessage } from "@/core/dialogs";
+import type { ErrorRecord } from "@/core/services/errors";
+import { getErrorMessage } from "@/core/services/errors";
+import { useAlertStore } from "@/core/stores/alert";
+import { cleanKey } from "@/modules/nfe/shared/accessKey";
+import { NfeService } from "@/modules/nfe/shared/NfeService";
+import type { DevolucaoService } from "./shared/DevolucaoService";
+
+interface ChosenOrder {
+  id?: string;
+  numero?: number | string;
+}
+
+export const notes = {
+  nfe: { component: "Nfe", title: "NF-e de origem" },
+  nfce: { component: "Nfce", title: "NFC-e de origem" },
+} as const;
+
+export function useReturnActions(service: DevolucaoService, save: () => Promise<unknown>) {
+  const lookup = ref({ id: "", numero: "" });
+  const isSearchingNote = ref(false);
+  const originNote = ref<{ id: string; component: string; title: string }>();
+
+  const warn = (title: string, message: string) => useAlertStore().show({ title, type: "warning", message });
+
+  async function importaPedido(order: ChosenOrder | null): Promise<void> {
+    if (!order?.id) {
+      lookup.value = { id: "", numero: "" };
+      return;
+    }
+    lookup.value = { id: order.id, numero: String(order.numero ?? "") };
+    const record = service.record;
+    const isStillOpen = () => toRaw(service.record) === toRaw(record) || Boolean(record.id && record.id === service.record.id);
+    service.loadingMessage = "Importando itens do pedido...";
+    try {
+      const answer = await service.itensPedido(order.id);
+      // The items belong to the return for which they were asked.
+      if (!isStillOpen()) return;
+      const lines = (answer.itens ?? []).filter(({ quantidadeDisponivel }) => Number(quantidadeDisponivel) > 0);
+      if (!lines.length) {
+        void warn("Importar Pedido", "Todos os itens deste pedido já foram devolvidos.");
+        return;
+      }
+      const open: DevolucaoJson = service.record;
+      open.vendaId = order.id;
+      open.vendaNumero = answer.vendaNumero || String(order.numero ?? "");
+      open.chaveNfeOrigem = answer.chaveNfeOrigem || open.chaveNfeOrigem;
+      if (answer.pessoa?.id) open.pessoa = { ...open.pessoa, ...answer.pessoa };
+      open.produtos = lines.map(({ vendaItemId, produtoId, variationProductId, produtoNome, codigo, un, quantidadeDisponivel, valorUnitario }, index) => ({
+        ...service.produtosSchema.getModel(),
+        id: String(index + 1),
+        vendaItemId, produtoId, variationProductId, produtoNome, codigo, un,
+        quantidade: Number(quantidadeDisponivel),
+        valorUnitario: Number(valorUnitario),
+        total: Number(quantidadeDisponivel) * Number(valorUnitario),
+      }));
+      service.selectChildrenData();
+      await save();
+      $showMessage({ title: "Importar Pedido", type: "success", message: `${lines.length} item(ns) importado(s) do pedido Nº ${open.vendaNumero}.` });
+    } catch (failure) {
+      void $alert({ title: "Importar Pedido", text: getErrorMessage(failure, "Falha ao importar os itens do pedido."), icon: "error" });
+    } finally {
+      service.loadingMessage = "";
+    }
+  }
+
+  /** Opens the note with which the goods were sold. */
+  async function abreNotaOrigem(): Promise<void> {
+    const key = cleanKey(service.record.chaveNfeOrigem);
+    if (key.length !== 44) {
+      void warn("NF de origem", "Informe uma chave de acesso válida com 44 dígitos.");
+      return;
+    }
+    isSearchingNote.value = true;
+    try {
+      const kinds = key.slice(20, 22) === "65" ? (["nfce", "nfe"] as const) : (["nfe", "nfce"] as const);
+      for (const kind of kinds) {
+        const [note] = await new NfeService(kind).listByChaves(kind, [key]);
+        if (!note?.id) continue;
+        originNote.value = { id: note.id, ...notes[kind] };
+        return;
+      }
+      void warn("NF de origem", "Nota não encontrada no sistema para esta chave de acesso.");
+    } catch (failure) {
+      void $alert({ title: "NF de origem", text: getErrorMessage(failure as ErrorRecord), icon: "error" });
+    } finally {
+      isSearchingNote.value = false;
+    }
+  }
+
+  return { lookup, isSearchingNote, originNote, importaPedido, abreNotaOrigem };
+}
