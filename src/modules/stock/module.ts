@@ -2,24 +2,28 @@ import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
 
 const Estoque = () => import("./Estoque.vue");
+const Entradas = () => import("./Entradas.vue");
+const Saidas = () => import("./Saidas.vue");
 
 export default defineModule({
   key: "stock",
-  routes: [{ path: "/estoques", name: "Estoque", component: Estoque, meta: { title: "Locais de estoque", iconClass: "ri-home-gear-line" } }],
+  routes: [
+    { path: "/entradas", name: "EntradaEstoque", component: Entradas, meta: { title: "Entradas de estoque", iconClass: "ri-login-box-line" } },
+    { path: "/saidas", name: "SaidaEstoque", component: Saidas, meta: { title: "Saídas de estoque", iconClass: "ri-logout-box-r-line" } },
+    { path: "/estoques", name: "Estoque", component: Estoque, meta: { title: "Locais de estoque", iconClass: "ri-home-gear-line" } },
+  ],
   menu: {
     stock: () => ({
       ...menuGroups.stock,
       items: [
-        {
-          permission: "estoque.local.consulta",
-          description: "Onde a empresa guarda as mercadorias",
-          route: "/estoques",
-        },
+        { route: "/entradas", permission: "estoque.movimento.consulta", description: "Mercadorias que chegam sem nota fiscal", searchText: "compra recebimento bonificação" },
+        { route: "/saidas", permission: "estoque.movimento.consulta", description: "Mercadorias que saem sem venda", searchText: "perda doação consumo uso próprio" },
+        { route: "/estoques", permission: "estoque.local.consulta", description: "Onde a empresa guarda as mercadorias" },
       ],
     }),
   },
   screens: {
-    Estoque,
+    Estoque, EntradaEstoque: Entradas, SaidaEstoque: Saidas,
     AjusteEstoque: () => import("./AjusteEstoque.vue"),
     MovimentoEstoque: () => import("./MovimentoEstoque.vue"),
   },

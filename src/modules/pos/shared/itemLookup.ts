@@ -80,9 +80,13 @@ interface LookupOptions {
   venda: () => PedidoJson | undefined;
   /** Ids of the only services that are offered. */
   servicosIds: () => string[] | undefined;
+  precoDeCusto?: () => boolean;
 }
 
-export function useItemLookup({ produto, venda, servicosIds }: LookupOptions) {
+/** What one unit costs the company, as far as it knows. */
+const costOf = ({ precoUltimaCompra, precoCusto, custoMedio }: ProdutoJson): number => Number(precoUltimaCompra || precoCusto || custoMedio || 0);
+
+export function useItemLookup({ produto, venda, servicosIds, precoDeCusto }: LookupOptions) {
   const transport = new ServiceTransport();
   const settings = () => useConfigStore().config?.vendas;
 
@@ -91,7 +95,8 @@ export function useItemLookup({ produto, venda, servicosIds }: LookupOptions) {
     // Two equal scans are two questions: nothing about them is shared.
     const { produtoList = [] } = await transport.call(ProdutoService.list, { filter: { main, limit, conditions } }, { skipDedup: true });
     const list = venda()?.tabelaPreco || settings()?.precoVendaPadrao;
-    return produtoList.map((product) => hitOf(product, list));
+    const hits = produtoList.map((product) => hitOf(product, list));
+    return precoDeCusto?.() ? hits.map((hit) => ({ ...hit, valorUnitario: costOf(hit.produto!) })) : hits;
   }
 
   async function services(main: string, limit: number): Promise<Hit[]> {

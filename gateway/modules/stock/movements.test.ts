@@ -1,0 +1,75 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
+import { makeInstalments } from "../../../src/modules/stock/shared/instalments.ts";
+import { collect } from "../../core/collect.ts";
+import type { Context } from "../../core/context.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { bookPayment } from "../titles/shared/titles.ts";
+import { moveStock } from "./shared/moveStock.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  ana = shop.as("loja.admin");
+  for (const id of ["mel", "cafe"]) ana.records(ProdutoSchema).create({ nome: id, un: "UN", valorUnitario: 30 }, id);
+});
+afterAll(() => shop.close());
+
+const ask = async (path: string, body: object, verb = "POST") =>
+  (await shop.call<{ stockMovement: StockMovementJson }>(ana, verb, `/stock-movement${path}`, body)).stockMovement;
+const stock = (id: string) => ana.records(ProdutoSchema).get(id).quantidadeEstoqueTotal;
+const payables = (origemId: string) => ana.records(ContasSchema).list({ match: { origemId, situacao: "PENDENTE" }, orderBy: [{ fieldName: "vencimento" }] });
+
+async function entry() {
+  const parcelas = makeInstalments({ total: 602, count: 3, first: "2027-01-31" });
+  const { id = "" } = await ask("", { stockMovement: { type: 0, pessoa: { id: "p1", nome: "Apiário" }, parcelas } });
+  const add = (item: object) => ask("/add-produto", { movementId: id, item });
+  await add({ id: "1", produtoId: "mel", quantidade: 12, valorUnitario: 18.5 });
+  await add({ id: "1", produtoId: "mel", quantidade: 12, valorUnitario: 18.5 });
+  expect(await add({ id: "2", produtoId: "cafe", quantidade: 20, valorUnitario: 19 })).toMatchObject({ situacao: "PENDENTE", total: 602 });
+  return id;
+}
+
+it("an entry brings its goods and makes its payables once, and takes all of it back", async () => {
+  const id = await entry();
+  const first = await ask("/finaliza", { movementId: id });
+  // The answer was lost: the page saves and finalises again.
+  await ask(`/${id}`, { id, stockMovement: { ...first, situacao: 1 }, updateMask: { paths: ["id"] } }, "PUT");
+  expect(await ask("/finaliza", { movementId: id })).toEqual(first);
+  expect([stock("mel"), stock("cafe"), ana.records(ProdutoSchema).get("mel").custoMedio]).toEqual([12, 20, 18.5]);
+  expect(payables(id).map(({ valor, parcela, pessoaId }) => [valor, parcela, pessoaId])).toEqual([[200.66, "1/3", "p1"], [200.66, "2/3", "p1"], [200.68, "3/3", "p1"]]);
+  expect(first.parcelas!.map(({ contaPagarId }) => contaPagarId)).toEqual(payables(id).map((title) => title.id));
+  expect(await outcome(ask("/add-produto", { movementId: id, item: { produtoId: "mel", quantidade: 1 } }))).toContain("está finalizada e não muda mais");
+  expect(await outcome(ask(`/${id}`, {}, "DELETE"))).toContain("Cancele em vez de excluir");
+
+  for (let i = 0; i < 2; i++) expect(await ask("/cancela", { movementId: id, motivo: "Engano" })).toMatchObject({ situacao: "CANCELADA", cancelamentoUsuarioNome: "loja.admin" });
+  expect([stock("mel"), stock("cafe"), payables(id)]).toEqual([0, 0, []]);
+});
+
+it("what was paid or has left again stands in the way of cancelling", async () => {
+  const id = await entry();
+  await ask("/finaliza", { movementId: id });
+  moveStock(ana, { origem: "VENDA", origemId: "v1" }, [{ lineId: "1", produtoId: "mel", quantidade: -1 }]);
+  expect(await outcome(ask("/cancela", { movementId: id, motivo: "Engano" }))).toContain("de mel só restam 11 UN em PADRAO");
+  moveStock(ana, { origem: "VENDA", origemId: "v1" }, [{ lineId: "1", produtoId: "mel", quantidade: 0 }]);
+  bookPayment(ana, payables(id)[0].id!, {});
+  expect(await outcome(ask("/cancela", { movementId: id, motivo: "Engano" }))).toContain("tem pagamentos");
+  expect([stock("mel"), payables(id).length]).toEqual([12, 2]);
+  expect(ana.records(MovimentoEstoqueSchema).count({ match: { origemId: id } })).toBe(2);
+});
+
+it("an exit takes out and owes nothing", async () => {
+  const { id = "" } = await ask("", { stockMovement: { type: 1, parcelas: [{ valor: 5 }], produtos: [{ produtoId: "cafe", quantidade: 3 }] } });
+  const before = stock("cafe")!;
+  await ask("/finaliza", { movementId: id });
+  expect([stock("cafe"), payables(id)]).toEqual([before - 3, []]);
+  await ask("/cancela", { movementId: id, motivo: "Engano" });
+  expect(stock("cafe")).toBe(before);
+});

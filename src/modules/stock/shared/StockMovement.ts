@@ -1,0 +1,217 @@
+import { StockMovementService as calls } from "#schema/stockmovement/stock_movement_calls.js";
+import type { ItemJson, PessoaJson, StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
+import type { PersonJson } from "#schema/person/person_pb.js";
+import { toDate } from "@/core/format/dates";
+import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
+import { BaseCrudService } from "@/core/services/BaseCrudService";
+import { type AnyRecord, BaseService, type FindFilter, type GridColumn, type ListParams } from "@/core/services/BaseService";
+import { newUuid } from "@/core/services/records";
+import type { ItemModel } from "@/modules/orders/shared/PedidoService";
+import { resolveIe } from "@/modules/people/shared/stateRegistration";
+
+/** As numbers, so the server gets them. */
+export const situacoes = { NAO_ESPECIFICADA: 0, PENDENTE: 1, FINALIZADA: 2, CANCELADA: 3 };
+const tipos = { INPUT: 0, OUTPUT: 1 };
+type Direction = keyof typeof tipos;
+
+const badges = { PENDENTE: ["Pendente", "warning"], FINALIZADA: ["Finalizada", "success"], CANCELADA: ["Cancelada", "danger"] } as const;
+export const movementBadge = (situacao = ""): string => {
+  const [text, kind] = badges[situacao as keyof typeof badges] ?? [];
+  return text ? statusBadgeHtml(text, kind) : "";
+};
+
+const amount = (value: unknown) => Number(value ?? 0).toLocaleString("pt-BR", { maximumFractionDigits: 3 });
+
+/** The first product, and how many more there are. */
+function productsHtml({ produtos = [] }: StockMovementJson): string {
+  const texts = produtos.map(({ quantidade, produtoNome = "" }) => `${amount(quantidade)} × ${produtoNome}`);
+  if (texts.length < 2) return escapeHtml(texts[0] ?? "");
+  return `<span title="${escapeHtml(texts.join("\n"))}">${escapeHtml(texts[0])} <small>+${texts.length - 1}</small></span>`;
+}
+
+const columns = (isExit: boolean): GridColumn[] => [
+  { name: "situacao", caption: "Situação", width: 114, cellTemplate: (_cell, { data }) => movementBadge(data.situacao) },
+  { name: "numero", caption: "Número", width: 80, alignment: "right" },
+  { name: "createdAt", caption: "Data/Hora Criação", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 142 },
+  { name: "motivo", caption: "Motivo", width: 200 },
+  { name: "pessoa.nome", caption: isExit ? "Destinatário" : "Fornecedor", width: "*", minWidth: 180 },
+  { name: "produtos", caption: "Produtos", width: 260, allowSorting: false, cellTemplate: (_cell, { data }) => productsHtml(data) },
+  { name: "total", caption: "Total", type: "currency", width: 120 },
+];
+
+const filters: FindFilter[] = [
+  { name: "main", label: "Consulta por Nome", type: "textbox", width: 400 },
+  {
+    name: "situacao", label: "Situação", type: "combobox", default: "",
+    options: [{ text: "Todos", value: "" }, { text: "Pendentes", value: "PENDENTE" }, { text: "Finalizadas", value: "FINALIZADA" }, { text: "Canceladas", value: "CANCELADA" }],
+  },
+  { name: "createdAtGte", label: "Criado (A partir) ", type: "date" },
+  { name: "createdAtLte", label: "Criado (Até) ", type: "date" },
+];
+
+const emptyPerson = (): PessoaJson =>
+  Object.fromEntries(
+    ["id", "nome", "nome2", "cpfCnpj", "ie", "telefone", "email", "endCep", "endCidade", "endCidadeCod", "endNumero", "endEndereco", "endUf", "endBairro", "endComplemento"].map((name) => [name, null]),
+  );
+
+/** The person as documents keep him. Nothing stays of whoever was chosen before. */
+function counterpartOf(person: PersonJson): PessoaJson {
+  const [address] = person.address ?? [];
+  const [contact] = person.contacts ?? [];
+  return {
+    ...emptyPerson(),
+    id: person.id, nome: person.name, nome2: person.name2, cpfCnpj: person.cpfCnpj,
+    ...(address && {
+      endCep: address.zipCode, endCidade: address.city, endCidadeCod: address.cityCode, endNumero: address.number,
+      endEndereco: address.address, endUf: address.state, endBairro: address.neighborhood,
+    }),
+    ie: resolveIe(person, address?.state),
+    ...(contact && { telefone: contact.phone, email: contact.email }),
+  };
+}
+
+const seconds = (bound: unknown, time: string) => {
+  const date = bound ? toDate(String(bound).replace("03:00:00", time)) : null;
+  return date && { seconds: Math.trunc(date.getTime() / 1000), nanos: 0 };
+};
+
+/** The products of a document; each has calls of its own, so that a colleague's lines stay. */
+export class StockMovementItemService extends BaseService<ItemJson> {
+  private readonly movement: StockMovement;
+
+  constructor(movement: StockMovement) {
+    super({ parent: movement, parentField: "produtos" });
+    this.movement = movement;
+  }
+
+  override async crudUpdate() {
+    await this.movement.updateProduto("", this.record.id!, this.record);
+    return { record: this.record };
+  }
+
+  override async crudDelete(itemId = this.record.id) {
+    const { stockMovement } = await this.call(calls.deleteProduto, { movementId: this.movement.record.id, itemId });
+    this.movement.mergeRecord(stockMovement!);
+    return true;
+  }
+}
+
+/** Entries or exits: goods that come from a supplier or leave to somebody, without a note and without a sale. */
+export class StockMovement extends BaseCrudService<StockMovementJson> {
+  readonly tipo: string;
+  readonly movementType: Direction;
+  readonly produtosSchema: StockMovementItemService;
+
+  constructor(tipo = "entrada") {
+    const isExit = tipo === "saida";
+    super({ calls, entityKey: "stockMovement", filterModule: "stockmovement", findGridColumns: columns(isExit), findFilters: filters });
+    this.tipo = tipo;
+    this.movementType = isExit ? "OUTPUT" : "INPUT";
+    this.produtosSchema = new StockMovementItemService(this);
+    this.setRecord();
+  }
+
+  get label(): string {
+    return this.movementType === "OUTPUT" ? "Saída" : "Entrada";
+  }
+
+  override getModel(): StockMovementJson {
+    const empty = [
+      "id", "numero", "total", "motivo", "obs", "planoContaId", "planoContaNome", "batchId", "dataHoraMovimento", "motivoCancelamento",
+      "dataHoraCancelamento", "cancelamentoUsuarioId", "cancelamentoUsuarioNome", "createdAt", "updatedAt", "userId", "userName",
+    ];
+    return {
+      ...Object.fromEntries(empty.map((name) => [name, null])),
+      situacao: "NAO_ESPECIFICADA", type: this.movementType, pessoa: emptyPerson(), produtos: [], parcelas: [],
+    };
+  }
+
+  override setModel(movement: StockMovementJson): void {
+    movement.pessoa ??= emptyPerson();
+    movement.produtos ??= [];
+    movement.parcelas ??= [];
+    movement.type ??= "INPUT";
+  }
+
+  override prepareRecord(movement: StockMovementJson): AnyRecord {
+    return { ...movement, type: tipos[this.movementType], situacao: situacoes[movement.situacao ?? "NAO_ESPECIFICADA"] };
+  }
+
+  override buildListRequest({ situacao, createdAtGte, createdAtLte, ids, ...given }: ListParams): AnyRecord {
+    const filter: AnyRecord = {};
+    for (const name of ["main", "conditions", "orConditions", "orderBy", "limit", "page"] as const) if (given[name]) filter[name] = given[name];
+    const [from, to] = [seconds(createdAtGte, "00:00:00"), seconds(createdAtLte, "23:59:59")];
+    return {
+      filter,
+      types: [tipos[this.movementType]],
+      ...(situacao ? { situacao: situacoes[situacao as keyof typeof situacoes] } : {}),
+      ...(from && { createdAtGte: from }),
+      ...(to && { createdAtLte: to }),
+      ...(ids && { ids }),
+    };
+  }
+
+  private async told<T>(text: string, work: Promise<T>): Promise<T> {
+    try {
+      return await work;
+    } catch (failure) {
+      console.error(text, failure);
+      throw failure;
+    }
+  }
+
+  override crudList(params: ListParams = {}): Promise<StockMovementJson[]> {
+    return this.told("Erro ao listar movimentos:", super.crudList(params));
+  }
+
+  async setPessoa(person: PersonJson | null): Promise<void> {
+    const before = this.record.pessoa;
+    this.record.pessoa = person ? counterpartOf(person) : emptyPerson();
+    try {
+      await this.save();
+    } catch (failure) {
+      this.record.pessoa = before;
+      throw failure;
+    }
+  }
+
+  /** An item always goes to a stored document. */
+  async addProduto(product: ItemModel): Promise<{ record: StockMovementJson }> {
+    if (!this.record.id) await this.save();
+    const { id, nome, quantidade, valorUnitario, un, variationProductId, serial, batch, lineId } = product;
+    const item = {
+      id: lineId ?? newUuid(), produtoId: id, produtoNome: nome, quantidade, valorUnitario, un, variationProductId: variationProductId ?? "",
+      ...(serial ? { serial } : {}), ...(batch ? { batch } : {}),
+    } as ItemJson;
+    // Two equal items entered quickly are two.
+    const { stockMovement } = await this.told("Erro ao adicionar produto:", this.call(calls.addProduto, { movementId: this.record.id, item }, { skipDedup: true }));
+    return this.take(stockMovement!);
+  }
+
+  async updateProduto(movementId: string, itemId: string, { quantidade, valorUnitario, obs, serial, batch }: ItemJson): Promise<{ record: StockMovementJson }> {
+    const item = { quantidade, valorUnitario, obs: obs ?? "", ...(serial && { serial }), ...(batch && { batch }) };
+    const request = { movementId: movementId || this.record.id, itemId, item };
+    const { stockMovement } = await this.told("Erro ao atualizar produto:", this.call(calls.updateProduto, request, { skipDedup: true }));
+    return this.take(stockMovement!);
+  }
+
+  /** Resolves once the goods have moved and the payables stand. Asked again, it answers the same document. */
+  async finalizaMovimento(id: string): Promise<{ record: StockMovementJson }> {
+    return this.take((await this.call(calls.finaliza, { movementId: id })).stockMovement!);
+  }
+
+  async cancelaMovimento(id: string, motivo: string): Promise<{ record: StockMovementJson }> {
+    return this.take((await this.call(calls.cancela, { movementId: id, motivo })).stockMovement!);
+  }
+
+  /** Brings the open document up to date. */
+  async atualiza(): Promise<{ record: StockMovementJson }> {
+    return this.take((await this.call(calls.get, { id: this.record.id }, { skipDedup: true })).stockMovement!);
+  }
+
+  /** What was typed meanwhile and not saved stays. */
+  private take(movement: StockMovementJson): { record: StockMovementJson } {
+    if (movement.id === this.record.id) this.mergeRecord(movement);
+    return { record: this.record };
+  }
+}

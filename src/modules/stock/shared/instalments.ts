@@ -1,0 +1,30 @@
+/** Instalments of an entry: whole cents that add up to its total. */
+import type { ParcelaJson } from "#schema/stockmovement/stock_movement_pb.js";
+import { type DateValue, toDate } from "../../../core/format/dates.ts";
+import { type Decimal, fromCents, toCents } from "../../../core/money/money.ts";
+
+export interface InstalmentPlan {
+  total?: Decimal;
+  count?: unknown;
+  first?: DateValue;
+  /** Days between two of them; 30 where nobody says anything. */
+  interval?: number | string | null;
+}
+
+/** So many equal ones, the last of which takes the odd cents. Without a first due date there are none. */
+export function makeInstalments({ total, count, first, interval = 30 }: InstalmentPlan): ParcelaJson[] {
+  const start = toDate(first);
+  const days = Math.trunc(Number(interval));
+  if (!start || Number.isNaN(days)) return [];
+  const number = Math.max(1, Math.trunc(Number(count)) || 1);
+  const cents = toCents(total);
+  const share = Math.trunc(cents / number);
+  return Array.from({ length: number }, (_, index) => {
+    const due = new Date(start);
+    due.setDate(due.getDate() + index * days);
+    return { numero: "", vencimento: due.toISOString(), valor: fromCents(index === number - 1 ? cents - share * (number - 1) : share) };
+  });
+}
+
+export const sumOfInstalments = (instalments: readonly ParcelaJson[] = []): number =>
+  fromCents(instalments.reduce((sum, { valor }) => sum + toCents(valor), 0));
