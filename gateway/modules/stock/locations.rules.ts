@@ -1,6 +1,8 @@
 /** Stock locations: products name their balances and shelves by them. */
+import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { EstoqueSchema, EstoqueService, type EstoqueJson } from "#schema/estoque/estoque_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { SerialSchema } from "#schema/serial/serial_pb.js";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
@@ -53,6 +55,10 @@ rule(EstoqueService.method.update, ({ id = "", ...request }, context, generic) =
         const data = rename(product, before.id!, before.nome!, estoque.nome!) as JsonObject;
         // No change of the product, so its history does not tell of it.
         context.store.put(ProdutoSchema.typeName, context.orgId, { id: product.id!, data });
+      }
+      const match = { stockId: before.id };
+      for (const held of [context.records(BatchSchema), context.records(SerialSchema)]) {
+        for (const one of held.list({ match })) held.update(one.id!, { ...one, stockName: estoque.nome } as never, { version: false });
       }
     }
     return { estoque };

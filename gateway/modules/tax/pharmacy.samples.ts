@@ -18,7 +18,7 @@ const sample: Sample = (context) => {
   for (const [index, { lote, ...medicine }] of medicines.entries()) {
     const product = context.records(ProdutoSchema).create({ ...medicine, situacao: "ATIVO", un: "CX", unidadeSngpc: 1, codigoProduto: `M${index + 1}`, hasBatchControl: true, precoCusto: medicine.valorUnitario * 0.6 });
     moveStock(context, { origem: "AJUSTE", origemId: product.id!, referencia: "Estoque inicial" }, [
-      { lineId: "1", produtoId: product.id!, quantidade: 20, custoUnitario: product.precoCusto as number, batch: { id: "", batchNumber: lote } },
+      { lineId: "1", produtoId: product.id!, quantidade: 20, custoUnitario: product.precoCusto as number, batch: { batchNumber: lote, expirationDate: new Date(new Date().getFullYear() + 1, 5 + index * 3, 30).toISOString() } },
     ]);
   }
   const configs = context.records(ConfigSchema);

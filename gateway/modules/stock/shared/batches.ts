@@ -3,10 +3,12 @@ import { BatchSchema, type BatchJson } from "#schema/batch/batch_pb.js";
 import type { MovedBatchJson, MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import type { BatchInfoJson, ProdutoJson } from "#schema/produto/produto_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
-import { hasExpired } from "../../../../src/modules/stock/shared/expiry.ts";
+import { isBlocked, isUsable, statusOf } from "../../../../src/modules/stock/shared/expiry.ts";
 import type { Context } from "../../../core/context.ts";
-import { newId } from "../../../core/records.ts";
 import { Refusal } from "../../../core/errors.ts";
+import { keepWithOwner } from "../../../core/samples/examples.ts";
+
+keepWithOwner(BatchSchema.typeName, ({ productId }) => productId);
 
 const exactly = (quantity: number) => round(quantity, 6);
 const amount = (quantity: number) => quantity.toLocaleString("pt-BR", { maximumFractionDigits: 3 });
@@ -14,7 +16,8 @@ const amount = (quantity: number) => quantity.toLocaleString("pt-BR", { maximumF
 /** Only these sell or use up goods; expired and blocked ones may still be written off, moved or sent back. */
 const wantsFresh = ({ origem = "" }: MovimentoEstoqueJson) => ["VENDA", "PRODUCAO"].includes(origem);
 
-export const isUsable = (batch: BatchJson): boolean => batch.status !== "BATCH_STATUS_BLOCKED" && !hasExpired(batch);
+/** A batch as it is stored: its state goes with it, so that lists can be filtered by it. */
+export const settled = (batch: BatchJson): BatchJson => ({ ...batch, status: statusOf(batch) });
 
 /** The batches of a product in one location that hold something, the one that expires first at the head. */
 function heldBatches(context: Context, productId: string, stockId: string): BatchJson[] {
@@ -58,7 +61,7 @@ function batchFor(context: Context, info: BatchInfoJson, movement: MovimentoEsto
   const { quantity: _1, status: _2, id: _3, createdAt: _4, fields: _5, ...known } = named ?? {};
   const isBought = ["NFE_ENTRADA", "MANUAL"].includes(movement.origem!);
   return context.records(BatchSchema).create(
-    {
+    settled({
       batchNumber: info.batchNumber || freeBatchNumber(context),
       expirationDate: info.expirationDate,
       manufacturingDate: info.manufacturingDate,
@@ -70,8 +73,7 @@ function batchFor(context: Context, info: BatchInfoJson, movement: MovimentoEsto
       stockName: movement.estoqueNome,
       userId: context.caller.user?.id,
       userName: context.caller.user?.name,
-    },
-    newId(),
+    }),
   );
 }
 
@@ -90,7 +92,7 @@ function outgoing(context: Context, { nome, un }: ProdutoJson, movement: Movimen
     const number = here?.batchNumber ?? named?.batchNumber ?? batch.batchNumber;
     const refuse = (reason: string) => new Refusal(409, "LOTE_INDISPONIVEL", `O lote ${number} de ${nome} ${reason} Escolha outro lote.`);
     if (!here) throw refuse(`não está em ${estoqueNome}.`);
-    if (!isAllowed(here)) throw refuse(here.status === "BATCH_STATUS_BLOCKED" ? "está bloqueado." : "está vencido.");
+    if (!isAllowed(here)) throw refuse(isBlocked(here) ? "está bloqueado." : "está vencido.");
     if ((here.quantity ?? 0) < open) throw refuse(`tem só ${amount(here.quantity ?? 0)} ${un} em ${estoqueNome}.`);
     return [{ info: here, quantity: open }];
   }
@@ -133,7 +135,7 @@ export function moveBatches(
         `Do lote ${target.batchNumber} de ${target.productName} restam ${amount(target.quantity ?? 0)}: o que já saiu não pode ser estornado.`,
       );
     }
-    const { id, batchNumber, expirationDate } = context.records(BatchSchema).update(target.id!, { ...target, quantity: held }, { version: false });
+    const { id, batchNumber, expirationDate } = context.records(BatchSchema).update(target.id!, settled({ ...target, quantity: held }), { version: false });
     return { id, batchNumber, expirationDate, quantidade: quantity, saldo: held };
   });
 }

@@ -4,6 +4,9 @@ import type { ProdutoJson, SerialInfoJson } from "#schema/produto/produto_pb.js"
 import { SerialSchema, type SerialJson, type SerialStatusJson } from "#schema/serial/serial_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
+import { keepWithOwner } from "../../../core/samples/examples.ts";
+
+keepWithOwner(SerialSchema.typeName, ({ productId }) => productId);
 
 const AVAILABLE = "SERIAL_STATUS_AVAILABLE";
 

@@ -1,7 +1,6 @@
-/** When goods expire: the last day still counts as a whole. */
+/** When goods expire, and in which state that leaves a batch. The last day still counts as a whole. */
+import type { BatchJson, BatchStatusJson } from "#schema/batch/batch_pb.js";
 import { startOfDay } from "../../../core/format/dates.ts";
-
-type Dated = { expirationDate?: string };
 
 const DAY_MS = 86_400_000;
 
@@ -12,4 +11,16 @@ export function daysLeft(expirationDate: string | undefined, now = new Date()): 
   return last && today ? Math.round((last.getTime() - today.getTime()) / DAY_MS) : undefined;
 }
 
-export const hasExpired = ({ expirationDate }: Dated, now?: Date): boolean => (daysLeft(expirationDate, now) ?? 0) < 0;
+export const hasExpired = ({ expirationDate }: BatchJson, now?: Date): boolean => (daysLeft(expirationDate, now) ?? 0) < 0;
+
+export const isBlocked = ({ status }: BatchJson): boolean => status === "BATCH_STATUS_BLOCKED";
+
+/** What people may sell and use. */
+export const isUsable = (batch: BatchJson): boolean => !isBlocked(batch) && !hasExpired(batch);
+
+/** Somebody blocks a batch; everything else follows from its quantity and the day. */
+export function statusOf(batch: BatchJson, now?: Date): BatchStatusJson {
+  if (isBlocked(batch)) return "BATCH_STATUS_BLOCKED";
+  if (!((batch.quantity ?? 0) > 0)) return "BATCH_STATUS_DEPLETED";
+  return hasExpired(batch, now) ? "BATCH_STATUS_EXPIRED" : "BATCH_STATUS_ACTIVE";
+}

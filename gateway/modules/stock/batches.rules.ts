@@ -1,0 +1,157 @@
+/** The register of batches. What a batch holds changes with the stock alone, so a typed quantity becomes an adjustment. */
+import { BatchSchema, BatchService, type BatchJson, type ListBatchRequestJson } from "#schema/batch/batch_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { daysLeft, hasExpired } from "../../../src/modules/stock/shared/expiry.ts";
+import { activeVariations } from "../../../src/modules/products/shared/variations.ts";
+import { startOfDay } from "../../../src/core/format/dates.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import { reportAnswer } from "../reports/shared/files.ts";
+import { freeBatchNumber, settled, withoutBatch } from "./shared/batches.ts";
+import { stockLocation } from "./shared/locations.ts";
+import { moveIntoBatch, moveStock } from "./shared/moveStock.ts";
+
+const anyOf = (fieldName: string, values: readonly string[] = []) =>
+  values.length ? [{ fieldName, operator: "IN" as const, value: `'${values.join("','")}'` }] : [];
+
+/** Batches whose last day has passed since they were stored. */
+function settleExpired(context: Context): void {
+  const today = startOfDay(new Date())!.toISOString();
+  const conditions = [{ fieldName: "expirationDate", operator: "LT" as const, value: today }, ...anyOf("status", ["BATCH_STATUS_ACTIVE"])];
+  const batches = context.records(BatchSchema);
+  context.transaction(() => {
+    for (const batch of batches.list({ conditions })) batches.update(batch.id!, settled(batch), { version: false });
+  });
+}
+
+function listBatches(context: Context, request: ListBatchRequestJson): BatchJson[] {
+  const { filter = {}, ids = [], productIds, stockIds, statuses, expirationDateGte, expirationDateLte } = request;
+  settleExpired(context);
+  const conditions = [
+    ...(filter.conditions ?? []),
+    ...anyOf("productId", productIds),
+    ...anyOf("stockId", stockIds),
+    ...anyOf("status", statuses),
+    ...(expirationDateGte ? [{ fieldName: "expirationDate", operator: "GTE" as const, value: expirationDateGte }] : []),
+    ...(expirationDateLte ? [{ fieldName: "expirationDate", operator: "LTE" as const, value: expirationDateLte }] : []),
+  ];
+  // What expires next on top.
+  const orderBy = filter.orderBy?.length ? filter.orderBy : [{ fieldName: "expirationDate", direction: "ASC" as const }];
+  return context.records(BatchSchema).list({ ...filter, ids: [...(filter.ids ?? []), ...ids], conditions, orderBy });
+}
+
+rule(BatchService.method.list, (request, context) => ({ batchList: listBatches(context, request) }));
+
+rule(BatchService.method.get, ({ id = "" }, context) => ({ batch: settled(context.records(BatchSchema).get(id)) }));
+
+const owner = ({ id: userId, name: userName }: Context["user"]) => ({ userId, userName });
+
+function checkDays({ manufacturingDate, expirationDate }: BatchJson): void {
+  if (manufacturingDate && expirationDate && Date.parse(manufacturingDate) > Date.parse(expirationDate)) {
+    throw invalid("O vencimento é anterior à fabricação.", "batch.expirationDate");
+  }
+}
+
+/** What somebody has counted comes into the batch, and into the stock, as the difference. */
+function adjust(context: Context, { id, batchNumber, productId = "", stockId, quantity = 0 }: BatchJson, counted: number): void {
+  if (counted === quantity) return;
+  if (counted < 0) throw invalid("A quantidade do lote não pode ser negativa.", "batch.quantity");
+  context.demand("estoque.produto.movimentoestoque");
+  const document = { origem: "AJUSTE", origemId: newId(), referencia: `Lote ${batchNumber}`, motivo: "Quantidade informada no lote" };
+  moveStock(context, document, [{ lineId: "1", produtoId: productId, estoqueId: stockId, quantidade: counted - quantity, batch: { id, batchNumber } }]);
+}
+
+rule(BatchService.method.create, ({ batch = {} }, context) =>
+  context.transaction(() => {
+    const product = context.records(ProdutoSchema).get(batch.productId ?? "");
+    if (!product.hasBatchControl) throw invalid(`${product.nome} não controla lote.`, "batch.productId");
+    if (activeVariations(product).length) throw invalid(`Escolha a variação de ${product.nome}: o lote é de cada uma delas.`, "batch.productId");
+    checkDays(batch);
+    const location = stockLocation(context, batch.stockId);
+    const batches = context.records(BatchSchema);
+    const made = batches.create(
+      settled({
+        ...batch,
+        batchNumber: batch.batchNumber?.trim() || freeBatchNumber(context),
+        productName: product.nome,
+        stockId: location.id,
+        stockName: location.nome,
+        quantity: 0,
+        ...owner(context.user),
+      }),
+    );
+    // Goods that lie there without a batch come first: only more than these is new.
+    const wanted = batch.quantity ?? 0;
+    moveIntoBatch(context, made, Math.min(wanted, withoutBatch(context, product, location.id!)));
+    adjust(context, batches.get(made.id!), wanted);
+    return { batch: batches.get(made.id!) };
+  }),
+);
+
+rule(BatchService.method.update, ({ id = "", ...request }, context, generic) =>
+  context.transaction(() => {
+    const batches = context.records(BatchSchema);
+    const before = batches.get(id || request.batch?.id || "");
+    const counted = request.batch?.quantity;
+    const { batch: after = {} } = generic({ ...request, id: before.id });
+    checkDays(after);
+    const { productId, productName, stockId, stockName, quantity } = before;
+    const batchNumber = after.batchNumber?.trim() || before.batchNumber;
+    // Where a batch lies, and of what, changes with its goods.
+    const kept = settled({ ...after, batchNumber, productId, productName, stockId, stockName, quantity, ...owner(context.user) });
+    batches.update(before.id!, kept, { version: false });
+    if (counted !== undefined) adjust(context, kept, counted);
+    return { batch: batches.get(before.id!) };
+  }),
+);
+
+rule(BatchService.method.delete, (request, context, generic) => {
+  const { quantity, batchNumber } = context.records(BatchSchema).get(request.id ?? "");
+  if (quantity) throw invalid(`O lote ${batchNumber} ainda tem mercadoria. Acerte a quantidade para 0 antes de excluí-lo.`, "id");
+  return generic(request);
+});
+
+rule(BatchService.method.getExpiringProductsReport, ({ expirationDateLte, stockIds, productIds, activeOnly, daysToExpiration }, context) => {
+  const limit = new Date();
+  limit.setDate(limit.getDate() + (daysToExpiration ?? 0));
+  const until = expirationDateLte || (daysToExpiration ? limit.toISOString() : undefined);
+  const found = listBatches(context, { stockIds, productIds, expirationDateLte: until, statuses: activeOnly ? ["BATCH_STATUS_ACTIVE"] : [] });
+  const expiring = found.filter(({ expirationDate, quantity = 0 }) => expirationDate && quantity > 0);
+  return {
+    expiringBatches: expiring.map((batch) => ({ batch, daysUntilExpiration: daysLeft(batch.expirationDate) })),
+    totalProductsAffected: new Set(expiring.map(({ productId }) => productId)).size,
+    totalQuantity: String(Math.round(expiring.reduce((sum, { quantity = 0 }) => sum + quantity, 0))),
+  };
+});
+
+/** Each batch for itself: one that was written off meanwhile does not keep the others. */
+rule(BatchService.method.generateExpiredBatchOutput, ({ batchIds = [], reason, obs }, context) => {
+  if (!batchIds.length) throw invalid("Escolha pelo menos um lote.", "batchIds");
+  const results = [...new Set(batchIds)].map((batchId) => {
+    const batch = context.records(BatchSchema).find(batchId);
+    const { batchNumber, productName, productId = "", stockId, quantity = 0 } = batch ?? {};
+    const result = { batchId, batchNumber, productName, quantity: 0, success: false };
+    if (!batch) return { ...result, message: "O lote foi excluído." };
+    if (!(quantity > 0)) return { ...result, message: "O lote já não tem mercadoria." };
+    if (!hasExpired(batch)) return { ...result, message: "O lote não está vencido." };
+    const motivo = [reason?.trim() || "Vencimento", obs?.trim()].filter(Boolean).join(" · ");
+    try {
+      const document = { origem: "VENCIMENTO", origemId: newId(), referencia: `Baixa do lote ${batchNumber}`, motivo };
+      moveStock(context, document, [{ lineId: "1", produtoId: productId, estoqueId: stockId, quantidade: -quantity, batch: { id: batchId, batchNumber } }]);
+      return { ...result, quantity, success: true };
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      return { ...result, message: error.message };
+    }
+  });
+  const successfulOutputs = results.filter(({ success }) => success).length;
+  return { results, totalBatchesProcessed: results.length, successfulOutputs, failedOutputs: results.length - successfulOutputs };
+});
+
+rule(BatchService.method.report, async ({ tipoRelatorio, listBatchRequest = {} }, context) => {
+  const filter = { ...listBatchRequest.filter, limit: 0, page: 0 };
+  const data = listBatches(context, { ...listBatchRequest, filter });
+  return { response: await reportAnswer(context, { modulo: "lote_relatorio", name: tipoRelatorio, filter, data }) };
+});
