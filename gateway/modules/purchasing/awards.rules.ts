@@ -1,0 +1,128 @@
+/** Who wins a quotation, and the orders that follow. */
+import { QuotationService, type GeneratedPurchaseOrderJson, type ProposalJson, type QuotationJson } from "#schema/apps/purchasing/quotation/quotation_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { dayOf, startOf } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
+import { compareProposals, isQuoted } from "../../../src/modules/purchasing/shared/comparison.ts";
+import { vendorFields } from "../../../src/modules/purchasing/shared/orderRules.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { createPurchaseOrder, purchaseOrders } from "./shared/orders.ts";
+import { changeQuotation, proposalOf } from "./shared/proposals.ts";
+import { quotationLabel, quotations } from "./shared/quotations.ts";
+
+const { method } = QuotationService;
+
+rule(method.compare, ({ id = "" }, context) => ({ comparison: compareProposals(quotations(context).get(id)) }));
+
+/** Orders of the quotation that are neither cancelled nor deleted. */
+const standingOrders = (context: Context, { generatedOrders = [] }: QuotationJson): GeneratedPurchaseOrderJson[] =>
+  generatedOrders.filter(({ orderId = "" }) => {
+    const order = purchaseOrders(context).find(orderId);
+    return order && order.status !== "PURCHASE_ORDER_STATUS_CANCELED";
+  });
+
+/** The latest award counts: it takes the place of an earlier one, of either kind. */
+const award = (context: Context, id: string | undefined, choose: (quotation: QuotationJson) => Pick<QuotationJson, "approvedProposalId" | "winners">): QuotationJson =>
+  changeQuotation(context, id, (quotation) => {
+    if (quotation.status === "QUOTATION_STATUS_CANCELED") throw invalid(`${quotationLabel(quotation)} foi cancelada.`);
+    if (standingOrders(context, quotation).length) throw new Refusal(409, "ORDERS_MADE", "Os pedidos desta cotação já foram gerados. Para escolher de novo, cancele-os antes.");
+    return { ...quotation, approvedProposalId: "", winners: [], ...choose(quotation), status: "QUOTATION_STATUS_APPROVED" };
+  });
+
+rule(method.approve, ({ id, proposalId }, context) => ({
+  quotation: award(context, id, (quotation) => {
+    const proposal = proposalOf(quotation, proposalId);
+    if (!proposal.items?.some(isQuoted)) throw invalid(`${proposal.vendorName} ainda não informou preços.`, "proposalId");
+    return { approvedProposalId: proposal.id };
+  }),
+}));
+
+rule(method.selectWinners, ({ id, winners = [] }, context) => ({
+  quotation: award(context, id, (quotation) => {
+    const chosen = winners.filter(({ proposalId }) => proposalId);
+    if (!chosen.length) throw invalid("Escolha o fornecedor de ao menos um item.", "winners");
+    for (const { quotationItemId, proposalId } of chosen) {
+      const { vendorName, items = [] } = proposalOf(quotation, proposalId);
+      const line = items.find((candidate) => candidate.quotationItemId === quotationItemId);
+      if (!line || !isQuoted(line)) throw invalid(`${vendorName} não cotou ${line?.productName ?? "este item"}.`, "winners");
+    }
+    if (new Set(chosen.map(({ quotationItemId }) => quotationItemId)).size < chosen.length) throw invalid("Um item tem um só vencedor.", "winners");
+    return { winners: chosen };
+  }),
+}));
+
+rule(method.cancel, ({ id, reason = "" }, context) => ({
+  quotation: changeQuotation(context, id, (quotation) => {
+    if (quotation.status === "QUOTATION_STATUS_CANCELED") return quotation;
+    if (!reason.trim()) throw invalid("Informe o motivo.", "reason");
+    if (standingOrders(context, quotation).length) throw new Refusal(409, "ORDERS_MADE", "Os pedidos desta cotação já foram gerados. Cancele-os antes.");
+    return { ...quotation, status: "QUOTATION_STATUS_CANCELED", cancelReason: reason.trim(), closeDate: new Date().toISOString() };
+  }),
+}));
+
+rule(method.close, ({ id, reason = "" }, context) => ({
+  quotation: changeQuotation(context, id, (quotation) => {
+    if (quotation.status === "QUOTATION_STATUS_CLOSED") return quotation;
+    if (["QUOTATION_STATUS_CANCELED", "QUOTATION_STATUS_DRAFT"].includes(quotation.status!)) throw invalid("Só uma cotação enviada a fornecedores pode ser encerrada.");
+    if (!reason.trim()) throw invalid("Informe o motivo.", "reason");
+    return { ...quotation, status: "QUOTATION_STATUS_CLOSED", closeReason: reason.trim(), closeDate: new Date().toISOString() };
+  }),
+}));
+
+// --- Orders
+
+interface Win {
+  proposal: ProposalJson;
+  itemIds: string[];
+}
+
+/** What each winner delivers: all that he quoted, or the items that he won. */
+function winsOf(quotation: QuotationJson): Win[] {
+  const { approvedProposalId, winners = [], proposals = [] } = quotation;
+  if (approvedProposalId) {
+    const proposal = proposalOf(quotation, approvedProposalId);
+    return [{ proposal, itemIds: proposal.items!.filter(isQuoted).map(({ quotationItemId = "" }) => quotationItemId) }];
+  }
+  return proposals.flatMap((proposal) => {
+    const itemIds = winners.flatMap(({ proposalId, quotationItemId = "" }) => (proposalId === proposal.id ? quotationItemId : []));
+    return itemIds.length ? { proposal, itemIds } : [];
+  });
+}
+
+/** A draft with the winner's terms and his whole freight. */
+function orderOf(context: Context, quotation: QuotationJson, { proposal, itemIds }: Win): GeneratedPurchaseOrderJson {
+  const { vendorId = "", vendorName, deliveryDays = 0, paymentTerms, freightAmount, notes, items = [] } = proposal;
+  const person = context.records(PersonSchema).find(vendorId);
+  if (!person) throw invalid(`${vendorName} não está mais no cadastro de pessoas.`);
+  const { id, number } = createPurchaseOrder(context, {
+    ...vendorFields(person),
+    paymentTerms, freightAmount, notes, quotationId: quotation.id, quotationNumber: quotation.number,
+    ...(deliveryDays && { expectedDeliveryDate: startOf(addDays(dayOf(new Date()), deliveryDays)) }),
+    items: quotation.items!.filter((item) => itemIds.includes(item.id!)).map(({ productId, variationProductId, quantity, id: itemId }) => ({
+      productId, variationProductId, quantity, unitPrice: items.find(({ quotationItemId }) => quotationItemId === itemId)!.unitPrice,
+    })),
+  });
+  return { orderId: id, orderNumber: number, vendorId, vendorName };
+}
+
+rule(method.generatePurchaseOrder, ({ id, proposalId }, context) => {
+  const quotation = changeQuotation(context, id, (stored) => {
+    if (stored.status === "QUOTATION_STATUS_CANCELED") throw invalid(`${quotationLabel(stored)} foi cancelada.`);
+    if (proposalId && proposalId !== stored.approvedProposalId) {
+      throw new Refusal(409, "AWARD_CHANGED", "A escolha dos vencedores mudou. Confira a cotação e gere os pedidos de novo.");
+    }
+    const wins = winsOf(stored);
+    if (!wins.length) throw invalid("Escolha a proposta vencedora, ou o fornecedor de cada item, antes de gerar os pedidos.");
+    const standing = standingOrders(context, stored);
+    const missing = wins.filter(({ proposal }) => !standing.some(({ vendorId }) => vendorId === proposal.vendorId));
+    // Asked again, the quotation answers the orders that it has.
+    if (!missing.length && standing.length === stored.generatedOrders?.length) return stored;
+    const generatedOrders = [...standing, ...missing.map((win) => orderOf(context, stored, win))];
+    const [{ orderId, orderNumber }] = generatedOrders as [GeneratedPurchaseOrderJson];
+    return { ...stored, generatedOrders, generatedOrderId: orderId, generatedOrderNumber: orderNumber };
+  });
+  const { generatedOrderId: purchaseOrderId, generatedOrderNumber: purchaseOrderNumber, generatedOrders: purchaseOrderList } = quotation;
+  return { quotation, purchaseOrderId, purchaseOrderNumber, purchaseOrders: purchaseOrderList };
+});
