@@ -1,7 +1,7 @@
 /** Closings: what was counted at the end of a turn, until a manager accepts or rejects it. */
 import { FechamentoCaixaSchema, type ApuracaoJson, type FechamentoCaixaJson, type FechamentoCaixaRapidoRequestJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
-import { compareCounted, typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
+import { compareCounted, countedKinds, typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import type { Records } from "../../core/records.ts";
@@ -40,6 +40,21 @@ export function closeTurn(context: Context, counted: FechamentoCaixaRapidoReques
     };
     return closings(context).create(withLines(closing, compareCounted(totalsOf(context, turn), counted)));
   });
+}
+
+/** The closing in which a turn was counted, if it has not been rejected. */
+export function closingOf(context: Context, turnoId: string): FechamentoCaixaJson | undefined {
+  const counted = turns(context).first({ conditions: [{ fieldName: "inclui", value: turnoId }] })?.id ?? turnoId;
+  return closings(context).first({ match: { turnoId: counted, situacao: ["PENDENTE", "ACEITO"] } });
+}
+
+/** Money changed its kind within a turn that is counted already: the closing that waits expects what is right now. */
+export function recount(context: Context, turnoId: string): void {
+  const closing = turnoId ? closingOf(context, turnoId) : undefined;
+  if (closing?.situacao !== "PENDENTE") return;
+  const counted: FechamentoCaixaRapidoRequestJson = {};
+  for (const { field, modalidade } of countedKinds) counted[field] = closing.apuracoes?.find((entry) => entry.modalidade === modalidade)?.informado;
+  closings(context).update(closing.id!, withLines(closing, compareCounted(totalsOf(context, turns(context).get(closing.turnoId!)), counted)));
 }
 
 /** Only a closing that waits can be decided, so two managers who accept at once withdraw the money once. */

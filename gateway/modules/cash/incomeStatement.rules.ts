@@ -47,10 +47,12 @@ function* postings(context: Context, { start, end, isCash, currency, centroCusto
   const matchCentre = centroCustoId ? { centroCustoId } : {};
   const place = isCash ? "createdAt" : "competence";
   for (const movement of context.records(MovimentoCaixaSchema).iterate({ match: matchCentre, conditions: within(place) })) {
-    const { source = "", sourceId, sourceKey = "", valor, tipoMoeda, planoContaId = "", descricao, pessoaNome } = movement;
-    if (neutralSources.includes(source) || (tipoMoeda || "BRL") !== currency) continue;
+    const { source = "", sourceKey = "", valor, tipoMoeda, planoContaId = "", descricao, pessoaNome, tipoPagamento } = movement;
+    // A sale that turned out to be paid by card was no cash: what the acquirer pays counts.
+    const wasNoCash = isCash && source === "CARTAO" && tipoPagamento === "DINHEIRO";
+    if ((neutralSources.includes(source) && !wasNoCash) || (tipoMoeda || "BRL") !== currency) continue;
     if (!isCash && source === "TITULO") continue;
-    if (isCash && source === "PEDIDO" && titles(context).exists({ match: { origemChave: `PEDIDO:${sourceId}:${sourceKey.split(":")[1]}-1` } })) continue;
+    if (isCash && source === "PEDIDO" && titles(context).exists({ match: { origem: source, origemId: `${sourceKey.split(":")[1]}-1` } })) continue;
     yield { accountId: planoContaId, amount: toCents(valor), date: movement[place], description: descricao, person: pessoaNome, value: valor };
   }
   if (isCash) return;
@@ -61,6 +63,8 @@ function* postings(context: Context, { start, end, isCash, currency, centroCusto
       // An invoice stands for the titles that it gathers.
       if (recurs !== isRecurring || (tipoMoeda || "BRL") !== currency) continue;
       if (origem !== "PEDIDO" && titles(context).exists({ match: { faturaId: title.id } })) continue;
+      // The till has the sale already.
+      if (origem === "CARTAO") continue;
       if (origem === "PEDIDO" && findMovement(context, "PEDIDO", paymentOf(origemChave))) continue;
       const amount = toCents(valor) * (tipo === "pag" ? -1 : 1);
       yield { accountId: planoContaId, amount, date: isRecurring ? vencimento : createdAt, description: descricao, person: pessoaNome, value: fromCents(amount) };

@@ -4,6 +4,8 @@ import type { Sample } from "../../core/samples/samples.ts";
 const plan = (count: number, taxa: number): ParcelasJson[] =>
   Array.from({ length: count }, (_, index) => ({ id: String(index + 1), numeroParcela: index + 1, dias: 30 * (index + 1), taxa }));
 
+const machine = { adquirenteNome: "Serra Pagamentos", adquirenteCnpj: "12345678000195" };
+
 const methods: PaymentMethodJson[] = [
   { nome: "Dinheiro", tipoPagamento: "DINHEIRO", padrao: true },
   { nome: "Pix", tipoPagamento: "PIX", descontoPercentual: 5, disponivelCheckout: true, checkoutNomeTela: "Pix com 5% de desconto" },
@@ -11,9 +13,9 @@ const methods: PaymentMethodJson[] = [
     nome: "Pix com QR code", tipoPagamento: "PIX", descontoPercentual: 5,
     integration: { gateway: "GERENCIANET", gatewayAmbiente: "HOMOLOGACAO", gatewayPix: { chavePix: "12345678000195", segundosValidos: 900, cobrancaPresencial: true } },
   },
-  { nome: "Cartão de débito", tipoPagamento: "CARTAO DEBITO", taxaAdm: 1.49, adquirenteDiasRecebimentoTotal: 1 },
-  { nome: "Cartão de crédito", tipoPagamento: "CARTAO CREDITO", taxaAdm: 2.89, adquirenteDiasRecebimentoTotal: 30, lancarContasReceber: true, disponivelCheckout: true, checkoutNomeTela: "Cartão de crédito" },
-  { nome: "Crédito em 3 vezes", tipoPagamento: "CARTAO CREDITO", taxaAdm: 3.79, lancarContasReceber: true, parcelas: plan(3, 3.79), valorVendaMaiorQue: 90 },
+  { nome: "Cartão de débito", tipoPagamento: "CARTAO DEBITO", taxaAdm: 1.49, ...machine, adquirenteDiasRecebimentoTotal: 1 },
+  { nome: "Cartão de crédito", tipoPagamento: "CARTAO CREDITO", taxaAdm: 2.89, ...machine, adquirenteDiasRecebimentoTotal: 30, lancarContasReceber: true, disponivelCheckout: true, checkoutNomeTela: "Cartão de crédito" },
+  { nome: "Crédito em 3 vezes", tipoPagamento: "CARTAO CREDITO", taxaAdm: 3.79, ...machine, lancarContasReceber: true, parcelas: plan(3, 3.79), valorVendaMaiorQue: 90 },
   { nome: "Boleto 30 dias", tipoPagamento: "BOLETO", lancarContasReceber: true, parcelas: plan(1, 0), tabelaPreco: "aprazo" },
   { nome: "Crediário da casa", tipoPagamento: "CREDIARIO", lancarContasReceber: true, parcelas: plan(3, 0), tabelaPreco: "aprazo" },
   { nome: "Vale alimentação", tipoPagamento: "VALE ALIMENTACAO", taxaAdm: 4.5, lancarContasReceber: true, parcelas: plan(1, 4.5) },

@@ -6,6 +6,8 @@ const Caixa = () => import("./Caixa.vue");
 const CentroCusto = () => import("./CentroCusto.vue");
 const PlanoConta = () => import("./PlanoConta.vue");
 
+const ConciliacaoCartao = () => import("./ConciliacaoCartao.vue");
+const VendasCartao = () => import("./VendasCartao.vue");
 const ConciliacaoBanco = () => import("./ConciliacaoBanco.vue");
 const Dre = () => import("./Dre.vue");
 const FechamentoCaixa = () => import("./FechamentoCaixa.vue");
@@ -17,6 +19,8 @@ const entries = [
   { route: "/fechamentos-caixa", permission: "financeiro.fechamento_caixa.consulta", description: "O que os operadores contaram, para aceitar ou rejeitar", searchText: "conferência diferença falta sobra" },
   { route: "/fechamento-geral", permission: "financeiro.fechamento_caixa.consulta", description: "Todos os caixas de um período em uma página" },
   { route: "/conciliacao", permission: "financeiro.conciliacao.consulta", description: "O extrato do banco ao lado do que está no sistema", searchText: "ofx extrato banco" },
+  { route: "/cartoes", permission: "financeiro.venda_cartao.consulta", description: "O que a adquirente informa ao lado do que está no caixa", searchText: "maquininha acerto crédito débito" },
+  { route: "/vendas-cartao", permission: "financeiro.venda_cartao.consulta", description: "Cada venda informada pelas adquirentes, com as datas de recebimento", searchText: "maquininha nsu parcelas" },
   { route: "/dre", permission: "financeiro.dre.consulta", description: "Receitas, despesas e resultado do período", searchText: "demonstração do resultado lucro" },
   { route: "/caixas", permission: "financeiro.caixa.consulta", description: "Gavetas, bancos e cartões da empresa", searchText: "saldo banco conta corrente" },
   { route: "/plano-contas", permission: "cadastros.plano_contas.consulta", description: "Como receitas e despesas são classificadas", searchText: "categorias" },
@@ -28,6 +32,8 @@ export default defineModule({
   routes: [
     { path: "/dre", name: "Dre", component: Dre, meta: { title: "DRE", iconClass: "ri-line-chart-line" } },
     { path: "/conciliacao", name: "ConciliacaoBanco", component: ConciliacaoBanco, meta: { title: "Conciliação bancária", iconClass: "ri-git-merge-line" } },
+    { path: "/cartoes", name: "ConciliacaoCartao", component: ConciliacaoCartao, meta: { title: "Conciliação de cartões", iconClass: "ri-bank-card-line" } },
+    { path: "/vendas-cartao", name: "VendasCartao", component: VendasCartao, meta: { title: "Vendas em cartão", iconClass: "ri-bank-card-2-line" } },
     { path: "/fechamentos-caixa", name: "FechamentoCaixa", component: FechamentoCaixa, meta: { title: "Fechamentos de caixa", iconClass: "ri-safe-2-line" } },
     { path: "/fechamento-geral", name: "FechamentoGeral", component: FechamentoGeral, meta: { title: "Fechamento geral", iconClass: "ri-file-chart-line" } },
     { path: "/movimento-caixa", name: "MovimentoCaixa", component: MovimentoCaixa, meta: { title: "Movimento de caixa", iconClass: "ri-exchange-dollar-line" } },
@@ -42,6 +48,7 @@ export default defineModule({
     PlanoConta,
     MovimentoCaixa,
     FechamentoCaixa,
+    VendasCartao,
     TransferenciaCaixa: () => import("./shared/TransferenciaCaixa.vue"),
     AberturaCaixa: () => import("./shared/AberturaCaixa.vue"),
     SuprimentoCaixa: () => import("./shared/SuprimentoCaixa.vue"),

@@ -18,7 +18,7 @@ import { usualPlaces } from "./usualPlaces.ts";
 export type MovementSource = "MANUAL" | "TITULO" | "PEDIDO" | "TRANSFERENCIA" | "ABERTURA" | "SUPRIMENTO" | "SANGRIA" | "FECHAMENTO" | "EXTRATO" | "CARTAO" | "RECEBIVEL" | "ACERTO" | (string & {});
 
 /** Money that only changes its place: neither income nor expense. */
-export const neutralSources: readonly MovementSource[] = ["TRANSFERENCIA", "ABERTURA", "SUPRIMENTO", "SANGRIA", "FECHAMENTO", "RECEBIVEL"];
+export const neutralSources: readonly MovementSource[] = ["TRANSFERENCIA", "ABERTURA", "SUPRIMENTO", "SANGRIA", "FECHAMENTO", "RECEBIVEL", "CARTAO"];
 
 type Details = Pick<
   MovimentoCaixaJson,
@@ -96,8 +96,8 @@ export function postMovement(context: Context, posting: Posting): MovimentoCaixa
   });
 }
 
-/** Books the opposite of a movement, once; both stay in the account's books. */
-export function reverseMovement(context: Context, id: string, reason: string): MovimentoCaixaJson {
+/** Books the opposite of a movement, once; both stay in the account's books. `turnoId` as in a posting. */
+export function reverseMovement(context: Context, id: string, reason: string, turnoId?: string): MovimentoCaixaJson {
   return context.transaction(() => {
     const records = context.records(MovimentoCaixaSchema);
     const movement = records.get(id);
@@ -113,7 +113,7 @@ export function reverseMovement(context: Context, id: string, reason: string): M
       source: movement.source ?? "",
       sourceId: movement.sourceId ?? "",
       key: `${movement.sourceKey}:estorno`,
-      turnoId: !movement.turnoId && neutralSources.includes(movement.source ?? "") ? "" : undefined,
+      turnoId: turnoId ?? (!movement.turnoId && neutralSources.includes(movement.source ?? "") ? "" : undefined),
       reversesId: id,
       reverseReason: reason,
     });

@@ -5,9 +5,11 @@
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { TurnoCaixaSchema, type TurnoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { dayOf } from "../../../../src/core/money/days.ts";
 import { toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import type { Records } from "../../../core/records.ts";
+import { daySpan } from "../../../core/zone.ts";
 
 export const turns = (context: Context): Records<typeof TurnoCaixaSchema> => context.records(TurnoCaixaSchema);
 
@@ -32,6 +34,19 @@ export function beginTurn(context: Context): TurnoCaixaJson {
 
 /** The turn in which the caller's money moves now. */
 export const joinTurn = (context: Context): TurnoCaixaJson => currentTurn(context) ?? beginTurn(context);
+
+/**
+ * The turn in which somebody, or the till that all share, took money at that moment; else the nearest one of the day: a
+ * card is often paid just before the sale that begins the turn is rung up.
+ */
+export function turnAt(context: Context, operadorId: string, moment: string): TurnoCaixaJson | undefined {
+  const day = daySpan(dayOf(moment))!;
+  const conditions = [{ fieldName: "inicio", fieldType: "DATE_TIME", operator: "LTE", value: new Date(day.end).toISOString() }] as const;
+  const begun = turns(context).list({ match: { operadorId: [operadorId, ""] }, conditions: [...conditions], orderBy: [{ fieldName: "inicio", direction: "DESC" }], limit: 20 });
+  const time = Date.parse(moment);
+  const distance = ({ inicio, fim, aberto }: TurnoCaixaJson) => Math.max(0, Date.parse(inicio!) - time, aberto ? 0 : time - Date.parse(fim!));
+  return begun.filter(({ aberto, fim }) => aberto || Date.parse(fim!) >= day.start).sort((a, b) => distance(a) - distance(b))[0];
+}
 
 /** The ids under which the turn's movements stand. */
 export const turnIds = ({ id, inclui = [] }: TurnoCaixaJson): string[] => [id!, ...inclui];

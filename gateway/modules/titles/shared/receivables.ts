@@ -3,14 +3,15 @@
  * by the sale's payment type: what has arrived would stand in two places otherwise.
  */
 import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
-import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { VendaCartaoSchema } from "#schema/vendacartao/venda_cartao_pb.js";
 import { proportion, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { findMovement, postMovement, reverseMovement } from "../../cash/shared/movements.ts";
 
 const SOURCE = "RECEBIVEL";
 
-/** The line of the sale from which the title comes: a payment and its instalment, "5f…-2". */
+/** The line of the sale from which the title comes: a payment, or a settled card sale, and its instalment: "5f…-2". */
 const lineOf = ({ origemChave = "" }: ContasJson) => origemChave.split(":")[2] ?? "";
 const paymentOf = (title: ContasJson) => lineOf(title).replace(/-\d+$/, "");
 
@@ -22,11 +23,22 @@ function grossOf(context: Context, title: ContasJson, sold: Cents): Cents {
   return share(sold, parts.map(({ valor }) => valor))[parts.findIndex(({ id }) => id === title.id)] ?? 0;
 }
 
+/** What was booked when the title's sale came in, and how much of it was that sale. */
+function soldBy(context: Context, title: ContasJson): { sale?: MovimentoCaixaJson; sold: Cents } {
+  if (title.origem === "PEDIDO") {
+    const sale = findMovement(context, "PEDIDO", paymentOf(title));
+    return { sale, sold: toCents(sale?.valor) };
+  }
+  const settled = title.origem === "CARTAO" ? context.records(VendaCartaoSchema).find(paymentOf(title)) : undefined;
+  const sale = settled?.movimentoCaixaId ? context.records(MovimentoCaixaSchema).find(settled.movimentoCaixaId) : undefined;
+  return { sale, sold: toCents(settled?.valorBruto) };
+}
+
 function release(context: Context, title: ContasJson, paymentId: string, paid: Cents, isSettled: boolean): void {
-  const sale = title.origem === "PEDIDO" ? findMovement(context, "PEDIDO", paymentOf(title)) : undefined;
+  const { sale, sold } = soldBy(context, title);
   if (!sale || sale.reversedById) return;
   const movements = context.records(MovimentoCaixaSchema);
-  const gross = grossOf(context, title, toCents(sale.valor));
+  const gross = grossOf(context, title, sold);
   const gone = -toCents(movements.sum("valor", { match: { source: SOURCE, sourceId: title.id } }));
   const amount = Math.min(gross - gone, isSettled ? gross : proportion(gross, paid / 100, title.valor));
   if (amount <= 0) return;
@@ -40,7 +52,7 @@ function release(context: Context, title: ContasJson, paymentId: string, paid: C
 
 /** The payment's own titles, or those that it settles as an invoice. */
 const soldWith = (context: Context, title: ContasJson): ContasJson[] =>
-  title.origem === "PEDIDO" ? [title] : context.records(ContasSchema).list({ match: { faturaId: title.id } });
+  title.origem === "PEDIDO" || title.origem === "CARTAO" ? [title] : context.records(ContasSchema).list({ match: { faturaId: title.id } });
 
 /** `title` as it is after the payment. */
 export function releaseSales(context: Context, title: ContasJson, payment: PagamentoJson): void {

@@ -7,7 +7,6 @@ import type { ResponseJson } from "#schema/report/report_pb.js";
 import type { FindView } from "@/core/crud/service";
 import { gridColumns } from "@/core/fields/columns";
 import type { Fields } from "@/core/fields/fields";
-import { startOf } from "@/core/money/days";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { FindFilter, ListParams } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
@@ -146,7 +145,7 @@ export class MovimentoCaixaService extends BaseCrudService<MovimentoCaixaJson> {
 
   /** At the end of the day; of one till user, or of the whole account. */
   getSaldo(caixaId: string, usuarioCaixaId: string, day: string): Promise<GetSaldoMovimentoCaixaResponseJson> {
-    return this.call(calls.getSaldo, { caixaId, usuarioCaixaId, data: startOf(day) });
+    return this.call(calls.getSaldo, { caixaId, usuarioCaixaId, data: new Date(`${day.slice(0, 10)}T12:00:00`).toISOString() });
   }
 
   async comprovante({ ids }: { ids: string[] }): Promise<unknown> {
