@@ -3,6 +3,7 @@ import { PedidoService } from "#schema/pedido/service_pb.js";
 import { invalid, unavailable } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { completeOrders, readOrder } from "../orders/shared/orders.ts";
+import { seriesOfTill } from "../pos/shared/terminals.ts";
 import { followUp } from "./shared/emission.ts";
 import { issueFromOrders, readdressNotes } from "./shared/fromOrders.ts";
 import { keepNote, labelOf, notes } from "./shared/notes.ts";
@@ -14,7 +15,8 @@ rule(PedidoService.method.enviaNFe, async ({ ids = [], tipo, pessoaId, apenasGer
   for (const id of ids) readOrder(context, id, "altera");
   context.demand(`fiscal.${tipo}.cria`);
   if (!apenasGerar) context.demand(`fiscal.${tipo}.emite`);
-  await issueFromOrders(context, { ids, tipo, pessoaId, apenasGerar });
+  const serie = tipo === "nfce" ? seriesOfTill(context) : undefined;
+  await issueFromOrders(context, { ids, tipo, pessoaId, serie, apenasGerar });
   return { pedido: readOrder(context, ids[0]!) };
 });
 

@@ -7,6 +7,7 @@ const Pdv = () => import("./Pdv.vue");
 const MesasGrid = () => import("./MesasGrid.vue");
 const Transactions = () => import("./Transactions.vue");
 const Impressora = () => import("./Impressora.vue");
+const Terminal = () => import("./Terminal.vue");
 const FormaPagamento = () => import("./FormaPagamento.vue");
 
 export default defineModule({
@@ -16,6 +17,7 @@ export default defineModule({
     { path: "/mesas", name: "Mesas", component: MesasGrid, meta: { title: "Mesas", iconClass: "ri-restaurant-line" } },
     { path: "/transacoes", name: "Transactions", component: Transactions, meta: { title: "Transações on-line", iconClass: "ri-secure-payment-line" } },
     { path: "/impressoras", name: "Impressora", component: Impressora, meta: { title: "Impressoras de produção", iconClass: "ri-printer-line" } },
+    { path: "/terminais", name: "Terminal", component: Terminal, meta: { title: "Terminais de venda", iconClass: "ri-computer-line" } },
     { path: "/formas-pagamento", name: "FormaPagamento", component: FormaPagamento, meta: { title: "Formas de pagamento", iconClass: "ri-bank-card-line" } },
   ],
   // The payment methods of one company are not those of the next.
@@ -31,8 +33,9 @@ export default defineModule({
     },
     charges: () => ({ ...menuGroups.finance, items: [{ permission: "vendas.transacao.consulta", description: "Cobranças por Pix e gateway, e como estão", route: "/transacoes" }] }),
     printers: () => ({ ...menuGroups.company, items: [{ permission: "sistema.impressora.consulta", description: "Para onde vão os itens da cozinha e do bar", route: "/impressoras" }] }),
+    terminals: () => ({ ...menuGroups.company, items: [{ permission: "sistema.terminal.consulta", description: "Os caixas e a série da NFC-e de cada um", route: "/terminais" }] }),
     methods: () => ({ ...menuGroups.finance, items: [{ permission: "cadastros.formapagamento.consulta", description: "Taxas, parcelas e descontos de cada forma", route: "/formas-pagamento" }] }),
   },
   guests: { "Config:panels": [{ key: "MesasConfig", text: "Mesas e comandas", component: () => import("./MesasConfig.vue") }] },
-  screens: { FormaPagamento, Impressora },
+  screens: { FormaPagamento, Impressora, Terminal },
 });

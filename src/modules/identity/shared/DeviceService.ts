@@ -6,6 +6,8 @@ import type { ListParams } from "@/core/services/BaseService";
 import { getErrorMessage } from "@/core/services/errors";
 
 export interface DeviceRow extends DeviceJson {
+  /** In lists of several users, where `id` names device and user: they may share a machine. */
+  deviceId?: string;
   displayName: string;
   twoFactorLabel: string;
   statusLabel: string;
@@ -15,10 +17,7 @@ export interface DeviceRow extends DeviceJson {
   revokedAt?: string;
 }
 
-export interface BadgeColors {
-  background: string;
-  color: string;
-}
+export type BadgeColors = Record<"background" | "color", string>;
 
 const colors = (kind: "success" | "warning" | "danger"): BadgeColors => ({ background: `var(--${kind}-soft)`, color: `var(--${kind})` });
 const neutral: BadgeColors = { background: "var(--surface-sunken)", color: "var(--text-muted)" };
@@ -54,29 +53,36 @@ export interface BulkResult {
 
 /** The devices from which the company's users sign in. */
 export class DeviceService extends BaseCrudService<DeviceRow> {
+  override hasHistory = false;
+
   constructor() {
     super({
       findGridColumns: [
         { name: "displayName", caption: "Dispositivo", width: "*" },
         { name: "userName", caption: "Usuário", width: 180 },
-        { name: "twoFactorLabel", caption: "Verificação em duas etapas", width: 190 },
-        { name: "statusLabel", caption: "Situação", width: 240 },
-        { name: "lastAccess", caption: "Último acesso", type: "datetime", width: 150 },
+        { name: "twoFactorLabel", caption: "Segundo fator", width: 150, cellTemplate: "custom-column-two-factor" },
+        { name: "statusLabel", caption: "Situação", width: 300, cellTemplate: "custom-column-status" },
+        { name: "lastAccess", caption: "Último acesso", type: "datetime", width: 170 },
       ],
     });
   }
 
   override async crudList(params: ListParams = {}): Promise<DeviceRow[]> {
     const { devices = [] } = await this.call(SecurityService.listOrgDevices, this.buildListRequest(params));
-    return devices.map(toDeviceRow);
+    return devices.map((device) => ({ ...toDeviceRow(device), deviceId: device.id, id: `${device.userId}/${device.id}` }));
+  }
+
+  /** The server knows a machine, not the pair that a row stands for. */
+  override async crudListByIds(ids: string[]): Promise<DeviceRow[]> {
+    return (await this.crudList()).filter(({ id = "" }) => ids.includes(id));
   }
 
   /** Forgets devices: each comes back as a new one, without its authorisation. */
   deleteMany(rows: DeviceRow[]): Promise<BulkResult[]> {
     return Promise.all(
-      rows.map(async ({ id = "", userId = "" }) => {
+      rows.map(async ({ id = "", deviceId = id, userId = "" }) => {
         try {
-          await this.call(SecurityService.deleteDevice, { deviceId: id, userId });
+          await this.call(SecurityService.deleteDevice, { deviceId, userId });
           return { id, success: true, message: "" };
         } catch (error) {
           return { id, success: false, message: getErrorMessage(error) };

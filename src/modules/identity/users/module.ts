@@ -4,6 +4,7 @@ import { defineModule } from "@/core/module";
 const User = () => import("./User.vue");
 const Group = () => import("./Group.vue");
 const Acessos = () => import("./Acessos.vue");
+const Device = () => import("./Device.vue");
 
 const entries = [
   {
@@ -21,6 +22,11 @@ const entries = [
     description: "Quem entrou no sistema, quando e de onde",
     route: "/acessos",
   },
+  {
+    permission: "sistema.usuario.consulta",
+    description: "Computadores e celulares que entram no sistema, e quais foram liberados",
+    route: "/dispositivos",
+  },
 ];
 
 export default defineModule({
@@ -29,6 +35,7 @@ export default defineModule({
     { path: "/usuarios", name: "User", component: User, meta: { title: "Usuários", iconClass: "ri-user-settings-line" } },
     { path: "/grupos", name: "Group", component: Group, meta: { title: "Grupos de usuários", iconClass: "ri-group-line" } },
     { path: "/acessos", name: "Acessos", component: Acessos, meta: { title: "Acessos", iconClass: "ri-login-circle-line" } },
+    { path: "/dispositivos", name: "Device", component: Device, meta: { title: "Dispositivos", iconClass: "ri-device-line" } },
     {
       path: "/perfil",
       name: "UserProfile",
@@ -42,7 +49,7 @@ export default defineModule({
       items: entries,
     }),
   },
-  screens: { User, Group, Acessos },
+  screens: { User, Group, Acessos, Device },
   onOrg({ id }) {
     let hasEnded = false;
     let stop: (() => void) | undefined;

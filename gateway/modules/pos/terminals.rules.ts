@@ -1,0 +1,25 @@
+/** The tills and the series under which each numbers its NFC-e. */
+import { TerminalSchema, TerminalService } from "#schema/terminal/terminal_pb.js";
+import { findDevice } from "../../core/access/devices.ts";
+import { invalid } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { ownTerminal } from "./shared/terminals.ts";
+
+rule(TerminalService.method.setNfceSeries, ({ id = "", serie = 0 }, context) => {
+  const terminals = context.records(TerminalSchema);
+  return { terminal: terminals.update(id, { ...terminals.get(id), serieNfce: serie }) };
+});
+
+rule(TerminalService.method.getOwn, (_request, context) => ({ terminal: ownTerminal(context) }));
+
+rule(TerminalService.method.setOwnNfceSeries, ({ serie = 0 }, context) =>
+  context.transaction(() => {
+    const { deviceId } = context.caller.session ?? {};
+    if (!deviceId) throw invalid("Este acesso não informa o aparelho. Entre de novo neste caixa.", "serie");
+    const terminals = context.records(TerminalSchema);
+    const own = ownTerminal(context);
+    if (own) return { terminal: terminals.update(own.id!, { ...own, serieNfce: serie }) };
+    const { alias, name } = findDevice(context.store, context.user.id!, deviceId) ?? {};
+    return { terminal: terminals.create({ nome: (alias || name || "Caixa").slice(0, 60), deviceId, serieNfce: serie }) };
+  }),
+);
