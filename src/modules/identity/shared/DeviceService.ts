@@ -53,7 +53,7 @@ export interface BulkResult {
 
 /** The devices from which the company's users sign in. */
 export class DeviceService extends BaseCrudService<DeviceRow> {
-  override hasHistory = false;
+  readonly hasHistory = false;
 
   constructor() {
     super({
