@@ -30,6 +30,8 @@ function copyOf(order: PedidoJson, currentPrices: boolean): PedidoJson {
     dataHoraEntrega: undefined,
     previsaoEntrega: undefined,
     validade: undefined,
+    // Each sale uses a coupon of its own.
+    cupomCodigo: "",
     // The part that came with a payment went with it.
     descontoValor: Math.max(0, Number(order.descontoValor ?? 0) - (order.pagamentos ?? []).filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO").reduce((sum, payment) => sum + Number(payment.descontoValor ?? 0), 0)),
   };
@@ -59,7 +61,7 @@ rule(PedidoService.method.generateFromOrcamento, ({ id = "", type = "TIPO_MOVIME
       origemId: quote.id,
       origin: { name: "Orçamento", id: quote.id, referenceNumber: String(quote.numero ?? "") },
       produtos: copy.produtos?.map((line, index) => ({ ...line, serial: serials.get(quote.produtos![index].id) })),
-    });
+    }, quote);
     changeOrder(
       context,
       id,

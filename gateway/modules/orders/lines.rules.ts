@@ -9,6 +9,7 @@ import { Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { isExpired } from "../approvals/shared/approvals.ts";
+import { withDiscounts, withoutShare, withoutShares } from "./shared/discounts.ts";
 import { listPrice, numbered, productLine, serviceLine } from "./shared/lines.ts";
 import { changeOrder, demandOpen, ENTERED, findLine, hasEntered, orders, salesSettings, settled, withAlteration } from "./shared/orders.ts";
 import { asksAtEntry, demandNoPendingRelease, demandRelease, DISCOUNT } from "./shared/releases.ts";
@@ -16,13 +17,15 @@ import { asksAtEntry, demandNoPendingRelease, demandRelease, DISCOUNT } from "./
 /** Changes what is sold, where that may still be done. */
 export function changeSale(context: Context, id: string, change: (order: PedidoJson) => PedidoJson): PedidoJson {
   return changeOrder(context, id, (order) => {
-    const changed = change(order);
-    if (changed === order) return order;
+    const own = withoutShares(order);
+    const result = change(own);
+    if (result === own) return order;
     demandOpen(order);
     demandNoPendingRelease(context, order);
     if (order.acompanhamento?.id && isLocked(context, order)) {
       throw new Refusal(409, "ETAPA_TRAVADA", `A etapa "${order.acompanhamento.name}" trava o documento. Mude a etapa para alterar itens e valores.`);
     }
+    const changed = withDiscounts(context, result, order);
     if (asksAtEntry(context)) demandRelease(context, settled(context, changed));
     return changed;
   });
@@ -42,7 +45,7 @@ rule(PedidoService.method.addProduct, ({ parentId = "", productId = "", product 
   const id = productId || product.id || newId();
   const pedido = changeSale(context, parentId, (order) => {
     if (order.produtos?.some((line) => line.id === id) || hasEntered(order, id)) return order;
-    const line = productLine(context, order, { ...product, id });
+    const line = productLine(context, order, withoutShare({ ...product, id }));
     const entered = withAlteration(context, order, id, ENTERED, line.nome, Number(line.quantidade));
     const lines = order.produtos ?? [];
     const equal = salesSettings(context).agruparItensIguais ? lines.find((other) => sameItem(other, line) && !other.producaoEnviada) : undefined;
@@ -58,7 +61,7 @@ rule(PedidoService.method.addProduct, ({ parentId = "", productId = "", product 
 rule(PedidoService.method.updateProduct, ({ parentId = "", productId = "", product = {} }, context) => {
   const pedido = changeSale(context, parentId, (order) => {
     const stored = findLine(order.produtos, productId, "Este item");
-    const line = productLine(context, order, { ...product, id: productId }, stored);
+    const line = productLine(context, order, withoutShare({ ...product, id: productId }), stored);
     const changed = { ...order, produtos: order.produtos!.map((other) => (other === stored ? line : other)) };
     return withAlteration(context, changed, newId(), "Alteração", line.nome, Number(line.quantidade));
   });
@@ -79,7 +82,7 @@ rule(PedidoService.method.addService, ({ parentId = "", serviceId = "", service 
   const id = serviceId || service.id || newId();
   const pedido = changeSale(context, parentId, (order) => {
     if (order.servicos?.some((line) => line.id === id) || hasEntered(order, id)) return order;
-    const line = serviceLine(context, order, { ...service, id });
+    const line = serviceLine(context, order, withoutShare({ ...service, id }));
     const entered = withAlteration(context, order, id, ENTERED, line.servicoNome, Number(line.quantidade));
     return { ...entered, servicos: numbered([...(order.servicos ?? []), line]) };
   });
@@ -89,7 +92,7 @@ rule(PedidoService.method.addService, ({ parentId = "", serviceId = "", service 
 rule(PedidoService.method.updateService, ({ parentId = "", serviceId = "", service = {} }, context) => {
   const pedido = changeSale(context, parentId, (order) => {
     const stored = findLine(order.servicos, serviceId, "Este serviço");
-    const line = serviceLine(context, order, { ...service, id: serviceId }, stored);
+    const line = serviceLine(context, order, withoutShare({ ...service, id: serviceId }), stored);
     const changed = { ...order, servicos: order.servicos!.map((other) => (other === stored ? line : other)) };
     return withAlteration(context, changed, newId(), "Alteração", line.servicoNome, Number(line.quantidade));
   });

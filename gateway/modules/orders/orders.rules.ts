@@ -1,5 +1,6 @@
 /** Sales documents as a register: what lists show, and what of a document its header may change. */
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type ListPedidoRequestJson } from "#schema/pedido/service_pb.js";
 import { documentLabel, documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -15,6 +16,7 @@ import { seal, unseal } from "../../core/vault.ts";
 import { localDay } from "../../core/zone.ts";
 import { lockBy } from "./lines.rules.ts";
 import { sentNotes, validNotes } from "./shared/cancel.ts";
+import { keptDiscounts, withDiscounts, withoutShare } from "./shared/discounts.ts";
 import { numbered, productLine, serviceLine } from "./shared/lines.ts";
 import { changeOrder, createOrder, demandOpen, demandRight, ENTERED, orders, permittedTypes, readOrder, salesSettings, settled, storeOrder, tellPages, withAlteration } from "./shared/orders.ts";
 import { asksAtEntry, demandNoPendingRelease, demandRelease } from "./shared/releases.ts";
@@ -146,6 +148,9 @@ function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: readonly str
 const differs = (a: PedidoJson, b: PedidoJson, fields: readonly (keyof PedidoJson)[]) =>
   fields.some((field) => JSON.stringify(a[field] || null) !== JSON.stringify(b[field] || null));
 
+/** On these it depends which discount rules hold. */
+const discountMembers = ["pessoa", "tabelaPreco", "cupomCodigo"] as const;
+
 rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context) => ({
   pedido: opened(
     context,
@@ -153,8 +158,9 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
       context,
       id || pedido.id || "",
       (stored) => {
-        const next = withWholeDay(sealed(context, headerChanges(stored, pedido, updateMask?.paths ?? []), stored));
+        let next = withWholeDay(sealed(context, headerChanges(stored, pedido, updateMask?.paths ?? []), stored));
         if (stored.situacao === "CANCELADO" || stored.situacao === "USADO EM MESCLAGEM") demandOpen(stored);
+        if (stored.situacao === "PENDENTE" && differs(stored, next, discountMembers)) next = withDiscounts(context, next, stored);
         if (differs(stored, next, amountMembers)) {
           demandOpen(stored);
           demandNoPendingRelease(context, stored);
@@ -187,17 +193,19 @@ function withDefaults(context: Context, order: PedidoJson): PedidoJson {
   };
 }
 
-/** A new document, with the lines that it brings. */
-export function newDocument(context: Context, sent: PedidoJson): PedidoJson {
+/** A new document, with the lines that it brings. One made from another may keep that one's discounts. */
+export function newDocument(context: Context, sent: PedidoJson, source?: PedidoJson): PedidoJson {
+  const own = <L extends PedidoProdutoJson | PedidoServicoJson>(line: L): L => (source ? line : withoutShare(line));
   if (sent.tipo && !isDocumentType(sent.tipo)) throw invalid(`Não existe o tipo de documento "${sent.tipo}".`, "pedido.tipo");
   const id = newId();
   let order = withWholeDay(sealed(context, withDefaults(context, { ...headerChanges({}, sent, []), id, tipo: sent.tipo || "ped" })));
   demandRight(context, order, "cria");
-  const produtos = (sent.produtos ?? []).map((line) => productLine(context, order, { ...line, id: line.id || newId(), stockDecreaseApplied: false }));
-  const servicos = (sent.servicos ?? []).map((line) => serviceLine(context, order, { ...line, id: line.id || newId() }));
+  const produtos = (sent.produtos ?? []).map((line) => productLine(context, order, { ...own(line), id: line.id || newId(), stockDecreaseApplied: false }));
+  const servicos = (sent.servicos ?? []).map((line) => serviceLine(context, order, { ...own(line), id: line.id || newId() }));
   for (const line of produtos) order = withAlteration(context, order, line.id!, ENTERED, line.nome, Number(line.quantidade));
   for (const line of servicos) order = withAlteration(context, order, line.id!, ENTERED, line.servicoNome, Number(line.quantidade));
   order = { ...order, produtos: numbered(produtos), servicos: numbered(servicos) };
+  order = source ? { ...order, ...keptDiscounts(source, order) } : withDiscounts(context, order, undefined);
   if (asksAtEntry(context)) demandRelease(context, settled(context, order));
   const created = createOrder(context, order);
   tellPages(context, created);

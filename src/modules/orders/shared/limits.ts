@@ -28,9 +28,11 @@ export function limitsOf(sales: VendasJson | undefined, seller: VendedorJson | u
 export function descontoManual(line: PedidoProdutoJson, order: Pick<PedidoJson, "descontoAplicado" | "cupomAplicado">): number {
   const subtotal = toCents(line.valorSubtotal);
   if (!subtotal) return 0;
-  const shares = [...(order.descontoAplicado?.itens ?? []), ...(order.cupomAplicado?.itens ?? [])]
+  const named = [...(order.descontoAplicado?.itens ?? []), ...(order.cupomAplicado?.itens ?? [])]
     .filter(({ itemId, servico }) => itemId === line.id && !servico)
     .reduce((sum, { valor }) => sum + toCents(valor), 0);
+  // A merged document has the lines of several, and names no single rule.
+  const shares = toCents(line.descontoRegras) || named;
   const own = toCents(line.descontoValor) - shares;
   // Cut, not rounded: 10% off must not count as more than 10%.
   return own <= 0 ? 0 : Math.floor((own * 10000) / subtotal) / 100;

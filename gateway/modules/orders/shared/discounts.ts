@@ -1,0 +1,41 @@
+/**
+ * What discount rules and coupons take from the lines. They are worked out anew whenever what is sold, the customer or
+ * the prices change; a line's own discount is what stands in it less their share.
+ */
+import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+
+type Line = PedidoProdutoJson | PedidoServicoJson;
+
+/** The line with its own discount alone. */
+export function withoutShare<L extends Line>(line: L): L {
+  if (!line.descontoRegras) return line;
+  const { descontoRegras, ...rest } = line;
+  return { ...rest, descontoValor: fromCents(Math.max(0, toCents(line.descontoValor) - toCents(descontoRegras))) } as L;
+}
+
+export function withoutShares(order: PedidoJson): PedidoJson {
+  const hasShares = [...(order.produtos ?? []), ...(order.servicos ?? [])].some(({ descontoRegras }) => descontoRegras);
+  return hasShares ? { ...order, produtos: order.produtos?.map(withoutShare), servicos: order.servicos?.map(withoutShare) } : order;
+}
+
+/** `order` has its own discounts alone; `before` is the stored one, of a document that was stored. */
+type Apply = (context: Context, order: PedidoJson, before: PedidoJson | undefined) => PedidoJson;
+let apply: Apply = (_context, order) => order;
+
+/** The area of the rules says here how they apply. */
+export const discountBy = (rules: Apply): void => void (apply = rules);
+
+export const withDiscounts: Apply = (context, order, before) => apply(context, withoutShares(order), before);
+
+/** A document made from another keeps what the first one gave; `to` has the same lines in the same order under new ids. */
+export function keptDiscounts(from: PedidoJson, to: PedidoJson): Pick<PedidoJson, "descontoAplicado" | "cupomAplicado" | "cupomCodigo" | "descontoAplicadosCaption" | "descontosAplicadosCaption"> {
+  const ids = new Map<string, string>();
+  for (const member of ["produtos", "servicos"] as const) from[member]?.forEach((line, index) => ids.set(line.id!, to[member]?.[index]?.id ?? ""));
+  const moved = <T extends { itens?: { itemId?: string }[] }>(given: T | undefined): T | undefined =>
+    given && { ...given, itens: given.itens?.map((share) => ({ ...share, itemId: ids.get(share.itemId!) })) };
+  const { cupomCodigo, descontoAplicadosCaption, descontosAplicadosCaption } = from;
+  return { cupomCodigo, descontoAplicadosCaption, descontosAplicadosCaption, descontoAplicado: moved(from.descontoAplicado), cupomAplicado: moved(from.cupomAplicado) };
+}

@@ -1,0 +1,266 @@
+/** Discount rules as a register, what sales ask of them, and their place in sales documents. */
+import { ApprovalSchema } from "#schema/approval/approval_pb.js";
+import { DescontoSchema, DescontoService, type CriterioJson, type DescontoElegivelJson, type DescontoJson } from "#schema/desconto/desconto_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { asPercent, fromCents, toCents } from "../../../src/core/money/money.ts";
+import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
+import { Context } from "../../core/context.ts";
+import { invalid, notFound } from "../../core/errors.ts";
+import { followRecords, newId } from "../../core/records.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+import { defineApproval, demandApproval, isExpired } from "../approvals/shared/approvals.ts";
+import { discountBy, withDiscounts } from "../orders/shared/discounts.ts";
+import { changeOrder, completeOrders, demandOpen, orders, salesSettings } from "../orders/shared/orders.ts";
+import { countUse, couponByCode, demandCoupon, earlierDocuments, normalCode, releaseUse, usedUp, withUses } from "./shared/coupons.ts";
+import { bestOf, holds, isCoupon, type Found, type Piece, type Sale } from "./shared/discountRules.ts";
+import { activeRules, applyDiscounts, categoryFinder, combine, couponProblem, firstPurchase, forCustomer } from "./shared/discounts.ts";
+
+discountBy(applyDiscounts);
+
+// --- The register
+
+const CEILING = "vendas.desconto.libera";
+const percentText = (value: number) => `${value.toLocaleString("pt-BR", { maximumFractionDigits: 2 })}%`;
+
+/** How much of its price an item can lose by the rule, at worst. */
+function largestPercent(context: Context, { descontoPercentual, descontoValor, valorVendaMaiorQue, itens = [], todosOsItens }: DescontoJson): number {
+  const once = toCents(descontoValor);
+  const ofSale = once ? (toCents(valorVendaMaiorQue) ? asPercent(once, toCents(valorVendaMaiorQue)) : 100) : 0;
+  const entries = todosOsItens ? [] : itens.filter(({ excecao }) => !excecao);
+  const ofUnits = entries.filter(({ discountValue }) => discountValue).map(({ itemId, discountValue }) => {
+    const product = itemId ? context.records(ProdutoSchema).find(itemId) : undefined;
+    const price = product ? toCents(precoDeVenda(product)) : toCents((itemId && context.records(ServicoSchema).find(itemId)?.valorUnitario) || 0);
+    return price ? Math.min(100, asPercent(toCents(discountValue), price)) : 100;
+  });
+  return Math.min(100, Math.max(Number(descontoPercentual ?? 0), ofSale, ...entries.map((entry) => Number(entry.descontoPercentual ?? 0)), ...ofUnits));
+}
+
+defineApproval({
+  type: CEILING,
+  describe(id, context) {
+    const record = context.records(DescontoSchema).find(id);
+    return { recordLabel: record ? `Regra de desconto ${record.nome}` : "Nova regra de desconto", recordRoute: "/descontos" };
+  },
+});
+
+/** A rule beyond the company's largest discount needs somebody's consent, and says whose. */
+function withConsent(context: Context, next: DescontoJson, stored: DescontoJson | undefined): DescontoJson {
+  const limit = Number(salesSettings(context).descontoMaximo ?? 0);
+  const percent = largestPercent(context, next);
+  const { autorizadoAcimaDoTeto: _1, autorizadoPorUserId: _2, autorizadoPorUserName: _3, percentualEfetivoAutorizado: _4, ...plain } = next;
+  if (!limit || percent <= limit) return plain;
+  if (stored?.autorizadoAcimaDoTeto && percent <= Number(stored.percentualEfetivoAutorizado ?? 0)) return next;
+  const recordId = stored?.id ?? `nova:${next.nome}`;
+  const reason = `A regra "${next.nome}" dá até ${percentText(percent)} de desconto, acima do máximo da empresa (${percentText(limit)}).`;
+  demandApproval(context, { type: CEILING, recordId, reason, scope: { percentual: percent, limite: limit } });
+  const grant = context.can(CEILING)
+    ? undefined
+    : context.records(ApprovalSchema).list({ match: { status: "STATUS_GRANTED", userId: context.user.id, type: CEILING, recordId } }).find((approval) => !isExpired(approval));
+  return {
+    ...plain,
+    autorizadoAcimaDoTeto: true,
+    autorizadoPorUserId: grant?.approverId ?? context.user.id,
+    autorizadoPorUserName: grant?.approverName ?? context.user.name,
+    percentualEfetivoAutorizado: percent,
+  };
+}
+
+const isTime = (text = "") => !text || /^([01]\d|2[0-4]):[0-5]\d$/.test(text);
+
+function checked(context: Context, record: DescontoJson, id?: string): DescontoJson {
+  const { coupon, itens = [], todosOsItens, descontoPercentual, descontoValor, validadeAPartir, validadeAte, tipoGrupo, grupoId } = record;
+  if (!record.nome?.trim()) throw invalid("Informe o nome da regra.", "desconto.nome");
+  if (descontoPercentual && descontoValor) throw invalid("Informe o desconto em percentual ou em valor, não os dois.", "desconto.descontoValor");
+  const included = itens.filter(({ excecao }) => !excecao);
+  for (const { itemId, categoriaId } of itens) if (!itemId && !categoriaId) throw invalid("Cada item da regra precisa de um produto, um serviço ou uma categoria.", "desconto.itens");
+  if (!todosOsItens && !included.length) throw invalid("Escolha os itens ou as categorias da regra, ou deixe valer para todos os itens.", "desconto.itens");
+  const givesByEntry = !todosOsItens && included.some((entry) => entry.descontoPercentual || entry.discountValue);
+  if (!descontoPercentual && !descontoValor && !givesByEntry) throw invalid("Informe o desconto da regra.", "desconto.descontoPercentual");
+  if (!isTime(record.horaInicio) || !isTime(record.horaFim)) throw invalid("Escreva o horário como 08:00.", "desconto.horaInicio");
+  if (validadeAPartir && validadeAte && Date.parse(validadeAte) < Date.parse(validadeAPartir)) throw invalid("A validade termina antes de começar.", "desconto.validadeAte");
+  if (tipoGrupo === "TIPO_GRUPO_PESSOAS" && !grupoId) throw invalid("Escolha o grupo de pessoas da regra.", "desconto.grupoId");
+  const code = normalCode(coupon?.code);
+  if (isCoupon(record)) {
+    if (!code) throw invalid("Informe o código do cupom.", "desconto.coupon.code");
+    const other = context.records(DescontoSchema).list({ match: { "coupon.code": code } }).find((candidate) => isCoupon(candidate) && candidate.id !== id);
+    if (other) throw invalid(`O cupom ${code} já é da regra "${other.nome}".`, "desconto.coupon.code");
+  }
+  const { usageCount: _1, usageHistory: _2, ...kept } = coupon ?? {};
+  return { ...record, itens: itens.map((item) => ({ ...item, id: item.id && item.id.length > 8 ? item.id : newId() })), ...(coupon && { coupon: { ...kept, code } }) };
+}
+
+const answered = (context: Context, record: DescontoJson, options?: { history: boolean }): DescontoJson => ({
+  ...withUses(context, record, options),
+  situacaoCaption: record.situacao === "SITUACAO_DESCONTO_INATIVO" ? "Inativa" : "Ativa",
+});
+
+rule(DescontoService.method.list, (request, _context, generic) => ({ descontoList: generic(request).descontoList?.map((record) => answered(_context, record, { history: Boolean(request.ids?.length) })) }));
+rule(DescontoService.method.get, (request, context, generic) => ({ desconto: answered(context, generic(request).desconto!) }));
+
+rule(DescontoService.method.create, ({ desconto = {} }, context) => {
+  const { id: userId, name: userName } = context.user;
+  const record = withConsent(context, checked(context, changed(DescontoSchema, {}, desconto)), undefined);
+  return { desconto: answered(context, context.records(DescontoSchema).create({ ...record, userId, userName })) };
+});
+
+rule(DescontoService.method.update, ({ id = "", desconto = {}, updateMask }, context) => {
+  const records = context.records(DescontoSchema);
+  const stored = records.get(id || desconto.id || "");
+  const next = checked(context, changed(DescontoSchema, stored, desconto, updateMask), stored.id);
+  return { desconto: answered(context, records.update(stored.id!, withConsent(context, next, stored))) };
+});
+
+// --- Questions before a sale is stored
+
+function asSale(context: Context, criterio: CriterioJson, rules: readonly DescontoJson[]): Sale {
+  const categories = categoryFinder(context, rules);
+  const pieces = (criterio.itens ?? []).map(({ id = "", tipoItem, quantidade, categoriaId, valor }, index): Piece => {
+    const service = tipoItem === "TIPO_ITEM_SERVICO";
+    return { id: String(index), itemIds: [id], service, categoryIds: categories(id, service, categoriaId || undefined), quantity: Number(quantidade ?? 0) || 1, gross: toCents(valor), own: 0 };
+  });
+  const person = customerOf(context, criterio);
+  return {
+    pieces,
+    value: toCents(criterio.valorVenda) || pieces.reduce((sum, { gross }) => sum + gross, 0),
+    groupId: person?.grupoId,
+    channel: criterio.canal === "CANAL_VENDA_LOJA_VIRTUAL" ? criterio.canal : "CANAL_VENDA_LOJA_FISICA",
+    priceTable: criterio.tabelaPreco,
+    at: new Date(),
+  };
+}
+
+const customerOf = (context: Context, { clienteId, clienteCpfCnpj }: CriterioJson) => {
+  const people = context.records(PersonSchema);
+  return clienteId ? people.find(clienteId) : clienteCpfCnpj ? people.first({ match: { cpfCnpj: clienteCpfCnpj.replace(/\W/g, "") } }) : undefined;
+};
+
+function eligible({ rule: found, cents, shares }: Found, { pieces }: Sale): DescontoElegivelJson {
+  const itens = pieces.filter(({ id }) => shares.get(id)).map(({ id, itemIds, service, gross }) => ({
+    itemId: itemIds[0],
+    tipoItem: service ? ("TIPO_ITEM_SERVICO" as const) : ("TIPO_ITEM_PRODUTO" as const),
+    percentualDesconto: asPercent(shares.get(id)!, gross),
+    discountValue: fromCents(shares.get(id)!),
+  }));
+  return { id: found.id, nome: found.nome, todosOsItens: itens.length === pieces.length, percentualDesconto: found.descontoPercentual, itens, valorDesconto: fromCents(cents) };
+}
+
+rule(DescontoService.method.getDesconto, ({ criterio = {} }, context) => {
+  const rules = activeRules(context);
+  const sale = asSale(context, criterio, rules);
+  const held = rules.filter((candidate) => holds(candidate, sale));
+  const customerId = customerOf(context, criterio)?.id;
+  const best = bestOf(forCustomer(context, held, customerId, criterio.pedidoId), sale);
+  if (best) return { descontoElegivel: eligible(best, sale), precisaPrimeiraCompra: Boolean(best.rule.somentePrimeiraCompra) };
+  const waits = held.some(({ somentePrimeiraCompra }) => somentePrimeiraCompra) && firstPurchase(context, customerId) === "unknown";
+  return { precisaPrimeiraCompra: waits };
+});
+
+rule(DescontoService.method.validateCoupon, ({ code = "", criterio = {}, cpfCnpj, temDescontoAplicado }, context) => {
+  if (!normalCode(code)) return { valid: false, message: "Informe o código do cupom." };
+  let coupon: DescontoJson;
+  try {
+    coupon = demandCoupon(context, code);
+  } catch (refusal) {
+    if ((refusal as { code?: string }).code !== "INVALID_ARGUMENT") throw refusal;
+    return { valid: false, message: (refusal as Error).message };
+  }
+  const asked = { ...criterio, clienteCpfCnpj: criterio.clienteCpfCnpj || cpfCnpj };
+  const rules = activeRules(context);
+  const sale = asSale(context, asked, [...rules, coupon]);
+  const customerId = customerOf(context, asked)?.id;
+  const facts = { cupomId: coupon.id, cumulativo: coupon.cumulativo, precisaPrimeiraCompra: coupon.somentePrimeiraCompra };
+  const problem =
+    couponProblem(context, coupon, sale, customerId, criterio.pedidoId) ||
+    usedUp(context, coupon, { orderId: criterio.pedidoId ?? "", clientId: customerId, clientCpfCnpj: asked.clienteCpfCnpj });
+  if (problem) return { ...facts, valid: false, message: problem };
+  const best = temDescontoAplicado ? bestOf(forCustomer(context, rules.filter((candidate) => holds(candidate, sale)), customerId, criterio.pedidoId), sale) : undefined;
+  const { coupon: found, reason } = combine(best, coupon, sale.pieces);
+  if (!found) return { ...facts, valid: false, message: reason };
+  return { ...facts, valid: true, message: `Cupom ${coupon.coupon?.code} aplicado.`, descontoElegivel: eligible(found, sale) };
+});
+
+rule(DescontoService.method.getDescontosProdutos, ({ produtos = [], clienteId, canal }, context) => {
+  // What a whole sale gets once is no product's discount.
+  const rules = activeRules(context).filter(({ descontoValor }) => !descontoValor);
+  if (!rules.length) return { descontos: [] };
+  const products = context.records(ProdutoSchema);
+  const found = produtos.flatMap(({ produtoId = "", categoriaId, tipoItem }) => {
+    const product = tipoItem === "TIPO_ITEM_SERVICO" ? undefined : products.find(produtoId);
+    const valor = product ? precoDeVenda(product) : Number(context.records(ServicoSchema).find(produtoId)?.valorUnitario ?? 0);
+    if (!valor) return [];
+    const sale = asSale(context, { clienteId, canal, itens: [{ id: produtoId, tipoItem, categoriaId, quantidade: 1, valor }] }, rules);
+    const best = bestOf(forCustomer(context, rules.filter((candidate) => holds(candidate, sale)), clienteId), sale);
+    return best ? [{ produtoId, percentualDesconto: asPercent(best.cents, toCents(valor)), descontoId: best.rule.id, descontoNome: best.rule.nome }] : [];
+  });
+  return { descontos: found };
+});
+
+// --- Uses of coupons
+
+const buyerOf = (context: Context, order: PedidoJson) => ({
+  orderId: order.id!,
+  clientId: order.pessoa?.id,
+  clientCpfCnpj: order.pessoa?.cpfCnpj,
+  earlier: earlierDocuments(order, (id) => orders(context).find(id)),
+});
+
+/** A cart holds no use: many are left behind. */
+const counts = (order: PedidoJson | undefined) => (order && order.tipo !== "cart" && order.cupomAplicado?.cupomId) || "";
+
+/** A use is counted with the document that carries the coupon, and is free again without it. */
+completeOrders((context, order, before) => {
+  const [now, known] = [counts(order), counts(before)];
+  if (!now && !known) return order;
+  if (known && known !== now) releaseUse(context, known, order.id!);
+  const coupon = now ? context.records(DescontoSchema).find(now) : undefined;
+  if (!coupon) return order;
+  if (order.situacao === "CANCELADO") {
+    if (before?.situacao !== "CANCELADO" && coupon.coupon?.releaseOnCancel) releaseUse(context, now, order.id!);
+  } else if (order.situacao !== "USADO EM MESCLAGEM" && (now !== known || order.valorTotal !== before?.valorTotal)) {
+    countUse(context, coupon, buyerOf(context, order), { orderNumber: String(order.numero ?? ""), orderValue: order.valorTotal, discountValue: order.cupomAplicado?.valor });
+  }
+  return order;
+});
+
+followRecords((store, { typeName }, { org, id, action }) => {
+  if (typeName !== PedidoSchema.typeName || action !== "DELETE") return;
+  const order = store.get(typeName, org, id)?.data as PedidoJson | undefined;
+  if (counts(order)) releaseUse(new Context(store, { orgId: org }), counts(order), id);
+});
+
+const withCode = (context: Context, id: string, cupomCodigo: string): PedidoJson =>
+  changeOrder(context, id, (order) => {
+    if (normalCode(order.cupomCodigo) === normalCode(cupomCodigo)) return order;
+    demandOpen(order);
+    return withDiscounts(context, { ...order, cupomCodigo }, order);
+  });
+
+rule(DescontoService.method.useCoupon, ({ code = "", orderId = "", clientId, clientCpfCnpj, orderNumber, orderValue, discountValue }, context) =>
+  context.transaction(() => {
+    if (!orderId) throw invalid("Informe o pedido que usa o cupom.", "orderId");
+    const coupon = demandCoupon(context, code);
+    const isOurs = Boolean(orders(context).find(orderId));
+    if (isOurs) withCode(context, orderId, coupon.coupon!.code!);
+    else countUse(context, coupon, { orderId, clientId, clientCpfCnpj }, { orderNumber, orderValue, discountValue });
+    const desconto = withUses(context, coupon);
+    const { usageLimit = 0, usageCount = 0, usageHistory = [] } = desconto.coupon!;
+    return { desconto, wasExhausted: usageLimit > 0 && usageCount >= usageLimit, usage: usageHistory.find((use) => use.orderId === orderId) };
+  }),
+);
+
+rule(DescontoService.method.releaseCoupon, ({ code = "", orderId = "" }, context) =>
+  context.transaction(() => {
+    const coupon = couponByCode(context, code) ?? context.records(DescontoSchema).first({ match: { "coupon.code": normalCode(code) } });
+    if (!coupon) throw notFound(`O cupom "${code.trim()}" não existe mais.`);
+    const order = orders(context).find(orderId);
+    const isCarried = counts(order) === coupon.id && order?.situacao !== "CANCELADO";
+    if (isCarried) withCode(context, orderId, "");
+    const released = isCarried || releaseUse(context, coupon.id!, orderId);
+    return { desconto: withUses(context, coupon), released };
+  }),
+);
+
