@@ -31,6 +31,7 @@ export function variablesOf(context: Context, order: PedidoJson, link = document
     "pedido.valor": money(order.valorTotal),
     "pedido.link": link,
     "pedido.prazo": delivery,
+    "pedido.validade": order.validade ? formatDatetime(order.validade, "DD/MM/YYYY") : "",
     "cobranca.valor": money(order.divida),
     "cobranca.vencimento": formatDatetime(order.transactionsOnline?.preferredDueDate || new Date().toISOString(), "DD/MM/YYYY"),
     "cobranca.link": link,
@@ -106,7 +107,7 @@ rule(PedidoService.method.sendByEmail, async (request, context) => {
   return { result: "Documento enviado.", whatsappWebMessage, publicDownloadLink: documentLink(context, order) };
 });
 
-const channelsByName: Record<string, ChannelJson> = { email: "CHANNEL_EMAIL", whatsapp: "CHANNEL_WHATSAPP", sms: "CHANNEL_SMS" };
+export const channelsByName: Record<string, ChannelJson> = { email: "CHANNEL_EMAIL", whatsapp: "CHANNEL_WHATSAPP", sms: "CHANNEL_SMS" };
 
 rule(PedidoService.method.sendPaymentLink, async (request, context) => {
   const { ids = [], pedidos = [], email = "", channel: name = "email", messageTemplateId, emailIntegrationId, whatsappIntegrationId, smsIntegrationId } = request;

@@ -1,5 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -64,4 +66,21 @@ it("lets another customer take a sale whose note was never sent, and refuses onc
   await change("João Lima");
   note("PENDENTE");
   expect(await outcome(change("Outro"))).toMatch("NF-e 3 emitida");
+});
+
+it("reminds the customer of a quote once before its end and once after it, and never who has answered", async () => {
+  const { remindCustomers } = await import("./reminders.rules.ts");
+  ana.records(ConfigSchema).create({ nome: "Loja", vendas: { orcamentoLembreteCliente: true, orcamentoDiasAvisoValidade: 3 } }, "loja");
+  const quote = (more: object = {}) =>
+    post("", { pedido: { tipo: "orc", lembreteCliente: true, validade: "2031-05-20T12:00:00-03:00", pessoa: { nome: "Rita", email: "rita@x.example" }, ...more } });
+  const { id = "" } = (await quote()).pedido;
+  const other = (await quote({ pessoa: { nome: "João" } })).pedido;
+  const messages = () => ana.records(MessageSchema).list({ match: { documentId: id } }).map(({ title }) => title);
+  const counts = [];
+  for (const day of ["05-16", "05-17", "05-17", "05-18", "05-21", "05-22", "05-29"]) counts.push(await remindCustomers(ana, new Date(`2031-${day}T09:40:00-03:00`)));
+  expect(counts).toEqual([0, 1, 0, 0, 1, 0, 0]);
+  expect(messages().sort()).toEqual([expect.stringMatching("vale até 20/05/2031"), expect.stringMatching("venceu")]);
+  // By hand, whatever went out before.
+  expect(await post(`/${id}/reminder`, {})).toMatchObject({ event: { description: "Lembrete da validade enviado para o e-mail rita@x.example" } });
+  expect(await outcome(post(`/${other.id}/reminder`, {}))).toMatch("sem e-mail e sem telefone");
 });

@@ -13,6 +13,7 @@ const order: Variable[] = [
   ["pedido.valor", "Valor do pedido", "R$ 186,40"],
   ["pedido.link", "Link do pedido", "https://exemplo.com.br/pedido/1284"],
 ];
+const validity: Variable[] = [["pedido.validade", "Validade do orçamento", "18/03/2026"]];
 const delivery: Variable[] = [["pedido.prazo", "Prazo de entrega", "18/03/2026"]];
 const charge: Variable[] = [
   ["cobranca.valor", "Valor da cobrança", "R$ 240,00"],
@@ -57,6 +58,22 @@ export const messageEvents: MessageEvent[] = [
     variables: order,
     subject: "Seu orçamento {{pedido.numero}}",
     text: "O orçamento {{pedido.numero}}, de {{pedido.valor}}, está pronto.\nVeja e responda aqui: {{pedido.link}}",
+  },
+  {
+    id: "vendas.orcamento.lembrete",
+    name: "Orçamento perto do fim da validade",
+    group: "Vendas",
+    variables: [...order, ...validity],
+    subject: "Seu orçamento {{pedido.numero}} vale até {{pedido.validade}}",
+    text: "O orçamento {{pedido.numero}}, de {{pedido.valor}}, vale até {{pedido.validade}}.\nVeja e responda aqui: {{pedido.link}}",
+  },
+  {
+    id: "vendas.orcamento.vencido",
+    name: "Orçamento vencido",
+    group: "Vendas",
+    variables: [...order, ...validity],
+    subject: "Seu orçamento {{pedido.numero}} venceu",
+    text: "O orçamento {{pedido.numero}}, de {{pedido.valor}}, venceu em {{pedido.validade}}. Se ainda tiver interesse, fale com a gente.\nEle está aqui: {{pedido.link}}",
   },
   {
     id: "vendas.pedido.confirmado",

@@ -239,7 +239,8 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   // --- The open document
 
   override getModel(): PedidoJson {
-    return { tipo: this.tipoDocumento, situacao: "", pessoa: {}, vendedor: {}, produtos: [], servicos: [], pagamentos: [] };
+    const lembreteCliente = this.tipoDocumento === "orc" && Boolean(useConfigStore().config?.vendas?.orcamentoLembreteCliente);
+    return { tipo: this.tipoDocumento, situacao: "", pessoa: {}, vendedor: {}, produtos: [], servicos: [], pagamentos: [], ...(lembreteCliente && { lembreteCliente }) };
   }
 
   override setModel(order: OlderOrder): void {
@@ -433,14 +434,18 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     return answer;
   }
 
-  /** By quote and kind: a second try after a lost answer opens the document that the first one made. */
-  private readonly conversions = new Map<string, OnceKey>();
+  /** By what is done with which document: a second try after a lost answer is still the first one's work. */
+  private readonly works = new Map<string, OnceKey>();
+
+  private onceFor(work: string): OnceKey {
+    const once = this.works.get(work) ?? new OnceKey();
+    this.works.set(work, once);
+    return once;
+  }
 
   async criarRegistroByOrcamento(id: string, tipo?: string, itensSerial: OrcamentoItemSerialJson[] = []) {
     const request = { id, ...(tipo && { type: this.getTipoMovimentacaoByTipo(tipo) }), ...(itensSerial.length && { itensSerial }) };
-    const key = `${id} ${tipo ?? ""}`;
-    const once = this.conversions.get(key) ?? new OnceKey();
-    this.conversions.set(key, once);
+    const once = this.onceFor(`${id} ${tipo ?? ""}`);
     const { pedido } = await this.told("Erro ao converter orçamento para pedido:", this.call(calls.generateFromOrcamento, request, { once }));
     return { record: this.take(pedido!) };
   }
@@ -547,7 +552,8 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   }
 
   async enviaLembrete() {
-    return this.call(calls.sendReminder, { id: this.record.id }, { skipDedup: true });
+    const { id } = this.record;
+    return this.call(calls.sendReminder, { id }, { once: this.onceFor(`${id} reminder`) });
   }
 
   async sendPaymentLink(orders: (string | PedidoJson)[] = [], email = "", channel = "", emailIntegrationId = "", options: AnyRecord = {}, messageTemplateId = "") {

@@ -16,6 +16,7 @@ import { getErrorMessage } from "@/core/services/errors";
 import { useConfigStore } from "@/core/stores/config";
 import { documentType } from "./documentTypes";
 import type { PaymentEntry, PedidoService } from "./PedidoService";
+import { enviarLembrete } from "./sendReminder";
 
 /** The frame of the register screen; the point of sale has none. */
 export interface OrderFrame {
@@ -279,6 +280,7 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
   return {
     state, names, recebimentoMultiplo, stored, onLoadRecord, setPessoa, sincronizaPessoa, abrirPagamento, receberDaListagem, receberAberto, addPagamento,
     effectuatePayments, vendaFinalizada, onPagamentoConcluido, aplicaDesconto, aplicaAcrescimo, aplicaFrete, cancelarPedido, cancelarPagamentoItem, clonaPedido,
+    enviarLembrete: () => enviarLembrete(service, stored),
   };
 }
 
