@@ -4,12 +4,14 @@ import { defineModule } from "@/core/module";
 const Estoque = () => import("./Estoque.vue");
 const Entradas = () => import("./Entradas.vue");
 const Saidas = () => import("./Saidas.vue");
+const AjustesEstoque = () => import("./AjustesEstoque.vue");
 
 export default defineModule({
   key: "stock",
   routes: [
     { path: "/entradas", name: "EntradaEstoque", component: Entradas, meta: { title: "Entradas de estoque", iconClass: "ri-login-box-line" } },
     { path: "/saidas", name: "SaidaEstoque", component: Saidas, meta: { title: "Saídas de estoque", iconClass: "ri-logout-box-r-line" } },
+    { path: "/ajustes-estoque", name: "AjustesEstoque", component: AjustesEstoque, meta: { title: "Ajustes de estoque", iconClass: "ri-scales-3-line" } },
     { path: "/estoques", name: "Estoque", component: Estoque, meta: { title: "Locais de estoque", iconClass: "ri-home-gear-line" } },
   ],
   menu: {
@@ -18,12 +20,13 @@ export default defineModule({
       items: [
         { route: "/entradas", permission: "estoque.movimento.consulta", description: "Mercadorias que chegam sem nota fiscal", searchText: "compra recebimento bonificação" },
         { route: "/saidas", permission: "estoque.movimento.consulta", description: "Mercadorias que saem sem venda", searchText: "perda doação consumo uso próprio" },
+        { route: "/ajustes-estoque", permission: "estoque.ajuste.consulta", description: "Contagens, também com a loja aberta", searchText: "contagem inventário perda quebra" },
         { route: "/estoques", permission: "estoque.local.consulta", description: "Onde a empresa guarda as mercadorias" },
       ],
     }),
   },
   screens: {
-    Estoque, EntradaEstoque: Entradas, SaidaEstoque: Saidas,
+    Estoque, EntradaEstoque: Entradas, SaidaEstoque: Saidas, AjustesEstoque,
     AjusteEstoque: () => import("./AjusteEstoque.vue"),
     MovimentoEstoque: () => import("./MovimentoEstoque.vue"),
   },

@@ -1,0 +1,233 @@
+/** Counting: a line holds what was found and what the balance was then, and finalising books the difference, once. */
+import { AjusteEstoqueSchema, AjusteEstoqueService, type AjusteEstoqueJson, type ProdutoJson as LineJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import { BatchSchema } from "#schema/batch/batch_pb.js";
+import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { ProdutoSchema, type ProdutoJson, type SerialInfoJson } from "#schema/produto/produto_pb.js";
+import { SerialSchema } from "#schema/serial/serial_pb.js";
+import { fromCents, lineTotal, round } from "../../../src/core/money/money.ts";
+import { activeVariations } from "../../../src/modules/products/shared/variations.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, notFound, Refusal } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+import { balanceAt } from "./shared/balances.ts";
+import { stockLocation } from "./shared/locations.ts";
+import { moveStock, type StockLine } from "./shared/moveStock.ts";
+import { cleanSerial, isAvailable } from "./shared/serials.ts";
+
+const adjustments = (context: Context) => context.records(AjusteEstoqueSchema);
+const labelOf = ({ numero }: AjusteEstoqueJson) => `Ajuste nº ${numero}`;
+const isDone = ({ situacao }: AjusteEstoqueJson) => situacao === "SITUACAO_FINALIZADO";
+const isCounted = ({ quantidade }: LineJson) => quantidade !== undefined && quantidade !== null;
+
+function demandOpen(adjustment: AjusteEstoqueJson): void {
+  if (isDone(adjustment)) throw new Refusal(409, "FINALIZADO", `${labelOf(adjustment)} está finalizado e não muda mais.`);
+}
+
+function settled(adjustment: AjusteEstoqueJson): AjusteEstoqueJson {
+  const produtos = (adjustment.produtos ?? []).map((line) => ({ ...line, diferenca: isCounted(line) ? round(line.quantidade! - Number(line.saldo ?? 0), 6) : 0 }));
+  const cents = produtos.reduce((sum, { diferenca, custoUnitario }) => sum + lineTotal(custoUnitario, diferenca), 0);
+  return { ...adjustment, produtos, valorDiferenca: fromCents(cents), totalProdutos: produtos.length, totalContados: produtos.filter(isCounted).length };
+}
+
+function changeLines(context: Context, id: string, change: (adjustment: AjusteEstoqueJson) => Partial<AjusteEstoqueJson>): { ajusteEstoque: AjusteEstoqueJson } {
+  return context.transaction(() => {
+    const adjustment = adjustments(context).get(id);
+    demandOpen(adjustment);
+    return { ajusteEstoque: adjustments(context).update(id, settled({ ...adjustment, ...change(adjustment) }), { version: false }) };
+  });
+}
+
+/** What the system holds to be there, of a batch or of the whole product. */
+function expected(context: Context, { estoqueId = "" }: AjusteEstoqueJson, { produtoId = "", variationProductId, batch, contadoEm }: LineJson): number {
+  if (batch?.id) return context.records(BatchSchema).get(batch.id).quantity ?? 0;
+  return balanceAt(context, variationProductId || produtoId, estoqueId, contadoEm);
+}
+
+function lineOf(context: Context, line: LineJson): LineJson {
+  const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId || "");
+  if (!product) throw notFound("O produto não está mais no cadastro.");
+  if (!line.variationProductId && activeVariations(product).length) throw invalid(`Escolha a variação de ${product.nome}: o estoque é de cada uma delas.`, "produto.variationProductId");
+  return {
+    ...line,
+    produtoNome: product.variation?.displayName || product.nome,
+    codigo: product.codigoProduto,
+    un: product.un,
+    categoriaId: product.categoriaId,
+    custoUnitario: product.custoMedio || product.precoCusto,
+  };
+}
+
+/** The line with a count that was just made. An earlier moment must really be one. */
+function counted(context: Context, adjustment: AjusteEstoqueJson, line: LineJson): LineJson {
+  const moment = line.contadoEm && Date.parse(line.contadoEm) < Date.now() ? line.contadoEm : undefined;
+  return {
+    ...line,
+    saldo: expected(context, adjustment, { ...line, contadoEm: moment }),
+    contadoEm: moment ?? new Date().toISOString(),
+    usuarioNome: context.caller.user?.name,
+  };
+}
+
+const sameGoods = (a: LineJson, b: LineJson) =>
+  a.produtoId === b.produtoId && (a.variationProductId ?? "") === (b.variationProductId ?? "") && (a.batch?.id ?? "") === (b.batch?.id ?? "");
+
+/** The units of both counts, each once. */
+function joined(a: SerialInfoJson = {}, b: SerialInfoJson = {}): SerialInfoJson {
+  const units = new Map([a, b].flatMap(({ ids = [], serialNumbers = [] }) => serialNumbers.map((number, index) => [cleanSerial(number).toLowerCase(), [ids[index] ?? "", number]] as const)));
+  return { ids: [...units.values()].map(([id]) => id), serialNumbers: [...units.values()].map(([, number]) => number) };
+}
+
+/** What is found of a product in a second place adds to the first: the balance is that of the first count. */
+function added(line: LineJson, more: LineJson): LineJson {
+  const serial = line.serial || more.serial ? joined(line.serial, more.serial) : undefined;
+  const quantidade = serial ? serial.serialNumbers!.length : round(line.quantidade! + more.quantidade!, 6);
+  return { ...line, quantidade, serial, contagens: [...(line.contagens ?? []), ...(more.contagens ?? [])] };
+}
+
+rule(AjusteEstoqueService.method.create, ({ ajusteEstoque = {} }, context) => {
+  const { id: estoqueId, nome: estoqueNome } = stockLocation(context, ajusteEstoque.estoqueId);
+  return context.transaction(() => {
+    const { user } = context.caller;
+    const record = { motivo: ajusteEstoque.motivo, estoqueId, estoqueNome, numero: adjustments(context).nextNumber("numero"), usuarioId: user?.id, usuarioNome: user?.name };
+    return { ajusteEstoque: adjustments(context).create(record) };
+  });
+});
+
+rule(AjusteEstoqueService.method.update, ({ id = "", ajusteEstoque = {}, updateMask }, context) =>
+  context.transaction(() => {
+    const stored = adjustments(context).get(id || ajusteEstoque.id || "");
+    const { estoqueId = "", motivo = "" } = changed(AjusteEstoqueSchema, stored, ajusteEstoque, updateMask);
+    const isMoved = Boolean(estoqueId) && estoqueId !== stored.estoqueId;
+    // Who saves again because the answer of finalising got lost changes nothing.
+    if (!isMoved && motivo === (stored.motivo ?? "")) return { ajusteEstoque: stored };
+    demandOpen(stored);
+    if (isMoved && stored.produtos?.length) throw invalid("O local não muda depois que há produtos na contagem.", "ajusteEstoque.estoqueId");
+    const place = stockLocation(context, estoqueId || stored.estoqueId);
+    return { ajusteEstoque: adjustments(context).update(stored.id!, { ...stored, motivo, estoqueId: place.id, estoqueNome: place.nome }) };
+  }),
+);
+
+rule(AjusteEstoqueService.method.delete, (request, context, generic) => {
+  const adjustment = adjustments(context).get(request.id ?? "");
+  if (isDone(adjustment)) throw invalid(`${labelOf(adjustment)} está finalizado e não pode ser excluído.`);
+  return generic({ id: adjustment.id });
+});
+
+/** Lists show how far a count is, not its thousands of lines. */
+rule(AjusteEstoqueService.method.list, (request, _context, generic) => {
+  const answer = generic(request);
+  const isOne = (request.ids?.length ?? 0) + (request.filter?.ids?.length ?? 0) === 1;
+  return isOne ? answer : { ...answer, ajusteEstoqueList: answer.ajusteEstoqueList?.map(({ produtos: _, ...adjustment }) => adjustment) };
+});
+
+rule(AjusteEstoqueService.method.addProduto, ({ ajusteId = "", produto = {} }, context) =>
+  changeLines(context, ajusteId, (adjustment) => {
+    const lines = adjustment.produtos ?? [];
+    const id = produto.id || newId();
+    // The answer got lost: this count stands in the list already.
+    if (lines.some((line) => line.contagens?.includes(id))) return {};
+    const line = lineOf(context, { ...produto, id, contagens: isCounted(produto) ? [id] : [] });
+    const known = lines.findIndex((other) => sameGoods(other, line));
+    if (!isCounted(line)) return known < 0 ? { produtos: [...lines, { ...line, saldo: expected(context, adjustment, line) }] } : {};
+    const stored = lines[known];
+    if (stored && isCounted(stored)) return { produtos: lines.with(known, added(stored, line)) };
+    const fresh = counted(context, adjustment, line);
+    return { produtos: stored ? lines.with(known, { ...fresh, id: stored.id }) : [...lines, fresh] };
+  }),
+);
+
+rule(AjusteEstoqueService.method.updateProduto, ({ ajusteId = "", itemId = "", produto = {} }, context) =>
+  changeLines(context, ajusteId, (adjustment) => {
+    const lines = adjustment.produtos ?? [];
+    const place = lines.findIndex(({ id }) => id === itemId);
+    if (place < 0) throw notFound("Este produto não está mais na contagem.");
+    const { quantidade, obs, serial, contadoEm } = produto;
+    const stored = lines[place];
+    const isSame = quantidade === stored.quantidade && !contadoEm;
+    const line = { ...stored, quantidade, obs, serial: serial ?? stored.serial, contadoEm };
+    if (isSame) return { produtos: lines.with(place, { ...stored, obs }) };
+    // A new count knows the balance of its own moment; taken back, the line is still to count.
+    return { produtos: lines.with(place, isCounted(line) ? counted(context, adjustment, line) : { ...line, saldo: expected(context, adjustment, line), serial: undefined, contagens: [] }) };
+  }),
+);
+
+rule(AjusteEstoqueService.method.deleteProduto, ({ ajusteId = "", itemId = "" }, context) =>
+  changeLines(context, ajusteId, ({ produtos = [] }) => ({ produtos: produtos.filter(({ id }) => id !== itemId) })),
+);
+
+/** What there is to count of a product: each variation, and each batch that holds something. */
+function toCount(context: Context, { estoqueId }: AjusteEstoqueJson, product: ProdutoJson): LineJson[] {
+  const family = activeVariations(product);
+  const goods = family.length ? family.map(({ id }) => ({ produtoId: product.id, variationProductId: id })) : [{ produtoId: product.id }];
+  if (!product.hasBatchControl) return goods;
+  return goods.flatMap((line: LineJson) =>
+    context
+      .records(BatchSchema)
+      .list({ match: { productId: line.variationProductId || line.produtoId, stockId: estoqueId } })
+      .filter(({ quantity }) => quantity)
+      .map(({ id, batchNumber }) => ({ ...line, batch: { id, batchNumber } })),
+  );
+}
+
+rule(AjusteEstoqueService.method.addCategoria, ({ ajusteId = "", categoria = {} }, context) =>
+  changeLines(context, ajusteId, (adjustment) => {
+    const { id: categoriaId, nome: categoriaNome } = context.records(CategoriaSchema).get(categoria.categoriaId!);
+    const { categorias = [], produtos = [] } = adjustment;
+    const now = new Date().toISOString();
+    const isKnown = categorias.some((other) => other.categoriaId === categoriaId);
+    const lines = [...produtos];
+    for (const product of context.records(ProdutoSchema).iterate({ match: { categoriaId, situacao: "ATIVO" }, orderBy: [{ fieldName: "nome" }] })) {
+      // Variations come with their product, and what is put together for a sale lies on no shelf.
+      if (product.variation?.parentId || product.composto) continue;
+      for (const line of toCount(context, adjustment, product)) {
+        if (lines.some((other) => sameGoods(other, line))) continue;
+        lines.push({ ...lineOf(context, line), id: newId(), saldo: expected(context, adjustment, line) });
+      }
+    }
+    return { produtos: lines, categorias: isKnown ? categorias : [...categorias, { id: newId(), categoriaId, categoriaNome, createdAt: now, updatedAt: now }] };
+  }),
+);
+
+/** Of units with numbers: those that were there and nobody found leave, and those that were found and missing come back. */
+function movedUnits(context: Context, { estoqueId }: AjusteEstoqueJson, line: LineJson): StockLine[] {
+  const { id = "", produtoId = "", variationProductId, serial = {}, contadoEm = "", diferenca = 0 } = line;
+  const productId = variationProductId || produtoId;
+  const known = new Map(context.records(SerialSchema).list({ match: { productId } }).map((unit) => [unit.serialNumber!.toLowerCase(), unit]));
+  const found = new Set((serial.serialNumbers ?? []).map((number) => cleanSerial(number).toLowerCase()));
+  // What came or went after the count is no difference of the count.
+  const isBefore = ({ movedAt = "" }) => Date.parse(movedAt || contadoEm) <= Date.parse(contadoEm);
+  const lost = [...known.values()].filter((unit) => isAvailable(unit) && unit.stockId === estoqueId && isBefore(unit) && !found.has(unit.serialNumber!.toLowerCase()));
+  const back = [...found].filter((number) => !known.has(number) || (!isAvailable(known.get(number)!) && isBefore(known.get(number)!)));
+  const base = { produtoId, variationProductId, estoqueId };
+  const numbers = new Map((serial.serialNumbers ?? []).map((number) => [cleanSerial(number).toLowerCase(), cleanSerial(number)]));
+  return [
+    { ...base, lineId: `${id}/perdidas`, quantidade: -lost.length, serial: { ids: lost.map((unit) => unit.id!), serialNumbers: lost.map((unit) => unit.serialNumber!) } },
+    { ...base, lineId: `${id}/achadas`, quantidade: back.length, serial: { serialNumbers: back.map((number) => numbers.get(number)!) } },
+    // Units that never had a number.
+    { ...base, lineId: id, quantidade: diferenca + lost.length - back.length },
+  ];
+}
+
+rule(AjusteEstoqueService.method.finalizaAjuste, ({ ajusteId = "" }, context) =>
+  context.transaction(() => {
+    const adjustment = adjustments(context).get(ajusteId);
+    if (isDone(adjustment)) return { ajusteEstoque: adjustment };
+    const lines = (adjustment.produtos ?? []).filter(isCounted);
+    if (!lines.length) throw invalid(`${labelOf(adjustment)} ainda não tem produtos contados.`, "produtos");
+    const { numero, motivo, estoqueId } = adjustment;
+    const products = context.records(ProdutoSchema);
+    moveStock(
+      context,
+      { origem: "AJUSTE", origemId: ajusteId, origemNumero: String(numero), referencia: labelOf(adjustment), motivo },
+      lines.flatMap((line) => {
+        const { id = "", produtoId = "", variationProductId, diferenca = 0, batch } = line;
+        if (products.find(variationProductId || produtoId)?.hasSerialControl) return movedUnits(context, adjustment, line);
+        return { lineId: id, produtoId, variationProductId, estoqueId, quantidade: diferenca, batch };
+      }),
+    );
+    const done = { situacao: "SITUACAO_FINALIZADO", finalizadoEm: new Date().toISOString(), finalizadoUsuarioNome: context.caller.user?.name } as const;
+    return { ajusteEstoque: adjustments(context).update(ajusteId, { ...adjustment, ...done }) };
+  }),
+);

@@ -1,0 +1,89 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { AjusteEstoqueJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { SerialSchema } from "#schema/serial/serial_pb.js";
+import { collect } from "../../core/collect.ts";
+import type { Context } from "../../core/context.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { moveStock } from "./shared/moveStock.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  ana = shop.as("loja.admin");
+});
+afterAll(() => shop.close());
+
+const ask = async (path: string, body: object, verb = "POST") =>
+  (await shop.call<{ ajusteEstoque: AjusteEstoqueJson }>(ana, verb, `/ajuste-estoque${path}`, body)).ajusteEstoque;
+const stock = (id: string) => ana.records(ProdutoSchema).get(id).quantidadeEstoqueTotal;
+const move = (produtoId: string, quantidade: number, more = {}) =>
+  moveStock(ana, { origem: quantidade < 0 ? "VENDA" : "MANUAL", origemId: crypto.randomUUID() }, [{ lineId: "1", produtoId, quantidade, ...more }]);
+const product = (id: string, quantity: number, more = {}) => {
+  ana.records(ProdutoSchema).create({ nome: id, un: "UN", situacao: "ATIVO", ...more }, id);
+  if (quantity) move(id, quantity, { custoUnitario: 19 });
+};
+
+it("books what was missing when it was counted, so that sales during the count stay", async () => {
+  product("cafe", 40);
+  const { id: ajusteId = "", estoqueNome } = await ask("", { ajusteEstoque: { motivo: "Contagem" } });
+  expect(estoqueNome).toBe("PADRAO");
+  for (const [id, quantidade] of [["a", 30], ["b", 8], ["b", 8]]) await ask("/produto", { ajusteId, produto: { id, produtoId: "cafe", quantidade } });
+  move("cafe", -3);
+  const first = await ask("/finaliza", { ajusteId });
+  expect(first).toMatchObject({ situacao: "SITUACAO_FINALIZADO", valorDiferenca: -38, produtos: [{ quantidade: 38, saldo: 40, diferenca: -2 }] });
+  expect(await ask("/finaliza", { ajusteId })).toEqual(first);
+  expect(stock("cafe")).toBe(35);
+  expect(await outcome(ask("/produto", { ajusteId, produto: { produtoId: "cafe", quantidade: 1 } }))).toContain("não muda mais");
+  expect(await outcome(ask(`/${ajusteId}`, {}, "DELETE"))).toContain("não pode ser excluído");
+});
+
+it("a category brings what is still to count; 0 is a count, and a blank none", async () => {
+  const categoriaId = ana.records(CategoriaSchema).create({ nome: "Doces" }).id;
+  for (const id of ["goiabada", "rapadura", "geleia"]) product(id, 10, { categoriaId });
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  for (let i = 0; i < 2; i++) await ask("/categoria", { ajusteId, categoria: { categoriaId } });
+  const { produtos = [], categorias } = await ask(`/${ajusteId}`, {}, "GET");
+  expect([produtos.length, categorias!.length]).toEqual([3, 1]);
+  const set = (index: number, quantidade?: number) => ask("/produto", { ajusteId, itemId: produtos[index].id, produto: { quantidade } }, "PUT");
+  await set(0, 0);
+  await set(1, 4);
+  // Counted again after a sale: the new count knows the new balance.
+  move(produtos[1].produtoId!, -3);
+  await set(1, 7);
+  await set(2, 4);
+  expect(await set(2)).toMatchObject({ totalContados: 2, totalProdutos: 3 });
+  await ask("/finaliza", { ajusteId });
+  expect(produtos.map(({ produtoId }) => stock(produtoId!))).toEqual([0, 7, 10]);
+});
+
+it("a count of an earlier moment compares with the balance of then", async () => {
+  product("diesel", 100);
+  const contadoEm = new Date().toISOString();
+  await new Promise((done) => setTimeout(done, 5));
+  move("diesel", -30);
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  await ask("/produto", { ajusteId, produto: { produtoId: "diesel", quantidade: 98, contadoEm } });
+  await ask("/finaliza", { ajusteId });
+  expect(stock("diesel")).toBe(68);
+});
+
+it("units that a count misses are lost, and those sold meanwhile are not", async () => {
+  product("moedor", 0, { hasSerialControl: true });
+  move("moedor", 4, { serial: { serialNumbers: ["M1", "M2", "M3", "M4"] } });
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  await new Promise((done) => setTimeout(done, 5));
+  await ask("/produto", { ajusteId, produto: { id: "a", produtoId: "moedor", quantidade: 2, serial: { serialNumbers: ["M1", "M2"] } } });
+  await ask("/produto", { ajusteId, produto: { id: "b", produtoId: "moedor", quantidade: 2, serial: { serialNumbers: ["M2", "M9"] } } });
+  await new Promise((done) => setTimeout(done, 5));
+  move("moedor", -1, { serial: { serialNumbers: ["M1"] } });
+  await ask("/finaliza", { ajusteId });
+  const states = ana.records(SerialSchema).list({ orderBy: [{ fieldName: "serialNumber" }] }).map(({ serialNumber, status }) => `${serialNumber} ${status!.slice(14)}`);
+  expect(states).toEqual(["M1 SOLD", "M2 AVAILABLE", "M3 LOST", "M4 LOST", "M9 AVAILABLE"]);
+  expect(stock("moedor")).toBe(2);
+});

@@ -1,0 +1,135 @@
+import { AjusteEstoqueService as calls } from "#schema/ajusteestoque/ajuste_estoque_calls.js";
+import type { AjusteEstoqueJson, CategoriaJson, ProdutoJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import { statusBadgeHtml } from "@/core/format/html";
+import { BaseCrudService } from "@/core/services/BaseCrudService";
+import { type AnyRecord, BaseService, type GridColumn, type ServiceOptions } from "@/core/services/BaseService";
+import { errorRecord } from "@/core/services/errors";
+import { newUuid } from "@/core/services/records";
+
+export const isFinished = ({ situacao }: AjusteEstoqueJson): boolean => situacao === "SITUACAO_FINALIZADO";
+export const adjustmentBadge = (adjustment: AjusteEstoqueJson): string =>
+  isFinished(adjustment) ? statusBadgeHtml("Finalizado", "success") : statusBadgeHtml("Em contagem", "warning");
+
+const columns: GridColumn[] = [
+  { name: "situacao", caption: "Situação", width: 120, cellTemplate: (_cell, { data }) => adjustmentBadge(data) },
+  { name: "numero", caption: "Número", width: 80, alignment: "right" },
+  { name: "createdAt", caption: "Criado em", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 142 },
+  { name: "motivo", caption: "Motivo", width: "*", minWidth: 200 },
+  { name: "estoqueNome", caption: "Local", width: 150 },
+  { name: "totalContados", caption: "Contados", width: 110, alignment: "right", calculateCellValue: ({ totalContados = 0, totalProdutos = 0 }) => `${totalContados} de ${totalProdutos}` },
+  { name: "valorDiferenca", caption: "Valor da diferença", type: "currency", width: 150 },
+  { name: "usuarioNome", caption: "Usuário", width: 150 },
+];
+
+/** The categories whose products are to be counted. A category can only be added. */
+export class AjusteEstoqueCategoriaService extends BaseService<CategoriaJson> {
+  override findGridColumns: GridColumn[] = [
+    { name: "createdAt", caption: "Criado em", type: "datetime", width: 170 },
+    { name: "categoriaNome", caption: "Categoria", width: "*" },
+  ];
+
+  constructor(options: ServiceOptions) {
+    super(options);
+    this.setRecord();
+  }
+
+  override getModel(): CategoriaJson {
+    return { id: null, createdAt: null, updatedAt: null, categoriaNome: null, categoriaId: null } as unknown as CategoriaJson;
+  }
+
+  override async crudCreate() {
+    const { categoriaId, categoriaNome } = this.record;
+    const typed = this.record;
+    try {
+      const { ajusteEstoque } = (await this.call(calls.addCategoria, { ajusteId: this.parent!.record.id, categoria: { categoriaId, categoriaNome } })) ?? {};
+      if (!ajusteEstoque) throw errorRecord("Resposta inválida do servidor");
+      this.parent!.mergeRecord(ajusteEstoque);
+      return { record: ajusteEstoque.categorias?.find((line) => line.categoriaId === categoriaId) ?? typed };
+    } catch (failure) {
+      console.error("Erro ao adicionar categoria:", failure);
+      throw failure;
+    }
+  }
+
+  /** Every save adds: the server has no other operation for these lines. */
+  override async save() {
+    const result = await this.crudCreate();
+    this.isNewRecord = false;
+    this.setRecord(result.record);
+    return result;
+  }
+}
+
+/** Counts of what lies in a stock location. What differs from the balance of that moment is booked when one is finalised. */
+export class AjusteEstoqueService extends BaseCrudService<AjusteEstoqueJson> {
+  readonly categoriasSchema: AjusteEstoqueCategoriaService;
+
+  constructor() {
+    super({
+      calls,
+      entityKey: "ajusteEstoque",
+      filterModule: "ajusteestoque",
+      findGridColumns: columns,
+      findFilters: [
+        { name: "main", label: "Consulta por motivo ou número", type: "textbox" },
+        {
+          name: "situacao", label: "Situação", type: "combobox", default: "",
+          options: [{ text: "Todos", value: "" }, { text: "Em contagem", value: "SITUACAO_PENDENTE" }, { text: "Finalizados", value: "SITUACAO_FINALIZADO" }],
+        },
+      ],
+    });
+    this.categoriasSchema = new AjusteEstoqueCategoriaService({ parent: this, parentField: "categorias" });
+    this.setRecord();
+  }
+
+  override getModel(): AjusteEstoqueJson {
+    return { motivo: "", estoqueId: "", categorias: [], produtos: [] };
+  }
+
+  override setModel(adjustment: AjusteEstoqueJson): void {
+    adjustment.categorias ??= [];
+    adjustment.produtos ??= [];
+  }
+
+  /** Lists come without the lines, so one adjustment is read on its own. */
+  override async crudListByIds(ids: string[]): Promise<AjusteEstoqueJson[]> {
+    if (ids.length !== 1) return super.crudListByIds(ids);
+    const { ajusteEstoque } = await this.call(calls.get, { id: ids[0] }, { skipDedup: true });
+    return ajusteEstoque ? [ajusteEstoque] : [];
+  }
+
+  /** What was typed into the header meanwhile stays. */
+  private take(ajusteEstoque?: AjusteEstoqueJson): AjusteEstoqueJson {
+    if (!ajusteEstoque) throw errorRecord("Resposta inválida do servidor");
+    if (ajusteEstoque.id === this.record.id) this.mergeRecord(ajusteEstoque);
+    return ajusteEstoque;
+  }
+
+  /** Adds a count; without a quantity, a product that is still to count. The same product adds up. */
+  async addProduto(produto: ProdutoJson, ajusteId = this.record.id): Promise<AjusteEstoqueJson> {
+    const request = { ajusteId, produto: { ...produto, id: produto.id || newUuid() } };
+    return this.take((await this.call(calls.addProduto, request, { skipDedup: true })).ajusteEstoque);
+  }
+
+  async updateProduto(itemId: string, { quantidade, obs, serial, contadoEm }: ProdutoJson, ajusteId = this.record.id): Promise<AjusteEstoqueJson> {
+    const produto = { quantidade, obs, ...(serial && { serial }), ...(contadoEm && { contadoEm }) };
+    return this.take((await this.call(calls.updateProduto, { ajusteId, itemId, produto }, { skipDedup: true })).ajusteEstoque);
+  }
+
+  async deleteProduto(itemId: string, ajusteId = this.record.id): Promise<AjusteEstoqueJson> {
+    return this.take((await this.call(calls.deleteProduto, { ajusteId, itemId })).ajusteEstoque);
+  }
+
+  /** Books the differences. Asked again, it answers the same adjustment. */
+  async finalizaAjuste(ajusteId = this.record.id): Promise<AjusteEstoqueJson> {
+    return this.take((await this.call(calls.finalizaAjuste, { ajusteId }, { timeout: 120_000 })).ajusteEstoque);
+  }
+
+  async atualiza(): Promise<AjusteEstoqueJson> {
+    return this.take((await this.call(calls.get, { id: this.record.id }, { skipDedup: true })).ajusteEstoque);
+  }
+
+  override prepareRecord({ produtos: _1, categorias: _2, ...header }: AjusteEstoqueJson): AnyRecord {
+    return header;
+  }
+}
