@@ -2,6 +2,10 @@ import { IntegrationsService as calls } from "#schema/integrations/integrations_
 import type { IntegrationJson, ListRequestJson } from "#schema/integrations/integrations_pb.js";
 import { BaseService } from "@/core/services/BaseService";
 
+/** Connected, and not switched off. */
+export const isOperational = ({ status, activationStatus }: IntegrationJson): boolean =>
+  status === "INTEGRATION_STATUS_CONNECTED" && activationStatus !== "INTEGRATION_ACTIVATION_STATUS_INACTIVE";
+
 /** The company's connections to outside providers. */
 export class IntegrationsService extends BaseService<IntegrationJson> {
   override calls = calls;
