@@ -13,7 +13,10 @@ export interface FindView {
   hint?: string;
   /** The commands and the search stay above the view. */
   keepToolbar?: boolean;
-  /** Drawn in place of the grid; without one, the screen's slot named after the view is. */
+  /**
+   * Drawn in place of the grid; without one, the screen's slot named after the view is. It gets `service`, `filtersValues`,
+   * `records`, and in `parameters` the search as `crudList` takes it; `open-record` opens a record.
+   */
   component?: Component;
 }
 

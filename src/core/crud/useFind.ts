@@ -104,6 +104,9 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
     };
   }
 
+  /** The search as a list request, for views that fetch their own rows. */
+  const parameters = computed(() => buildFindParameters(currentRequest()));
+
   // Further pages belong to the search that began them, not to what was typed since.
   let running: FindRequest = {};
   const pages = useRecordPages(async (page) => {
@@ -195,6 +198,7 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
     pinnedFields,
     initialFilter,
     filtersValues,
+    parameters,
     begin,
     find,
     more,

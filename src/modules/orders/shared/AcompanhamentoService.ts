@@ -44,10 +44,10 @@ export class AcompanhamentoService extends BaseCrudService<EditedPipeline> {
       calls,
       entityKey: "acompanhamento",
       findGridColumns: [
-        { name: "name", caption: "Pipeline", width: 220 },
-        { name: "type", caption: "Documentos", width: 150, customizeText: ({ value }) => tipoPipelineText(String(value ?? "")) },
+        { name: "name", caption: "Pipeline", width: 170 },
+        { name: "type", caption: "Documentos", width: 135, customizeText: ({ value }) => tipoPipelineText(String(value ?? "")) },
         { name: "etapas", caption: "Etapas", width: "*", minWidth: 320, allowSorting: false, cellTemplate: "custom-column-etapas" },
-        { name: "active", caption: "Ativo", type: "boolean", width: 80 },
+        { name: "active", caption: "Ativo", type: "boolean", width: 66 },
       ],
       findFilters: [
         { name: "main", type: "textbox", label: "Buscar pipeline ou etapa" },

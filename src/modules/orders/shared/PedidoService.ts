@@ -1,3 +1,4 @@
+import { defineAsyncComponent, markRaw } from "vue";
 import { OnceKey } from "@/core/services/once";
 import type { Call } from "#schema/call.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
@@ -9,6 +10,7 @@ import type { OrderAcompanhamentoJson, PedidoJson, PedidoPessoaJson, TipoMovimen
 import type { PersonJson } from "#schema/person/person_pb.js";
 import type { ResponseJson as ReportAnswer } from "#schema/report/report_pb.js";
 import type { FindView } from "@/core/crud/service";
+import { formatDatetime } from "@/core/format/dates";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, CallOptions, FindFilter, ListParams } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
@@ -21,6 +23,14 @@ import { PedidoAlteracaoService, PedidoPagamentoService, PedidoProdutoService, P
 import { authorizationFilters, defaultFilters, orderColumns, osFilters } from "./orderLists";
 
 export { tempoEmAberto } from "./timeOpen";
+
+const PedidoKanban = markRaw(defineAsyncComponent(() => import("./PedidoKanban.vue")));
+
+/** A line on a card of the board. */
+export interface CardLine {
+  texto: string;
+  tom: "" | "warn" | "danger";
+}
 
 /** Files with thousands of documents take their time. */
 const IMPORT_TIMEOUT = 5 * 60_000;
@@ -83,7 +93,12 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   ownConditions?: FilterConditionJson[];
   reportConfig = null;
   reportHelpMessage = "Abre a tela de relatórios de vendas, pedidos e ordem de serviços";
-  extraFindViewModes: FindView[] = [];
+  extraFindViewModes: FindView[] = [{ id: "kanban", icon: "ri-kanban-view", hint: "Kanban por etapa", keepToolbar: true, component: PedidoKanban }];
+  defaultFindViewMode = "list";
+  /** Codes of the stages that the board shows as its columns; missing: all of the chosen pipeline. */
+  kanbanEtapas?: string[];
+  /** What the board says when it has no such stage. */
+  kanbanVazio = "Nenhum pipeline ativo para estes documentos. Crie ou reative um em Cadastros Gerais › Etapas.";
   /** Services that the service lookup may offer; empty: all. */
   servicosIdsFilter: string[] = [];
   tipoPeriodicidadeopcoes = [
@@ -234,6 +249,13 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   async getLastContract(personId: string): Promise<PedidoJson | undefined> {
     const request = { personId, types: ["TIPO_CONTRACT"], filter: { limit: 1, orderBy: [{ fieldName: "createdAt", direction: "DESC" as const }] } };
     return (await this.call(calls.list, request)).pedidoList?.[0];
+  }
+
+  /** What a card of the board says besides number, customer, total and age. */
+  kanbanCardInfo({ previsaoEntrega, dataHoraEntrega, situacao }: PedidoJson): CardLine[] {
+    if (!previsaoEntrega || dataHoraEntrega) return [];
+    const isLate = situacao === "PENDENTE" && Date.parse(previsaoEntrega) < Date.now();
+    return [{ texto: `${isLate ? "Entrega atrasada" : "Entrega"}: ${formatDatetime(previsaoEntrega, "DD/MM")}`, tom: isLate ? "danger" : "" }];
   }
 
   // --- The open document

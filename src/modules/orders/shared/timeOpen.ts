@@ -4,7 +4,8 @@ const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
-function span(milliseconds: number): string {
+/** "2d 5h", "40min" */
+export function span(milliseconds: number): string {
   const [days, hours, minutes] = [milliseconds / DAY, (milliseconds % DAY) / HOUR, (milliseconds % HOUR) / MINUTE].map(Math.floor);
   if (days > 0) return hours && days < 7 ? `${days}d ${hours}h` : `${days}d`;
   return hours > 0 ? `${hours}h ${minutes}min` : `${minutes}min`;

@@ -1,0 +1,59 @@
+/** The board of sales documents by stage: what it asks for, and what stands in which column. */
+import type { AcompanhamentoJson, StageJson } from "#schema/acompanhamento/acompanhamento_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { ListParams } from "@/core/services/BaseService";
+
+export const BOARD_LIMIT = 500;
+/** How long what is done stays on the board. */
+const DAYS_DONE = 7;
+/** No card shows them, and they are most of a document. */
+export const boardExcludes = ["produtos", "servicos", "pagamentos", "files", "pedidosVinculados", "recorrencias", "billing", "transactionsOnline", "cupomAplicado", "descontoAplicado"];
+
+const dayAgo = (days: number, now = Date.now()) => new Date(new Date(now).setHours(0, 0, 0, 0) - days * 86_400_000).toISOString();
+const since = (fieldName: string, value: string): FilterConditionJson => ({ fieldName, fieldType: "DATE", operator: "GTE", value });
+
+/** The host's search with what the board adds: work that is still to be done, and what was done lately. */
+export function boardParameters(search: ListParams, isOffer: boolean): ListParams {
+  const { conditions: given = [], orConditions: alternatives = [] } = search as { conditions?: FilterConditionJson[]; orConditions?: FilterConditionJson[] };
+  const asks = (field: string) => given.some(({ fieldName }) => fieldName === field) || Boolean(search[field]);
+  const conditions = [...given];
+  if (!asks("situacao")) conditions.push({ fieldName: "situacao", operator: "IN", value: "PENDENTE,FECHADO" });
+  // Who asks for older ones gets them.
+  const doneAt = isOffer ? "dataHoraFechamento" : "dataHoraEntrega";
+  const recent: FilterConditionJson[] = asks(doneAt) ? [] : [{ fieldName: doneAt, operator: "NULL" }, since(doneAt, dayAgo(DAYS_DONE))];
+  const [first, ...others] = recent;
+  const joined = first && alternatives.length ? [...alternatives, { ...first, filterOperator: "AND_GROUP" }, ...others] : [...alternatives, ...recent];
+  return { ...search, conditions, ...(joined.length && { orConditions: joined }), excludeFields: boardExcludes, limit: BOARD_LIMIT, page: 1 };
+}
+
+/** What was delivered today in one of these stages; nothing where the pipeline has none. */
+export function deliveredToday(search: ListParams, stages: readonly StageJson[] = []): ListParams | undefined {
+  const ids = stages.filter(({ code }) => code === "ENTREGUE").map(({ id }) => id);
+  if (!ids.length) return undefined;
+  const own: FilterConditionJson[] = [{ fieldName: "acompanhamento.id", operator: "IN", value: ids.join(",") }, since("dataHoraEntrega", dayAgo(0))];
+  return { ...search, conditions: [...((search.conditions as FilterConditionJson[] | undefined) ?? []), ...own], excludeFields: boardExcludes, limit: BOARD_LIMIT, page: 1 };
+}
+
+export interface BoardColumn {
+  /** The stage; empty for documents without one. */
+  key: string;
+  title: string;
+  color: string;
+  items: PedidoJson[];
+}
+
+export const holds = ({ etapas = [] }: AcompanhamentoJson, codes?: readonly string[]): boolean =>
+  codes ? etapas.some(({ active, code }) => active && codes.includes(code ?? "")) : etapas.length > 0;
+
+/** The stages in their order. Documents whose stage is gone come first, and those of another pipeline stay on its own board. */
+export function boardColumns(pipeline: AcompanhamentoJson | undefined, pipelines: readonly AcompanhamentoJson[], orders: readonly PedidoJson[], codes?: readonly string[]): BoardColumn[] {
+  if (!pipeline) return [];
+  const byStage = Map.groupBy(orders, ({ acompanhamento }) => acompanhamento?.id ?? "");
+  const known = new Set(pipelines.flatMap(({ etapas = [] }) => etapas.map(({ id }) => id)));
+  const lost = orders.filter(({ acompanhamento }) => !known.has(acompanhamento?.id));
+  const columns = (pipeline.etapas ?? [])
+    .filter(({ id = "", active, code = "" }) => (codes ? active && codes.includes(code) : active || byStage.has(id)))
+    .map(({ id = "", name = "", color = "" }) => ({ key: id, title: name, color, items: byStage.get(id) ?? [] }));
+  return lost.length ? [{ key: "", title: "Sem etapa", color: "", items: lost }, ...columns] : columns;
+}
