@@ -1,0 +1,68 @@
+import { type AnyRecord, type AnyService, BaseService, type CallOptions, type DeleteResult } from "@/core/services/BaseService";
+import type { ErrorRecord } from "@/core/services/errors";
+import { OnceKey } from "@/core/services/once";
+import { readPath } from "@/core/services/records";
+
+export interface ItemListOptions {
+  /** The order or quotation that holds the items. */
+  parent: AnyService;
+  parentField: string;
+}
+
+type Owner = AnyRecord | undefined;
+
+/** Items that the server keeps one by one. Each call answers with their order or quotation as it then stands. */
+export abstract class ItemListService<Row extends AnyRecord> extends BaseService<Row> {
+  /** The new item is stored once, also when its answer gets lost. */
+  private readonly adding = new OnceKey();
+
+  constructor({ parent, parentField }: ItemListOptions) {
+    super({ parent, parentField });
+    this.setRecord();
+  }
+
+  protected abstract add(ownerId: string, item: Row, options: CallOptions): Promise<Owner>;
+  protected abstract change(ownerId: string, item: Row): Promise<Owner>;
+  protected abstract drop(ownerId: string, itemId: string): Promise<Owner>;
+
+  private get ownerId(): string {
+    return (this.parent!.record as AnyRecord).id as string;
+  }
+
+  /** What was typed into the owner meanwhile stays; the item is its answered form. */
+  private take(owner: Owner, item: Row, isNew: boolean): { record: Row } {
+    if (owner) this.parent!.mergeRecord(owner, this.parentField);
+    const rows = (readPath(owner ?? {}, this.parentField!) ?? []) as Row[];
+    this.record = rows.find(({ id }) => id === item.id) ?? (isNew ? rows.at(-1) : undefined) ?? item;
+    return { record: this.record };
+  }
+
+  override crudCreate = async (): Promise<{ record: Row }> => {
+    const item = this.record;
+    if (!this.ownerId) await this.parent!.save();
+    try {
+      return this.take(await this.add(this.ownerId, item, { once: this.adding }), item, true);
+    } catch (failure) {
+      const { code, body } = (failure ?? {}) as Partial<ErrorRecord>;
+      const answer = code === "ALREADY_DONE" ? (body as { answer?: AnyRecord }).answer : undefined;
+      if (!answer) throw failure;
+      // The first try was stored although its answer was lost, and the item has changed since.
+      this.adding.renew();
+      const { record: stored } = this.take(Object.values(answer)[0] as AnyRecord, item, true);
+      this.record = { ...item, id: stored.id };
+      return this.crudUpdate();
+    }
+  };
+
+  override crudUpdate = async (): Promise<{ record: Row }> => {
+    const item = this.record;
+    return this.take(await this.change(this.ownerId, item), item, false);
+  };
+
+  override crudDelete = async (itemId = this.record.id as string): Promise<DeleteResult> => {
+    const owner = await this.drop(this.ownerId, itemId);
+    if (owner) this.parent!.mergeRecord(owner, this.parentField);
+    this.record = this.getModel!();
+    return { record: owner };
+  };
+}

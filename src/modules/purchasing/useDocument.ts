@@ -1,0 +1,52 @@
+import { ref } from "vue";
+import type CrudScreen from "@/core/crud/CrudScreen.vue";
+import { $alert, $showMessage } from "@/core/dialogs";
+import type { AnyService } from "@/core/services/BaseService";
+import { getErrorMessage } from "@/core/services/errors";
+
+type Screen = InstanceType<typeof CrudScreen> | null;
+
+/** What is done with the open order or quotation, around what the user is typing into it. */
+export function useDocument(service: AnyService, screen: () => Screen) {
+  const isBusy = ref(false);
+
+  async function run(title: string, work: () => Promise<unknown>): Promise<boolean> {
+    if (isBusy.value) return false;
+    isBusy.value = true;
+    try {
+      await work();
+      return true;
+    } catch (failure) {
+      void $alert({ title, text: getErrorMessage(failure), icon: "error" });
+      return false;
+    } finally {
+      isBusy.value = false;
+    }
+  }
+
+  /** Stores what was typed. False when it was not stored; the user knows why by then. */
+  async function settle(): Promise<boolean> {
+    const detail = screen()!.formDetail;
+    if (service.record.id && !detail.hasUnsavedChanges()) return true;
+    return detail.guardedSave();
+  }
+
+  return {
+    isBusy,
+    /** A change of a part that the server keeps by itself; the header stays as it is being typed. */
+    async part(title: string, step: () => Promise<unknown>): Promise<boolean> {
+      if (!service.record.id && !(await settle())) return false;
+      return run(title, () => screen()!.formDetail.absorb(step));
+    },
+    /** A step of the whole document: what was typed is stored first. */
+    async step(title: string, step: () => Promise<unknown>, done = ""): Promise<boolean> {
+      if (isBusy.value || !(await settle())) return false;
+      const isDone = await run(title, () => screen()!.formDetail.absorb(step));
+      if (isDone && done) $showMessage({ title, type: "success", message: done });
+      return isDone;
+    },
+    settle,
+  };
+}
+
+export type DocumentSteps = ReturnType<typeof useDocument>;
