@@ -1,19 +1,24 @@
 import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
 
+const Desconto = () => import("./Desconto.vue");
 const Devolucao = () => import("./Devolucao.vue");
 const DevolucaoGeraFromPedido = () => import("./shared/DevolucaoGeraFromPedido.vue");
 
 export default defineModule({
   key: "policies",
-  routes: [{ path: "/devolucoes", name: "Devolucao", component: Devolucao, meta: { title: "Devoluções", iconClass: "ri-arrow-go-back-line" } }],
+  routes: [
+    { path: "/descontos", name: "Desconto", component: Desconto, meta: { title: "Descontos e cupons", iconClass: "ri-discount-percent-line" } },
+    { path: "/devolucoes", name: "Devolucao", component: Devolucao, meta: { title: "Devoluções", iconClass: "ri-arrow-go-back-line" } },
+  ],
   menu: {
     policies: () => ({
       ...menuGroups.sales,
       items: [
+        { route: "/descontos", permission: "vendas.desconto.consulta", description: "Regras de desconto e cupons", searchText: "promoção cupom oferta" },
         { route: "/devolucoes", permission: "vendas.devolucao.consulta", description: "O que os clientes trazem de volta", searchText: "troca carta de crédito" },
       ],
     }),
   },
-  screens: { Devolucao, DevolucaoGeraFromPedido, GerarDevolucao: DevolucaoGeraFromPedido },
+  screens: { Desconto, Devolucao, DevolucaoGeraFromPedido, GerarDevolucao: DevolucaoGeraFromPedido },
 });
