@@ -43,8 +43,8 @@ export class DescontoItemService extends BaseService<DescontoItemJson> {
       { name: "tipoItem", caption: "Tipo Item", width: 100, calculateCellValue: ({ tipoItem, itemId, categoriaId }: AnyRecord) => (!itemId && categoriaId ? "Categoria" : (itemKinds.find(({ value }) => value === tipoItem)?.text ?? "")) },
       { name: "itemNome", caption: "Item", width: "*", minWidth: 160 },
       { name: "categoriaNome", caption: "Categoria", width: 160 },
-      { name: "quantidadeMaiorQue", caption: "Quantidade A partir de", type: "number", width: 170 },
-      { name: "descontoPercentual", caption: "Desconto/Promoção", type: "number", width: 150 },
+      { name: "quantidadeMaiorQue", caption: "Quantidade A partir de", type: "number", width: 195 },
+      { name: "descontoPercentual", caption: "Desconto/Promoção", type: "number", width: 170 },
     ];
   }
 
