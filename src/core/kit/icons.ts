@@ -36,10 +36,17 @@ const names: Record<string, string> = {
   "money-bill-trend-up": "ri-line-chart-line",
   "scale-balanced": "ri-scales-3-line",
   "wand-magic-sparkles": "ri-magic-line",
+  "fa-check-circle": "ri-checkbox-circle-line",
+  "fa-calendar-times": "ri-calendar-close-line",
+  "fa-ban": "ri-forbid-line",
+  "fa-box": "ri-inbox-line",
+  "fa-box-open": "ri-inbox-unarchive-line",
+  "fa-handshake": "ri-shake-hands-line",
+  "fa-triangle-exclamation": "ri-alert-line",
+  "fa-screwdriver-wrench": "ri-tools-line",
 };
 
 /** The classes that draw an icon: its own font classes as they are, a short name through the table. */
 export function iconClass(icon: string): string {
-  if (/\s|^(ri|icon|fa)-/.test(icon)) return icon;
-  return names[icon] ?? `ri-${icon}-line`;
+  return names[icon] ?? (/\s|^(ri|icon|fa)-/.test(icon) ? icon : `ri-${icon}-line`);
 }

@@ -5,6 +5,7 @@ const Estoque = () => import("./Estoque.vue");
 const Entradas = () => import("./Entradas.vue");
 const Saidas = () => import("./Saidas.vue");
 const AjustesEstoque = () => import("./AjustesEstoque.vue");
+const BatchControl = () => import("./BatchControl.vue");
 
 export default defineModule({
   key: "stock",
@@ -12,6 +13,7 @@ export default defineModule({
     { path: "/entradas", name: "EntradaEstoque", component: Entradas, meta: { title: "Entradas de estoque", iconClass: "ri-login-box-line" } },
     { path: "/saidas", name: "SaidaEstoque", component: Saidas, meta: { title: "Saídas de estoque", iconClass: "ri-logout-box-r-line" } },
     { path: "/ajustes-estoque", name: "AjustesEstoque", component: AjustesEstoque, meta: { title: "Ajustes de estoque", iconClass: "ri-scales-3-line" } },
+    { path: "/lotes", name: "BatchControl", component: BatchControl, meta: { title: "Lotes e validades", iconClass: "ri-calendar-todo-line", permission: "estoque.lote.consulta" } },
     { path: "/estoques", name: "Estoque", component: Estoque, meta: { title: "Locais de estoque", iconClass: "ri-home-gear-line" } },
   ],
   menu: {
@@ -21,12 +23,14 @@ export default defineModule({
         { route: "/entradas", permission: "estoque.movimento.consulta", description: "Mercadorias que chegam sem nota fiscal", searchText: "compra recebimento bonificação" },
         { route: "/saidas", permission: "estoque.movimento.consulta", description: "Mercadorias que saem sem venda", searchText: "perda doação consumo uso próprio" },
         { route: "/ajustes-estoque", permission: "estoque.ajuste.consulta", description: "Contagens, também com a loja aberta", searchText: "contagem inventário perda quebra" },
+        { route: "/lotes", permission: "estoque.lote.consulta", description: "O que vence, e quando", searchText: "vencimento validade vencidos" },
         { route: "/estoques", permission: "estoque.local.consulta", description: "Onde a empresa guarda as mercadorias" },
       ],
     }),
   },
   screens: {
-    Estoque, EntradaEstoque: Entradas, SaidaEstoque: Saidas, AjustesEstoque,
+    Estoque, EntradaEstoque: Entradas, SaidaEstoque: Saidas, AjustesEstoque, BatchControl,
+    SerialControl: () => import("./SerialControl.vue"),
     AjusteEstoque: () => import("./AjusteEstoque.vue"),
     MovimentoEstoque: () => import("./MovimentoEstoque.vue"),
   },

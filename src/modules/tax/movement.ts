@@ -22,18 +22,10 @@ export function takeProduct(movement: SngpcMovimentoJson, product: ProdutoJson |
   });
 }
 
-interface BatchRegister {
-  crudList(filter: object): Promise<Batch[]>;
-}
-
-let register: (() => Promise<BatchRegister>) | undefined;
-
-/** The stock module says how the batches of a product are listed; until then batch numbers are typed. */
-export const provideBatches = (loader: () => Promise<BatchRegister>): void => void (register = loader);
-
 export async function loadBatches(productId: string): Promise<Batch[]> {
   try {
-    return register ? await (await register()).crudList({ productId }) : [];
+    const { BatchControlService } = await import("@/modules/stock/shared/BatchControlService");
+    return await new BatchControlService().crudList({ productId });
   } catch (error) {
     console.error("Não foi possível carregar os lotes do medicamento:", error);
     return [];

@@ -67,13 +67,17 @@ export function questionOf(hit: Hit): "variation" | "area" | "text" | "price" | 
   return hit.composto || Number(hit.valorUnitario) > 0 ? undefined : "price";
 }
 
-/** Why the counter cannot sell it: it must say which batch or serial number leaves, or whose prescription it is. */
+/** Why the counter cannot sell it: it must say whose prescription it is. */
 export function refusalOf({ nome, produto }: Hit): string | undefined {
-  if (produto?.hasBatchControl) return `${nome} sai do estoque por lote, e a escolha do lote ainda não está disponível na venda.`;
   if (Number(produto?.tipoReceituario ?? 0) > 0) return `${nome} é medicamento controlado, e a receita ainda não pode ser informada no caixa.`;
-  if (produto?.hasSerialControl) return `${nome} sai do estoque por número de série, e a escolha da série ainda não está disponível na venda.`;
   return undefined;
 }
+
+/** Its units or batches are told apart, and nobody has said yet which ones leave. */
+export const isUntold = ({ produto, batch, serial }: ItemModel): boolean => {
+  const { hasBatchControl, hasSerialControl, composto } = (produto ?? {}) as ProdutoJson;
+  return Boolean((hasBatchControl || hasSerialControl) && !composto && !batch && !serial);
+};
 
 interface LookupOptions {
   produto: () => boolean;
