@@ -1,5 +1,6 @@
 import { CaixaSchema, CaixaService, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { fromCents } from "../../../src/core/money/money.ts";
+import { budgetProblem } from "../../../src/modules/cash/shared/budgets.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -40,7 +41,9 @@ rule(CaixaService.method.delete, ({ id = "", ...request }, context, generic) => 
 
 /** Of a card, nothing is kept with which somebody could pay. */
 function ready(account: CaixaJson): CaixaJson {
-  const { card, nome } = account;
+  const { card, nome, monthlyBudgetOverrides } = account;
+  const problem = budgetProblem(monthlyBudgetOverrides);
+  if (problem) throw invalid(problem, "caixa.monthlyBudgetOverrides");
   const named = nome === undefined ? account : { ...account, nome: nome.trim() };
   if (!card) return named;
   const digits = (card.cardNumber ?? "").replace(/\D/g, "").slice(-4);

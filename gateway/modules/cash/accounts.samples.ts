@@ -29,7 +29,7 @@ const chart: Record<string, { tipo: string; groups: Branch[] }> = {
   },
 };
 
-const two = (index: number) => String(index + 1).padStart(2, "0");
+const place = (index: number, digits: number) => String(index + 1).padStart(digits, "0");
 
 const sample: Sample = (context, size) => {
   for (const account of size === "full" ? accounts : accounts.slice(0, 3)) context.records(CaixaSchema).create({ tipoMoeda: "BRL", ...account });
@@ -38,9 +38,9 @@ const sample: Sample = (context, size) => {
   Object.entries(chart).forEach(([nome, { tipo, groups }], first) => {
     const top = plan.create({ codigo: String(first + 1), nome, tipo });
     groups.forEach(([groupName, ...names], second) => {
-      const codigo = `${top.codigo}.${two(second)}`;
+      const codigo = `${top.codigo}.${place(second, 2)}`;
       const group = plan.create({ codigo, nome: groupName, tipo, parentId: top.id });
-      names.forEach((name, third) => plan.create({ codigo: `${codigo}.${two(third)}`, nome: name, tipo, parentId: group.id }));
+      names.forEach((name, third) => plan.create({ codigo: `${codigo}.${place(third, 3)}`, nome: name, tipo, parentId: group.id }));
     });
   });
 };

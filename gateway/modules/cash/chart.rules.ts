@@ -3,6 +3,7 @@ import { CentroCustoSchema, CentroCustoService } from "#schema/centrocusto/centr
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PlanoContaSchema, PlanoContaService, type PlanoContaJson } from "#schema/planocontas/plano_contas_pb.js";
+import { budgetProblem } from "../../../src/modules/cash/shared/budgets.ts";
 import { byCode } from "../../../src/modules/cash/shared/incomeStatement.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -22,7 +23,20 @@ const codeAt = (parent: PlanoContaJson | undefined, place: number): string => {
   return `${parent.codigo}.${String(place).padStart(digits, "0")}`;
 };
 
+function demandBudgets({ monthlyBudgetOverrides }: PlanoContaJson): void {
+  const problem = budgetProblem(monthlyBudgetOverrides);
+  if (problem) throw invalid(problem, "planoConta.monthlyBudgetOverrides");
+}
+
+/** Its place, and with it its code, changes by moving alone. */
+rule(method.update, ({ planoConta = {}, ...request }, context, generic) => {
+  demandBudgets(planoConta);
+  const { parentId, codigo } = chart(context).get(request.id || planoConta.id || "");
+  return generic({ ...request, planoConta: { ...planoConta, parentId, codigo } });
+});
+
 rule(method.create, ({ planoConta = {} }, context, generic) => {
+  demandBudgets(planoConta);
   const parent = planoConta.parentId ? chart(context).get(planoConta.parentId) : undefined;
   const taken = new Set(childrenOf(context, parent?.id).map(({ codigo }) => codigo));
   let place = taken.size + 1;

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { treeFromParents, visibleRows } from "./tree";
+import { dropPlace, treeFromParents, visibleRows, type DropZone } from "./tree";
 
 interface Account {
   id: string;
@@ -26,4 +26,19 @@ describe("rows in sight of a tree", () => {
   it("ends with parents that form a ring", () => {
     expect(sight([{ id: "a", parent: "b" }, { id: "b", parent: "a" }, { id: "c" }], ["a", "b", "c"])).toEqual(["c"]);
   });
+});
+
+it.each<[moved: string, target: string, zone: DropZone, place?: string]>([
+  ["2", "1.1", "before", "1 after "],
+  ["2", "1.1", "after", "1.1 after "],
+  ["2", "1.1", "into", "1.1 after 1.1.1"],
+  ["9.1", "2", "after", " after 2"],
+  ["2", "9.1", "before", " after 1"],
+  ["1.1.1", "1.1", "into", "1.1 after "],
+  ["1", "1.1.1", "into"],
+  ["1", "1", "into"],
+])("drops %s on %s, %s", (moved, target, zone, place) => {
+  const tree = shape(accounts);
+  const found = dropPlace(tree, visibleRows(tree, () => true), moved, target, zone);
+  expect(found && `${found.parentKey} after ${found.afterKey}`).toBe(place);
 });

@@ -46,3 +46,28 @@ export function visibleRows<Item>(
   add(roots, 0);
   return rows;
 }
+
+export type DropZone = "before" | "into" | "after";
+/** Keys of the row under which a moved one comes, and of the sibling that it follows; empty: none. */
+export interface TreePlace {
+  parentKey: string;
+  afterKey: string;
+}
+
+/** Where a row comes that is dropped on another one in sight; nothing where it would stand below itself. */
+export function dropPlace<Item>({ keyOf, roots, childrenOf }: TreeShape<Item>, rows: readonly TreeRow<Item>[], moved: string, target: string, zone: DropZone): TreePlace | undefined {
+  const parentOf = (key: string): TreeRow<Item> | undefined => {
+    const at = rows.findIndex((row) => row.key === key);
+    return rows.slice(0, at).findLast(({ level }) => level === rows[at]!.level - 1);
+  };
+  for (let above = rows.find(({ key }) => key === target); above; above = parentOf(above.key)) if (above.key === moved) return undefined;
+  const row = rows.find(({ key }) => key === target);
+  if (!row) return undefined;
+  const family = (items: readonly Item[]) => items.map(keyOf).filter((key) => key !== moved);
+  if (zone === "into") return { parentKey: target, afterKey: family(childrenOf(row.item)).at(-1) ?? "" };
+  // Below an open row its first child follows.
+  if (zone === "after" && row.isOpen) return { parentKey: target, afterKey: "" };
+  const parent = parentOf(target);
+  const siblings = family(parent ? childrenOf(parent.item) : roots);
+  return { parentKey: parent?.key ?? "", afterKey: zone === "after" ? target : (siblings[siblings.indexOf(target) - 1] ?? "") };
+}

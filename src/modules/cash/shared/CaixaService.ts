@@ -10,10 +10,14 @@ export const accountKinds = [
   { value: "TIPO_CAIXA_CARTAO", label: "Cartão", text: "Cartão da empresa" },
 ];
 
+export const currencies = [{ value: "BRL", label: "Real", text: "Real" }, { value: "USD", label: "Dólar", text: "Dólar" }];
+
 export const accountFields = {
   nome: { caption: "Nome" },
   tipo: { caption: "Tipo", options: accountKinds },
   saldo: { caption: "Saldo", type: "currency" },
+  tipoMoeda: { caption: "Moeda", options: currencies },
+  monthlyBudget: { caption: "Orçamento por mês", type: "currency" },
   inativo: { caption: "Inativa", type: "boolean" },
 } satisfies Fields<CaixaJson>;
 
@@ -29,7 +33,7 @@ export class CaixaService extends BaseCrudService<CaixaJson> {
   }
 
   override getModel(): CaixaJson {
-    return { nome: "", tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL", bankAccount: {}, card: {} };
+    return { nome: "", tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL", bankAccount: {}, card: {}, monthlyBudgetOverrides: [] };
   }
 
   override setModel(account: CaixaJson): void {

@@ -23,7 +23,7 @@ export class PlanoContaService extends BaseCrudService<PlanoContaJson> {
   }
 
   override getModel(): PlanoContaJson {
-    return { nome: "", parentId: "" };
+    return { nome: "", parentId: "", monthlyBudgetOverrides: [] };
   }
 
   /** All at once: a tree with a part of its accounts shows groups as empty. */
