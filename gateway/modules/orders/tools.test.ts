@@ -84,3 +84,34 @@ it("reminds the customer of a quote once before its end and once after it, and n
   expect(await post(`/${id}/reminder`, {})).toMatchObject({ event: { description: "Lembrete da validade enviado para o e-mail rita@x.example" } });
   expect(await outcome(post(`/${other.id}/reminder`, {}))).toMatch("sem e-mail e sem telefone");
 });
+
+it("renumbers open orders from a number on, past those that are taken", async () => {
+  const [one, other, closed] = [await sale(1, "rita"), await sale(1, "joao"), await sale(1, "rita")];
+  orders(ana).update(closed.id!, { ...orders(ana).get(closed.id!), numero: 901 });
+  await post(`/${closed.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 10 }] });
+  const numbers = () => [one, other, closed].map(({ id }) => orders(ana).get(id!).numero);
+  const open = orders(ana).count({ match: { tipo: "ped", situacao: "PENDENTE" } });
+  const start = 901 - (open - 2);
+  const before = numbers();
+  expect(await post("/renumerar", { startNumber: start, tipo: "ped", validateOnly: true })).toMatchObject({ lastNumber: 902 });
+  expect(numbers()).toEqual(before);
+  expect(await post("/renumerar", { startNumber: start, tipo: "ped" })).toMatchObject({ lastNumber: 902 });
+  expect(numbers()).toEqual([900, 902, 901]);
+  expect((await sale(1, "rita")).numero).toBe(903);
+});
+
+it("computes commissions anew where asked, and otherwise keeps those of closed sales and of people's own hand", async () => {
+  const seller = (comissao: number) => ana.records(PersonSchema).update("joao", { ...ana.records(PersonSchema).get("joao"), vendedor: { comissao } });
+  seller(10);
+  const [open, closed] = [await sale(5, "rita", { vendedor: { id: "joao" } }), await sale(5, "rita", { vendedor: { id: "joao" } })];
+  await post(`/${closed.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 50 }] });
+  seller(20);
+  await shop.call(ana, "PUT", `/pedidos/${closed.id}`, { pedido: { obs: "Retira amanhã" }, updateMask: { paths: ["obs"] } });
+  const earned = () => [open, closed].map(({ id }) => orders(ana).get(id!).comissaoValor);
+  expect(earned()).toEqual([5, 5]);
+  const again = (more: object) => post<object>("/recalcular-comissao", { ids: [open.id, closed.id], ...more });
+  expect(await again({})).toMatchObject({ recalculados: 1, ignorados: 1 });
+  expect(earned()).toEqual([10, 5]);
+  expect(await again({ incluirFechados: true })).toMatchObject({ recalculados: 2 });
+  expect(earned()).toEqual([10, 10]);
+});

@@ -31,5 +31,7 @@ export default defineModule({
     Pedido, OrigemPedido: Pedido, OrdemServico, Orcamento,
     "vendas/pedido/Pedido": Pedido, "vendas/ordemservico/OrdemServico": OrdemServico, "vendas/orcamento/Orcamento": Orcamento,
     MesclaPedidos: () => import("./tools/PedidoMescla.vue"),
+    RecalcularComissao: () => import("./tools/RecalcularComissaoModal.vue"),
+    RenumerarPedidos: () => import("./tools/RenumerarPedidos.vue"),
   },
 });

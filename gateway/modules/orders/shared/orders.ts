@@ -73,7 +73,11 @@ function commissionRate(context: Context, order: PedidoJson): CommissionRate {
   return (line) => rateOf(("vendedorId" in line && line.vendedorId) || order.vendedor?.id || "");
 }
 
-export const settled = (context: Context, order: PedidoJson): PedidoJson => settleOrder(order, commissionRate(context, order));
+/** What a closed sale earned stays, whatever its seller's rate is by now. */
+export const settled = (context: Context, order: PedidoJson): PedidoJson =>
+  settleOrder(order, order.situacao === "FECHADO" ? undefined : commissionRate(context, order));
+
+export const withCommissions = (context: Context, order: PedidoJson): PedidoJson => settleOrder(order, commissionRate(context, order));
 
 // --- What happened
 

@@ -1,0 +1,112 @@
+/** What is done with many documents at once, apart from merging and files. */
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { documentLabel, documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { rule } from "../../core/rules.ts";
+import { sentNotes } from "./shared/cancel.ts";
+import { changeOrder, demandRight, orders, readOrder, tellPages, withCommissions, withEvent } from "./shared/orders.ts";
+
+// --- Numbers
+
+/** Open documents without a note get new numbers, in their order; numbers of the others are left out. */
+function renumbered(context: Context, tipo: string, start: number): { order: PedidoJson; numero: number }[] {
+  const all = orders(context);
+  const open = all
+    .list({ match: { tipo, situacao: "PENDENTE" }, orderBy: [{ fieldName: "createdAt" }] })
+    .filter((order) => !sentNotes(order).length);
+  const own = new Set(open.map(({ id }) => id));
+  const used = new Set<number>();
+  for (const { id, numero = 0 } of all.iterate({ match: { tipo }, conditions: [{ fieldName: "numero", operator: "GTE", value: String(start) }] })) if (!own.has(id)) used.add(numero);
+  let next = start;
+  return open.map((order) => {
+    while (used.has(next)) next++;
+    return { order, numero: next++ };
+  });
+}
+
+rule(PedidoToolsService.method.renumber, ({ startNumber = 0, tipo = "ped", validateOnly = false }, context) => {
+  if (!isDocumentType(tipo)) throw invalid("Tipo de documento não informado", "tipo");
+  demandRight(context, { tipo }, "altera");
+  if (startNumber < 1) throw invalid("Informe o primeiro número.", "startNumber");
+  return context.transaction(() => {
+    const planned = renumbered(context, tipo, startNumber);
+    const changed = planned.filter(({ order, numero }) => order.numero !== numero);
+    if (!validateOnly) {
+      for (const { order, numero } of changed) {
+        const text = `Número alterado de ${order.numero} para ${numero}`;
+        const next: PedidoJson = withEvent(context, { ...order, numero, revisao: (order.revisao ?? 0) + 1, updatedAt: new Date().toISOString() }, "PEDIDO_EVENT_TYPE_RENUMBERED", text);
+        context.store.put(PedidoSchema.typeName, context.orgId, { id: order.id!, data: next as JsonObject });
+        context.afterwards(() => tellPages(context, next));
+      }
+    }
+    return { renumbered: changed.length, lastNumber: planned.at(-1)?.numero ?? 0 };
+  });
+});
+
+// --- Commissions
+
+rule(PedidoToolsService.method.recalcularComissao, ({ ids = [], sobrescreverManuais = false, incluirFechados = false }, context) => {
+  if (!ids.length) throw invalid("Nenhum pedido informado para recalcular", "ids");
+  const counted = incluirFechados ? ["PENDENTE", "FECHADO"] : ["PENDENTE"];
+  const byRate = <Line extends { comissaoManual?: boolean }>(line: Line): Line => (sobrescreverManuais && line.comissaoManual ? { ...line, comissaoManual: false } : line);
+  return context.transaction(() => {
+    const found = [...new Set(ids)].map((id) => readOrder(context, id, "altera"));
+    const chosen = found.filter(({ situacao = "" }) => counted.includes(situacao));
+    const pedidos = chosen.map(({ id = "" }) =>
+      changeOrder(context, id, (order) => withCommissions(context, { ...order, produtos: order.produtos?.map(byRate), servicos: order.servicos?.map(byRate) })));
+    return { pedidos, recalculados: pedidos.length, ignorados: found.length - pedidos.length };
+  });
+});
+
+// --- Carrier and products of several documents
+
+const freightModes = new Set(["", "sem", "emi", "des", "ter"]);
+
+rule(PedidoToolsService.method.setCarrier, ({ ids = [], carrierPersonId = "", carrierName = "", freightMode = "" }, context) => {
+  if (!ids.length) throw invalid("Escolha ao menos um documento.", "ids");
+  if (!freightModes.has(freightMode)) throw invalid("Esta modalidade de frete não existe.", "freightMode");
+  const person = carrierPersonId ? context.records(PersonSchema).get(carrierPersonId) : undefined;
+  context.transaction(() => {
+    for (const id of new Set(ids)) {
+      changeOrder(
+        context,
+        id,
+        (order) => {
+          if (order.situacao === "CANCELADO" || order.situacao === "USADO EM MESCLAGEM") throw invalid(`${documentLabel(order)} não pode mais ser alterad${documentType(order.tipo).artigo}.`, "ids");
+          const carrier = { carrierPersonId, carrierName: person?.name ?? carrierName, ...(freightMode && { freightMode }) };
+          return { ...order, delivery: { ...order.delivery, ...carrier } };
+        },
+        { action: "UPDATE" },
+      );
+    }
+  });
+  return {};
+});
+
+/** What was sold under the wrong product: stock follows, prices stay as the customer paid them. */
+rule(PedidoToolsService.method.correcaoMovimentacao, ({ ids = [], produtoOrigemId = "", produtoDestinoId = "" }, context) => {
+  if (!ids.length) throw invalid("Escolha ao menos um documento.", "ids");
+  if (!produtoOrigemId || produtoOrigemId === produtoDestinoId) throw invalid("Escolha dois produtos diferentes.", "produtoDestinoId");
+  const product = context.records(ProdutoSchema).get(produtoDestinoId);
+  const correct = (line: PedidoProdutoJson): PedidoProdutoJson =>
+    line.produtoId === produtoOrigemId
+      ? { ...line, produtoId: produtoDestinoId, nome: product.nome, codigo: product.codigoProduto, un: product.un, ncm: product.ncm, variationProductId: "", batch: undefined, serial: undefined }
+      : line;
+  context.transaction(() => {
+    for (const id of new Set(ids)) {
+      changeOrder(context, id, (order) => {
+        if (order.situacao === "CANCELADO" || order.situacao === "USADO EM MESCLAGEM" || !order.produtos?.some((line) => line.produtoId === produtoOrigemId)) return order;
+        const [note] = sentNotes(order);
+        if (note) throw invalid(`${documentLabel(order)} tem a ${note} emitida: o produto da nota não pode mais mudar.`, "ids");
+        return { ...order, produtos: order.produtos.map(correct) };
+      });
+    }
+  });
+  return {};
+});
