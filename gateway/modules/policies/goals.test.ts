@@ -1,0 +1,92 @@
+import "../../core/zone.ts";
+import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { TeamSchema } from "#schema/sales/team/team_pb.js";
+import type { GoalJson, ReplicateGoalResponseJson, UpdateProgressResponseJson } from "#schema/salestarget/salestarget_pb.js";
+import { inLaterMonth } from "../../../src/modules/policies/shared/months.ts";
+import type { Context } from "../../core/context.ts";
+import { collect } from "../../core/collect.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  ana = shop.as("loja.admin");
+  for (const name of ["bia", "caio", "dora"]) ana.records(PersonSchema).create({ name }, name);
+  ana.records(ProdutoSchema).create({ nome: "Móvel", un: "UN", valorUnitario: 10_000, situacao: "ATIVO" }, "movel");
+  ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  ana.records(TeamSchema).create({ name: "Balcão", members: [{ personId: "bia" }, { personId: "caio" }] }, "balcao");
+});
+afterEach(() => void vi.useRealTimers());
+afterAll(() => shop.close());
+
+const at = (text: string) => vi.useFakeTimers({ now: new Date(text), toFake: ["Date"] });
+const post = <T>(path: string, body: object) => shop.call<T>(ana, "POST", path, body);
+const read = async (id?: string) => (await shop.call<{ goal: GoalJson }>(ana, "GET", `/sales/goals/${id}`)).goal;
+
+async function sell(seller: string, quantidade: number): Promise<string> {
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", vendedor: { id: seller, nome: seller }, produtos: [{ id: "m", produtoId: "movel", quantidade }] } });
+  await post(`/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: pedido.valorTotal }] });
+  return pedido.id!;
+}
+
+const october: GoalJson = {
+  name: "Outubro", status: "GOAL_STATUS_ACTIVE", startDate: "2026-10-01T03:00:00Z", endDate: "2026-10-31T03:00:00Z",
+  teamId: "balcao", teamConfiguration: { monthlyValueGoal: 50_000, useValueAsCriteria: true }, progress: { achievedPercentage: 99 },
+};
+
+it("counts closed sales of the team, less what came back, on the first and the last day too", async () => {
+  const { goal } = await post<{ goal: GoalJson }>("/sales/goals", { goal: october });
+  at("2026-09-30T23:59");
+  await sell("bia", 1);
+  at("2026-10-01T00:00");
+  await sell("bia", 1);
+  await sell("dora", 5);
+  at("2026-10-19T10:00");
+  await sell("caio", 3);
+  expect((await read(goal.id)).progress).toMatchObject({ achievedPercentage: 80, dailyAchievedValue: 30_000, monthlyAchievedQuantity: 2 });
+  at("2026-10-31T23:59");
+  const last = await sell("bia", 1);
+  expect(await post("/sales/goals/" + goal.id + "/recalculate", {})).toMatchObject({ vendasConsideradas: 3, goal: { progress: { achievedPercentage: 100 } } });
+  const { devolucao } = await post<{ devolucao: DevolucaoJson }>("/devolucao/gera-from-pedido", { pedidoId: last, itens: [{ vendaItemId: "m", quantidade: 0.0033 }] });
+  await post(`/devolucao/${devolucao.id}/finaliza`, {});
+  expect((await read(goal.id)).progress).toMatchObject({ achievedPercentage: 99.9, dailyAchievedValue: 9967 });
+  // Later it shows its last day, and is finished by itself.
+  at("2026-12-02T10:00");
+  expect(await read(goal.id)).toMatchObject({ status: "GOAL_STATUS_FINISHED", progress: { dailyAchievedValue: 9967, achievedPercentage: 99.9 } });
+  const { goalList } = await post<{ goalList: GoalJson[] }>("/sales/goals/list", { filter: {}, onlyActive: true });
+  expect(goalList).toEqual([]);
+
+  const replicate = async () => (await post<ReplicateGoalResponseJson>(`/sales/goals/${goal.id}/replicate`, {})).goals;
+  expect((await replicate())!.map(({ startDate, endDate }) => [startDate!.slice(0, 10), endDate!.slice(0, 10)])).toEqual([["2026-11-01", "2026-11-30"], ["2026-12-01", "2026-12-31"]]);
+  expect(await replicate()).toEqual([]);
+});
+
+it("gives a seller his own progress and rewards, whatever somebody reports", async () => {
+  at("2026-05-06T10:00");
+  const { goal } = await post<{ goal: GoalJson }>("/sales/goals", {
+    goal: {
+      ...october, name: "Maio", startDate: "2026-05-01T03:00:00Z", endDate: "2026-05-31T03:00:00Z", salespeople: [{ salespersonId: "dora", weeklyValueGoal: 20_000 }, { salespersonId: "bia" }],
+      rewards: [{ type: "REWARD_TYPE_SILVER", percentual: 120 }, { type: "REWARD_TYPE_BRONZE", percentual: 100 }],
+    },
+  });
+  await sell("dora", 1);
+  const sale = await sell("dora", 1);
+  const tell = (saleId: string) => post<UpdateProgressResponseJson>("/sales/goals/progress", { goalId: goal.id, salespersonId: "dora", saleId, saleValue: 999_999 });
+  expect(await tell(sale)).toMatchObject({ updatedProgress: { weeklyAchievedValue: 20_000, achievedPercentage: 100 }, newRewards: [{ type: "REWARD_TYPE_BRONZE" }] });
+  expect((await tell("none")).newRewards).toEqual([]);
+  expect((await read(goal.id)).progress?.achievedPercentage).toBe(40);
+  expect(await outcome(post("/sales/goals", { goal: { ...october, endDate: "2026-09-01T03:00:00Z" } }))).toMatch("termina antes");
+});
+
+it.each([["2026-01-31", "2026-02-28"], ["2026-02-28", "2026-03-31"], ["2026-04-30", "2026-05-31"], ["2026-01-30", "2026-02-28"], ["2026-12-15", "2027-01-15"]])("moves %s to %s", (day, next) => {
+  expect(inLaterMonth(new Date(`${day}T12:00:00`)).toISOString().slice(0, 10)).toBe(next);
+});

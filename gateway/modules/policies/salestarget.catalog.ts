@@ -1,0 +1,15 @@
+import { GoalSchema } from "#schema/salestarget/salestarget_pb.js";
+import type { Catalog } from "../../core/catalogs.ts";
+
+const catalog: Catalog = {
+  module: "salestarget",
+  record: GoalSchema,
+  fields: [
+    { fieldName: "startDate", label: "Início", fieldType: "DATE", operator: "BETWEEN", pin: true },
+    { fieldName: "endDate", label: "Fim", fieldType: "DATE", operator: "BETWEEN" },
+    { fieldName: "teamName", label: "Time", fieldType: "STRING", operator: "CONTAINS" },
+    { fieldName: "salespeople[*].salespersonName", label: "Vendedor", fieldType: "STRING", operator: "CONTAINS" },
+  ],
+  presets: [],
+};
+export default catalog;
