@@ -2,6 +2,7 @@ import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
 
 const Desconto = () => import("./Desconto.vue");
+const SalesTarget = () => import("./SalesTarget.vue");
 const Devolucao = () => import("./Devolucao.vue");
 const DevolucaoGeraFromPedido = () => import("./shared/DevolucaoGeraFromPedido.vue");
 
@@ -9,6 +10,7 @@ export default defineModule({
   key: "policies",
   routes: [
     { path: "/descontos", name: "Desconto", component: Desconto, meta: { title: "Descontos e cupons", iconClass: "ri-discount-percent-line" } },
+    { path: "/metas", name: "SalesTarget", component: SalesTarget, meta: { title: "Metas de vendas", iconClass: "ri-trophy-line" } },
     { path: "/devolucoes", name: "Devolucao", component: Devolucao, meta: { title: "Devoluções", iconClass: "ri-arrow-go-back-line" } },
   ],
   menu: {
@@ -16,9 +18,10 @@ export default defineModule({
       ...menuGroups.sales,
       items: [
         { route: "/descontos", permission: "vendas.desconto.consulta", description: "Regras de desconto e cupons", searchText: "promoção cupom oferta" },
+        { route: "/metas", permission: "vendas.meta.consulta", description: "O que o time quer vender, e quanto já vendeu", searchText: "objetivo prêmio vendedores" },
         { route: "/devolucoes", permission: "vendas.devolucao.consulta", description: "O que os clientes trazem de volta", searchText: "troca carta de crédito" },
       ],
     }),
   },
-  screens: { Desconto, Devolucao, DevolucaoGeraFromPedido, GerarDevolucao: DevolucaoGeraFromPedido },
+  screens: { Desconto, SalesTarget, Devolucao, DevolucaoGeraFromPedido, GerarDevolucao: DevolucaoGeraFromPedido },
 });
