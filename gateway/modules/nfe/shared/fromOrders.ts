@@ -2,7 +2,8 @@
  * Notes from sales, for orders and tills: `const note = await issueFromOrders(context, { ids: [order.id], tipo: "nfce" })`.
  * An order has one living note of each kind: who asks again gets that one, wherever its issue stands.
  */
-import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import { BatchSchema } from "#schema/batch/batch_pb.js";
+import type { ItemRastroJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeDuplicataJson, NfeJson, NfePagamentoJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -17,6 +18,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { orders, salesSettings } from "../../orders/shared/orders.ts";
+import { movementOf } from "../../stock/shared/moveStock.ts";
 import { issueNote } from "./emission.ts";
 import { issuerOf } from "./issuer.ts";
 import { computed, keepNote, makeNote, mayChange, notes } from "./notes.ts";
@@ -28,8 +30,17 @@ const replaced = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
 const PRODUCT_ONLY = 1;
 const PARTS_ONLY = 2;
 
+/** The lots that have left stock with the line. The authority wants both days of each. */
+function lotsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): ItemRastroJson[] {
+  const { lotes = [] } = movementOf(context, { origem: "VENDA", origemId: order.id! }, line.id!) ?? {};
+  return lotes.flatMap(({ id = "", batchNumber, expirationDate: validade, quantidade }) => {
+    const fabricacao = context.records(BatchSchema).find(id)?.manufacturingDate;
+    return fabricacao && validade ? [{ lote: batchNumber?.slice(0, 20), quantidade, fabricacao, validade }] : [];
+  });
+}
+
 /** A composed product as the company's settings want it on notes. */
-function itemsOf(line: PedidoProdutoJson, mode: number): NfeProdutoJson[] {
+function itemsOf(line: PedidoProdutoJson, mode: number, rastro: ItemRastroJson[]): NfeProdutoJson[] {
   const discount = sum([line.descontoValor, line.descontoRateado]);
   const own: NfeProdutoJson = {
     id: newId(),
@@ -45,9 +56,7 @@ function itemsOf(line: PedidoProdutoJson, mode: number): NfeProdutoJson[] {
     valorUnitario: line.valorUnitario,
     descontoValor: discount,
     obs: line.obs?.slice(0, 500),
-    rastro: line.batch?.batchNumber
-      ? [{ lote: line.batch.batchNumber, quantidade: line.quantidade, fabricacao: line.batch.manufacturingDate, validade: line.batch.expirationDate }]
-      : [],
+    rastro,
     ...(Number(line.acrescimoValor) > 0 && { outrasDespesasManual: true, valorOutrasDespesas: line.acrescimoValor }),
   };
   const parts = line.composto ? (line.composicao ?? []).filter((part) => part.produtoId || part.itemId) : [];
@@ -155,7 +164,7 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
     }
     if (!pessoaId) demandOneCustomer(sales);
     const mode = Number(salesSettings(context).tipoEmissaoProdutosCompostos || PRODUCT_ONLY);
-    const lines = sales.flatMap(({ produtos = [] }) => produtos.filter((line) => !line.comodato && Number(line.quantidade) > 0));
+    const lines = sales.flatMap((order) => (order.produtos ?? []).flatMap((line) => (!line.comodato && Number(line.quantidade) > 0 ? { ...line, lots: lotsOf(context, order, line) } : [])));
     if (!lines.length) throw invalid("Não há produtos para a nota. Serviços vão na NFS-e.", "ids");
     const extra = sum(sales.map(({ acrescimoValor }) => acrescimoValor));
     const freight = sum(sales.map(({ valorFrete }) => valorFrete));
@@ -166,7 +175,7 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
       serie,
       pessoa: buyerOf(context, first, pessoaId),
       naturezaOperacao: "VENDA",
-      produtos: lines.flatMap((line) => itemsOf(line, mode)),
+      produtos: lines.flatMap(({ lots, ...line }) => itemsOf(line, mode, lots)),
       valorFrete: freight,
       valorOutrasDespesas: sum([extra, ...lines.map(({ acrescimoValor }) => acrescimoValor)]),
       transpModFrete: delivery?.freightMode || (freight ? "emi" : "sem"),

@@ -1,6 +1,9 @@
 /** What notes do to stock. Goods that have moved with their order stay where they are. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { dayOf, startOf } from "../../../../src/core/money/days.ts";
+import { round } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { moveStock as move, reverseStock, type StockDocument, type StockLine } from "../../stock/shared/moveStock.ts";
 import { labelOf } from "./notes.ts";
@@ -21,6 +24,22 @@ const isOnPaperOnly = ({ finalidadeEmissao = "nor", tipoNotaDebito, reimpressao,
 /** In the product's own unit. */
 export const stockQuantity = ({ quantidade, conversaoFator }: NfeProdutoJson): number => Number(quantidade ?? 0) * (Number(conversaoFator) || 1);
 
+/** Each lot that the item names moves for itself; what is beyond them moves without one. */
+function byLot(context: Context, { produtos = [] }: NfeJson, line: StockLine): StockLine[] {
+  const item = produtos.find(({ id }) => id === line.lineId);
+  const lots = (item?.rastro ?? []).filter(({ lote, quantidade }) => lote?.trim() && quantidade);
+  if (!lots.length || !context.records(ProdutoSchema).find(line.variationProductId || line.produtoId)?.hasBatchControl) return [line];
+  const sign = Math.sign(line.quantidade);
+  let open = Math.abs(line.quantidade);
+  const lines = lots.map(({ lote = "", quantidade = 0, fabricacao, validade }, index): StockLine => {
+    const quantity = Math.min(open, round(quantidade * (Number(item!.conversaoFator) || 1), 6));
+    open = round(open - quantity, 6);
+    const [manufacturingDate, expirationDate] = [fabricacao, validade].map((day) => day && startOf(dayOf(day)));
+    return { ...line, lineId: `${line.lineId}/${index + 1}`, quantidade: sign * quantity, batch: { batchNumber: lote.trim(), manufacturingDate, expirationDate } };
+  });
+  return [...lines, { ...line, quantidade: sign * open }];
+}
+
 export function moveStock(context: Context, note: NfeJson): void {
   if (isOnPaperOnly(note)) return;
   const sign = note.tipoOperacao === "e" ? 1 : -1;
@@ -30,7 +49,7 @@ export function moveStock(context: Context, note: NfeJson): void {
     const quantity = note.finalidadeEmissao === "dev" ? Number(item.quantidade) : stockQuantity(item);
     return [{ lineId: item.id!, produtoId: item.produtoId, variationProductId: item.variationProductId || undefined, quantidade: sign * quantity, valorUnitario: Number(item.valorUnitario ?? 0) }];
   });
-  move(context, documentOf(note), lines);
+  move(context, documentOf(note), lines.flatMap((line) => byLot(context, note, line)));
 }
 
 /** Goods that may come in another way before their note is accepted, such as by the receipt of an order. */
@@ -58,6 +77,6 @@ export function receiveStock(context: Context, note: NfeJson, lines: StockLine[]
     entering = rest.lines;
     told.push(...rest.told);
   }
-  move(context, documentOf(note), entering);
+  move(context, documentOf(note), entering.flatMap((line) => byLot(context, note, line)));
   return told;
 }

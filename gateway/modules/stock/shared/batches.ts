@@ -84,27 +84,27 @@ const sharesOf = (lotes: readonly MovedBatchJson[] = []): Share[] =>
 
 /** What goes out: of the chosen batch, else of those that expire first. What none of them holds belongs to no batch. */
 function outgoing(context: Context, { nome, un }: ProdutoJson, movement: MovimentoEstoqueJson, known: ReadonlySet<string>): Share[] {
-  const { batch, produtoId = "", estoqueId = "", estoqueNome } = movement;
-  let open = exactly(-movement.quantidade!);
+  const { batch, produtoId = "", estoqueId = "", estoqueNome, origem } = movement;
+  const wanted = -movement.quantidade!;
   const isAllowed = (one: BatchJson) => !wantsFresh(movement) || known.has(one.id!) || isUsable(one);
-  if (batch?.id || batch?.batchNumber) {
-    const { here, named } = batchThere(context, batch, movement);
+  const { here, named } = batch ? batchThere(context, batch, movement) : {};
+  // A fiscal note has been issued already: what it says of its lots is followed as far as they go.
+  if ((batch?.id || batch?.batchNumber) && origem !== "NFE") {
     const number = here?.batchNumber ?? named?.batchNumber ?? batch.batchNumber;
     const refuse = (reason: string) => new Refusal(409, "LOTE_INDISPONIVEL", `O lote ${number} de ${nome} ${reason} Escolha outro lote.`);
     if (!here) throw refuse(`não está em ${estoqueNome}.`);
     if (!isAllowed(here)) throw refuse(isBlocked(here) ? "está bloqueado." : "está vencido.");
-    if ((here.quantity ?? 0) < open) throw refuse(`tem só ${amount(here.quantity ?? 0)} ${un} em ${estoqueNome}.`);
-    return [{ info: here, quantity: open }];
+    if ((here.quantity ?? 0) < wanted) throw refuse(`tem só ${amount(here.quantity ?? 0)} ${un} em ${estoqueNome}.`);
+    return [{ info: here, quantity: wanted }];
   }
-  const held = heldBatches(context, produtoId, estoqueId).filter(isAllowed);
-  const shares: Share[] = [];
-  for (const one of [...held.filter(isUsable), ...held.filter((other) => !isUsable(other))]) {
-    if (open <= 0) break;
+  const held = heldBatches(context, produtoId, estoqueId).filter((one) => isAllowed(one));
+  const rank = (one: BatchJson) => (one.id === here?.id ? 0 : isUsable(one) ? 1 : 2);
+  let open = exactly(wanted);
+  return held.toSorted((a, b) => rank(a) - rank(b)).flatMap((one) => {
     const quantity = Math.min(open, one.quantity!);
-    shares.push({ info: one, quantity });
     open = exactly(open - quantity);
-  }
-  return shares;
+    return quantity > 0 ? [{ info: one, quantity }] : [];
+  });
 }
 
 /**

@@ -1,0 +1,30 @@
+/** A quote names no units. When it becomes a sale, each line of a product with serial numbers asks for its own. */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { OrcamentoItemSerialJson } from "#schema/pedido/service_pb.js";
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import type { TrackedItem, TrackedResult } from "@/modules/stock/shared/TrackedChoice.vue";
+
+interface Access {
+  /** Products by their ids, read once. */
+  products: (ids: string[]) => Promise<ProdutoJson[]>;
+  /** Nothing: cancelled. An empty choice: there is none to choose. */
+  choose: (item: TrackedItem) => Promise<TrackedResult | undefined>;
+}
+
+/** Nothing means that a choice was cancelled, and the conversion with it. */
+export async function coletaSeriaisConversao(quote: PedidoJson, { products, choose }: Access): Promise<OrcamentoItemSerialJson[] | undefined> {
+  const lines = quote.produtos ?? [];
+  const ids = [...new Set(lines.flatMap(({ produtoId }) => produtoId || []))];
+  if (!ids.length) return [];
+  const known = new Map((await products(ids)).map((product) => [product.id, product]));
+  const chosen: OrcamentoItemSerialJson[] = [];
+  for (const line of lines) {
+    if (!line.id || !known.get(line.produtoId)?.hasSerialControl) continue;
+    const quantity = Math.max(Math.round(Number(line.quantidade ?? 0)), 1);
+    const productId = line.variationProductId || line.produtoId!;
+    const choice = await choose({ productId, productName: line.nome, quantity, stockId: quote.estoqueId || undefined, hasSerialControl: true });
+    if (!choice) return undefined;
+    if (choice.serial) chosen.push({ orcamentoProdutoId: line.id, serial: choice.serial });
+  }
+  return chosen;
+}

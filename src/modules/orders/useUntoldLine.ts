@@ -1,0 +1,56 @@
+import { computed, ref } from "vue";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import type { TrackedItem, TrackedResult } from "@/modules/stock/shared/TrackedChoice.vue";
+
+interface Options {
+  isActive: () => boolean;
+  stockId: () => string | undefined;
+  products: (ids: string[]) => Promise<ProdutoJson[]>;
+  choose: (item: TrackedItem) => Promise<TrackedResult | undefined> | undefined;
+  save: (line: PedidoProdutoJson) => Promise<unknown>;
+}
+
+/** The selected line of a document may still have to say which batch or which units it takes. */
+export function useUntoldLine({ isActive, stockId, products, choose, save }: Options) {
+  const line = ref<PedidoProdutoJson>();
+  const asksSerial = ref(false);
+  const asksBatch = ref(false);
+  let asked = 0;
+
+  async function select(row?: PedidoProdutoJson) {
+    const call = ++asked;
+    line.value = row;
+    asksSerial.value = asksBatch.value = false;
+    const [hasSerial, hasBatch] = [Boolean(row?.serial?.serialNumbers?.length), Boolean(row?.batch?.id)];
+    if (!isActive() || !row?.produtoId || row.composto || (hasSerial && hasBatch)) return;
+    // Without the product nothing is asked for.
+    const [product] = await products([row.produtoId]).catch(() => []);
+    if (call !== asked || !product) return;
+    asksSerial.value = !hasSerial && Boolean(product.hasSerialControl);
+    asksBatch.value = !hasBatch && Boolean(product.hasBatchControl);
+  }
+
+  const itemOf = (row: PedidoProdutoJson): TrackedItem => ({
+    productId: row.variationProductId || row.produtoId!, productName: row.nome, un: row.un, quantity: Number(row.quantidade ?? 1), stockId: stockId(), serial: row.serial,
+  });
+
+  async function tell() {
+    const row = line.value!;
+    const choice = await choose({ ...itemOf(row), hasSerialControl: asksSerial.value, hasBatchControl: asksBatch.value });
+    if (!choice) return;
+    await save({ ...row, ...choice });
+    await select();
+  }
+
+  /** Another quantity of units that are named already needs other names; nothing when the user cancels. */
+  async function withUnits(row: PedidoProdutoJson): Promise<PedidoProdutoJson | undefined> {
+    const named = row.serial?.serialNumbers?.length ?? 0;
+    if (!named || named === Number(row.quantidade)) return row;
+    const choice = await choose({ ...itemOf(row), hasSerialControl: true, isNamed: true });
+    return choice && { ...row, ...choice };
+  }
+
+  const question = computed(() => (asksSerial.value ? "nº de série" : asksBatch.value ? "lote" : ""));
+  return { line, question, select, tell, withUnits };
+}
