@@ -19,7 +19,8 @@ import { partsBack } from "../orders/shared/stock.ts";
 import { moveStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
 import { cancelLetter, issueLetter } from "../titles/shared/creditLetters.ts";
 import { isLiving, noteOfReturn } from "./shared/returnNotes.ts";
-import { completed, customerOf, finishedReturnsOf, offeredItems, pendingReturnOf, returns, saleKey, saleOf } from "./shared/returns.ts";
+import { endReturned, reviveReminders } from "./shared/reminders.ts";
+import { completed, customerOf, finishedReturnsOf, leftOf, offeredItems, pendingReturnOf, returns, saleKey, saleOf } from "./shared/returns.ts";
 
 const ORIGIN = "DEVOLUCAO";
 const labelOf = ({ numero }: DevolucaoJson) => `A devolução nº ${numero}`;
@@ -161,6 +162,11 @@ rule(DevolucaoService.method.finaliza, ({ devolucaoId = "", gerarCartaCredito = 
     const empty = record.produtos.find(({ quantidade }) => !(Number(quantidade) > 0));
     if (empty) throw invalid(`Informe a quantidade de "${empty.produtoNome}".`, "devolucao.produtos");
     moveStock(context, documentOf(record), stockOf(context, record));
+    if (record.vendaId) {
+      const left = leftOf(context, saleOf(context, record.vendaId));
+      const gone = record.produtos.filter(({ vendaItemId = "", quantidade }) => Number(quantidade) >= left.get(vendaItemId)!.quantity);
+      endReturned(context, devolucaoId, record.vendaId, gone.map(({ vendaItemId }) => vendaItemId!), `Devolvido: devolução nº ${record.numero}`);
+    }
     const finished = { ...record, situacao: "FINALIZADA", dataHoraFinalizacao: new Date().toISOString() };
     return returns(context).update(devolucaoId, gerarCartaCredito ? withLetter(context, finished) : finished);
   }),
@@ -236,6 +242,7 @@ function cancelReturn(context: Context, record: DevolucaoJson, cancelamentoMotiv
     if (isLiving(note)) notes(context).hide(note.id!);
     if (record.cartaCreditoId) cancelLetter(context, record.cartaCreditoId);
     reverseStock(context, documentOf(record));
+    reviveReminders(context, record.id!);
   }
   const cancelled = returns(context).update(record.id!, { ...returns(context).get(record.id!), situacao: "CANCELADA", cancelamentoMotivo });
   tellSale(context, record.vendaId);

@@ -83,9 +83,9 @@ export function cancelLetter(context: Context, id: string): void {
   context.records(CartaCreditoSchema).update(id, { ...letter, saldo: 0, situacao: "CANCELADA" });
 }
 
-/** A payment that used the letter was taken back. */
-export function returnToLetter(context: Context, id: string, key: string): void {
-  const letter = context.records(CartaCreditoSchema).find(id);
+/** A payment that used the letter was taken back; it names the letter as it was typed: by id, code or number. */
+export function returnToLetter(context: Context, reference: string, key: string): void {
+  const letter = findLetter(context, reference);
   const use = letter?.historico?.find((entry) => entry.id === key);
   if (!letter || !use || letter.historico!.some((entry) => entry.id === `${key}-estorno`)) return;
   const amount = toCents(use.valorUtilizado);

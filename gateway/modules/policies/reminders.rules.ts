@@ -1,0 +1,233 @@
+/** Repurchase reminders: each morning at nine, and whenever a user wants it. */
+import type { ChannelJson } from "#schema/apps/message/message_pb.js";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
+import { MessageTemplateService, type MessageTemplateJson } from "#schema/message_template/message_template_pb.js";
+import { OrgSchema } from "#schema/org/org_pb.js";
+import { RecompraService, type RepurchaseJson } from "#schema/pedido/repurchase_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
+import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
+import { Context } from "../../core/context.ts";
+import { invalid, notFound, Refusal } from "../../core/errors.ts";
+import { defineJob } from "../../core/jobs.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
+import { escapeHtml } from "../../core/pages.ts";
+import { callRule, rule } from "../../core/rules.ts";
+import { everyMinute } from "../../core/starting.ts";
+import { localDay } from "../../core/zone.ts";
+import { isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
+import { followOrders, salesSettings } from "../orders/shared/orders.ts";
+import { forgetOrder, isOpen, keep, reminderId, reminders, remindOf, suggestDays } from "./shared/reminders.ts";
+
+const EVENT = "vendas.pedido.recompra";
+const HOUR = 9;
+const DAY = 86_400_000;
+
+followOrders((context, order, before) => {
+  if (order.situacao === "FECHADO") remindOf(context, order);
+  else if (before?.situacao === "FECHADO") forgetOrder(context, order);
+});
+
+// --- Lists
+
+rule(RecompraService.method.listRepurchases, ({ from, to, statuses = [], customerId, itemId }, context) => {
+  const bound = (operator: "GTE" | "LTE", value: string | undefined) => (value ? [{ fieldName: "remindAt", operator, value }] : []);
+  return {
+    repurchases: reminders(context).list({
+      match: { ...(statuses.length && { status: statuses }), ...(customerId && { customerId }), ...(itemId && { itemId }) },
+      conditions: [...bound("GTE", from), ...bound("LTE", to)],
+      orderBy: [{ fieldName: "remindAt" }],
+      limit: 2000,
+    }),
+  };
+});
+
+function chosen(context: Context, orderId = "", lineIds: readonly string[] = []): RepurchaseJson[] {
+  const found = lineIds.flatMap((lineId) => reminders(context).find(reminderId(orderId, lineId)) ?? []);
+  if (!found.length) throw notFound("Este lembrete não existe mais.");
+  return found;
+}
+
+// --- The message
+
+const listed = (names: readonly string[]) => (names.length > 1 ? `${names.slice(0, -1).join(", ")} e ${names.at(-1)}` : (names[0] ?? ""));
+
+interface Way {
+  /** "whatsapp", "email" or "sms". */
+  name: string;
+  channel: ChannelJson;
+  to: string;
+}
+
+const hasWhatsApp = (context: Context) => context.records(IntegrationSchema).list().some((account) => isWorking(account) && account.channel?.startsWith("CHANNEL_WHATSAPP"));
+
+/** As it was chosen, else WhatsApp, else e-mail. */
+function wayTo(context: Context, { customerName, customerPhone = "", customerEmail = "" }: RepurchaseJson, name = "", destination = "", integrationId = "", isLocal = false): Way {
+  const asked = name.toLowerCase();
+  const phone = destination && asked !== "email" ? destination : customerPhone;
+  const mail = destination && asked === "email" ? destination : customerEmail;
+  const byPhone = asked ? asked !== "email" : isPhoneNumber(phone) && (isLocal || hasWhatsApp(context) || !isEmailAddress(mail));
+  if (byPhone) {
+    if (!isPhoneNumber(phone)) throw invalid(`${customerName} está sem celular${asked ? "" : " e e-mail"}.`, "destination");
+    return { name: asked || "whatsapp", channel: asked === "sms" ? "CHANNEL_SMS" : whatsAppOf(context, integrationId), to: `55${phoneDigits(phone)}` };
+  }
+  if (!isEmailAddress(mail)) throw invalid(asked ? `${customerName} está sem e-mail.` : `${customerName} está sem celular e e-mail.`, "destination");
+  return { name: "email", channel: "CHANNEL_EMAIL", to: mail };
+}
+
+interface Text {
+  subject: string;
+  content: string;
+  integrationId?: string;
+}
+
+async function textOf(context: Context, lines: readonly RepurchaseJson[], channel: ChannelJson, templateId = ""): Promise<Text> {
+  const { messageTemplateList = [] } = await callRule(MessageTemplateService.method.list, templateId ? { ids: [templateId] } : { eventType: EVENT, channel }, context);
+  const template: MessageTemplateJson | undefined = messageTemplateList.find(({ isDefault }) => isDefault) ?? messageTemplateList[0];
+  if (!template) throw invalid("O modelo de mensagem não existe mais. Escolha outro.", "messageTemplateId");
+  const org = context.orgs.find(context.orgId);
+  const [{ customerName, orderNumber }] = lines;
+  const values = {
+    "cliente.nome": customerName ?? "", "empresa.nome": org?.orgCodinome || org?.name || "", "empresa.telefone": org?.telefone ?? "",
+    "produto.nome": listed(lines.map(({ itemName }) => itemName ?? "")), "pedido.numero": String(orderNumber ?? ""),
+  };
+  return {
+    subject: fillVariables(template.subject ?? "", values),
+    content: fillVariables(template.content ?? "", values, channel === "CHANNEL_EMAIL" ? escapeHtml : undefined),
+    integrationId: template.integrationId,
+  };
+}
+
+interface Sending {
+  orderId?: string;
+  lineIds?: readonly string[];
+  channel?: string;
+  destination?: string;
+  integrationId?: string;
+  messageTemplateId?: string;
+  localApp?: boolean;
+}
+
+const names: Record<string, string> = { whatsapp: "WhatsApp", email: "e-mail", sms: "SMS" };
+
+/** One message for the lines of one order. What is sent counts as sent in the same step, so two clicks send once. */
+async function sendNow(context: Context, { orderId, lineIds, channel, destination, integrationId, messageTemplateId, localApp = false }: Sending) {
+  const way = wayTo(context, chosen(context, orderId, lineIds)[0], channel, destination, integrationId, localApp);
+  const text = await textOf(context, chosen(context, orderId, lineIds), way.channel, messageTemplateId);
+  return context.transaction(() => {
+    const open = chosen(context, orderId, lineIds).filter(isOpen);
+    if (!open.length) throw new Refusal(409, "LEMBRETE_ENVIADO", "Este lembrete já foi enviado ou encerrado.");
+    const [message] = localApp
+      ? []
+      : send(context, [{ channel: way.channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [way.to], title: text.subject, content: text.content, integrationId: integrationId || text.integrationId, documentId: orderId }]);
+    const detail = localApp ? `Pelo WhatsApp de ${context.caller.user?.name ?? "um usuário"}` : `Para ${way.to}`;
+    for (const reminder of open) {
+      keep(context, reminder, { status: "REPURCHASE_STATUS_SENT", channel: way.name, handledAt: new Date().toISOString(), detail }, { title: `Lembrete enviado por ${names[way.name]}`, detail });
+    }
+    return { channel: way.name, messageId: message?.id, localAppMessage: localApp ? text.content : "", destination: way.to };
+  });
+}
+
+rule(RecompraService.method.sendReminder, (request, context) => sendNow(context, request));
+
+rule(RecompraService.method.preview, async ({ orderId, lineIds }, context) => {
+  const lines = chosen(context, orderId, lineIds);
+  const way = wayTo(context, lines[0]);
+  const { subject, content } = await textOf(context, lines, way.channel);
+  return { channel: way.name, destination: way.to, subject, content };
+});
+
+// --- Changes by hand
+
+rule(RecompraService.method.postpone, ({ orderId, lineIds, days = 0 }, context) =>
+  context.transaction(() => ({
+    repurchases: chosen(context, orderId, lineIds).map((reminder) => {
+      if (!isOpen(reminder)) throw invalid("Só dá para adiar o lembrete a enviar ou que não saiu.", "lineIds");
+      // An overdue one would still go out today.
+      const from = Math.max(Date.parse(reminder.remindAt!), localDay(Date.now()).start);
+      const remindAt = new Date(from + days * DAY).toISOString();
+      return keep(context, reminder, { status: "REPURCHASE_STATUS_PENDING", remindAt, postponedDays: Number(reminder.postponedDays ?? 0) + days, detail: "" }, { title: "Lembrete adiado", detail: `${days} dias` });
+    }),
+  })),
+);
+
+rule(RecompraService.method.dismiss, ({ orderId, lineIds, reason = "" }, context) => {
+  if (!reason.trim()) throw invalid("Informe o motivo.", "reason");
+  context.transaction(() => {
+    for (const reminder of chosen(context, orderId, lineIds)) {
+      if (isOpen(reminder)) keep(context, reminder, { status: "REPURCHASE_STATUS_DISMISSED", handledAt: new Date().toISOString(), detail: reason.trim() }, { title: "Lembrete dispensado", detail: reason.trim() });
+    }
+  });
+  return {};
+});
+
+rule(RecompraService.method.reactivate, ({ orderId, lineIds }, context) =>
+  context.transaction(() => ({
+    repurchases: chosen(context, orderId, lineIds).map((reminder) => {
+      if (isOpen(reminder)) return reminder;
+      if (reminder.endedById === orderId) throw invalid("A venda deste lembrete não está mais fechada.", "orderId");
+      return keep(context, reminder, { status: "REPURCHASE_STATUS_PENDING", endedById: "", handledAt: undefined, channel: "", detail: "" }, { title: "Lembrete reativado" });
+    }),
+  })),
+);
+
+rule(RecompraService.method.suggestDays, ({ customerId = "", itemId = "", service = false, quantity = 0 }, context) => suggestDays(context, customerId, itemId, service, Number(quantity)));
+
+// --- Each morning
+
+const notice = defineEvent({ key: "vendas.recompra", name: "Clientes para recomprar", description: "O que um cliente comprou deve estar acabando", group: "vendas", hasGroups: true });
+
+/** Sends what is due and tells the staff. What was sent is known, so a second round sends nothing. */
+export async function remindCustomers(context: Context, now = new Date()): Promise<number> {
+  const until = new Date(localDay(now.getTime()).end).toISOString();
+  const due = reminders(context).list({ match: { status: "REPURCHASE_STATUS_PENDING" }, conditions: [{ fieldName: "remindAt", operator: "LTE", value: until }], orderBy: [{ fieldName: "remindAt" }] });
+  if (!due.length) return 0;
+  const tellsCustomers = Boolean(salesSettings(context).recompraLembreteCliente);
+  const byOrder = [...Map.groupBy(due, ({ orderId }) => orderId!)];
+  for (const [orderId, lines] of byOrder) {
+    const close = (status: RepurchaseJson["status"], detail: string) => {
+      for (const reminder of lines) keep(context, reminder, { status, detail, handledAt: new Date().toISOString() }, { title: status === "REPURCHASE_STATUS_FAILED" ? "Mensagem não enviada" : "Equipe avisada", detail });
+    };
+    const [{ customerPhone = "", customerEmail = "" }] = lines;
+    if (!tellsCustomers) close("REPURCHASE_STATUS_SENT", "Só a equipe foi avisada");
+    else if (!isPhoneNumber(customerPhone) && !isEmailAddress(customerEmail)) close("REPURCHASE_STATUS_SENT", "Só a equipe foi avisada: cliente sem contato");
+    else {
+      try {
+        await sendNow(context, { orderId, lineIds: lines.map(({ lineId }) => lineId!) });
+      } catch (failure) {
+        if (!(failure instanceof Refusal)) throw failure;
+        close("REPURCHASE_STATUS_FAILED", failure.message);
+      }
+    }
+  }
+  const people = [...new Set(due.map(({ customerName }) => customerName || "Cliente"))];
+  const shown = people.length > 4 ? `${people.slice(0, 3).join(", ")} e mais ${people.length - 3}` : listed(people);
+  notify(context, { event: notice, title: people.length === 1 ? "Um cliente para recomprar" : `${people.length} clientes para recomprar`, body: shown, actionUrl: "/recompras" });
+  return byOrder.length;
+}
+
+const RUNS = "gateway.RepurchaseRun";
+
+everyMinute(async (store) => {
+  const now = new Date();
+  const today = dayOf(now);
+  if (now.getHours() < HOUR) return;
+  for (const { id: orgId, data } of store.list(OrgSchema.typeName, "")) {
+    if (data.status !== "STATUS_ACTIVE") continue;
+    const last = store.get(RUNS, orgId, "day")?.data.day as string | undefined;
+    if (last !== undefined && last >= today) continue;
+    store.put(RUNS, orgId, { id: "day", data: { day: today } });
+    // A new company begins with the next round.
+    if (last !== undefined) await remindCustomers(new Context(store, { orgId }), now);
+  }
+});
+
+defineJob({
+  name: "recompras.lembretes",
+  description: "Envia os lembretes de recompra do dia, como às 9h",
+  run: async ({ store, orgs }) => {
+    let count = 0;
+    for (const { id: orgId = "" } of orgs.list()) count += await remindCustomers(new Context(store, { orgId }));
+    return `${count} ${count === 1 ? "venda lembrada" : "vendas lembradas"}`;
+  },
+});

@@ -1,0 +1,108 @@
+import "../../core/zone.ts";
+import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
+import { NotificationSchema } from "#schema/notification/notification_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { RepurchaseSchema, type PostponeRepurchaseReminderResponseJson, type RepurchaseJson } from "#schema/pedido/repurchase_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { Context } from "../../core/context.ts";
+import { collect } from "../../core/collect.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+let remindCustomers: typeof import("./reminders.rules.ts").remindCustomers;
+
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  ({ remindCustomers } = await import("./reminders.rules.ts"));
+  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  ana = shop.as("loja.admin");
+  const people = ana.records(PersonSchema);
+  people.create({ name: "Bia", contacts: [{ email: "bia@x.example" }] }, "bia");
+  people.create({ name: "Caio", contacts: [{ phone: "31 98888-7777", email: "caio@x.example" }] }, "caio");
+  people.create({ name: "Dora" }, "dora");
+  const products = ana.records(ProdutoSchema);
+  products.create({ nome: "Filtro", un: "UN", valorUnitario: 10, situacao: "ATIVO", recompraDias: 30 }, "filtro");
+  products.create({ nome: "Café", un: "UN", valorUnitario: 20, situacao: "ATIVO", recompraDias: 30 }, "cafe");
+  ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  ana.records(ConfigSchema).create({ nome: "Loja", vendas: { recompraLembreteCliente: true } }, "loja");
+});
+afterEach(() => {
+  vi.useRealTimers();
+  for (const { id } of ana.records(RepurchaseSchema).list()) ana.records(RepurchaseSchema).remove(id!);
+});
+afterAll(() => shop.close());
+
+const at = (text: string) => vi.useFakeTimers({ now: new Date(text), toFake: ["Date"] });
+const post = <T = Record<string, unknown>>(path: string, body: object) => shop.call<T>(ana, "POST", path, body);
+const all = () => ana.records(RepurchaseSchema).list();
+const of = (orderId: string) => all().filter((reminder) => reminder.orderId === orderId);
+const mailsTo = (address: string) => ana.records(MessageSchema).list().filter(({ participantIds }) => participantIds?.includes(address));
+
+async function sell(customer: string, quantidade = 1, more: object[] = []): Promise<string> {
+  const pessoa = ana.records(PersonSchema).get(customer);
+  const produtos = [{ id: "f", produtoId: "filtro", quantidade, recompraDias: 30 }, ...more];
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", pessoa: { id: customer, nome: pessoa.name }, produtos } });
+  await post(`/pedidos/${pedido.id}/payments`, { payments: [{ id: `p-${pedido.id}`, formaPagamentoId: "cash", valorPago: pedido.valorTotal }] });
+  return pedido.id!;
+}
+
+it("sends each customer his own message, once, and names the one without contact", async () => {
+  const [bia, caio, dora] = [await sell("bia", 1, [{ id: "c", produtoId: "cafe", quantidade: 1, recompraDias: 30 }]), await sell("caio"), await sell("dora")];
+  const send = (orderId: string, lineIds = ["f"], more = {}) => post("/pedidos/recompras/enviar", { orderId, lineIds, ...more });
+  const [first, second] = await Promise.allSettled([send(bia, ["f", "c"]), send(bia, ["f", "c"])]);
+  expect([first.status, second.status]).toEqual(["fulfilled", "rejected"]);
+  // Without an account for WhatsApp it goes by e-mail; from the user's own phone it goes with the country's code.
+  expect(await send(caio, ["f"], { localApp: true })).toMatchObject({ channel: "whatsapp", destination: "5531988887777", localAppMessage: expect.stringContaining("Filtro") });
+  expect(await outcome(send(dora))).toMatch("Dora está sem celular e e-mail");
+  expect(mailsTo("bia@x.example").map(({ content }) => content)).toEqual([expect.stringContaining("Filtro e Café")]);
+  expect([bia, caio, dora].map((id) => of(id)[0]!.status)).toEqual(["REPURCHASE_STATUS_SENT", "REPURCHASE_STATUS_SENT", "REPURCHASE_STATUS_PENDING"]);
+});
+
+it("goes out on its day, after a postponement that counts from today", async () => {
+  at("2026-03-02T10:00");
+  const id = await sell("caio");
+  const before = mailsTo("caio@x.example").length;
+  at("2026-03-31T09:00");
+  expect(await remindCustomers(ana)).toBe(0);
+  at("2026-05-01T09:00");
+  const { repurchases = [] } = await post<PostponeRepurchaseReminderResponseJson>("/pedidos/recompras/adiar", { orderId: id, lineIds: ["f"], days: 7 });
+  expect(repurchases[0]!.remindAt!.slice(0, 10)).toBe("2026-05-08");
+  expect(await remindCustomers(ana)).toBe(0);
+  at("2026-05-08T09:00");
+  expect([await remindCustomers(ana), await remindCustomers(ana)]).toEqual([1, 0]);
+  expect(mailsTo("caio@x.example").length).toBe(before + 1);
+  expect(ana.records(NotificationSchema).list().at(-1)).toMatchObject({ title: "Um cliente para recomprar", body: "Caio" });
+});
+
+it("ends with a new purchase, a return or a cancelled sale, and lives again when that is undone", async () => {
+  const statusOf = (orderId: string) => of(orderId)[0]?.status;
+  const first = await sell("bia");
+  const second = await sell("bia");
+  expect([statusOf(first), statusOf(second)]).toEqual(["REPURCHASE_STATUS_REPURCHASED", "REPURCHASE_STATUS_PENDING"]);
+  await post(`/pedidos/${second}/payments/p-${second}/cancel`, { reason: "Troco" });
+  expect([statusOf(first), statusOf(second)]).toEqual(["REPURCHASE_STATUS_PENDING", "REPURCHASE_STATUS_DISMISSED"]);
+  await post(`/pedidos/${second}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 10 }] });
+  expect([statusOf(first), statusOf(second)]).toEqual(["REPURCHASE_STATUS_REPURCHASED", "REPURCHASE_STATUS_PENDING"]);
+  const { devolucao } = await post<{ devolucao: DevolucaoJson }>("/devolucao/gera-from-pedido", { pedidoId: second, itens: [{ vendaItemId: "f", quantidade: 1 }] });
+  await post(`/devolucao/${devolucao.id}/finaliza`, {});
+  expect(of(second)[0]).toMatchObject({ status: "REPURCHASE_STATUS_DISMISSED", detail: `Devolvido: devolução nº ${devolucao.numero}` } satisfies RepurchaseJson);
+  await post(`/devolucao/${devolucao.id}/cancela`, { motivo: "Engano" });
+  expect(statusOf(second)).toBe("REPURCHASE_STATUS_PENDING");
+});
+
+it("suggests how long an item lasts from the third purchase on", async () => {
+  const ask = () => post("/pedidos/recompras/sugestao", { customerId: "dora", itemId: "cafe", quantity: 3 });
+  for (const [day, expected] of [["2026-01-01", 0], ["2026-03-02", 0], ["2026-05-01", 90]] as const) {
+    at(`${day}T10:00`);
+    await sell("dora", 1, [{ id: "c", produtoId: "cafe", quantidade: 2 }]);
+    expect((await ask()).days).toBe(expected);
+  }
+  expect(await ask()).toEqual({ days: 90, perQuantity: true, daysPerUnit: 30 });
+});
