@@ -8,8 +8,10 @@ import type { Context } from "../../../core/context.ts";
 export function balanceAt(context: Context, produtoId: string, estoqueId: string, moment?: string): number {
   const now = context.records(ProdutoSchema).find(produtoId)?.estoques?.[estoqueId]?.quantidade ?? 0;
   if (!moment) return now;
-  const later = { match: { produtoId, estoqueId }, conditions: [{ fieldName: "createdAt", operator: "GT" as const, value: moment }] };
-  let balance = now;
-  for (const { tipo, quantidade = 0 } of context.records(MovimentoEstoqueSchema).iterate(later)) balance += tipo === "SAIDA" ? quantidade : -quantidade;
-  return round(balance, 6);
+  const since = (tipo: string) =>
+    context.records(MovimentoEstoqueSchema).sum("quantidade", {
+      match: { produtoId, estoqueId, tipo },
+      conditions: [{ fieldName: "createdAt", operator: "GT", value: moment }],
+    });
+  return round(now - since("ENTRADA") + since("SAIDA"), 6);
 }

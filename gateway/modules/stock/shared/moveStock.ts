@@ -56,10 +56,15 @@ export interface StockLine {
   serial?: SerialInfoJson;
   /** The line whose goods come back: they go into the batches from which they were taken. */
   returnOf?: { origem: string; origemId: string; lineId: string };
+  /** The movement that this one puts right: when that is taken back, so is this one. */
+  corrigeId?: string;
 }
 
 // An example product that the company goes on using keeps the movements that its balance is the sum of.
 keepWithOwner(MovimentoEstoqueSchema.typeName, ({ produtoId }) => produtoId);
+
+/** `origem` of the documents that put movements right: see corrections.ts. */
+export const CORRECTION = "CORRECAO";
 
 /** Quantities of recipes and fuels have decimals; what lies beyond these is noise of binary numbers. */
 const exactly = (quantity: number) => round(quantity, 6);
@@ -232,7 +237,7 @@ const openMovements = (context: Context, { origem, origemId }: StockDocument) =>
     .filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId);
 
 function takeBack(context: Context, movement: MovimentoEstoqueJson): MovimentoEstoqueJson {
-  const { id = "", createdAt: _1, fields: _2, saldo: _3, ...same } = movement;
+  const { id = "", createdAt: _1, fields: _2, saldo: _3, correcaoIds = [], quantidadeCorrigida: _4, ...same } = movement;
   const back = post(context, storedProduct(context, movement.produtoId!), idOf("estorno", id), {
     ...same,
     quantidade: -sizeOf(movement),
@@ -240,6 +245,10 @@ function takeBack(context: Context, movement: MovimentoEstoqueJson): MovimentoEs
     motivo: `Estorno${movement.motivo ? `: ${movement.motivo}` : ""}`,
   });
   context.records(MovimentoEstoqueSchema).update(id, { ...movement, estornadoPorId: back.id });
+  for (const origemId of correcaoIds) {
+    const parts = openMovements(context, { origem: CORRECTION, origemId }).filter(({ corrigeId }) => corrigeId === id);
+    for (const part of parts) takeBack(context, part);
+  }
   return back;
 }
 

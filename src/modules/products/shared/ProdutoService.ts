@@ -48,6 +48,10 @@ export interface MovementOptions {
   page?: number;
   tipo?: string;
   origem?: string;
+  /** One of the product's variations alone. */
+  variacaoId?: string;
+  /** A unit's serial number. */
+  serie?: string;
 }
 
 function rememberDirection(direction = ""): void {
@@ -109,12 +113,12 @@ export class ProdutoService extends BaseCrudService<ProdutoJson> {
   }
 
   /** The edited product's stock movements, with those of its variations. */
-  async getMovimentacaoProduto({ page = 1, tipo, origem }: MovementOptions = {}) {
+  async getMovimentacaoProduto({ page = 1, tipo, origem, variacaoId, serie }: MovementOptions = {}) {
     const { id = "", variations = {} } = this.record;
     const family = Object.values(variations).flatMap((variation) => variation.id || []);
     const answer = await this.call(calls.getMovimentacaoEstoque, {
-      filter: { limit: 50, page },
-      ...(family.length ? { produtoIds: [id, ...family] } : { produtoId: id }),
+      filter: { limit: 50, page, ...(serie && { conditions: [{ fieldName: "serial.serialNumbers", value: serie }] }) },
+      ...(variacaoId ? { produtoId: variacaoId } : family.length ? { produtoIds: [id, ...family] } : { produtoId: id }),
       ...(tipo && { tipoMovimento: tipo }),
       ...(origem && { origem }),
     });

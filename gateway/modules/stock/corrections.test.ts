@@ -1,0 +1,79 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { CorrecaoMovimentoJson, EfetivarResponseJson } from "#schema/correcaomovimento/correcao_movimento_pb.js";
+import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { collect } from "../../core/collect.ts";
+import type { Context } from "../../core/context.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { stockLocation } from "./shared/locations.ts";
+import { moveStock, reverseStock } from "./shared/moveStock.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+let store: string;
+let depot: string;
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  ana = shop.as("loja.admin");
+  store = stockLocation(ana).id!;
+  depot = ana.records(EstoqueSchema).create({ nome: "DEPÓSITO" }).id!;
+});
+afterAll(() => shop.close());
+
+const call = <T>(path: string, body: object, verb = "POST") => shop.call<T>(ana, verb, `/correcao-movimento${path}`, body);
+const save = async (correcaoMovimento: CorrecaoMovimentoJson, id = "") =>
+  (await call<{ correcaoMovimento: CorrecaoMovimentoJson }>(id && `/${id}`, { correcaoMovimento }, id ? "PUT" : "POST")).correcaoMovimento;
+const effect = (id = "") => call<EfetivarResponseJson>(`/${id}/efetivar`, {});
+const stock = (id: string, place = store) => ana.records(ProdutoSchema).get(id).estoques?.[place]?.quantidade ?? 0;
+const sale = (origemId: string) => ({ origem: "VENDA", origemId, referencia: "Pedido Nº 1" });
+const product = (id: string, quantidade: number, more = {}) => {
+  ana.records(ProdutoSchema).create({ nome: id, un: "UN", ...more }, id);
+  moveStock(ana, { origem: "MANUAL", origemId: `inicial ${id}` }, [{ lineId: "1", produtoId: id, quantidade, custoUnitario: 10 }]);
+};
+const from = (produtoOrigemId: string, produtoDestinoId: string, kinds = ["SAIDA"], estoqueDestinoId = store): CorrecaoMovimentoJson => ({
+  motivo: "Produto errado", produtoOrigemId, produtoDestinoId, estoqueOrigemId: store, estoqueDestinoId, tipoMovimento: kinds.map((nome) => ({ nome })),
+});
+
+it("moves what was sold as the wrong product, once, and back when the sale is cancelled", async () => {
+  product("forte", 35);
+  product("suave", 50);
+  moveStock(ana, sale("v1"), [{ lineId: "1", produtoId: "forte", quantidade: -5 }]);
+  const { id, ...stored } = await save(from("forte", "suave"));
+  expect(stored).toMatchObject({ alteracoes: [{ quantidade: 5, referencia: "Pedido Nº 1" }], produtoOrigemQuantidadeFinal: 35, produtoDestinoQuantidadeFinal: 45 });
+  for (let i = 0; i < 2; i++) {
+    expect(await effect(id)).toMatchObject({ status: "OK", correcaoMovimento: { situacao: "SITUACAO_EFETIVADA", produtoOrigemQuantidadeInicial: 30 } });
+    expect([stock("forte"), stock("suave")]).toEqual([35, 45]);
+  }
+  const other = await save(from("forte", "suave"));
+  expect(other.alteracoes).toEqual(undefined);
+  expect(await effect(other.id)).toMatchObject({ status: "ERRO", message: expect.stringContaining("Nenhum movimento") });
+  expect(await outcome(save({ ...from("forte", "suave"), motivo: "Outro" }, id))).toContain("não muda mais");
+  reverseStock(ana, sale("v1"));
+  expect([stock("forte"), stock("suave")]).toEqual([35, 50]);
+});
+
+it("moves the part that was chosen, and no movement that came after the list was made", async () => {
+  product("mel", 20);
+  product("favo", 20);
+  moveStock(ana, sale("v2"), [{ lineId: "1", produtoId: "mel", quantidade: -6 }]);
+  const stored = await save(from("mel", "favo"));
+  moveStock(ana, sale("v3"), [{ lineId: "1", produtoId: "mel", quantidade: -1 }]);
+  await save({ ...stored, alteracoes: [{ ...stored.alteracoes![0], quantidade: 2 }] }, stored.id);
+  await effect(stored.id);
+  expect([stock("mel"), stock("favo")]).toEqual([15, 18]);
+  expect((await save(from("mel", "favo"))).alteracoes!.map(({ quantidade }) => quantidade)).toEqual([1, 4]);
+});
+
+it("batches change their location, never their product", async () => {
+  ana.records(ProdutoSchema).create({ nome: "queijo", un: "KG", hasBatchControl: true }, "queijo");
+  moveStock(ana, { origem: "MANUAL", origemId: "q" }, [{ lineId: "1", produtoId: "queijo", quantidade: 8, batch: { batchNumber: "A" } }]);
+  expect(await outcome(save(from("queijo", "mel", ["ENTRADA"])))).toContain("só podem mudar de local");
+  expect(await outcome(save(from("mel", "mel")))).toContain("Origem e destino são iguais");
+  await effect((await save(from("queijo", "queijo", ["ENTRADA"], depot))).id);
+  expect([stock("queijo"), stock("queijo", depot)]).toEqual([0, 8]);
+  moveStock(ana, sale("v4"), [{ lineId: "1", produtoId: "queijo", quantidade: -1, estoqueId: depot, batch: { batchNumber: "A" } }]);
+  expect(stock("queijo", depot)).toBe(7);
+});

@@ -1,0 +1,90 @@
+/** Movements that were posted on the wrong product or in the wrong location: what they did there is done elsewhere. */
+import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { ProdutoSchema, type BatchInfoJson, type SerialInfoJson } from "#schema/produto/produto_pb.js";
+import { round } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+import { CORRECTION, moveStock, type StockDocument, type StockLine } from "./moveStock.ts";
+
+export interface CorrectedMovement {
+  /** Of the movement. */
+  id: string;
+  /** A part of it; missing: all that no correction has moved yet. */
+  quantidade?: number;
+}
+
+export interface GoodsPlace {
+  produtoId: string;
+  /** Missing: the location of each movement. */
+  estoqueId?: string;
+}
+
+/** What of a movement still stands where it was posted. */
+export const correctable = ({ quantidade = 0, quantidadeCorrigida = 0, estornadoPorId, estornoDeId }: MovimentoEstoqueJson): number =>
+  estornadoPorId || estornoDeId ? 0 : round(quantidade - quantidadeCorrigida, 6);
+
+const isTracked = (context: Context, id: string): boolean => {
+  const { hasBatchControl, hasSerialControl } = context.records(ProdutoSchema).find(id) ?? {};
+  return Boolean(hasBatchControl || hasSerialControl);
+};
+
+/** A batch belongs to its product, and so does a unit: they can go to another location, and nowhere else. */
+export function demandSameKind(context: Context, from: string, to: string): void {
+  if (from !== to && [from, to].some((id) => isTracked(context, id))) {
+    throw invalid("Produtos com controle de lote ou de série só podem mudar de local, não de produto.", "correcaoMovimento.produtoDestinoId");
+  }
+}
+
+interface Share {
+  key: string;
+  quantidade: number;
+  batch?: BatchInfoJson;
+  serial?: SerialInfoJson;
+}
+
+/** The movement by batches; of units with numbers, nobody could say which part is meant. */
+function sharesOf({ id = "", lotes = [], serial, produtoNome }: MovimentoEstoqueJson, quantity: number, isWhole: boolean): Share[] {
+  if (serial?.ids?.length) {
+    if (!isWhole) throw invalid(`${produtoNome} tem número de série: corrija o movimento inteiro.`, "alteracoes");
+    return [{ key: id, quantidade: quantity, serial }];
+  }
+  let open = quantity;
+  const shares = lotes.flatMap(({ id: batchId, batchNumber, quantidade = 0 }): Share[] => {
+    const part = Math.min(open, quantidade);
+    open = round(open - part, 6);
+    return part > 0 ? [{ key: `${id}/${batchId}`, quantidade: part, batch: { id: batchId, batchNumber } }] : [];
+  });
+  return open > 0 ? [...shares, { key: id, quantidade: open }] : shares;
+}
+
+/**
+ * Moves what these movements did to another product or location. `document` is the correction; called again for it, this
+ * moves nothing twice. When a corrected movement is taken back later, such as a cancelled sale, its correction goes with it.
+ */
+export function correctMovements(
+  context: Context,
+  document: Omit<StockDocument, "origem">,
+  changes: readonly CorrectedMovement[],
+  to: GoodsPlace,
+): void {
+  const movements = context.records(MovimentoEstoqueSchema);
+  context.transaction(() => {
+    for (const { id, quantidade } of changes) {
+      const movement = movements.get(id);
+      const { correcaoIds = [], quantidadeCorrigida = 0, produtoId = "", estoqueId = "", tipo } = movement;
+      const left = correctable(movement);
+      const quantity = round(Math.min(quantidade ?? left, left), 6);
+      if (correcaoIds.includes(document.origemId) || quantity <= 0) continue;
+      demandSameKind(context, produtoId, to.produtoId);
+      const sign = tipo === "SAIDA" ? -1 : 1;
+      const common = { corrigeId: id, ...(sign > 0 && { custoUnitario: movement.custoUnitario }) };
+      const lines = sharesOf(movement, quantity, quantity === movement.quantidade).flatMap(({ key, quantidade: part, ...tracked }): StockLine[] => [
+        // Named like a variation, since goods may have moved on a product before it got variations.
+        { ...common, ...tracked, lineId: `${key} de`, produtoId: "", variationProductId: produtoId, estoqueId, quantidade: -sign * part },
+        { ...common, ...tracked, lineId: `${key} para`, produtoId: to.produtoId, estoqueId: to.estoqueId || estoqueId, quantidade: sign * part },
+      ]);
+      moveStock(context, { ...document, origem: CORRECTION, pessoaId: movement.pessoaId, pessoaNome: movement.pessoaNome }, lines);
+      movements.update(id, { ...movement, correcaoIds: [...correcaoIds, document.origemId], quantidadeCorrigida: round(quantidadeCorrigida + quantity, 6) }, { version: false });
+    }
+  });
+}

@@ -1,0 +1,72 @@
+/** From a movement to the document that caused it. */
+import type { MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { findScreen, type ScreenLoader } from "@/core/screens";
+import { NfeService } from "@/modules/nfe/shared/NfeService";
+import { type DocumentType, documentTypes } from "@/modules/orders/shared/documentTypes";
+import { PedidoService } from "@/modules/orders/shared/PedidoService";
+
+export interface OriginLink {
+  /** Title of the window, from the document's number. */
+  titulo: (numero: string) => string;
+  /** Name under which the document's form is shown. */
+  componente: string;
+  carrega: ScreenLoader;
+  /** The document's id, from its number or access key; nothing when there is none. */
+  buscaId: (referencia: string) => Promise<string | undefined>;
+  /** Of whoever may open it. */
+  permission: string;
+}
+
+/** Screens come with their modules, when they are first opened. */
+const load = (name: string): ScreenLoader => async () => findScreen(name)!();
+
+export const orderLink = ({ tipo, permission }: Pick<DocumentType, "tipo" | "permission">, label: string, screen = "OrigemPedido"): OriginLink => ({
+  titulo: (numero) => `${label} Nº ${numero}`,
+  componente: screen,
+  carrega: load(screen),
+  buscaId: async (numero) => (await new PedidoService(tipo).crudList({ main: String(numero) }))[0]?.id,
+  permission,
+});
+
+export const noteLink = (titulo: string, kind: string, componente: string, permission: string): OriginLink => ({
+  titulo: () => titulo,
+  componente,
+  carrega: load(componente),
+  buscaId: async (chave) => (await new NfeService().listByChaves(kind, [chave]))[0]?.id,
+  permission,
+});
+
+/** Documents that movements always name by their id. */
+const ownLink = (label: string, componente: string, permission: string): OriginLink => ({
+  titulo: (numero) => (numero ? `${label} nº ${numero}` : label),
+  componente,
+  carrega: load(componente),
+  buscaId: () => Promise.resolve(undefined),
+  permission,
+});
+
+const orders = documentTypes.map((type) => [type.nome, orderLink(type, type.nome, type.tipo === "os" ? "OrdemServico" : "OrigemPedido")] as const);
+const byOrigin: Record<string, OriginLink> = {
+  NFE: noteLink("Nota fiscal", "nfe", "Nfe", "fiscal.nfe.consulta"),
+  NFE_ENTRADA: noteLink("Nota fiscal de entrada", "nfeentrada", "NfeEntrada", "fiscal.nfe_entrada.consulta"),
+  COMPRA: ownLink("Pedido de compra", "PedidoCompra", "compras.pedido.consulta"),
+  DEVOLUCAO: ownLink("Devolução", "Devolucao", "vendas.devolucao.consulta"),
+  CORRECAO: ownLink("Correção de movimento", "CorrecaoMovimento", "estoque.correcao.consulta"),
+};
+/** These kinds also stand for movements without a document: only its own words tell. */
+const byReference: Record<string, OriginLink> = {
+  "Entrada nº": ownLink("Entrada", "EntradaEstoque", "estoque.movimento.consulta"),
+  "Saída nº": ownLink("Saída", "SaidaEstoque", "estoque.movimento.consulta"),
+  "Ajuste nº": ownLink("Ajuste", "AjustesEstoque", "estoque.ajuste.consulta"),
+};
+
+export function linkOf({ origem = "", referencia = "" }: MovimentoEstoqueJson): OriginLink | undefined {
+  const isNamed = ([words]: readonly [string, OriginLink]) => referencia.startsWith(words);
+  if (origem === "VENDA") return (orders.find(isNamed) ?? orders[0]!)[1];
+  const link = byOrigin[origem] ?? Object.entries(byReference).find(isNamed)?.[1];
+  return link && findScreen(link.componente) ? link : undefined;
+}
+
+/** Its id stands in the movement; older ones know the number or the access key alone. */
+export const documentIdOf = async (link: OriginLink, { origemId, origemNumero, referencia = "", origem = "" }: MovimentoEstoqueJson): Promise<string | undefined> =>
+  origemId || link.buscaId(origem.startsWith("NFE") ? referencia : origemNumero || referencia);
