@@ -3,6 +3,7 @@ import type { AlteracaoJson, CorrecaoMovimentoJson } from "#schema/correcaomovim
 import { statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { BaseService, type GridColumn } from "@/core/services/BaseService";
+import { movementWord } from "./movementWords";
 
 export const isEffected = ({ situacao }: CorrecaoMovimentoJson): boolean => situacao === "SITUACAO_EFETIVADA";
 export const correctionBadge = (correction: CorrecaoMovimentoJson): string =>
@@ -12,10 +13,10 @@ export const correctionBadge = (correction: CorrecaoMovimentoJson): string =>
 export class AlteracaoService extends BaseService<AlteracaoJson> {
   override findGridColumns: GridColumn[] = [
     { name: "referencia", caption: "Referência", width: "*", minWidth: 180 },
-    { name: "origem", caption: "Origem", width: 130 },
+    { name: "origem", caption: "Origem", width: 130, calculateCellValue: ({ origem }) => movementWord(origem) },
     { name: "origemNumero", caption: "Número", width: 100 },
     { name: "createdAt", caption: "Data", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 142 },
-    { name: "tipo", caption: "Tipo", width: 100 },
+    { name: "tipo", caption: "Tipo", width: 100, calculateCellValue: ({ tipo }) => movementWord(tipo) },
     { name: "quantidade", caption: "Quantidade", type: "number", width: 120 },
   ];
 
