@@ -6,7 +6,8 @@ import type { Context } from "../../../core/context.ts";
 import { notFound } from "../../../core/errors.ts";
 import { withEvent } from "./orders.ts";
 
-const pipelines = (context: Context): AcompanhamentoJson[] => context.records(AcompanhamentoSchema).list();
+/** The oldest first: another pipeline beside it does not draw the new documents to itself. */
+const pipelines = (context: Context): AcompanhamentoJson[] => context.records(AcompanhamentoSchema).list({ orderBy: [{ fieldName: "fields.createdAt" }] });
 
 export function pipelinesFor(context: Context, tipo: string | undefined): AcompanhamentoJson[] {
   const { pipeline } = documentType(tipo);

@@ -73,13 +73,13 @@ export class AcompanhamentoService extends BaseCrudService<EditedPipeline> {
     return { id: "", name: "", color: colors[(this.record.etapas?.length ?? 0) % colors.length], code: "", active: true, locked: false, regras: [] };
   }
 
-  /** The pipelines in use through which documents of the type pass. */
+  /** The pipelines in use through which documents of the type pass; new documents start in the oldest. */
   listActive(type: PipelineType): Promise<AcompanhamentoJson[]> {
     const conditions = [
       { fieldName: "type", operator: "EQUALS", value: type },
       { fieldName: "active", operator: "EQUALS", value: "true" },
     ];
-    return this.crudList({ conditions, limit: 200, page: 1 }) as Promise<AcompanhamentoJson[]>;
+    return this.crudList({ conditions, orderBy: [{ fieldName: "fields.createdAt" }], limit: 200, page: 1 }) as Promise<AcompanhamentoJson[]>;
   }
 
   async criaPipelineDoModelo({ nome, tipo, etapas }: PipelineModel): Promise<AcompanhamentoJson> {
