@@ -6,12 +6,13 @@ import { documentLabel, pipelineTypeOf } from "../../../src/modules/orders/share
 import { customerMessage, USUAL_TIME } from "../../../src/modules/orders/shared/stageRules.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
-import { defineEvent, members, notify } from "../../core/notifications.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
 import { whatsAppOf } from "../messages/shared/sending.ts";
 import { dispatch } from "./sending.rules.ts";
-import { changeOrder, completeOrders, orders, personOf, withEvent } from "./shared/orders.ts";
+import { changeOrder, completeOrders, orders, withEvent } from "./shared/orders.ts";
+import { pageOf, sellerOf } from "./shared/seller.ts";
 import { inStage } from "./shared/stages.ts";
 
 const DAY = 86_400_000;
@@ -24,14 +25,6 @@ const entered = defineEvent({
   description: "Um pedido, orçamento ou ordem de serviço seu chegou a uma etapa que avisa o vendedor",
   group: "Vendas",
 });
-
-const pages: Record<string, string> = { os: "/ordens-servico", orc: "/orcamentos" };
-
-/** The user who sells as this person, else whoever wrote the document. */
-function sellerOf(context: Context, { vendedor, userId }: PedidoJson): string | undefined {
-  const mails = new Set(personOf(context, vendedor?.id)?.contacts?.map(({ email }) => email?.toLowerCase()).filter(Boolean));
-  return members(context).find(({ email }) => mails.has(email?.toLowerCase()))?.id ?? userId;
-}
 
 async function tellCustomer(context: Context, order: PedidoJson, { message, channels = [] }: StageActionJson, mark: object): Promise<void> {
   for (const name of channels) {
@@ -68,7 +61,7 @@ async function act(context: Context, order: PedidoJson, { actions = [] }: StageR
     } else if (action.onlySeller) {
       const seller = sellerOf(context, order);
       const label = documentLabel(order);
-      if (seller) notify(context, { event: entered, title: `${label}: ${order.acompanhamento?.name}`, body: order.pessoa?.nome ?? "", actionUrl: pages[order.tipo ?? ""] ?? "/pedidos" }, [seller]);
+      if (seller) notify(context, { event: entered, title: `${label}: ${order.acompanhamento?.name}`, body: order.pessoa?.nome ?? "", actionUrl: pageOf(order) }, [seller]);
     } else await tellCustomer(context, order, action, mark);
   }
 }

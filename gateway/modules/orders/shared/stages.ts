@@ -1,6 +1,7 @@
 /** Stages of the pipelines through which documents pass. */
 import { AcompanhamentoSchema, type AcompanhamentoJson, type StageJson } from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { OrderAcompanhamentoJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { EtapaPublicaJson } from "#schema/pedido/public_pb.js";
 import { documentType, pipelineTypeOf } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { notFound } from "../../../core/errors.ts";
@@ -44,5 +45,21 @@ export function inStage(context: Context, order: PedidoJson, { id = "", code = "
   if (isDelivered) moved.dataHoraEntrega ??= acompanhamento.enteredAt;
   // Back from there it was not delivered after all; a time that somebody typed stays.
   else if (order.acompanhamento?.code === "ENTREGUE") delete moved.dataHoraEntrega;
-  return withEvent(context, moved, isDelivered ? "PEDIDO_EVENT_TYPE_DELIVERED" : "PEDIDO_EVENT_TYPE_STAGE_CHANGED", `Etapa: ${stage.name}`);
+  return withEvent(context, moved, isDelivered ? "PEDIDO_EVENT_TYPE_DELIVERED" : "PEDIDO_EVENT_TYPE_STAGE_CHANGED", `Etapa: ${stage.name}`, { etapa: stage.id });
+}
+
+/** The stages of the pipeline in which the document stands, as its customer may follow them. */
+export function publicStages(context: Context, { acompanhamento, events = [], createdAt }: PedidoJson): EtapaPublicaJson[] {
+  const { etapas = [] } = pipelines(context).find((pipeline) => pipeline.etapas?.some(({ id }) => id === acompanhamento?.id)) ?? {};
+  const shown = etapas.filter(({ id, active }) => active || id === acompanhamento?.id);
+  const place = shown.findIndex(({ id }) => id === acompanhamento?.id);
+  const entered = (stage: StageJson) => events.findLast(({ details }) => details?.includes(`"etapa":"${stage.id}"`))?.createdAt;
+  return shown.map((stage, index) => ({
+    name: stage.name,
+    color: stage.color,
+    concluida: index < place,
+    atual: index === place,
+    // What the document left again did not happen.
+    enteredAt: index > place ? undefined : index === place ? acompanhamento?.enteredAt : (entered(stage) ?? (index === 0 ? createdAt : undefined)),
+  }));
 }

@@ -1,0 +1,100 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
+import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
+import { NotificationSchema } from "#schema/notification/notification_pb.js";
+import type { PedidoJson, RespostaClienteInfoJson } from "#schema/pedido/pedido_pb.js";
+import type { ConfirmPublicOrderReceiptResponseJson, DocumentoPublicoJson, PublicOsTrackingJson } from "#schema/pedido/public_pb.js";
+import { collect } from "../../core/collect.ts";
+import { Context } from "../../core/context.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { defaultPipelines } from "./shared/defaultPipelines.ts";
+import { documentToken } from "./shared/links.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+let visitor: Context;
+
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  ana = shop.as("loja.admin");
+  visitor = new Context(shop.store);
+  for (const pipeline of defaultPipelines) ana.records(AcompanhamentoSchema).create(pipeline, pipeline.id);
+});
+afterAll(() => shop.close());
+
+const DAY = 86_400_000;
+const inDays = (days: number) => new Date(Date.now() + days * DAY).toISOString();
+const pessoa = { nome: "Rita", cpfCnpj: "52998224725", telefone: "31988887777", email: "rita@x.example" };
+async function make(tipo: string, more: PedidoJson = {}) {
+  const pedido = { tipo, pessoa, servicos: [{ servicoNome: "Revisão", valorUnitario: 80, quantidade: 1, custo: 30 }], ...more };
+  const order = (await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido })).pedido;
+  return { id: order.id!, token: documentToken(ana, order) };
+}
+const read = async (id: string) => (await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${id}`)).pedido;
+const see = async (token: string) => (await shop.call<{ documento: DocumentoPublicoJson }>(visitor, "GET", `/public/pedidos/documento/${token}`)).documento;
+const answer = async (token: string, body: object) =>
+  (await shop.call<{ resposta: RespostaClienteInfoJson }>(visitor, "POST", `/public/pedidos/documento/${token}/resposta`, body)).resposta;
+const yes = { resposta: "RESPOSTA_CLIENTE_APROVADO", nome: "Rita" };
+
+it("shows a quote without what is nobody's business, and notes one visit however often the page is reloaded", async () => {
+  const { id, token } = await make("orc", { validade: inDays(5) });
+  await see(token);
+  const document = await see(token);
+  expect(document).toMatchObject({ id, valorTotal: 80, aceitaResposta: true, itens: [{ descricao: "Revisão", valorTotal: 80 }], etapas: [{ name: "Em elaboração", atual: true }, {}, {}, {}, {}] });
+  expect(JSON.stringify(document)).not.toMatch(/52998224725|31988887777|rita@x|custo|comissao|userId/);
+  expect((await read(id)).events!.filter(({ type }) => type === "PEDIDO_EVENT_TYPE_CUSTOMER_VIEWED")).toHaveLength(1);
+  expect(await outcome(see("guess"))).toMatch("Este link não existe mais");
+});
+
+it("takes an approval once, moves the stage and tells the seller; a changed quote is answered again", async () => {
+  const { id, token } = await make("orc");
+  const [first, second] = [await answer(token, yes), await answer(token, yes)];
+  expect(second.respondidoEm).toBe(first.respondidoEm);
+  expect(await read(id)).toMatchObject({ respostaCliente: "RESPOSTA_CLIENTE_APROVADO", acompanhamento: { code: "APROVADO" } });
+  expect(ana.records(NotificationSchema).list().filter(({ title }) => title?.includes("aprovou"))).toHaveLength(1);
+  expect(await outcome(answer(token, { resposta: "RESPOSTA_CLIENTE_RECUSADO", opcao: "Preço" }))).toMatch("já foi respondido");
+  await shop.call(ana, "POST", `/pedidos/${id}/servicos`, { serviceId: "n", service: { servicoNome: "Peça", valorUnitario: 20, quantidade: 1 } });
+  expect(await see(token)).toMatchObject({ aceitaResposta: true, valorTotal: 100 });
+  await answer(token, { resposta: "RESPOSTA_CLIENTE_RECUSADO", opcao: "Preço" });
+  expect((await read(id)).acompanhamento!.code).toBe("RECUSADO");
+});
+
+it.each([
+  [{}, "Escolha uma resposta"],
+  [{ resposta: "RESPOSTA_CLIENTE_RECUSADO" }, "Escolha um motivo"],
+  [{ resposta: "RESPOSTA_CLIENTE_AJUSTE", mensagem: " " }, "Escreva o que deve mudar"],
+])("refuses the answer %j", async (body, text) => expect(await outcome(answer((await make("orc")).token, body))).toMatch(text));
+
+it("an expired quote is not approved; who asks for more time hears of the new date", async () => {
+  const { id, token } = await make("orc", { validade: inDays(-2) });
+  expect(await outcome(answer(token, yes))).toMatch("venceu em");
+  await answer(token, { resposta: "RESPOSTA_CLIENTE_MAIS_PRAZO", opcao: "Mais 7 dias" });
+  await shop.call(ana, "PUT", `/pedidos/${id}`, { id, pedido: { validade: inDays(7) }, updateMask: { paths: ["validade"] } });
+  await expect.poll(async () => (await read(id)).events!.at(-1)!.description).toMatch("Nova validade avisada");
+  expect(ana.records(MessageSchema).count({ match: { documentId: id } })).toBe(1);
+  await answer(token, yes);
+});
+
+it("tracking answers company, number, stages and dates, and of sales and service orders only", async () => {
+  const { id } = await make("os");
+  await shop.call(ana, "POST", `/pedidos/${id}/acompanhamento`, { acompanhamentoId: "os-execucao" });
+  const tracking = await shop.call<PublicOsTrackingJson>(visitor, "GET", `/public/os/loja/${id}/acompanhamento`);
+  expect(Object.keys(tracking).filter((name) => tracking[name as "id"] !== undefined).toSorted()).toEqual(["acompanhamento", "createdAt", "empresaNome", "etapas", "id", "numero", "tipo"]);
+  expect(tracking.etapas!.map(({ concluida, atual }) => (atual ? "now" : concluida ? "done" : ""))).toEqual(["done", "done", "done", "now", "", ""]);
+  expect(tracking.etapas!.map(({ enteredAt }) => Boolean(enteredAt))).toEqual([true, false, false, true, false, false]);
+  const quote = await make("orc");
+  expect(await outcome(shop.call(visitor, "GET", `/public/os/loja/${quote.id}/acompanhamento`))).toMatch("não encontrado");
+});
+
+it("the first confirmation of receipt stays", async () => {
+  const { id } = await make("ped");
+  const confirm = (confirmerName: string) => shop.call<ConfirmPublicOrderReceiptResponseJson>(visitor, "POST", `/public/recebimento/loja/${id}`, { confirmerName });
+  expect(await outcome(confirm(" "))).toMatch("Informe o seu nome");
+  expect((await confirm("Rita")).jaConfirmado).toBe(false);
+  expect(await confirm("Paulo")).toMatchObject({ jaConfirmado: true, confirmationReceipt: { userName: "Rita" } });
+  const staff = await shop.call<{ pedido: PedidoJson }>(ana, "POST", `/pedidos/${id}/confirma-recebimento`, { id });
+  expect(staff.pedido.confirmationReceipt!.userName).toBe("Rita");
+});
