@@ -24,7 +24,11 @@ declare module "vue-router" {
 const visitorPages = Object.values(
   import.meta.glob<{ default: RouteRecordRaw[] }>("../modules/**/publicRoutes.ts", { eager: true }),
 ).flatMap((file) => file.default);
-for (const page of visitorPages) page.meta = { ...page.meta, requiresAuth: false };
+for (const page of visitorPages) {
+  page.meta = { ...page.meta, requiresAuth: false };
+  // They come with the modules otherwise.
+  page.beforeEnter ??= () => void import("virtual:icons/used.css");
+}
 
 const routes: RouteRecordRaw[] = [
   { path: "/", name: "Home", component: () => import("./home/Home.vue"), meta: { title: "Início", iconClass: "ri-home-5-line" } },

@@ -490,6 +490,11 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     await this.call(calls.setAcompanhamento, { id, acompanhamentoId });
   }
 
+  /** The customer has received it; a second confirmation leaves the first as it is. */
+  async confirmaRecebimento(): Promise<PedidoJson> {
+    return this.take((await this.call(calls.confirmOrderReceipt, { id: this.record.id })).pedido!);
+  }
+
   /** Brings the open document up to date; what was typed stays. */
   async atualizaEtapaEHistorico(): Promise<void> {
     const { pedido } = await this.call(calls.get, { id: this.record.id }, { skipDedup: true });
