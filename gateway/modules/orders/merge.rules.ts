@@ -1,4 +1,5 @@
 /** Several pending documents of one customer become one. What was paid moves along, and is not booked again. */
+import type { DescontoItemAplicadoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
@@ -61,6 +62,21 @@ function demandMergeable(context: Context, tipo: string, sources: readonly Pedid
 const releaseOf = (sources: readonly PedidoJson[]) =>
   sources.flatMap(({ liberacao }) => liberacao ?? []).toSorted((a, b) => Number(b.descontoPercentual ?? 0) - Number(a.descontoPercentual ?? 0))[0];
 
+/** What rules and a coupon gave stays in the lines until the next change; here stands from which of them it came. */
+function discountsOf(sources: readonly PedidoJson[]): PedidoJson {
+  const joined = <Given extends { valor?: number | "NaN" | "Infinity" | "-Infinity"; itens?: DescontoItemAplicadoJson[] }>(given: Given[]): Given | undefined =>
+    given[0] && { ...given[0], valor: fromCents(given.reduce((sum, { valor }) => sum + toCents(valor), 0)), itens: given.flatMap(({ itens = [] }) => itens) };
+  const coupons = sources.flatMap(({ cupomAplicado }) => cupomAplicado ?? []);
+  const caption = [...new Set(sources.map(({ descontosAplicadosCaption = "" }) => descontosAplicadosCaption).filter(Boolean))].join(" · ");
+  return {
+    cupomCodigo: sources.find(({ cupomCodigo }) => cupomCodigo)?.cupomCodigo,
+    cupomAplicado: joined(coupons.filter(({ cupomId }) => cupomId === coupons[0].cupomId)),
+    descontoAplicado: joined(sources.flatMap(({ descontoAplicado }) => descontoAplicado ?? [])),
+    descontoAplicadosCaption: caption,
+    descontosAplicadosCaption: caption,
+  };
+}
+
 rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, context) => {
   if (!isDocumentType(tipo)) throw invalid("Tipo de documento não informado", "tipo");
   demandRight(context, { tipo }, "cria");
@@ -89,14 +105,15 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
       acrescimoValor: sum("acrescimoValor"),
       acrescimoPercentual: rates.size === 1 ? [...rates][0] : 0,
       valorFrete: sum("valorFrete"),
-      cupomCodigo: sources.find(({ cupomCodigo }) => cupomCodigo)?.cupomCodigo,
+      ...discountsOf(sources),
       liberacao: releaseOf(sources),
+      // The coupon's uses pass on by these.
+      pedidosVinculados: sources.map((source) => linkTo(source, source)),
     });
     // The money was booked when it came in, so what follows payments hears nothing of them here.
     const paid = { ...created, pagamentos: sources.flatMap(({ pagamentos = [] }) => pagamentos) };
-    const linked = { ...paid, pedidosVinculados: sources.map((source) => linkTo(source, created)) };
     const text = `Mesclagem de ${sources.map((source) => documentLabel(source)).join(", ")}`;
-    return storeOrder(context, withEvent(context, linked, "PEDIDO_EVENT_TYPE_MERGED", text), paid);
+    return storeOrder(context, withEvent(context, paid, "PEDIDO_EVENT_TYPE_MERGED", text), paid);
   });
   tellPages(context, pedido);
   return { pedido };

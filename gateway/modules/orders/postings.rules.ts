@@ -40,10 +40,17 @@ function demandCustomer(order: PedidoJson, { formaPagamentoNome }: PedidoPagamen
   if (!order.pessoa?.id) throw invalid(`Informe o cliente para receber em ${formaPagamentoNome}.`, "pedido.pessoa");
 }
 
-function post(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, method?: PaymentMethodJson): void {
+/** What an imported payment moves: it came in long ago, and perhaps stands in the books already. */
+export interface PastPosting {
+  till: boolean;
+  titles: boolean;
+}
+
+export function post(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, method?: PaymentMethodJson, past?: PastPosting): void {
   const label = documentLabel(order);
   const amount = kept(order, payment);
   if (amount <= 0) return;
+  if (past && (payment.tipoPagamento === "CARTA CREDITO" || method?.usarCarteiraCashback)) return;
   if (payment.tipoPagamento === "CARTA CREDITO") {
     demandCustomer(order, payment);
     if (!payment.cartaCreditoId) throw invalid("Informe o número ou o código da carta de crédito.", "payments.cartaCreditoId");
@@ -55,8 +62,8 @@ function post(context: Context, order: PedidoJson, payment: PedidoPagamentoJson,
     spendCashback(context, holderOf(order), { originId: payment.id!, amount, description: label });
     return;
   }
-  if (method?.lancarContasReceber) owe(context, order, payment, method);
-  if (method?.naoMovimentaCaixa) return;
+  if (method?.lancarContasReceber && past?.titles !== false) owe(context, order, payment, method, Boolean(past));
+  if (method?.naoMovimentaCaixa || past?.till === false) return;
   postMovement(context, {
     account: payment.caixaId || method?.caixaId,
     amount,
@@ -70,16 +77,17 @@ function post(context: Context, order: PedidoJson, payment: PedidoPagamentoJson,
     formaPagamentoId: payment.formaPagamentoId,
     formaPagamentoNome: payment.formaPagamentoNome,
     docNumber: String(order.numero ?? ""),
+    ...(past && { createdAt: payment.createdAt, turnoId: "" }),
   });
 }
 
 /** Cards are owed by the acquirer, less its fees; everything else by the customer, within his credit. */
-function owe(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, method: PaymentMethodJson): void {
+function owe(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, method: PaymentMethodJson, isPast: boolean): void {
   const { pessoa = {} } = order;
   const byAcquirer = isCard(payment.tipoPagamento);
   if (!byAcquirer) {
     demandCustomer(order, payment);
-    demandCredit(context, pessoa.id!, toCents(payment.valorPago), method);
+    if (!isPast) demandCredit(context, pessoa.id!, toCents(payment.valorPago), method);
   }
   const customer = { pessoaId: pessoa.id, pessoaNome: pessoa.nome, pessoaCpfCnpj: pessoa.cpfCnpj };
   const debtor = byAcquirer

@@ -31,6 +31,8 @@ export default defineModule({
     Pedido, OrigemPedido: Pedido, OrdemServico, Orcamento,
     "vendas/pedido/Pedido": Pedido, "vendas/ordemservico/OrdemServico": OrdemServico, "vendas/orcamento/Orcamento": Orcamento,
     MesclaPedidos: () => import("./tools/PedidoMescla.vue"),
+    ExportacaoPedidos: () => import("./tools/PedidoExportacao.vue"),
+    ImportacaoPedidos: () => import("./tools/ImportOrder.vue"),
     RecalcularComissao: () => import("./tools/RecalcularComissaoModal.vue"),
     RenumerarPedidos: () => import("./tools/RenumerarPedidos.vue"),
   },

@@ -1,0 +1,73 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { ExportOrdersResponseJson, ImportReportJson, ImportResponseJson } from "#schema/pedido/tools_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { Context } from "../../core/context.ts";
+import { collect } from "../../core/collect.ts";
+import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { orders } from "./shared/orders.ts";
+
+let shop: TestCompanies;
+let old: Context;
+let fresh: Context;
+
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  shop = makeTestCompanies([{ id: "antiga", name: "Antiga" }, { id: "nova", name: "Nova" }], findRoute);
+  [old, fresh] = [shop.as("antiga.admin"), shop.as("nova.admin")];
+  old.records(ProdutoSchema).create({ nome: "Café", codigoProduto: "C1", un: "UN", valorUnitario: 10, situacao: "ATIVO" }, "cafe");
+  old.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+});
+afterAll(() => shop.close());
+
+const take = async (data: string, more: object = {}): Promise<ImportReportJson> =>
+  (await shop.call<ImportResponseJson>(fresh, "POST", "/pedidos/importa", {
+    data, tipo: "ped", fileName: "vendas.csv", importPedido: true, importCliente: true, importVendedor: true, importProduto: true, importServico: true, ...more,
+  })).report!;
+const hand = async (format: string) => {
+  const file = (await shop.call<ExportOrdersResponseJson>(old, "POST", "/pedidos/export", { format, type: "ped" })).export!;
+  return Buffer.from(file.fileContent!, "base64").toString("utf8");
+};
+
+const table = `Número;Cliente;CPF/CNPJ;Produto;Quantidade;Preço;Situação
+1;Rita Prado;529.982.247-25;Café;2;12,50;PENDENTE
+1;;;Queijo;1,5;64;
+2;João <b>Lima</b>;;Café;1;12,50;ABERTO
+3;Rita Prado;;Café;3;12,50;PENDENTE`;
+
+it("takes the good documents of a table, names the bad one, and takes none twice", async () => {
+  expect(await take(table, { validateOnly: true })).toMatchObject({ success: 2, failed: 1 });
+  expect(orders(fresh).count()).toBe(0);
+  const report = await take(table);
+  expect(report).toMatchObject({ success: 2, failed: 1 });
+  expect(report.htmlReport).toMatch(/Lima.*ABERTO.*não existe/);
+  expect(orders(fresh).first({ match: { numero: 1 } })).toMatchObject({ valorTotal: 121, importado: true, pessoa: { nome: "Rita Prado", cpfCnpj: "52998224725" }, situacao: "PENDENTE" });
+  expect([fresh.records(PersonSchema).count(), fresh.records(ProdutoSchema).count()]).toEqual([1, 2]);
+  expect(await take(table)).toMatchObject({ failed: 3 });
+  const stock = () => fresh.records(ProdutoSchema).list().map(({ quantidadeEstoqueTotal }) => Number(quantidadeEstoqueTotal ?? 0));
+  const before = stock();
+  expect(await take(table, { updateIfExists: true })).toMatchObject({ success: 2 });
+  expect([orders(fresh).count(), stock()]).toEqual([2, before]);
+});
+
+it.each(["EXPORT_FORMAT_CSV", "EXPORT_FORMAT_JSON"])("brings into another company what was handed out as %s, and moves money only where asked", async (format) => {
+  for (const { id = "" } of orders(fresh).list()) orders(fresh).remove(id);
+  for (const { id = "" } of orders(old).list()) orders(old).remove(id);
+  const { pedido } = await shop.call<{ pedido: { id: string; numero: number } }>(old, "POST", "/pedidos", { pedido: { tipo: "ped", pessoa: { nome: "Balcão" }, descontoValor: 1.5, obs: "Linha 1\nLinha \"2\"", produtos: [{ produtoId: "cafe", quantidade: 3 }] } });
+  await shop.call(old, "POST", `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 28.5 }] });
+  const file = await hand(format);
+  const movements = () => fresh.records(MovimentoCaixaSchema).count();
+  const before = movements();
+  const refused = await take(file);
+  if (!fresh.records(PaymentMethodSchema).count()) expect(refused).toMatchObject({ failed: 1 });
+  expect(await take(file, { importFormasPagamento: true, updateIfExists: false })).toBeDefined();
+  expect(orders(fresh).first({ match: { numero: pedido.numero } })).toMatchObject({ situacao: "FECHADO", valorTotal: 28.5, valorTotalPago: 28.5, obs: "Linha 1\nLinha \"2\"" });
+  expect(movements()).toBe(before);
+  for (const { id = "" } of orders(fresh).list()) orders(fresh).remove(id);
+  await take(file, { importFormasPagamento: true, lancaCaixa: true });
+  expect(movements()).toBe(before + 1);
+});

@@ -1,0 +1,74 @@
+import { onScopeDispose, reactive, ref, shallowRef } from "vue";
+import type { ImportReportJson } from "#schema/pedido/tools_pb.js";
+import { $showMessage } from "@/core/dialogs";
+import { writeCsv } from "@/core/format/csv";
+import { sanitizeHtml } from "@/core/format/html";
+import { decodeText, readFileRows } from "@/core/kit/records/importTable";
+import { getErrorMessage } from "@/core/services/errors";
+import type { PedidoService } from "@/modules/orders/shared/PedidoService";
+
+const isJson = ({ name }: File) => /\.json$/i.test(name);
+
+/** The file as text; a workbook as the table that it holds. */
+async function textOf(file: File): Promise<string> {
+  if (isJson(file)) return decodeText(new Uint8Array(await file.arrayBuffer()));
+  return writeCsv(await readFileRows(file));
+}
+
+/** Sends a file of documents, and keeps what the server says about it. */
+export function useOrderImport(service: Pick<PedidoService, "importaPedido">, nomePlural: string, onSuccess: () => void) {
+  const title = `Importação de ${nomePlural}`;
+  const options = reactive({
+    validateOnly: false, importPedido: true, updateIfExists: false, importCliente: true, importVendedor: true, importProduto: true, importServico: true,
+    importFormasPagamento: false, importConta: false, baixaEstoque: false, lancaCaixa: false, overwriteExistingFields: false,
+  });
+  const content = ref("");
+  const fileName = ref("");
+  const isBusy = ref(false);
+  const report = shallowRef<ImportReportJson>();
+  const reportUrl = ref("");
+  /** The picker is a new one after each run. */
+  const round = ref(0);
+
+  function releasePage() {
+    if (reportUrl.value) URL.revokeObjectURL(reportUrl.value);
+    reportUrl.value = "";
+  }
+  onScopeDispose(releasePage);
+
+  async function choose([file]: File[]) {
+    content.value = fileName.value = "";
+    if (!file) return;
+    try {
+      content.value = await textOf(file);
+      fileName.value = file.name;
+    } catch (failure) {
+      $showMessage({ title, type: "error", message: getErrorMessage(failure) });
+    }
+  }
+
+  async function run() {
+    if (!content.value || isBusy.value) return;
+    const isTrial = options.validateOnly;
+    isBusy.value = true;
+    report.value = undefined;
+    releasePage();
+    try {
+      const answer = await service.importaPedido(content.value, fileName.value, { ...options });
+      const { success = 0, failed = 0, htmlReport = "" } = (report.value = answer.report ?? {});
+      // Names in it come from the file.
+      if (htmlReport) reportUrl.value = URL.createObjectURL(new Blob([sanitizeHtml(htmlReport)], { type: "text/html;charset=utf-8" }));
+      const prefix = isTrial ? "Conferência, nada foi gravado:" : "Arquivo importado:";
+      $showMessage({ title, type: failed > 0 ? "warning" : "success", time: 8000, message: `${prefix} ${success} importado(s), ${failed} falha(s).` });
+      if (!isTrial && success > 0) onSuccess();
+    } catch (failure) {
+      $showMessage({ title, type: "error", message: `Importação não realizada: ${getErrorMessage(failure)}` });
+    } finally {
+      isBusy.value = false;
+      content.value = fileName.value = "";
+      round.value++;
+    }
+  }
+
+  return { options, content, fileName, isBusy, report, reportUrl, round, choose, run };
+}
