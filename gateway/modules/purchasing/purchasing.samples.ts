@@ -50,7 +50,7 @@ class Buyer {
       ...vendorFields(dice.pick(this.vendors)),
       paymentTerms: dice.pick(["28 dias", "30/60 dias", "À vista no Pix", "21/42 dias"]),
       freightAmount: dice.pick([0, 0, 45, 80]),
-      buyerName: "Ana Ribeiro",
+      buyerName: "Helena Martins",
       expectedDeliveryDate: on(12 - daysAgo),
       items: this.goods(dice.between(2, 5)),
       ...(daysAgo && { issueDate: on(-daysAgo), createdAt: on(-daysAgo) }),
@@ -66,7 +66,7 @@ class Buyer {
   /** With this many answers to it; the last vendor leaves an item out. */
   quotation(title: string, answers: number, daysAgo: number): QuotationJson {
     const { context, dice } = this;
-    const asked = makeQuotation(context, this.goods(3), { title, requesterName: "Ana Ribeiro", requestDate: on(-daysAgo), expirationDate: on(10) });
+    const asked = makeQuotation(context, this.goods(3), { title, requesterName: "Helena Martins", requestDate: on(-daysAgo), expirationDate: on(10) });
     const from = dice.between(0, this.vendors.length - 3);
     const withVendors = changeQuotation(context, asked.id, (quotation) => ({ ...quotation, status: "QUOTATION_STATUS_REQUESTED", proposals: this.vendors.slice(from, from + 3).map(newProposal) }));
     return withVendors.proposals!.slice(0, answers).reduce(
@@ -101,15 +101,15 @@ const sample: Sample = (context, size) => {
   callRuleNow(orders.close, { id: closed.id, reason: "O resto não vem" }, context);
   callRuleNow(orders.cancel, { id: buyer.order(18).id, reason: "Preço mudou" }, context);
 
-  makeQuotation(context, [], { title: "Embalagens para as festas", requesterName: "Ana Ribeiro" });
-  buyer.quotation("Café para o trimestre", 0, 1);
-  buyer.quotation("Doces e compotas", 3, 5);
-  const awarded = buyer.quotation("Bebidas do verão", 3, 12);
+  makeQuotation(context, [], { title: "Embalagens do ano que vem", requesterName: "Helena Martins" });
+  buyer.quotation("Compra do trimestre", 0, 1);
+  buyer.quotation("Reforço para as festas", 3, 5);
+  const awarded = buyer.quotation("Compra com a filial", 3, 12);
   const { items = [] } = compareProposals(awarded);
   const winners = items.map(({ itemId, pricesByProposal = [] }) => ({ quotationItemId: itemId, proposalId: pricesByProposal.find(({ bestPrice }) => bestPrice)!.proposalId }));
   callRuleNow(quotes.selectWinners, { id: awarded.id, winners }, context);
   callRuleNow(quotes.generatePurchaseOrder, { id: awarded.id }, context);
-  callRuleNow(quotes.close, { id: buyer.quotation("Utensílios da cozinha", 1, 25).id, reason: "Compra adiada" }, context);
-  callRuleNow(quotes.cancel, { id: buyer.quotation("Vitrine nova", 0, 30).id, reason: "Lançada por engano" }, context);
+  callRuleNow(quotes.close, { id: buyer.quotation("Fornecedores novos", 1, 25).id, reason: "Compra adiada" }, context);
+  callRuleNow(quotes.cancel, { id: buyer.quotation("Pedido extra", 0, 30).id, reason: "Lançada por engano" }, context);
 };
 export default sample;

@@ -70,10 +70,10 @@ export class PurchaseOrderService extends BaseCrudService<PurchaseOrderJson> {
       findGridColumns: gridColumns(orderFields, {
         status: { width: 120, calculateCellValue: undefined },
         number: { width: 90 },
-        issueDate: { width: 110 },
+        issueDate: { width: 130 },
         vendorName: { width: "*", minWidth: 220, openRecordLink: true },
         buyerName: { width: 170 },
-        expectedDeliveryDate: { width: 130 },
+        expectedDeliveryDate: { width: 150 },
         totalAmount: { width: 130 },
       }),
       listCloneStrategy: "shallow",
