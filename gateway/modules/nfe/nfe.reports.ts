@@ -1,18 +1,19 @@
 import type { Block } from "../../../src/modules/reports/shared/layout.ts";
 import type { ReportDefinition } from "../reports/shared/definitions.ts";
 
-const cell = (label: string, text: string, width = 1, more: Partial<Block> = {}): Block => ({ label, text, width, box: true, size: 8, ...more });
+const cell = (label: string, text: string, width = 1, more: Partial<Block> = {}): Block => ({ label, text, width, size: 8, ...more });
 const money = (label: string, member: string, width = 1): Block => cell(label, `{${member}|moeda}`, width, { align: "right" });
-const row = (...columns: Block[]): Block => ({ columns });
+/** Cells that stand side by side in one frame. */
+const row = (...columns: Block[]): Block => ({ columns, box: true });
 const heading = (text: string): Block => ({ text, bold: true, size: 7, space: 1.5 });
 
 /** On each page: who issues, which note, its key, and that it proves nothing. */
 const head: Block[] = [
   {
+    box: true,
     columns: [
       {
         width: 4,
-        box: true,
         content: [
           { text: "{emitente.nome}", bold: true, size: 10 },
           { text: "{emitente.endereco}", size: 7 },
@@ -22,7 +23,6 @@ const head: Block[] = [
       },
       {
         width: 2,
-        box: true,
         content: [
           { text: "DANFE", bold: true, size: 12, align: "center" },
           { text: "Documento Auxiliar da Nota Fiscal Eletrônica", size: 6, align: "center" },
@@ -32,7 +32,6 @@ const head: Block[] = [
       },
       {
         width: 4,
-        box: true,
         content: [
           { when: "chave", barcode: "{chave}", height: 10, width: 70 },
           { label: "Chave de acesso", text: "{chave|chave}", size: 7 },

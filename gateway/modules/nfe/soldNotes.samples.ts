@@ -104,7 +104,7 @@ const sample: Sample = (context, size) => {
   const people = context.records(PersonSchema).list({ limit: 400 }).filter((person) => isCompany(person) && person.address?.length);
   const customers = people.filter((person) => hasRole(person, "customer"));
   const suppliers = people.filter((person) => hasRole(person, "vendor"));
-  const products = context.records(ProdutoSchema).list({ match: { situacao: "ATIVO" }, limit: 60 }).filter(({ ncm, variations, composto }) => ncm && !composto && !Object.keys(variations ?? {}).length);
+  const products = context.records(ProdutoSchema).list({ match: { situacao: "ATIVO" }, limit: 60 }).filter(({ ncm, valorUnitario, variations, composto }) => ncm && valorUnitario && !composto && !Object.keys(variations ?? {}).length);
   if (customers.length < 2 || !suppliers.length || !products.length) return;
   sold(context, dice, customers, products);
   fromSales(context);

@@ -6,7 +6,7 @@ import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoqu
 import { custoComMargem } from "../../../src/modules/products/shared/costs.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { applyFilter, pageOf } from "../../core/filter.ts";
+import { applyFilter, fold, pageOf } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { followRecords, keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
@@ -105,7 +105,22 @@ export function listProducts(context: Context, request: ListProdutoRequestJson):
   return found.length ? (found as ProdutoJson[]) : search({ ids });
 }
 
+const MOST_RANKED = 500;
+
+/** "mel" finds honey before "café vermelho", which comes first by name. */
+function bestFirst(context: Context, request: ListProdutoRequestJson): ProdutoJson[] {
+  const { main = "", limit = 50 } = request.filter ?? {};
+  const typed = fold(main.trim());
+  const rank = ({ nome = "" }: ProdutoJson) => {
+    const name = fold(nome);
+    return name.startsWith(typed) ? 0 : ` ${name}`.includes(` ${typed}`) ? 1 : 2;
+  };
+  const found = listProducts(context, { ...request, filter: { ...request.filter, limit: MOST_RANKED } });
+  return found.toSorted((a, b) => rank(a) - rank(b)).slice(0, Number(limit));
+}
+
 rule(ProdutoService.method.list, (request, context) => {
+  if (request.bestFirst) return { produtoList: bestFirst(context, request) };
   const deleted = request.includeDeleted ? context.records(ProdutoSchema).hidden().map(({ data }) => data) : [];
   return { produtoList: [...listProducts(context, request), ...deleted] };
 });

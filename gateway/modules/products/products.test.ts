@@ -56,6 +56,8 @@ it("a list shows what is on sale, and every product that is named", async () => 
   // "D1" stands in ten other codes.
   expect(await list({ filter: { main: "d1" } })).toEqual(["Doce 1"]);
   expect(await list({ productCodes: ["D1", "D2"] })).toEqual(["Doce 1", "Doce 2"]);
+  for (const nome of ["Pimenta-de-cheiro doçura", "Bala de doce", "Agridoce"]) await create({ nome });
+  expect(await list({ filter: { main: "doce", limit: 61 }, bestFirst: true })).toMatchObject({ 0: "Doce 1", 58: "Doce 9", 59: "Bala de doce", 60: "Agridoce" });
 });
 
 describe("variations", () => {

@@ -97,7 +97,7 @@ export function useItemLookup({ produto, venda, servicosIds, precoDeCusto }: Loo
   async function products(main: string, limit: number): Promise<Hit[]> {
     const conditions = [{ fieldName: "situacao", value: "ATIVO" }];
     // Two equal scans are two questions: nothing about them is shared.
-    const { produtoList = [] } = await transport.call(ProdutoService.list, { filter: { main, limit, conditions } }, { skipDedup: true });
+    const { produtoList = [] } = await transport.call(ProdutoService.list, { filter: { main, limit, conditions }, bestFirst: true }, { skipDedup: true });
     const list = venda()?.tabelaPreco || settings()?.precoVendaPadrao;
     const hits = produtoList.map((product) => hitOf(product, list));
     return precoDeCusto?.() ? hits.map((hit) => ({ ...hit, valorUnitario: costOf(hit.produto!) })) : hits;

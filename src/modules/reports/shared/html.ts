@@ -138,7 +138,7 @@ body{margin:0;color:#111;background:#fff;font-family:Roboto,"Helvetica Neue",Ari
 p{margin:0;overflow-wrap:anywhere}p small,.card small{display:block;font-size:.72em;font-weight:400;color:#555}
 .box{border:.25mm solid #444;padding:1mm 1.5mm}
 .c{display:flex;gap:2mm}.c>div{min-width:0}
-.c.box{padding:0;gap:0}.c.box>div{padding:1mm 1.5mm}.c.box>div+div{border-left:.25mm solid #444}
+.c.box{padding:0;gap:0}.c.box>div{padding:1mm 1.5mm}.c.box>div+div{border-left:.25mm solid #444}.c.box+.c.box{border-top:0}
 table.t{width:100%;border-collapse:collapse;table-layout:fixed;margin-top:1.5mm}
 .t th,.t td{padding:.7mm 1mm;vertical-align:top;text-align:left;overflow-wrap:anywhere}
 .t thead th{border-bottom:.3mm solid #444;font-weight:700;vertical-align:bottom}
