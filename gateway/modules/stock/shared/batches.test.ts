@@ -110,7 +110,7 @@ describe("serial numbers", () => {
     expect(new Set(Object.values(units()))).toEqual(new Set(["SERIAL_STATUS_AVAILABLE"]));
     moveStock(context, sale(`${product} b`), [line(-1, one)]);
     expect(units().M1).toBe("SERIAL_STATUS_SOLD");
-    expect(() => moveStock(context, sale("c"), [line(-1, { serial: { ids: [id("M2"), id("M3")] } })])).toThrow(/2 números de série para 1/);
+    expect(() => moveStock(context, sale("c"), [line(-1, { serial: { ids: [id("M2"), id("M3")] } })])).toThrow(/há 2 para 1/);
   });
 
   it("come back with a return, and are lost when a count misses them", () => {

@@ -47,10 +47,12 @@ export function moveSerials(context: Context, product: ProdutoJson | undefined, 
   if (!estornoDeId && !product?.hasSerialControl) return undefined;
   const name = product?.nome ?? movement.produtoNome ?? "";
   const units = unitsOf(context, produtoId, serial);
-  if (units.length > Math.abs(quantidade)) {
-    throw invalid(`${name}: são ${units.length} números de série para ${Math.abs(quantidade)} na quantidade.`, "serial");
-  }
   const isOut = quantidade < 0;
+  const size = Math.abs(quantidade);
+  // What comes in may get the rest of its numbers later.
+  if (units.length > size || (isOut && !estornoDeId && units.length < size)) {
+    throw invalid(`Informe um número de série para cada unidade de ${name}: há ${units.length} para ${size.toLocaleString("pt-BR")}.`, "serial");
+  }
   const stored = units.map((unit) => {
     const { id, serialNumber, status = AVAILABLE } = unit;
     if (isOut && !id) throw refuse(`A série ${serialNumber} de ${name} não está no estoque.`);
