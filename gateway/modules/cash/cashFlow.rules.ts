@@ -59,6 +59,17 @@ const add = <Key>(flows: Map<Key, Flow>, key: Key, cents: Cents) => {
 };
 const asMoney = ({ entradas, saidas }: Flow = { entradas: 0, saidas: 0 }) => ({ entradas: fromCents(entradas), saidas: fromCents(saidas) });
 
+/** Many movements share an hour, and with it their day. */
+function days(): (moment: string) => Day {
+  const known = new Map<string, Day>();
+  return (moment) => {
+    const hour = moment.slice(0, 13);
+    const day = known.get(hour) ?? dayOf(moment);
+    known.set(hour, day);
+    return day;
+  };
+}
+
 const MOST_DAYS = 3700;
 
 rule(method.dashboard, ({ dataInicial, dataFinal, caixa }, context) => {
@@ -69,19 +80,22 @@ rule(method.dashboard, ({ dataInicial, dataFinal, caixa }, context) => {
   if (caixa && !chosen) throw notFound("Esta conta de caixa ou banco não existe.");
   // Amounts of several currencies have no sum.
   const accounts = chosen ? [chosen] : context.records(CaixaSchema).list().filter(({ tipoMoeda }) => (tipoMoeda || "BRL") === "BRL");
-  const movements = context.records(MovimentoCaixaSchema).list({
-    match: { caixa: accounts.map(({ id }) => id!) }, conditions: during(["GTE", new Date(first.start)], ["LTE", new Date(last.end)]),
-  });
-  const sums = new Map<string, Cents>();
-  for (const movement of movements) sums.set(pairOf(movement), (sums.get(pairOf(movement)) ?? 0) + toCents(movement.valor));
   const [byAccount, byDay, byGroup] = [new Map<string, Flow>(), new Map<Day, Flow>(), new Map<string, Flow>()];
-  for (const movement of movements) {
-    const cents = toCents(movement.valor);
-    add(byAccount, movement.caixa!, cents);
-    if (pairOf(movement) && !sums.get(pairOf(movement))) continue;
-    add(byDay, dayOf(movement.createdAt!), cents);
-    add(byGroup, movement.planoContaNome || "Sem categoria", cents);
+  const pairs = new Map<string, { day: Day; group: string; cents: Cents }[]>();
+  const dayAt = days();
+  const query = { match: { caixa: accounts.map(({ id }) => id!) }, conditions: during(["GTE", new Date(first.start)], ["LTE", new Date(last.end)]) };
+  for (const movement of context.records(MovimentoCaixaSchema).iterate(query)) {
+    const entry = { day: dayAt(movement.createdAt!), group: movement.planoContaNome || "Sem categoria", cents: toCents(movement.valor) };
+    add(byAccount, movement.caixa!, entry.cents);
+    const pair = pairOf(movement);
+    if (pair) pairs.set(pair, [...(pairs.get(pair) ?? []), entry]);
+    else count(entry);
   }
+  function count({ day, group, cents }: { day: Day; group: string; cents: Cents }) {
+    add(byDay, day, cents);
+    add(byGroup, group, cents);
+  }
+  for (const sides of pairs.values()) if (sides.reduce((sum, { cents }) => sum + cents, 0)) sides.forEach(count);
   const contas = accounts.map(({ id = "", nome }) => {
     const saldoInicial = balanceOf(context, id, new Date(first.start - 1));
     const flow = byAccount.get(id) ?? { entradas: 0, saidas: 0 };

@@ -5,7 +5,7 @@ import { ContasSchema } from "#schema/contas/contas_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -201,14 +201,21 @@ rule(method.lancar, ({ lancamentoId = "", descricao = "", planoContaId, planoCon
   }),
 );
 
+/** Of a bank that tells none: what stood here before its first line, and all its lines since. */
+function reckonedBalance(context: Context, caixaId: string, until?: string): Cents {
+  const first = lines(context).first({ match: { caixaId }, orderBy: [{ fieldName: "data" }] });
+  if (!first) return balanceOf(context, caixaId, until);
+  const conditions = until ? during(["LTE", until]).map((condition) => ({ ...condition, fieldName: "data" })) : [];
+  return balanceOf(context, caixaId, new Date(daySpan(dayOf(first.data!))!.start - 1)) + toCents(lines(context).sum("valor", { match: { caixaId }, conditions }));
+}
+
 rule(method.resumo, ({ caixaId = "", dataInicial, dataFinal }, context) => {
   const period = during(...(dataInicial ? [["GTE", dataInicial] as ["GTE", string]] : []), ...(dataFinal ? [["LTE", dataFinal] as ["LTE", string]] : []));
   const query = { match: { caixaId }, conditions: period.map((condition) => ({ ...condition, fieldName: "data" })) };
   const here = balanceOf(context, caixaId, dataFinal);
   const known = context.records(SaldoBancoSchema).find(caixaId);
-  const isKnown = known && (!dataInicial || known.data! >= dataInicial) && (!dataFinal || known.data! <= dataFinal);
-  const before = dataInicial ? balanceOf(context, caixaId, new Date(Date.parse(dataInicial) - 1)) : 0;
-  const bank = isKnown ? toCents(known.saldo) : before + toCents(lines(context).sum("valor", query));
+  const isKnown = known && (!dataInicial || dayOf(known.data!) >= dayOf(dataInicial)) && (!dataFinal || dayOf(known.data!) <= dayOf(dataFinal));
+  const bank = isKnown ? toCents(known.saldo) : reckonedBalance(context, caixaId, dataFinal);
   const count = (situacao: string) => lines(context).count({ ...query, match: { caixaId, situacao } });
   return {
     saldoBanco: fromCents(bank), saldoSistema: fromCents(here), diferenca: fromCents(bank - here),

@@ -15,7 +15,9 @@ export interface CardColumns {
 export function cardColumns(columns: readonly GridColumn[]): CardColumns {
   const shown = columns.filter(({ visible }) => visible !== false);
   const title = shown.find(({ name }) => name === linkColumn(shown));
-  const amount = shown.findLast((column) => column !== title && (column.type === "currency" || column.type === "money"));
+  const amounts = shown.filter((column) => column !== title && (column.type === "currency" || column.type === "money"));
+  // What a row is about comes before what follows from it, such as a balance.
+  const amount = amounts.find(({ name }) => name === "valor") ?? amounts.at(-1);
   const others = shown.filter((column) => column !== title && column !== amount && columnPriority(column) < 999);
   return { title, amount, others: others.slice(0, MOST_LINES) };
 }
