@@ -12,7 +12,7 @@ const option = async (page: Page, name: string) => {
 
 describe("any register", () => {
   it("shows its records over the list, in a window, in a tab or beside the list", async () => {
-    const page = await system.signIn({ ...desktop, path: "/tags" });
+    const page = await system.signIn({ viewport: { width: 1920, height: 1080 }, path: "/tags" });
     const row = page.getByRole("row").filter({ hasText: "ATACADO" });
     const name = page.getByLabel("Nome");
     await row.waitFor();
@@ -28,6 +28,41 @@ describe("any register", () => {
     }
   });
 
+  it("is where the browser's Back button leads from an open record", async () => {
+    const page = await system.signIn({ ...desktop, path: "/tags" });
+    const row = page.getByRole("row").filter({ hasText: "ATACADO" });
+    const name = page.getByLabel("Nome");
+    const back = () => page.evaluate(() => history.back());
+    await row.dblclick();
+    await name.click();
+    await page.keyboard.type(" 3");
+    await back();
+    await page.getByRole("button", { name: "Continuar editando" }).click();
+    assert.equal(await name.inputValue(), "ATACADO 3");
+    await back();
+    await page.getByRole("button", { name: "Sair sem salvar" }).click();
+    await row.waitFor();
+    // A record that was closed on the page leaves no step behind.
+    await row.dblclick();
+    await name.waitFor();
+    await page.keyboard.press("Escape");
+    await row.waitFor();
+    await page.waitForFunction(() => !history.state.record);
+    await back();
+    await page.waitForURL((address) => address.pathname === "/");
+  });
+
+  it("gets nothing of the double click that answered a question over it", async () => {
+    const page = await system.signIn({ ...desktop, path: "/tags" });
+    await page.getByRole("row").filter({ hasText: "ATACADO" }).click();
+    await page.keyboard.press("F8");
+    const place = (await page.getByRole("button", { name: "Não", exact: true }).boundingBox())!;
+    await page.mouse.dblclick(place.x + 10, place.y + 10);
+    await page.waitForTimeout(400);
+    assert.equal(await page.getByLabel("Nome").isVisible(), false);
+    assert.match(await page.locator("[role=row][aria-selected=true]").innerText(), /ATACADO/);
+  });
+
   it("loses nothing that was typed", async () => {
     const page = await system.signIn({ ...desktop, path: "/tags" });
     const row = page.getByRole("row").filter({ hasText: "ATACADO" });
@@ -40,7 +75,7 @@ describe("any register", () => {
     await page.getByRole("button", { name: "OK" }).click();
     assert.equal(await page.getByLabel("Nome").inputValue(), "ATACADO 2");
     await page.unroute("**/api/tags");
-    await page.getByRole("button", { name: "Fechar Tags" }).or(page.getByRole("button", { name: "Voltar" })).first().click();
+    await page.getByRole("button", { name: "Voltar" }).click();
     await page.getByRole("button", { name: "Continuar editando" }).click();
     assert.equal(await page.getByLabel("Nome").inputValue(), "ATACADO 2");
     await page.keyboard.press("Escape");

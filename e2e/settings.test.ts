@@ -37,7 +37,7 @@ describe("company settings", () => {
   it("asks before unsaved settings are left", async () => {
     const page = await system.signIn({ ...desktop, path: "/configuracoes" });
     await page.getByRole("textbox", { name: "Telefone" }).fill("3199990000");
-    await page.getByRole("button", { name: /Fechar.*Configurações/ }).click();
+    await page.getByTitle("Fechar Configurações").click();
     await page.getByRole("button", { name: "Voltar", exact: true }).click();
     assert.equal(await page.getByRole("textbox", { name: "Telefone" }).inputValue(), "(31) 9999-0000");
     await page.getByRole("button", { name: "Recarregar" }).click();

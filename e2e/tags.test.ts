@@ -45,7 +45,16 @@ describe("tag register", () => {
 
   it("works on a phone", async () => {
     const page = await system.signIn({ ...phone, path: "/tags" });
+    const card = (name: string) => page.getByRole("button").filter({ hasText: name });
+    // A long press chooses, and then taps do.
+    await card("ATACADO").dispatchEvent("pointerdown");
+    await page.locator(".is-chosen").waitFor();
+    await card("AMOSTRA").dispatchEvent("pointerdown");
+    await card("AMOSTRA").tap();
+    await page.getByText("2 selecionados").waitFor();
+    for (const name of ["AMOSTRA", "ATACADO"]) await card(name).tap();
     await page.getByText("ATACADO").tap();
+    await page.getByLabel("Nome").waitFor();
     const width = await page.evaluate(() => document.documentElement.scrollWidth);
     assert.ok(width <= phone.viewport.width, "nothing stands out of the page");
   });

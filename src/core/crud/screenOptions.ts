@@ -14,9 +14,14 @@ const PREFIX = "viewMode:";
 export const helpOption: MenuOption = { text: "Ajuda desta tela", iconClass: "ri-question-line", command: HELP };
 
 /** Where records are shown: the choice for this screen, and the way to have it everywhere. */
-export const viewOptions = (current: CrudViewMode): MenuOption[] => [
+export const viewOptions = (current: CrudViewMode, hasRoom: boolean): MenuOption[] => [
   { text: "Mostrar registros", header: true },
-  ...viewModes.map(([mode, text]) => ({ text, checked: mode === current, command: PREFIX + mode })),
+  ...viewModes.map(([mode, text]) => ({
+    text,
+    hint: mode === "side" && !hasRoom ? "Vale em janelas mais largas que esta" : undefined,
+    checked: mode === current,
+    command: PREFIX + mode,
+  })),
   { text: "Assim em todas as telas", iconClass: "ri-checkbox-multiple-line", command: `${PREFIX}default` },
 ];
 

@@ -16,15 +16,15 @@ export interface ScreenTabsOptions {
   hasOwnWindow: boolean;
   isPicker: boolean;
   /** The screen has room for a record beside its list. */
-  hasRoom?: () => boolean;
+  hasRoom: Readonly<Ref<boolean>>;
 }
 
 /** Which part of a register screen is in sight, and where its record is shown. */
-export function useScreenTabs({ viewMode, hasOwnWindow, isPicker, hasRoom = () => true }: ScreenTabsOptions) {
+export function useScreenTabs({ viewMode, hasOwnWindow, isPicker, hasRoom }: ScreenTabsOptions) {
   const isPhone = usePhone();
   /** A phone has no room beside a list or around a window, and a small screen has none beside it. */
   const view = computed<CrudViewMode>(() => {
-    const isTight = isPhone.value ? viewMode.value !== "tabs" : viewMode.value === "side" && !hasRoom();
+    const isTight = isPhone.value ? viewMode.value !== "tabs" : viewMode.value === "side" && !hasRoom.value;
     return isTight ? "overlay" : viewMode.value;
   });
   const isWindow = computed(() => hasOwnWindow || view.value === "modal");

@@ -5,7 +5,7 @@ import { describe, expect, it, vi } from "vitest";
 import CheckboxField from "../fields/CheckboxField.vue";
 import TextArea from "../fields/TextArea.vue";
 import TextBox from "../fields/TextBox.vue";
-import { columnsFor, requestedColumns, spanOf } from "./columns";
+import { columnsFor, requestedColumns, spanOf, usersColumns } from "./columns";
 import FForm from "./FForm.vue";
 import Form from "./Form.vue";
 import FormView from "./FormView.vue";
@@ -191,4 +191,13 @@ it.each([
 
 it("spans no more columns than there are", () => {
   expect([spanOf(3, ref(2)), spanOf(1, ref(2)), spanOf("3")]).toEqual(["span 2", undefined, "span 3"]);
+});
+
+it.each([
+  [4, "auto", 4],
+  [4, 2, 2],
+  [1, 3, 1],
+  ["auto", 2, 2],
+] as const)("a screen's %s columns, for a user who wants %s at most: %s", (count, most, columns) => {
+  expect(usersColumns(count, { colCount: most })).toBe(columns);
 });
