@@ -6,6 +6,7 @@ const Entradas = () => import("./Entradas.vue");
 const Saidas = () => import("./Saidas.vue");
 const AjustesEstoque = () => import("./AjustesEstoque.vue");
 const CorrecaoMovimento = () => import("./CorrecaoMovimento.vue");
+const Inventario = () => import("./Inventario.vue");
 const BatchControl = () => import("./BatchControl.vue");
 
 export default defineModule({
@@ -16,6 +17,7 @@ export default defineModule({
     { path: "/ajustes-estoque", name: "AjustesEstoque", component: AjustesEstoque, meta: { title: "Ajustes de estoque", iconClass: "ri-scales-3-line", permission: "estoque.ajuste.consulta" } },
     { path: "/lotes", name: "BatchControl", component: BatchControl, meta: { title: "Lotes e validades", iconClass: "ri-calendar-todo-line", permission: "estoque.lote.consulta" } },
     { path: "/correcoes-estoque", name: "CorrecaoMovimento", component: CorrecaoMovimento, meta: { title: "Correções de estoque", iconClass: "ri-arrow-left-right-line", permission: "estoque.correcao.consulta" } },
+    { path: "/inventarios", name: "Inventario", component: Inventario, meta: { title: "Inventários", iconClass: "ri-clipboard-line", permission: "estoque.inventario.consulta" } },
     { path: "/estoques", name: "Estoque", component: Estoque, meta: { title: "Locais de estoque", iconClass: "ri-home-gear-line" } },
   ],
   menu: {
@@ -27,12 +29,13 @@ export default defineModule({
         { route: "/ajustes-estoque", permission: "estoque.ajuste.consulta", description: "Contagens, também com a loja aberta", searchText: "contagem inventário perda quebra" },
         { route: "/lotes", permission: "estoque.lote.consulta", description: "O que vence, e quando", searchText: "vencimento validade vencidos" },
         { route: "/correcoes-estoque", permission: "estoque.correcao.consulta", description: "Movimentos lançados no produto ou no local errado", searchText: "transferência troca de produto" },
+        { route: "/inventarios", permission: "estoque.inventario.consulta", description: "O que havia no fim de um dia, e quanto valia", searchText: "balanço valor do estoque contador" },
         { route: "/estoques", permission: "estoque.local.consulta", description: "Onde a empresa guarda as mercadorias" },
       ],
     }),
   },
   screens: {
-    Estoque, EntradaEstoque: Entradas, SaidaEstoque: Saidas, AjustesEstoque, CorrecaoMovimento, BatchControl,
+    Estoque, EntradaEstoque: Entradas, SaidaEstoque: Saidas, AjustesEstoque, CorrecaoMovimento, Inventario, BatchControl,
     SerialControl: () => import("./SerialControl.vue"),
     AjusteEstoque: () => import("./AjusteEstoque.vue"),
     MovimentoEstoque: () => import("./MovimentoEstoque.vue"),
