@@ -1,0 +1,63 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
+import type { InventarioJson } from "#schema/inventario/inventario_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { collect } from "../../core/collect.ts";
+import { Context } from "../../core/context.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { moveStock } from "./shared/moveStock.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  ana = shop.as("loja.admin");
+});
+afterAll(() => shop.close());
+
+const ask = async (path: string, body: object, verb = "POST") =>
+  (await shop.call<{ inventario: InventarioJson }>(ana, verb, `/inventarios${path}`, body)).inventario;
+const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
+
+it("tells what there was at the end of a day, of variations too, at today's prices", async () => {
+  const products = ana.records(ProdutoSchema);
+  const [, depot] = ["PADRAO", "DEPÓSITO"].map((nome) => ana.records(EstoqueSchema).create({ nome }).id);
+  const add = (id: string, more: ProdutoJson = {}) => products.create({ nome: id, un: "UN", valorUnitario: 30, precoVendaAtacado: 27, precoVendaAprazo: 31.5, ...more }, id);
+  const move = (produtoId: string, quantidade: number, days: number, more = {}) =>
+    // Only the gateway itself may tell of earlier days.
+    moveStock(new Context(shop.store, { orgId: "loja" }), { origem: "MANUAL", origemId: crypto.randomUUID(), createdAt: daysAgo(days) }, [{ lineId: "1", produtoId, quantidade, custoUnitario: 18.333, ...more }]);
+  add("avental-p", { variation: { parentId: "avental", variationKey: "p" } });
+  add("avental", { variations: { p: { id: "avental-p", active: true, attributes: { Tamanho: "P" } } } });
+  for (const id of ["cafe", "mel", "novo"]) add(id);
+  move("cafe", 12, 40);
+  move("cafe", -5, 10);
+  move("mel", 4, 40, { estoqueId: depot });
+  move("mel", -4, 3);
+  move("novo", 9, 2);
+  move("avental", 6, 40, { variationProductId: "avental-p" });
+  move("avental", -1, 1, { variationProductId: "avental-p" });
+
+  const list = async (data: InventarioJson) => {
+    const { id } = await ask("", { inventario: data });
+    const { itens = [], ...made } = await ask(`/${id}/gerar`, {});
+    return { ...made, lines: itens.map(({ produtoId, quantidade }) => `${produtoId} ${quantidade}`) };
+  };
+  const today = await list({});
+  expect(today.lines).toEqual(["avental-p 5", "cafe 7", "novo 9"]);
+  const before = await list({ data: daysAgo(20) });
+  expect(before.lines).toEqual(["avental-p 6", "cafe 12", "mel 4"]);
+  // 6 × 18,333 = 110,00; 12 × = 220,00; 4 × = 73,33
+  expect(before).toMatchObject({ totalItens: 3, totalCusto: 403.33, totalAtacado: 594, total: 660, totalAprazo: 693 });
+  expect((await list({ data: daysAgo(20), estoqueId: depot })).lines).toEqual(["mel 4"]);
+
+  const [shown] = (await shop.call<{ inventarioList: InventarioJson[] }>(ana, "POST", "/inventarios/list", { ids: [before.id] })).inventarioList;
+  expect([shown.itens, (await ask(`/${before.id}`, {}, "GET")).itens!.length]).toEqual([undefined, 3]);
+  // Another day: the old lines would be wrong.
+  expect(await ask(`/${before.id}`, { inventario: { ...shown, data: daysAgo(0) } }, "PUT")).not.toHaveProperty("itens");
+  expect(await outcome(ask(`/${before.id}/email`, { email: "contador@x.example" }))).toContain("Gere a lista");
+  expect(await outcome(ask("", { inventario: { data: daysAgo(-2) } }))).toContain("futuro");
+  expect(await outcome(ask(`/${today.id}/email`, { email: "contador@x.example", format: "REPORT_FORMAT_XLSX" }))).toBe("done");
+});
