@@ -47,6 +47,7 @@ export default defineModule({
     }),
   },
   screens: {
+    Message,
     MessageTemplate,
     QuickSendDialog: () => import("./send/QuickSendDialog.vue"),
     TemplateSendDialog: () => import("./send/TemplateSendDialog.vue"),

@@ -147,7 +147,7 @@ export class PedidoPagamentoService extends OrderList<PedidoPagamentoJson> {
 
 export class PedidoVinculadoService extends OrderList<PedidoVinculadoJson> {
   override findGridColumns: GridColumn[] = [
-    { name: "numero", caption: "Pedido Número", width: 120 },
+    { name: "numero", caption: "Pedido Número", width: 120, cellTemplate: "custom-column-numero" },
     { name: "data", caption: "Data", type: "date", width: 110 },
     { name: "clienteNome", caption: "Cliente", width: "*", minWidth: 160 },
     { name: "clienteCpfCnpj", caption: "CPF/CNPJ", width: 150 },
