@@ -23,6 +23,11 @@ it("ten boxes of twelve are 120 pieces, each with its share of the cost", () => 
   expect(dicaConversao(item)).toBe("10 CX entram no estoque como 120 UN");
 });
 
+it("the price on credit follows the product's own surcharge, not the profit once more", () => {
+  const own = { ...margins, produto: { x: { margemLucro: 50, margemLucroAprazo: 5, categoriaId: "" } } };
+  expect(costRow({ produtoId: "x", quantidade: 1, total: 10 }, 0, own, options)).toMatchObject({ precoVista: 15, precoPrazo: 15.75 });
+});
+
 describe("instalments", () => {
   it("follow thirty days after the last, with the rest", () => {
     const note = { total: 1000, duplicatas: [{ valor: 400, vencimento: "2026-03-10T15:00:00Z" }] };

@@ -11,7 +11,7 @@ import { itemEhSemEstoque, motivoSemEstoque } from "./itemCells";
 export const naturezas = ["Compra para revenda", "Compra para industrialização", "Bonificação", "Uso e consumo", "Ativo imobilizado", "Despesa"];
 
 export interface Margins {
-  produto: Record<string, { margemLucro: number; categoriaId: string }>;
+  produto: Record<string, { margemLucro: number; /** What a sale on credit costs more. */ margemLucroAprazo?: number; categoriaId: string }>;
   categoria: Record<string, number>;
   padrao: number;
 }
@@ -49,7 +49,8 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
   const custoBase = Number(item.custo) || unitCost;
   const { lucro, origem } = resolveLucro(item, margins);
   const precoVista = Number(item.vendaPrecoAvista) || precoPeloCusto(custoBase, lucro, item.custoIcmsAliquota, item.custoIpiAliquota).preco;
-  const precoPrazo = Number(item.vendaPrecoAprazo) || round(precoVista * (1 + (Number(item.vendaMargemAprazo) || lucro) / 100));
+  const margemAprazo = Number(item.vendaMargemAprazo) || margins.produto[item.produtoId ?? ""]?.margemLucroAprazo || lucro;
+  const precoPrazo = Number(item.vendaPrecoAprazo) || round(precoVista * (1 + margemAprazo / 100));
   const seraCadastrado = !item.produtoId && options.cadastrarProdutoNaoVinculado && !itemEhSemEstoque(item, options.naturezaOperacao);
   const enters = !itemEhSemEstoque(item, options.naturezaOperacao);
   const alerta =

@@ -40,7 +40,7 @@ function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson): N
   const cost = Number(item.custo) || Number(item.custoUnitario) || unitCost(item);
   const margin = marginOf(context, item, product);
   const vendaPrecoAvista = Number(item.vendaPrecoAvista) || precoPeloCusto(cost, margin, item.custoIcmsAliquota, item.custoIpiAliquota).preco;
-  const term = Number(item.vendaMargemAprazo) || margin;
+  const term = Number(item.vendaMargemAprazo) || Number(product.margemLucroAprazo) || margin;
   return {
     ...item,
     custo: cost,
