@@ -19,13 +19,16 @@ const stateOf = (goal: GoalJson) => (goal.status === "GOAL_STATUS_ACTIVE" && isO
 
 /** A goal that is over is finished without anybody saying so, so its state is asked for here and not in the store. */
 function listed(context: Context, { filter = {}, status, startDateGte, startDateLte, onlyActive, teamId, salespersonId }: ListGoalRequestJson): GoalJson[] {
-  const { limit = 0, page = 1, ...query } = filter;
-  const wanted = onlyActive ? "GOAL_STATUS_ACTIVE" : status;
+  const { limit = 0, page = 1, conditions = [], ...others } = filter;
+  const asked = conditions.filter(({ fieldName }) => fieldName === "status").flatMap(({ value = "" }) => value.split(","));
+  const isActiveAsked = onlyActive || conditions.some(({ fieldName, value }) => fieldName === "onlyActive" && value === "true");
+  const wanted = isActiveAsked ? ["GOAL_STATUS_ACTIVE"] : [...asked, ...(status && status !== "GOAL_STATUS_UNSPECIFIED" ? [status] : [])].map((state) => state.replaceAll("'", ""));
+  const query = { ...others, conditions: conditions.filter(({ fieldName }) => fieldName !== "status" && fieldName !== "onlyActive") };
   const orderBy = query.orderBy?.length ? query.orderBy : [{ fieldName: "startDate", direction: "DESC" as const }];
   const found = goals(context).list({ ...query, orderBy }).filter((goal) => {
     const start = Date.parse(goal.startDate ?? "");
     return (
-      (!wanted || wanted === "GOAL_STATUS_UNSPECIFIED" || stateOf(goal) === wanted) &&
+      (!wanted.length || wanted.includes(stateOf(goal) ?? "")) &&
       (!startDateGte || start >= localDay(Date.parse(startDateGte)).start) &&
       (!startDateLte || start <= localDay(Date.parse(startDateLte)).end) &&
       (!teamId || goal.teamId === teamId) &&

@@ -58,9 +58,9 @@ interface GoalListParams extends ListParams {
 
 /** What a team and its salespeople are to sell. */
 export class SalesTargetService extends BaseCrudService<GoalJson> {
-  filtersModel = { main: "", status: "", startDateGte: null, startDateLte: null, onlyActive: false };
+  filtersModel = { main: "", status: "", startDateGte: null, startDateLte: null, onlyActive: null };
   extraFindViewModes = [
-    { id: "metas-painel", icon: "fa fa-chart-pie", hint: "Painel de metas", keepToolbar: true, component: markRaw(defineAsyncComponent(() => import("./SalesTargetDashboard.vue"))) },
+    { id: "metas-painel", icon: "ri-pie-chart-2-line", hint: "Painel de metas", keepToolbar: true, component: markRaw(defineAsyncComponent(() => import("./SalesTargetDashboard.vue"))) },
   ];
   readonly statusOptions = Object.entries(states).map(([value, [text]]) => ({ value, text }));
   readonly currencyOptions = [
@@ -88,7 +88,7 @@ export class SalesTargetService extends BaseCrudService<GoalJson> {
         { name: "endDate", caption: "Data Fim", type: "date", width: 120 },
         { name: "teamName", caption: "Time", width: 150 },
         { name: "progress", caption: "Progresso", width: 150, allowSorting: false },
-        { name: "salespeople", caption: "Vendedores", width: 100, minWidth: 120, allowSorting: false },
+        { name: "salespeople", caption: "Vendedores", width: 135, minWidth: 135, allowSorting: false },
       ],
       findFilters: [
         { name: "main", type: "textbox", label: "Buscar por nome", width: "300px" },

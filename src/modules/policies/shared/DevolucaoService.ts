@@ -106,7 +106,7 @@ export class DevolucaoService extends BaseCrudService<DevolucaoJson> {
       fields: returnFields,
       findGridColumns: gridColumns(returnFields, {
         situacao: { width: 140 }, numero: { width: 90, openRecordLink: true }, "pessoa.nome": { width: "*", minWidth: 180 }, "pessoa.cpfCnpj": { width: 150 },
-        createdAt: { width: 150 }, cartaCreditoNumero: { width: 130 }, nfeNumero: { width: 80 }, total: { width: 110 },
+        createdAt: { width: 150, format: "dd/MM/yyyy HH:mm" }, cartaCreditoNumero: { width: 135 }, nfeNumero: { width: 80 }, total: { width: 110 },
       }),
     });
     this.findFilters = this.getFilters();
