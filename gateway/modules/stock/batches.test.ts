@@ -1,4 +1,5 @@
 import "./batches.rules.ts";
+import "./locations.rules.ts";
 import "./serials.rules.ts";
 import { BatchSchema, type BatchJson } from "#schema/batch/batch_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
@@ -67,6 +68,16 @@ it("what has expired is written off once", async () => {
   expect(await writeOff()).toMatchObject({ successfulOutputs: 1, failedOutputs: 1, results: [{ quantity: 2.4 }, { message: "O lote não está vencido." }] });
   expect(await writeOff()).toMatchObject({ failedOutputs: 2 });
   expect(total(cheese)).toBe(8);
+});
+
+it("a location keeps its name in batches, and the standard one keeps its own", async () => {
+  const location = (await call<{ estoque: { id: string } }>("POST", "/estoques", { estoque: { nome: `Feira ${turn}` } })).estoque;
+  await create({ batchNumber: "A", stockId: location.id });
+  await call("PUT", `/estoques/${location.id}`, { estoque: { ...location, nome: `Quiosque ${turn}` } });
+  expect(await list()).toMatchObject([{ stockName: `Quiosque ${turn}` }]);
+  const standard = context.records(EstoqueSchema).first({ match: { nome: "PADRAO" } })!;
+  await expect(call("PUT", `/estoques/${standard.id}`, { estoque: { ...standard, nome: "Loja" } })).rejects.toThrow(/não muda de nome/);
+  await expect(call("DELETE", `/estoques/${standard.id}`, {})).rejects.toThrow(/não pode ser excluído/);
 });
 
 it("units without a number get one in the list, and no more than there are", async () => {

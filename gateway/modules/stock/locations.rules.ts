@@ -8,6 +8,7 @@ import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
+import { isActive, isStandard } from "./shared/locations.ts";
 
 function checkName(context: Context, { id, nome = "" }: EstoqueJson): void {
   const isSame = (other: EstoqueJson) => other.id !== id && fold(other.nome!) === fold(nome.trim());
@@ -31,11 +32,13 @@ rule(EstoqueService.method.create, ({ estoque = {} }, context) => {
 });
 
 /** The products that hold something there, or did once. */
-const productsIn = (context: Context, id: string, nome: string) =>
-  context
-    .records(ProdutoSchema)
-    .list()
-    .filter(({ estoques, localizacoes }) => estoques?.[id] || localizacoes?.some(({ estoqueNome }) => estoqueNome === nome));
+function productsIn(context: Context, id: string, nome: string): ProdutoJson[] {
+  const found: ProdutoJson[] = [];
+  for (const product of context.records(ProdutoSchema).iterate()) {
+    if (product.estoques?.[id] || product.localizacoes?.some(({ estoqueNome }) => estoqueNome === nome)) found.push(product);
+  }
+  return found;
+}
 
 function rename(product: ProdutoJson, id: string, before: string, after: string): ProdutoJson {
   const held = product.estoques?.[id];
@@ -49,6 +52,8 @@ rule(EstoqueService.method.update, ({ id = "", ...request }, context, generic) =
   return context.transaction(() => {
     const { estoque: after = {} } = generic({ ...request, id: before.id });
     checkName(context, after);
+    if (isStandard(before) && !isStandard({ nome: after.nome?.trim() })) throw invalid(`${before.nome} é o local usado quando nenhum outro é escolhido, e não muda de nome.`, "estoque.nome");
+    if (isStandard(before) && !isActive(after)) throw invalid(`${before.nome} é o local usado quando nenhum outro é escolhido, e não pode ficar inativo.`, "estoque.situacao");
     const estoque = context.records(EstoqueSchema).update(after.id!, { ...after, nome: after.nome!.trim(), ...owner(context.user) });
     if (estoque.nome !== before.nome) {
       for (const product of productsIn(context, before.id!, before.nome!)) {
@@ -67,6 +72,7 @@ rule(EstoqueService.method.update, ({ id = "", ...request }, context, generic) =
 
 rule(EstoqueService.method.delete, (request, context, generic) => {
   const { id = "", nome = "" } = context.records(EstoqueSchema).get(request.id ?? "");
+  if (isStandard({ nome })) throw invalid(`${nome} é o local usado quando nenhum outro é escolhido, e não pode ser excluído.`, "id");
   const full = productsIn(context, id, nome).filter(({ estoques }) => estoques?.[id]?.quantidade);
   if (full.length) {
     const names = full.slice(0, 3).map((product) => product.nome).join(", ");

@@ -83,10 +83,12 @@ const sharesOf = (lotes: readonly MovedBatchJson[] = []): Share[] =>
   lotes.map(({ quantidade = 0, saldo: _, ...info }) => ({ info, quantity: quantidade }));
 
 /** What goes out: of the chosen batch, else of those that expire first. What none of them holds belongs to no batch. */
-function outgoing(context: Context, { nome, un }: ProdutoJson, movement: MovimentoEstoqueJson, known: ReadonlySet<string>): Share[] {
-  const { batch, produtoId = "", estoqueId = "", estoqueNome, origem } = movement;
+function outgoing(context: Context, { nome, un, hasBatchControl }: ProdutoJson, movement: MovimentoEstoqueJson, known: ReadonlySet<string>): Share[] {
+  const { produtoId = "", estoqueId = "", estoqueNome, origem } = movement;
+  // Batches from before the control was switched off are used up all the same, so that they never hold more than there is.
+  const batch = hasBatchControl ? movement.batch : undefined;
   const wanted = -movement.quantidade!;
-  const isAllowed = (one: BatchJson) => !wantsFresh(movement) || known.has(one.id!) || isUsable(one);
+  const isAllowed = (one: BatchJson) => !hasBatchControl || !wantsFresh(movement) || known.has(one.id!) || isUsable(one);
   const { here, named } = batch ? batchThere(context, batch, movement) : {};
   // A fiscal note has been issued already: what it says of its lots is followed as far as they go.
   if ((batch?.id || batch?.batchNumber) && origem !== "NFE") {
@@ -121,7 +123,7 @@ export function moveBatches(
   const isOut = quantidade < 0;
   let shares = sharesOf(lotes);
   if (!estornoDeId && !shares.length) {
-    if (!product?.hasBatchControl) return [];
+    if (!product || !(isOut || product.hasBatchControl)) return [];
     if (isOut) shares = outgoing(context, product, movement, known);
     else if (batch?.id || batch?.batchNumber) shares = [{ info: batch, quantity: quantidade }];
   }

@@ -5,6 +5,9 @@ import type { Context } from "../../../core/context.ts";
 /** Name of the location that counts where a document names none. */
 const STANDARD = "PADRAO";
 
+/** Documents and production rely on its name. */
+export const isStandard = ({ nome = "" }: EstoqueJson): boolean => nome.toUpperCase() === STANDARD;
+
 export const isActive = ({ situacao }: EstoqueJson): boolean => situacao !== "ESTOQUE_SITUACAO_INATIVO";
 
 /** The location with this id; without one the company's standard, which comes into being with its first movement. */
@@ -12,6 +15,6 @@ export function stockLocation(context: Context, id = ""): EstoqueJson {
   const records = context.records(EstoqueSchema);
   if (id) return records.get(id);
   const locations = records.list().filter(isActive);
-  const standard = locations.find(({ nome }) => nome!.toUpperCase() === STANDARD);
+  const standard = locations.find(isStandard);
   return standard ?? locations[0] ?? records.create({ nome: STANDARD, descricao: "Local usado quando nenhum outro é escolhido" });
 }
