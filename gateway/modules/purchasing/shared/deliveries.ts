@@ -56,8 +56,8 @@ function acceptedNote(context: Context, order: PurchaseOrderJson, receipt: Recei
   return match && notes(context).first({ match: { tipo: "nfeentrada", situacao: "ACEITA", ...match } });
 }
 
-const documentOf = (order: PurchaseOrderJson, { id = "" }: ReceiptJson): StockDocument => ({
-  origem: "COMPRA", origemId: id, origemNumero: String(order.number), referencia: orderLabel(order), pessoaId: order.vendorId, pessoaNome: order.vendorName,
+const documentOf = ({ id = "", number, vendorId, vendorName }: PurchaseOrderJson): StockDocument => ({
+  origem: "COMPRA", origemId: id, origemNumero: String(number), referencia: orderLabel({ number }), pessoaId: vendorId, pessoaNome: vendorName,
 });
 
 const itemOf = ({ items = [] }: PurchaseOrderJson, { itemId }: ReceiptItemJson) => items.find(({ id }) => id === itemId)!;
@@ -83,18 +83,15 @@ const inWords = (context: Context, id: string, quantity: number) => {
   return `${nome ?? "Produto excluído"}: ${amount(quantity)} ${un ?? ""}`.trim();
 };
 
-/** Makes the lines of a receipt have moved what they say in `stockedQuantity`. */
-function stockReceipt(context: Context, order: PurchaseOrderJson, receipt: ReceiptJson, costs?: ReadonlyMap<string, number>): void {
-  const lines = (receipt.items ?? []).map((line): StockLine => {
-    const { productId = "", variationProductId, unitPrice } = itemOf(order, line);
+/** What a receipt brings into stock, by its lines in `stockedQuantity`, at the order's prices where no note tells the cost. */
+const linesOf = (order: PurchaseOrderJson, { id, items = [] }: ReceiptJson, costs?: ReadonlyMap<string, number>): Required<Pick<StockLine, "lineId" | "custoUnitario">>[] & StockLine[] =>
+  items.map((line) => {
+    const { productId = "", variationProductId, unitPrice = 0 } = itemOf(order, line);
     return {
-      lineId: line.itemId!, produtoId: productId, variationProductId: variationProductId || undefined, quantidade: line.stockedQuantity ?? 0,
+      lineId: `${id} ${line.itemId}`, produtoId: productId, variationProductId: variationProductId || undefined, quantidade: line.stockedQuantity ?? 0,
       custoUnitario: costs?.get(stockedAs(order, line)) || unitPrice, batch: line.batch, serial: line.serial,
     };
   });
-  moveStock(context, documentOf(order, receipt), lines);
-  recostStock(context, documentOf(order, receipt), lines.map(({ lineId, custoUnitario = 0 }) => ({ lineId, custoUnitario })));
-}
 
 const costsOf = (lines: readonly StockLine[]) => new Map(lines.map((line) => [line.variationProductId || line.produtoId, line.custoUnitario ?? 0]));
 
@@ -116,7 +113,7 @@ export function receiveGoods(context: Context, order: PurchaseOrderJson, receipt
     return { ...line, stockedQuantity: exactQuantity(quantity - there) };
   });
   const received = { ...receipt, items };
-  stockReceipt(context, order, received, costsOf(lines));
+  moveStock(context, documentOf(order), linesOf(order, received, costsOf(lines)));
   remember(context, order, receipt);
   return { receipt: received, note, told };
 }
@@ -129,7 +126,7 @@ followDeliveries({
       numbers.add(String(order.number));
       for (const line of receipt.items ?? []) arrived.add(stockedAs(order, line), line.quantity ?? 0);
       // The note knows what the goods cost in the end.
-      stockReceipt(context, order, receipt, costsOf(lines));
+      recostStock(context, documentOf(order), linesOf(order, receipt, costsOf(lines)));
     }
     const there = new Amounts();
     const rest = lines.map((line) => {
@@ -147,9 +144,11 @@ followDeliveries({
       const order = purchaseOrders(context).get(id);
       const receipts = order.receipts!.map((receipt) => {
         if (receipt.id !== receiptId) return receipt;
-        const whole = { ...receipt, items: receipt.items?.map((line) => ({ ...line, stockedQuantity: line.quantity })) };
-        stockReceipt(context, order, whole);
-        return whole;
+        const lacking = receipt.items!.filter(({ stockedQuantity, quantity }) => stockedQuantity !== quantity);
+        const whole = (items: readonly ReceiptItemJson[]): ReceiptJson => ({ ...receipt, items: items.map((line) => ({ ...line, stockedQuantity: line.quantity })) });
+        moveStock(context, documentOf(order), linesOf(order, whole(lacking)));
+        recostStock(context, documentOf(order), linesOf(order, receipt));
+        return whole(receipt.items!);
       });
       purchaseOrders(context).update(id, { ...order, receipts }, { version: false });
     }

@@ -59,7 +59,7 @@ function batchFor(context: Context, info: BatchInfoJson, movement: MovimentoEsto
   const { here, named } = batchThere(context, info, movement);
   if (here) return here;
   const { quantity: _1, status: _2, id: _3, createdAt: _4, fields: _5, ...known } = named ?? {};
-  const isBought = ["NFE_ENTRADA", "MANUAL"].includes(movement.origem!);
+  const isBought = ["NFE_ENTRADA", "COMPRA", "MANUAL"].includes(movement.origem!);
   return context.records(BatchSchema).create(
     settled({
       batchNumber: info.batchNumber || freeBatchNumber(context),

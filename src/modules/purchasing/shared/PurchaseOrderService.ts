@@ -112,6 +112,15 @@ export class PurchaseOrderService extends BaseCrudService<PurchaseOrderJson> {
     };
   }
 
+  /** The same goods once more: what happened to the first order stays there. */
+  override cloneRecord(): void {
+    super.cloneRecord();
+    const { status, receipts, number, issueDate, expectedDeliveryDate, quotationId, quotationNumber } = this.getModel();
+    Object.assign(this.record, { status, receipts, number, issueDate, expectedDeliveryDate, quotationId, quotationNumber, cancelReason: "", closeReason: "" });
+    for (const item of this.record.items!) item.receivedQuantity = 0;
+    this.selectChildrenData();
+  }
+
   /** The order as it is sent: no empty numbers and dates, and no amount left open. */
   sanitizeRecord(record: PurchaseOrderJson): PurchaseOrderJson {
     const copy: AnyRecord = { ...record };

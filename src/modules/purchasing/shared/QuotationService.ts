@@ -105,6 +105,14 @@ export class QuotationService extends BaseCrudService<QuotationJson> {
     };
   }
 
+  /** The same items once more: proposals, winners and orders stay with the first quotation. */
+  override cloneRecord(): void {
+    super.cloneRecord();
+    const { title, description, notes, items } = this.record;
+    this.record = { ...this.getModel(), title, description, notes, items };
+    this.selectChildrenData();
+  }
+
   private sanitizeTimestampFields(record: AnyRecord, names: readonly string[]): void {
     for (const name of names) {
       const moment = isEmpty(record[name]) ? undefined : this.toTimestamp(record[name] as DateValue);
