@@ -99,12 +99,13 @@ it("a receipt behind its note brings only what the note did not", async () => {
   shop.records(NfeSchema).remove(note.id!);
 });
 
-it("a receipt makes the note that is accepted as usual; further goods of the note join it", async () => {
+it("a receipt makes the note that is accepted as usual, with all goods that came with it", async () => {
   await step("issue");
-  await receive(70, { invoiceNumber: "900" }, { generateNfeEntrada: true });
+  await receive(20, { invoiceNumber: "900" });
+  await receive(50, { invoiceNumber: "0900/1" }, { generateNfeEntrada: true });
   await receive(50, { invoiceNumber: "900" }, { generateNfeEntrada: true });
   const made = shop.records(NfeSchema).list({ match: { numero: 900 } });
-  expect(made).toMatchObject([{ id: order.receipts![1].nfeId, situacao: "PENDENTE", total: 1225, pessoa: { nome: "Vidros Sul" } }]);
+  expect(made).toMatchObject([{ id: order.receipts![0].nfeId, situacao: "PENDENTE", total: 1225, pessoa: { nome: "Vidros Sul" } }]);
   await accept(made[0]);
   expect(stock().quantidadeEstoqueTotal).toBe(120);
   expect(shop.records(ContasSchema).count()).toBe(0);
@@ -164,7 +165,7 @@ it("rows become one draft for each supplier, and the list takes a day as a whole
   await step("issue");
   const midnight = Math.floor(new Date().setHours(0, 0, 0, 0) / 1000);
   const { purchaseOrderList, total } = await ask<{ purchaseOrderList: PurchaseOrderJson[]; total: string }>("POST", "/purchase-orders/list", {
-    vendorId, statuses: ["PURCHASE_ORDER_STATUS_ISSUED"], issueDateGte: { seconds: midnight }, issueDateLte: { seconds: midnight },
+    filter: { main: order.number }, vendorId, statuses: ["PURCHASE_ORDER_STATUS_ISSUED"], issueDateGte: { seconds: midnight }, issueDateLte: { seconds: midnight },
   });
   expect([purchaseOrderList.map(({ id }) => id), total]).toEqual([[order.id], "1"]);
 });

@@ -19,7 +19,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { callRuleNow, rule } from "../../core/rules.ts";
 import { expectNote } from "../nfe/shared/incoming.ts";
-import { noteNumber, receiveGoods } from "./shared/deliveries.ts";
+import { keyOfReceipt, noteNumber, receiveGoods } from "./shared/deliveries.ts";
 import { changePurchaseOrder, orderLabel, quantitiesOnOrder } from "./shared/orders.ts";
 
 const amount = (quantity = 0) => quantity.toLocaleString("pt-BR", { maximumFractionDigits: 3 });
@@ -63,8 +63,10 @@ function keepLastPrices(context: Context, { items = [] }: PurchaseOrderJson, lin
   }
 }
 
-/** The incoming note of what arrived, with its part of the order's freight, charges and discount. */
-function noteOfReceipt(context: Context, order: PurchaseOrderJson, { invoiceKey, invoiceNumber, items = [] }: ReceiptJson): string {
+/** The incoming note of what arrived with it, in one receipt or several, and its part of the order's freight, charges and discount. */
+function noteOfReceipts(context: Context, order: PurchaseOrderJson, receipts: readonly ReceiptJson[]): string {
+  const { invoiceKey, invoiceNumber } = receipts.at(-1)!;
+  const items = receipts.flatMap((receipt) => receipt.items ?? []);
   const numero = noteNumber(invoiceNumber);
   if (!invoiceKey && !numero) throw invalid("Para gerar a nota de entrada, informe o número ou a chave da nota.", "invoiceNumber");
   const produtos = items.map((line) => {
@@ -119,11 +121,13 @@ rule(PurchaseOrderService.method.registerReceipt, ({ purchaseOrderId, receipt = 
     const { receipt: kept, note, told } = receiveGoods(context, order, entered);
     avisos.push(...told);
     if (!note) keepLastPrices(context, order, lines);
-    const nfeId = note?.id ?? (generateNfeEntrada ? noteOfReceipt(context, order, kept) : "");
+    // What came with the same note before, and was in none yet, belongs to it too.
+    const together = generateNfeEntrada && !note ? [...earlier.filter((other) => !other.nfeId && keyOfReceipt(order, other) === keyOfReceipt(order, kept)), kept] : [kept];
+    const nfeId = note?.id ?? (generateNfeEntrada ? noteOfReceipts(context, order, together) : "");
     return {
       ...order,
       items,
-      receipts: [...earlier, { ...kept, nfeId }],
+      receipts: [...earlier, kept].map((one) => (together.includes(one) ? { ...one, nfeId } : one)),
       status: items.some((item) => openQuantity(item) > 0) ? "PURCHASE_ORDER_STATUS_PARTIAL" : "PURCHASE_ORDER_STATUS_RECEIVED",
     };
   });

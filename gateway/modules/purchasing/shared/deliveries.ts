@@ -23,7 +23,8 @@ const KIND = "gateway.Delivery";
 export const noteNumber = (text: string | number = ""): number => Number(/^\D*([\d.]+)/.exec(String(text))?.[1].replaceAll(".", "") ?? 0);
 
 const byNumber = (cpfCnpj: string | undefined, number: number) => (number && cpfCnpj ? `${onlyCpfCnpj(cpfCnpj)} ${number}` : "");
-const keyOfReceipt = ({ vendorTaxId }: PurchaseOrderJson, { invoiceKey, invoiceNumber }: ReceiptJson) =>
+/** By this a receipt and its note find each other; receipts of one note have the same. */
+export const keyOfReceipt = ({ vendorTaxId }: PurchaseOrderJson, { invoiceKey, invoiceNumber }: ReceiptJson) =>
   cleanKey(invoiceKey) || byNumber(vendorTaxId, noteNumber(invoiceNumber));
 const keysOfNote = ({ chave, numero, pessoa }: NfeJson) => [chave ?? "", byNumber(pessoa?.cpfCnpj, Number(numero ?? 0))].filter(Boolean);
 
