@@ -1,6 +1,7 @@
 /** The options menu of sales documents: what is done with the open one, and with those chosen in the list. */
 import { type Component, computed, defineAsyncComponent, markRaw, shallowRef } from "vue";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { $alert } from "@/core/dialogs";
 import type { OptionsMenuEntry } from "@/core/kit/OptionsMenu.vue";
 import { findScreen } from "@/core/screens";
 import { documentType } from "@/modules/orders/shared/documentTypes";
@@ -54,6 +55,14 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
     else if (loader) dialog.value = { id, view: markRaw(defineAsyncComponent(loader)), props: dialogs[id]!.props(chosen(), service) };
   }
 
+  /** Goods come back from closed sales; one that has a return already shows it. */
+  function openReturn(): void {
+    const { id, situacao, devolucaoId } = service.record;
+    const problem = !id ? "Abra um pedido antes de gerar a devolução." : situacao !== "FECHADO" && !devolucaoId ? "Só é possível gerar devolução a partir de pedido FECHADO." : "";
+    if (problem) void $alert({ title: "Gerar Devolução", text: problem, icon: "warning" });
+    else open("gerarDevolucao");
+  }
+
   const documents: Record<string, [key: string, title: string, images?: boolean]> = {
     imprimirRecebimento: ["os_recebimento", "Nota de recebimento"],
     imprimirOrcamento: ["os_orcamento", "Orçamento da OS"],
@@ -66,6 +75,7 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
   const all: Record<string, () => unknown> = {
     ...Object.fromEntries(Object.keys(dialogs).map((id) => [id, () => open(id)])),
     ...Object.fromEntries(Object.entries(documents).map(([id, [key, title, images]]) => [id, () => prints.imprimirDocumentoOs(key, title, images)])),
+    gerarDevolucao: openReturn,
     imprimir: () => prints.imprimir(),
     imprimirCupomSorteio: () => prints.imprimirCupomSorteio(),
     cancelarPedido: () => (form.state.mostraCancelamento = true),
