@@ -7,6 +7,7 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { DashboardVendasResponseJson } from "#schema/pedido/tools_pb.js";
 import type { Context } from "../../core/context.ts";
 import { collect } from "../../core/collect.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -114,4 +115,16 @@ it("computes commissions anew where asked, and otherwise keeps those of closed s
   expect(earned()).toEqual([10, 5]);
   expect(await again({ incluirFechados: true })).toMatchObject({ recalculados: 2 });
   expect(earned()).toEqual([10, 10]);
+});
+
+it("sums the months by the day of closing, without offers and merged documents", async () => {
+  for (const { id = "" } of orders(ana).list()) orders(ana).remove(id);
+  const paid = await sale(5, "rita", { descontoValor: 10 });
+  await post(`/${paid.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 100 }] });
+  await merge([(await sale(1, "rita")).id, (await sale(2, "rita")).id]);
+  await post("", { pedido: { tipo: "orc", produtos: [{ produtoId: "cafe", quantidade: 9 }] } });
+  const { meses = [], hoje, mediaMensal, curvaAbc } = await post<DashboardVendasResponseJson>("/dashboard-vendas", {});
+  expect(meses).toHaveLength(12);
+  expect(meses.at(-1)).toMatchObject({ faturado: { total: 40, quantidade: 1 }, pendente: { total: 30, quantidade: 1 }, porDocumento: [{ documento: "ped" }] });
+  expect([hoje?.total, mediaMensal, curvaAbc]).toEqual([40, 40, [expect.objectContaining({ nome: "Café", valor: 40, percentual: 100, classe: "A" })]]);
 });

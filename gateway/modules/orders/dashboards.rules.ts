@@ -1,0 +1,178 @@
+/** Sums of sales for dashboards. Sums and counts come from indexes, whatever the size of the register. */
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { PedidoToolsService, type CurvaAbcItemJson, type DashboardGrupoEmpresaJson, type DashboardTotalJson } from "#schema/pedido/tools_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { fromCents, sum, toCents, type Decimal } from "../../../src/core/money/money.ts";
+import { documentType, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { Context } from "../../core/context.ts";
+import { invalid, unavailable } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { localDay } from "../../core/zone.ts";
+import { visibleTypes } from "./orders.rules.ts";
+import { orders } from "./shared/orders.ts";
+
+interface Span {
+  from: string;
+  to: string;
+}
+
+/** "2026-03". */
+type Month = string;
+const monthOf = (date: Date): Month => dayOf(date).slice(0, 7);
+function spanOf(month: Month): Span {
+  const [year, index] = month.split("-").map(Number);
+  return { from: new Date(year, index - 1, 1).toISOString(), to: new Date(+new Date(year, index, 1) - 1).toISOString() };
+}
+function lastMonths(count: number): Month[] {
+  const now = new Date();
+  return Array.from({ length: count }, (_item, index) => monthOf(new Date(now.getFullYear(), now.getMonth() - count + 1 + index, 1)));
+}
+function readMonth(text: string): Month {
+  if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(text)) throw invalid("Informe o mês como 2026-03.", "mes");
+  return text;
+}
+
+const within = (fieldName: string, { from, to }: Span): FilterConditionJson[] => [
+  { fieldName, operator: "GTE", value: from },
+  { fieldName, operator: "LTE", value: to },
+];
+
+/** A sale belongs to the day on which it was closed, all others to the day on which they were written. */
+function totalOf(context: Context, situacao: string, tipos: readonly string[], span: Span): Required<DashboardTotalJson> {
+  const query = { match: { situacao, tipo: tipos }, conditions: within(situacao === "FECHADO" ? "dataHoraFechamento" : "createdAt", span) };
+  const quantidade = orders(context).count(query);
+  return { quantidade, total: quantidade ? fromCents(toCents(orders(context).sum("valorTotal", query))) : 0 };
+}
+
+/** Types that sell, of those that the user may see. */
+function soldTypes(context: Context, wanted = ""): string[] {
+  const types = visibleTypes(context, wanted ? [wanted] : documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => tipo));
+  const present = orders(context).countValues({ fieldName: "tipo" });
+  return types.filter((tipo) => present.has(tipo));
+}
+
+const [A, B] = [80, 95];
+const MOST_PRODUCTS = 100;
+
+/** Products by what they brought in: those of the first 80 % are A, of the next 15 % B. */
+function abcCurve(context: Context, tipos: readonly string[], span: Span): CurvaAbcItemJson[] {
+  const sold = new Map<string, { produtoId?: string; nome?: string; cents: number }>();
+  for (const { produtos = [] } of orders(context).iterate({ match: { situacao: "FECHADO", tipo: tipos }, conditions: within("dataHoraFechamento", span) })) {
+    for (const { produtoId, nome, valorTotal, descontoRateado } of produtos) {
+      const key = produtoId || `avulso ${nome}`;
+      const known = sold.get(key) ?? { produtoId, nome, cents: 0 };
+      known.cents += toCents(valorTotal) - toCents(descontoRateado);
+      sold.set(key, known);
+    }
+  }
+  const total = [...sold.values()].reduce((all, { cents }) => all + cents, 0);
+  let before = 0;
+  return [...sold.values()].filter(({ cents }) => cents > 0).toSorted((a, b) => b.cents - a.cents).map(({ produtoId, nome, cents }) => {
+    const reached = (before / total) * 100;
+    before += cents;
+    return { produtoId, nome, valor: fromCents(cents), percentual: Math.round((cents / total) * 1000) / 10, classe: reached < A ? "A" : reached < B ? "B" : "C" };
+  }).slice(0, MOST_PRODUCTS);
+}
+
+rule(PedidoToolsService.method.dashboardVendas, ({ mes = "", documento = "" }, context) => {
+  const tipos = soldTypes(context, documento);
+  const months = lastMonths(12);
+  const meses = months.map((month) => {
+    const span = spanOf(month);
+    const porDocumento = tipos.map((tipo) => ({ documento: tipo, nome: documentType(tipo).plural, faturado: totalOf(context, "FECHADO", [tipo], span), pendente: totalOf(context, "PENDENTE", [tipo], span) }));
+    const joined = (of: "faturado" | "pendente") => ({ total: sum(porDocumento.map((entry) => entry[of].total)), quantidade: porDocumento.reduce((all, entry) => all + entry[of].quantidade, 0) });
+    const [year, number] = month.split("-");
+    return { anoMes: `${number}/${year}`, mes: month, faturado: joined("faturado"), pendente: joined("pendente"), cancelado: totalOf(context, "CANCELADO", tipos, span), porDocumento };
+  });
+  // Months before the first sale say nothing about an average one.
+  const first = meses.findIndex(({ faturado }) => faturado.total > 0);
+  const counted = first < 0 ? [] : meses.slice(first);
+  const { start, end } = localDay(Date.now());
+  return {
+    meses,
+    curvaAbc: abcCurve(context, tipos, spanOf(mes ? readMonth(mes) : months.at(-1)!)),
+    mediaMensal: counted.length ? fromCents(Math.round(toCents(sum(counted.map(({ faturado }) => faturado.total))) / counted.length)) : 0,
+    hoje: totalOf(context, "FECHADO", tipos, { from: new Date(start).toISOString(), to: new Date(end).toISOString() }),
+  };
+});
+
+/** The companies in which the user may see sales. */
+rule(PedidoToolsService.method.dashboardGrupo, ({ mes = "" }, context) => {
+  const month = mes ? readMonth(mes) : monthOf(new Date());
+  const span = spanOf(month);
+  const empresas = Object.keys(context.user.orgs ?? {}).flatMap((orgId): DashboardGrupoEmpresaJson[] => {
+    const own = new Context(context.store, { ...context.caller, orgId });
+    const org = context.orgs.find(orgId);
+    if (!org || !own.can("vendas.pedido.consulta")) return [];
+    const tipos = soldTypes(own);
+    const [closed, open, cancelled] = ["FECHADO", "PENDENTE", "CANCELADO"].map((situacao) => totalOf(own, situacao, tipos, span));
+    return [{ orgId, nome: org.orgCodinome || org.name, faturado: closed.total, pendente: open.total, cancelado: cancelled.total, quantidade: closed.quantidade }];
+  });
+  const all = (member: "faturado" | "pendente" | "cancelado") => sum(empresas.map((entry) => entry[member]));
+  const quantidade = empresas.reduce((total, entry) => total + Number(entry.quantidade), 0);
+  return { mes: month, empresas, total: { nome: "Total", faturado: all("faturado"), pendente: all("pendente"), cancelado: all("cancelado"), quantidade } };
+});
+
+rule(PedidoToolsService.method.dashboardOrcamentos, ({ from, to, vendedorId }, context) => {
+  visibleTypes(context, ["orc"]);
+  const span = { from: from || spanOf(lastMonths(12)[0]).from, to: to || new Date().toISOString() };
+  const periods = new Map<Month, { quotes: number; cents: number; converted: number; convertedCents: number }>();
+  const quotes = orders(context).iterate({
+    match: { tipo: "orc", situacao: ["PENDENTE", "FECHADO"], ...(vendedorId && { "vendedor.id": vendedorId }) },
+    conditions: within("createdAt", span),
+    orderBy: [{ fieldName: "createdAt" }],
+  });
+  for (const { createdAt, valorTotal, convertidoParaId } of quotes) {
+    const month = monthOf(new Date(createdAt!));
+    const period = periods.get(month) ?? { quotes: 0, cents: 0, converted: 0, convertedCents: 0 };
+    periods.set(month, period);
+    period.quotes++;
+    period.cents += toCents(valorTotal);
+    if (!convertidoParaId) continue;
+    period.converted++;
+    period.convertedCents += toCents(valorTotal);
+  }
+  const periodos = [...periods].map(([month, { quotes: orcamentos, cents, converted: convertidos, convertedCents }]) =>
+    ({ periodo: month.split("-").reverse().join("/"), orcamentos, valor: fromCents(cents), convertidos, valorConvertido: fromCents(convertedCents) }));
+  return { periodos };
+});
+
+rule(PedidoToolsService.method.resumoVendasPorVendedor, ({ sellerIds = [], faixas = [], types = [], base }, context) => {
+  const tipo = types.length ? visibleTypes(context, types) : soldTypes(context);
+  const isByWriting = base === "BASE_APURACAO_CRIACAO";
+  return {
+    totais: sellerIds.flatMap((sellerId) =>
+      faixas.map(({ chave, inicio, fim }) => {
+        const query = {
+          match: { "vendedor.id": sellerId, situacao: isByWriting ? ["PENDENTE", "FECHADO"] : ["FECHADO"], tipo },
+          conditions: within(isByWriting ? "createdAt" : "dataHoraFechamento", { from: inicio || new Date(0).toISOString(), to: fim || new Date().toISOString() }),
+        };
+        return { sellerId, chave, valor: fromCents(toCents(orders(context).sum("valorTotal", query))), quantidade: orders(context).count(query) };
+      })),
+  };
+});
+
+rule(PedidoToolsService.method.salesAttribution, ({ dateFrom = "", dateTo = "", utmSource = "" }, context) => {
+  if (utmSource) throw unavailable("A separação das vendas por campanha");
+  const span = { from: new Date(`${dateFrom || dayOf(new Date(Date.now() - 30 * 86_400_000))}T00:00:00`), to: new Date(`${dateTo || dayOf(new Date())}T23:59:59.999`) };
+  if (Number.isNaN(+span.from) || Number.isNaN(+span.to)) throw invalid("Informe as datas como 2026-03-31.", "dateFrom");
+  const [byType, byDay] = [new Map<string, { orders: number; cents: number }>(), new Map<string, { orders: number; cents: number }>()];
+  const add = (map: typeof byType, key: string, value: Decimal) => {
+    const entry = map.get(key) ?? { orders: 0, cents: 0 };
+    map.set(key, { orders: entry.orders + 1, cents: entry.cents + toCents(value) });
+  };
+  const sales = orders(context).iterate({
+    match: { situacao: "FECHADO", tipo: soldTypes(context) },
+    conditions: within("dataHoraFechamento", { from: span.from.toISOString(), to: span.to.toISOString() }),
+    orderBy: [{ fieldName: "dataHoraFechamento" }],
+  });
+  for (const { dataHoraFechamento, valorTotal, pagamentos = [] } of sales) {
+    add(byDay, dayOf(dataHoraFechamento!), valorTotal);
+    for (const payment of pagamentos.filter(isEffective)) add(byType, payment.tipoPagamento ?? "", payment.valorPago);
+  }
+  return {
+    byPaymentType: [...byType].map(([paymentType, { orders: count, cents }]) => ({ paymentType, orders: count, value: fromCents(cents) })),
+    byDay: [...byDay].map(([date, { orders: count, cents }]) => ({ date, orders: count, revenue: fromCents(cents) })),
+  };
+});
