@@ -7,7 +7,7 @@ import { checkLimits } from "./limits.ts";
 import { readMessage, withoutSecrets, type Json, type JsonObject } from "./protoJson.ts";
 import { once } from "./once.ts";
 import { accessOf, genericOperation } from "./registers.ts";
-import { pathRules, rules } from "./rules.ts";
+import { pathAliases, pathRules, rules } from "./rules.ts";
 import { actionOf, registers, routeOf, services, type Access, type Verb } from "./schema.ts";
 
 export interface Route extends Access {
@@ -104,4 +104,13 @@ for (const { verb, path, run, ...access } of pathRules) {
 for (const method of services.flatMap((service) => service.methods)) {
   const { verb, path } = routeOf(method);
   if (verb === "PUT" && !path.includes("{")) add("PUT", `${path}/{id}`, methodRoute(method), false);
+}
+for (const { from, to, narrow } of pathAliases) {
+  for (const method of services.flatMap((service) => service.methods)) {
+    const { verb, path } = routeOf(method);
+    if (path !== from && !path.startsWith(`${from}/`)) continue;
+    const route = methodRoute(method);
+    const run: Route["run"] = async (body, texts, context) => route.run(narrow(method.localName, body, texts, context), texts, context);
+    add(verb, to + path.slice(from.length), { ...route, run }, false);
+  }
 }

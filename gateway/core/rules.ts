@@ -70,3 +70,16 @@ export function path(
 ): void {
   pathRules.push({ verb, path, run, public: false, permission: "", makerOnly: false, ...access });
 }
+
+/** Further paths under which operations answer, each for a part of the records only. */
+export interface PathAlias {
+  /** Operations whose path starts with this one… */
+  from: string;
+  /** …answer under this one too. */
+  to: string;
+  /** The body as the operation gets it; refuses what is not among its records. */
+  narrow: (operation: string, body: JsonObject, texts: JsonObject, context: Context) => JsonObject;
+}
+
+export const pathAliases: PathAlias[] = [];
+export const aliasPaths = (alias: PathAlias): void => void pathAliases.push(alias);

@@ -128,3 +128,13 @@ it("sums the months by the day of closing, without offers and merged documents",
   expect(meses.at(-1)).toMatchObject({ faturado: { total: 40, quantidade: 1 }, pendente: { total: 30, quantidade: 1 }, porDocumento: [{ documento: "ped" }] });
   expect([hoje?.total, mediaMensal, curvaAbc]).toEqual([40, 40, [expect.objectContaining({ nome: "Café", valor: 40, percentual: 100, classe: "A" })]]);
 });
+
+it("answers under a type's own path for documents of that type alone", async () => {
+  const order = await sale(1, "rita");
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/authorized-sales", { pedido: { tipo: "ped", produtos: [{ produtoId: "cafe", quantidade: 2 }] } });
+  expect(pedido).toMatchObject({ tipo: "TIPO_AUTHORIZATION", numero: 1, valorTotal: 20 });
+  const { pedidoList } = await shop.call<{ pedidoList: PedidoJson[] }>(ana, "POST", "/authorized-sales/list", { types: ["ped"], filter: {} });
+  expect(pedidoList.map(({ id }) => id)).toEqual([pedido.id]);
+  expect(await outcome(shop.call(ana, "POST", `/authorized-sales/${order.id}/cancel`, { reason: "x" }))).toMatch("não está entre os deste tipo");
+  expect(await outcome(shop.call(ana, "GET", `/quotes/${pedido.id}`))).toMatch("não está entre os deste tipo");
+});
