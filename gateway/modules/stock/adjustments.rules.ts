@@ -61,6 +61,10 @@ function lineOf(context: Context, line: LineJson): LineJson {
 
 /** The line with a count that was just made. An earlier moment must really be one. */
 function counted(context: Context, adjustment: AjusteEstoqueJson, line: LineJson): LineJson {
+  const isBySerial = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId!)?.hasSerialControl;
+  if (isBySerial && (line.serial?.serialNumbers?.length ?? 0) !== line.quantidade) {
+    throw invalid(`${line.produtoNome} tem número de série: escaneie o produto e diga quais unidades estão ali.`, "produto.serial");
+  }
   const moment = line.contadoEm && Date.parse(line.contadoEm) < Date.now() ? line.contadoEm : undefined;
   return {
     ...line,
@@ -146,7 +150,7 @@ rule(AjusteEstoqueService.method.updateProduto, ({ ajusteId = "", itemId = "", p
     const { quantidade, obs, serial, contadoEm } = produto;
     const stored = lines[place];
     const isSame = quantidade === stored.quantidade && !contadoEm;
-    const line = { ...stored, quantidade, obs, serial: serial ?? stored.serial, contadoEm };
+    const line = { ...stored, quantidade, obs, serial: quantidade === 0 ? undefined : (serial ?? stored.serial), contadoEm };
     if (isSame) return { produtos: lines.with(place, { ...stored, obs }) };
     // A new count knows the balance of its own moment; taken back, the line is still to count.
     return { produtos: lines.with(place, isCounted(line) ? counted(context, adjustment, line) : { ...line, saldo: expected(context, adjustment, line), serial: undefined, contagens: [] }) };
