@@ -7,6 +7,7 @@ const Saidas = () => import("./Saidas.vue");
 const AjustesEstoque = () => import("./AjustesEstoque.vue");
 const CorrecaoMovimento = () => import("./CorrecaoMovimento.vue");
 const Inventario = () => import("./Inventario.vue");
+const SugestaoCompras = () => import("./SugestaoCompras.vue");
 const BatchControl = () => import("./BatchControl.vue");
 
 export default defineModule({
@@ -18,6 +19,7 @@ export default defineModule({
     { path: "/lotes", name: "BatchControl", component: BatchControl, meta: { title: "Lotes e validades", iconClass: "ri-calendar-todo-line", permission: "estoque.lote.consulta" } },
     { path: "/correcoes-estoque", name: "CorrecaoMovimento", component: CorrecaoMovimento, meta: { title: "Correções de estoque", iconClass: "ri-arrow-left-right-line", permission: "estoque.correcao.consulta" } },
     { path: "/inventarios", name: "Inventario", component: Inventario, meta: { title: "Inventários", iconClass: "ri-clipboard-line", permission: "estoque.inventario.consulta" } },
+    { path: "/sugestao-compras", name: "SugestaoCompras", component: SugestaoCompras, meta: { title: "Sugestão de compras", iconClass: "ri-lightbulb-line", permission: "estoque.sugestao.consulta" } },
     { path: "/estoques", name: "Estoque", component: Estoque, meta: { title: "Locais de estoque", iconClass: "ri-home-gear-line" } },
   ],
   menu: {
@@ -30,6 +32,7 @@ export default defineModule({
         { route: "/lotes", permission: "estoque.lote.consulta", description: "O que vence, e quando", searchText: "vencimento validade vencidos" },
         { route: "/correcoes-estoque", permission: "estoque.correcao.consulta", description: "Movimentos lançados no produto ou no local errado", searchText: "transferência troca de produto" },
         { route: "/inventarios", permission: "estoque.inventario.consulta", description: "O que havia no fim de um dia, e quanto valia", searchText: "balanço valor do estoque contador" },
+        { route: "/sugestao-compras", permission: "estoque.sugestao.consulta", description: "O que falta comprar, quanto e de quem", searchText: "reposição pedido de compra" },
         { route: "/estoques", permission: "estoque.local.consulta", description: "Onde a empresa guarda as mercadorias" },
       ],
     }),

@@ -1,0 +1,145 @@
+/** What should be bought: what sells until the next purchase arrives, or what is missing up to the maximum. */
+import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { SugestaoComprasService, type AnalisaRequestJson, type ItemGeracaoJson, type SugestaoJson } from "#schema/sugestaocompras/sugestao_compras_pb.js";
+import { round } from "../../../src/core/money/money.ts";
+import { stockParts } from "../../../src/modules/products/shared/composition.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { makePurchaseOrders, type PurchaseRow, quantitiesOnOrder } from "../purchasing/shared/orders.ts";
+import { makeQuotation } from "../purchasing/shared/quotations.ts";
+
+const DAY = 86_400_000;
+/** Goods that customers take or production uses up; returns bring them back. */
+const CONSUMPTION = ["VENDA", "NFE", "PRODUCAO"];
+const PURCHASES = ["COMPRA", "NFE_ENTRADA", "MANUAL"];
+
+/** What left for good in these days, by product. */
+function soldSince(context: Context, moment: number): Map<string, number> {
+  const movements = context.records(MovimentoEstoqueSchema);
+  const sold = new Map<string, number>();
+  const isConsumption = ({ origem = "", corrigeId }: MovimentoEstoqueJson): boolean =>
+    CONSUMPTION.includes(origem) || origem === "DEVOLUCAO" || (Boolean(corrigeId) && isConsumption(movements.find(corrigeId!) ?? {}));
+  const query = {
+    match: { origem: [...CONSUMPTION, "DEVOLUCAO", "CORRECAO"] },
+    conditions: [{ fieldName: "createdAt", operator: "GTE" as const, value: new Date(moment).toISOString() }],
+  };
+  for (const movement of movements.iterate(query)) {
+    const { produtoId = "", tipo, quantidade = 0, estornadoPorId, estornoDeId } = movement;
+    // What production makes is no return.
+    if (estornadoPorId || estornoDeId || (movement.origem === "PRODUCAO" && tipo === "ENTRADA") || !isConsumption(movement)) continue;
+    sold.set(produtoId, (sold.get(produtoId) ?? 0) + (tipo === "SAIDA" ? quantidade : -quantidade));
+  }
+  return sold;
+}
+
+/** Supplier and price of the last purchase. */
+function lastPurchase(context: Context, product: ProdutoJson): Pick<SugestaoJson, "vendorId" | "vendorName" | "lastPurchasePrice" | "unitPrice"> {
+  const query = {
+    match: { produtoId: product.id, tipo: "ENTRADA", origem: PURCHASES },
+    conditions: [{ fieldName: "estornadoPorId", operator: "NULL" as const }, { fieldName: "estornoDeId", operator: "NULL" as const }],
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" as const }],
+  };
+  const movements = context.records(MovimentoEstoqueSchema);
+  const last = movements.first(query);
+  const supplied = !last || last.pessoaId ? last : movements.first({ ...query, conditions: [...query.conditions, { fieldName: "pessoaId", operator: "NOT_NULL" }] });
+  return {
+    vendorId: supplied?.pessoaId,
+    vendorName: supplied?.pessoaNome,
+    lastPurchasePrice: last?.custoUnitario || product.precoUltimaCompra,
+    unitPrice: product.precoCusto || product.custoMedio,
+  };
+}
+
+/** Whole units, unless the product is sold by parts of them; never less than is needed. */
+function toBuy(needed: number, { isFracionavel }: ProdutoJson): number {
+  const exact = Math.max(0, round(needed, 6));
+  return isFracionavel ? Math.ceil(round(exact * 1000, 3)) / 1000 : Math.ceil(exact);
+}
+
+interface Analysed {
+  product: ProdutoJson;
+  row: SugestaoJson;
+  /** What is there or on its way beyond the product's own need. */
+  spare: number;
+}
+
+function analyse(context: Context, { method, categoryIds = [], productIds = [], leadTimeDays = 0, coverageDays = 0, analysisWindowDays = 0 }: AnalisaRequestJson): Map<string, Analysed> {
+  const isByMinimum = method === "MINIMO";
+  const sold = analysisWindowDays ? soldSince(context, Date.now() - analysisWindowDays * DAY) : new Map<string, number>();
+  const onOrder = quantitiesOnOrder(context, { withDrafts: true });
+  const query = { match: { situacao: "ATIVO", ...(categoryIds.length && { categoriaId: categoryIds }) }, ...(productIds.length && { ids: productIds }), orderBy: [{ fieldName: "nome" }] };
+  const found = new Map<string, Analysed>();
+  for (const product of context.records(ProdutoSchema).iterate(query)) {
+    // Variations are bought, not what they have in common.
+    if (Object.values(product.variations ?? {}).some(({ active }) => active)) continue;
+    const { id = "", nome, codigoProduto, un, quantidadeEstoqueTotal: stock = 0, quantidadeMinima: minimum = 0, quantidadeMaxima: maximum = 0 } = product;
+    const soldQuantity = round(Math.max(0, sold.get(id) ?? 0), 6);
+    const dailySales = analysisWindowDays ? soldQuantity / analysisWindowDays : 0;
+    const ordered = onOrder.get(id) ?? 0;
+    const there = stock + ordered;
+    const wanted = isByMinimum ? (minimum > 0 && there <= minimum ? Math.max(maximum, minimum) : there) : dailySales * (leadTimeDays + coverageDays);
+    const suggestedQuantity = toBuy(wanted - there, product);
+    found.set(id, {
+      product,
+      spare: Math.max(0, there - (isByMinimum ? minimum : wanted)),
+      row: {
+        productId: id, productCode: codigoProduto, productName: nome, unit: un, suggestedQuantity, quantity: suggestedQuantity,
+        stockQuantity: stock, onOrderQuantity: ordered, soldQuantity, dailySales: round(dailySales, 4), minimumQuantity: minimum, maximumQuantity: maximum, fractional: product.isFracionavel,
+      },
+    });
+  }
+  return found;
+}
+
+/** The inputs of a composed product in its place, without what there is of them anyway. */
+function inputsOf(context: Context, { product, row }: Analysed, spare: Map<string, number>): SugestaoJson[] {
+  // What is produced beforehand is made of its parts too.
+  return stockParts({ ...product, composicaoFixa: false }, row.suggestedQuantity ?? 0).flatMap(({ produtoId, quantidade }): SugestaoJson[] => {
+    const part = context.records(ProdutoSchema).find(produtoId);
+    if (!part) return [];
+    const free = spare.get(produtoId) ?? 0;
+    spare.set(produtoId, Math.max(0, free - quantidade));
+    const suggestedQuantity = toBuy(quantidade - free, part);
+    return [{
+      productId: produtoId, sourceProductId: product.id, sourceProductName: product.nome, productCode: part.codigoProduto, productName: part.nome, unit: part.un,
+      suggestedQuantity, quantity: suggestedQuantity, stockQuantity: part.quantidadeEstoqueTotal, fractional: part.isFracionavel,
+    }];
+  });
+}
+
+rule(SugestaoComprasService.method.analisa, (request, context) => {
+  const { method, analysisWindowDays = 0, onlyToBuy, explodeComposition } = request;
+  if (method !== "CONSUMO" && method !== "MINIMO") throw invalid("Escolha o método da análise.", "method");
+  if (method === "CONSUMO" && !analysisWindowDays) throw invalid("Informe quantos dias de vendas a análise deve olhar.", "analysisWindowDays");
+  const analysed = analyse(context, request);
+  const spare = new Map([...analysed].map(([id, one]) => [id, one.spare]));
+  const isReplaced = ({ product }: Analysed) => explodeComposition && product.composto && product.composicao?.length;
+  const rows = [...analysed.values()].flatMap((one) => (isReplaced(one) ? (one.row.suggestedQuantity ? inputsOf(context, one, spare) : []) : [one.row]));
+  const shown = onlyToBuy ? rows.filter(({ suggestedQuantity }) => suggestedQuantity) : rows;
+  const products = context.records(ProdutoSchema);
+  return { items: shown.map((row) => ({ ...row, ...lastPurchase(context, analysed.get(row.productId!)?.product ?? products.get(row.productId!)) })) };
+});
+
+/** Rows as purchasing takes them: a variation is named with its product. */
+function purchaseRows(context: Context, items: readonly ItemGeracaoJson[]): (PurchaseRow & { vendorId?: string })[] {
+  const products = context.records(ProdutoSchema);
+  const rows = items.filter(({ quantity = 0 }) => quantity > 0);
+  if (!rows.length) throw invalid("Selecione ao menos um item com quantidade sugerida maior que zero.", "items");
+  return rows.map(({ productId = "", quantity = 0, unitPrice, vendorId, ...names }) => {
+    const parentId = products.find(productId)?.variation?.parentId;
+    return { ...names, quantity, unitPrice, vendorId, productId: parentId || productId, ...(parentId && { variationProductId: productId }) };
+  });
+}
+
+rule(SugestaoComprasService.method.geraPedidos, ({ items = [], groupByVendor }, context) => {
+  const rows = purchaseRows(context, items);
+  const orders = makePurchaseOrders(context, groupByVendor ? rows : rows.map((row) => ({ ...row, vendorId: "" })));
+  return { purchaseOrderIds: orders.map(({ id }) => id!), totalOrders: orders.length };
+});
+
+rule(SugestaoComprasService.method.geraCotacao, ({ items = [], title }, context) => {
+  const { id, number } = makeQuotation(context, purchaseRows(context, items), { title: title || "Sugestão de compras" });
+  return { quotationId: id, quotationNumber: Number(number) };
+});

@@ -1,0 +1,68 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { PurchaseOrderSchema } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import type { AnalisaRequestJson, GeraCotacaoResponseJson, GeraPedidosResponseJson, SugestaoJson } from "#schema/sugestaocompras/sugestao_compras_pb.js";
+import { collect } from "../../core/collect.ts";
+import { Context } from "../../core/context.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { createPurchaseOrder } from "../purchasing/shared/orders.ts";
+import { moveStock, reverseStock } from "./shared/moveStock.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  ana = shop.as("loja.admin");
+  ana.records(PersonSchema).create({ name: "Torrefação Mirante" }, "mirante");
+});
+afterAll(() => shop.close());
+
+const call = <T>(path: string, body: object) => shop.call<T>(ana, "POST", `/sugestao-compras/${path}`, body);
+const analyse = async (more: AnalisaRequestJson) => (await call<{ items: SugestaoJson[] }>("analisa", { method: "CONSUMO", onlyToBuy: true, leadTimeDays: 7, coverageDays: 30, analysisWindowDays: 90, ...more })).items;
+const product = (id: string, more: ProdutoJson = {}) => ana.records(ProdutoSchema).create({ nome: id, un: "UN", situacao: "ATIVO", ...more }, id);
+const move = (origem: string, origemId: string, produtoId: string, quantidade: number, days: number, more = {}) =>
+  moveStock(new Context(shop.store, { orgId: "loja" }), { origem, origemId, createdAt: new Date(Date.now() - days * 86_400_000).toISOString(), ...more }, [{ lineId: "1", produtoId, quantidade, custoUnitario: quantidade > 0 ? 19 : undefined }]);
+
+it("suggests what sells until the next purchase arrives, less what is there or ordered", async () => {
+  product("cafe");
+  move("COMPRA", "c1", "cafe", 300, 120, { pessoaId: "mirante", pessoaNome: "Torrefação Mirante" });
+  move("VENDA", "antes", "cafe", -100, 100);
+  move("VENDA", "v1", "cafe", -150, 60);
+  move("VENDA", "v2", "cafe", -32, 5);
+  move("DEVOLUCAO", "d1", "cafe", 2, 4);
+  move("VENDA", "v3", "cafe", -9, 3);
+  reverseStock(ana, { origem: "VENDA", origemId: "v3" });
+  createPurchaseOrder(ana, { items: [{ productId: "cafe", quantity: 12, unitPrice: 19 }] });
+  const [row, ...others] = await analyse({ productIds: ["cafe"] });
+  expect([row, others]).toMatchObject([{ suggestedQuantity: 42, stockQuantity: 20, onOrderQuantity: 12, soldQuantity: 180, dailySales: 2, lastPurchasePrice: 19, vendorId: "mirante" }, []]);
+
+  const { purchaseOrderIds = [], totalOrders } = await call<GeraPedidosResponseJson>("gera-pedidos", { groupByVendor: true, items: [{ ...row, quantity: 42, unitPrice: 19 }] });
+  expect(totalOrders).toBe(1);
+  expect(ana.records(PurchaseOrderSchema).get(purchaseOrderIds[0])).toMatchObject({ vendorId: "mirante", totalAmount: 798 });
+  expect(await analyse({ productIds: ["cafe"] })).toEqual([]);
+  expect(await call<GeraCotacaoResponseJson>("gera-cotacao", { items: [{ productId: "cafe", quantity: 5 }] })).toMatchObject({ quotationNumber: 1 });
+  expect(await outcome(call("gera-pedidos", { items: [{ productId: "cafe", quantity: 0 }] }))).toContain("Selecione ao menos um item");
+});
+
+it("fills from the minimum up to the maximum, in whole units unless the product is sold by parts", async () => {
+  product("mel", { quantidadeMinima: 5, quantidadeMaxima: 20.5 });
+  product("queijo", { quantidadeMinima: 5, quantidadeMaxima: 20.5, isFracionavel: true });
+  product("cheio", { quantidadeMinima: 5, quantidadeMaxima: 20 });
+  for (const id of ["mel", "queijo"]) move("MANUAL", id, id, 4.25, 1);
+  move("MANUAL", "cheio", "cheio", 6, 1);
+  const rows = await analyse({ method: "MINIMO", productIds: ["mel", "queijo", "cheio"] });
+  expect(rows.map(({ productId, suggestedQuantity }) => [productId, suggestedQuantity])).toEqual([["mel", 17], ["queijo", 16.25]]);
+});
+
+it("replaces what is composed by what is missing of its parts", async () => {
+  product("farinha");
+  product("ovo");
+  product("bolo", { composto: true, composicaoFixa: true, rendimento: 2, composicao: [{ id: "1", itemId: "farinha", quantidade: 1 }, { id: "2", itemId: "ovo", quantidade: 6 }], quantidadeMinima: 4, quantidadeMaxima: 10 });
+  move("MANUAL", "f", "farinha", 3, 1);
+  const rows = await analyse({ method: "MINIMO", productIds: ["bolo", "farinha", "ovo"], explodeComposition: true });
+  expect(rows.map(({ productId, sourceProductId, suggestedQuantity }) => [productId, sourceProductId, suggestedQuantity])).toEqual([["farinha", "bolo", 2], ["ovo", "bolo", 30]]);
+});
