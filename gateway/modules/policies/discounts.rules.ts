@@ -219,7 +219,8 @@ completeOrders((context, order, before) => {
   const coupon = now ? context.records(DescontoSchema).find(now) : undefined;
   if (!coupon) return order;
   if (order.situacao === "CANCELADO") {
-    if (before?.situacao !== "CANCELADO" && coupon.coupon?.releaseOnCancel) releaseUse(context, now, order.id!);
+    // Nobody has bought anything with a quote.
+    if (before?.situacao !== "CANCELADO" && (coupon.coupon?.releaseOnCancel || order.tipo === "orc")) releaseUse(context, now, order.id!);
   } else if (order.situacao !== "USADO EM MESCLAGEM" && (now !== known || order.valorTotal !== before?.valorTotal)) {
     countUse(context, coupon, buyerOf(context, order), { orderNumber: String(order.numero ?? ""), orderValue: order.valorTotal, discountValue: order.cupomAplicado?.valor });
   }
