@@ -356,6 +356,8 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
       notes.state.imprimeCupomAutomatico = imprimeCupomAutomatico.value;
       try {
         const isAuthorized = await notes.enviaNfeNfce("nfce");
+        // With its note, which the one on screen does not know.
+        if (service.record.id === order.id) service.setRecord(own.record);
         if (ultimaVenda.value?.id === order.id) rememberSale(own.record);
         if (!isAuthorized && imprimeCupomAutomatico.value) imprimeVenda(own.record);
         void notes.imprimirCupomSorteio();

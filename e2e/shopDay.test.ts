@@ -1,0 +1,65 @@
+import assert from "node:assert/strict";
+import { describe, it } from "node:test";
+import type { Page } from "playwright-core";
+import { desktop, useSystem } from "./system.ts";
+
+const system = useSystem();
+const COFFEE = "1539";
+
+const stockOf = async (page: Page): Promise<number> => {
+  await page.goto(`${system.url}/produtos`);
+  await page.getByPlaceholder("Buscar", { exact: true }).fill(COFFEE);
+  await page.getByText("1 registro", { exact: true }).waitFor();
+  const row = await page.getByRole("row", { name: /Café da casa torrado/ }).innerText();
+  return Number(/(\d+)\s+UN/.exec(row)![1]);
+};
+
+describe("a shop's day", () => {
+  it("takes in goods, sells them with their note, and counts to the cent", async () => {
+    const office = await system.signIn(desktop);
+    const atFirst = await stockOf(office);
+
+    await office.goto(`${system.url}/entradas`);
+    await office.getByRole("button", { name: "Incluir" }).click();
+    await office.getByPlaceholder("Nome, CPF/CNPJ ou telefone").fill("Jatobá Comércio");
+    await office.getByRole("option").first().waitFor();
+    await office.keyboard.press("Enter");
+    await office.getByPlaceholder("Digite o produto e Enter").pressSequentially(`12*${COFFEE}`);
+    await office.getByRole("option", { name: /Café da casa/ }).waitFor();
+    await office.keyboard.press("Enter");
+    await office.keyboard.press("Enter");
+    await office.getByRole("row", { name: /Café da casa/ }).waitFor();
+    await office.getByRole("button", { name: "Gerar parcelas" }).click();
+    await office.getByRole("button", { name: "Finalizar" }).dblclick();
+    await office.getByText("Finalizada", { exact: true }).waitFor();
+    await office.getByRole("button", { name: "Conta a pagar" }).waitFor();
+
+    const till = await system.signIn({ ...desktop, path: "/pdv", user: "camila@serraazul.example" });
+    const entry = till.getByRole("combobox", { name: "Produto" });
+    const choose = async (name: string) => {
+      await till.keyboard.press("F6");
+      await till.getByRole("button", { name }).click();
+    };
+    await entry.waitFor();
+    await choose("Abrir caixa");
+    await till.getByLabel("Troco inicial").fill("100");
+    await till.getByRole("button", { name: "ABRIR CAIXA" }).last().click();
+    await till.frameLocator("iframe").getByText("Troco de abertura").waitFor();
+    await till.keyboard.press("Escape");
+    await entry.click();
+    await till.keyboard.type(`2*${COFFEE}`);
+    await till.keyboard.press("Enter");
+    await till.getByText("R$ 65,80").first().waitFor();
+    await till.keyboard.press("F2");
+    await till.getByLabel("Dinheiro").waitFor();
+    await till.keyboard.press("F2");
+    await till.getByText(/^NFC-e \d+ autorizada$/).waitFor();
+
+    await choose("Fechar caixa");
+    await till.getByLabel("Dinheiro").last().fill("165,80");
+    await till.getByRole("button", { name: "FECHAR CAIXA" }).last().click();
+    await till.getByRole("row", { name: /Total R\$\s165,80 R\$\s165,80 R\$\s0,00/ }).waitFor();
+
+    assert.equal(await stockOf(office), atFirst + 12 - 2);
+  });
+});
