@@ -282,5 +282,30 @@ const reports: ReportDefinition[] = [
       notes,
     ]),
   },
+  {
+    modulo: "authorized_sales",
+    nome: "Autorizacao",
+    descricao: "Autorização de convênio",
+    categoria,
+    padrao: true,
+    template: sheet([
+      number,
+      {
+        box: true,
+        space: 2,
+        content: [
+          { columns: [{ label: "Convênio", text: "{partnership.partnershipName}", width: 3 }, { label: "Titular", text: "{partnership.titularName}", width: 3 }] },
+          {
+            columns: [
+              { when: "partnership.dependentName", label: "Dependente", text: "{partnership.dependentName}", width: 3 },
+              { when: "partnership.professionalName", label: "Profissional", text: "{partnership.professionalName}", width: 3 },
+              { when: "partnership.requestingProfessionalName", label: "Solicitante", text: "{partnership.requestingProfessionalName}", width: 3 },
+            ],
+          },
+        ],
+      },
+      services, totals, payments, notes, link, signature("Assinatura do titular ou dependente"),
+    ]),
+  },
 ];
 export default reports;

@@ -1,5 +1,7 @@
 /** Lines of products and services as they are stored: what the register knows is looked up here, never trusted. */
 import type { PedidoProdutoJson, PedidoServicoJson, ItemComposicaoJson } from "#schema/pedido/items_pb.js";
+import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
+import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
@@ -102,12 +104,22 @@ export function productLine(context: Context, order: PedidoJson, line: PedidoPro
   };
 }
 
+/** What a benefit agreement charges for the service; a professional may have a price of his own. */
+function agreedPrice(context: Context, { partnership }: PedidoJson, serviceId: string | undefined): number | undefined {
+  const { partnershipId, professionalId } = partnership ?? {};
+  if (!partnershipId || !serviceId) return undefined;
+  const professional = professionalId ? context.records(PartnershipProfessionalSchema).first({ match: { partnershipId, personId: professionalId } }) : undefined;
+  const own = professional?.prices?.find((price) => price.serviceId === serviceId)?.amount;
+  const amount = own ?? context.records(PartnershipServiceSchema).first({ match: { partnershipId, serviceId } })?.amount;
+  return amount === undefined ? undefined : Number(amount);
+}
+
 export function serviceLine(context: Context, order: PedidoJson, line: PedidoServicoJson, stored?: PedidoServicoJson): PedidoServicoJson {
   const { user } = context.caller;
   const service = line.servicoId ? context.records(ServicoSchema).find(line.servicoId) : undefined;
   const isSame = Boolean(stored) && stored!.servicoId === line.servicoId;
   if (!line.servicoNome?.trim() && !service) throw invalid("Informe o serviço.", "service.servicoNome");
-  const original = isSame ? Number(stored!.valorUnitarioOriginal ?? 0) : Number(service?.valorUnitario ?? line.valorUnitario ?? 0);
+  const original = isSame ? Number(stored!.valorUnitarioOriginal ?? 0) : Number(agreedPrice(context, order, line.servicoId) ?? service?.valorUnitario ?? line.valorUnitario ?? 0);
   const price = Number(line.valorUnitario ?? 0) || (isSame ? 0 : original);
   const days = Number(line.recompraDias ?? 0);
   return {

@@ -85,12 +85,15 @@ interface LookupOptions {
   /** Ids of the only services that are offered. */
   servicosIds: () => string[] | undefined;
   precoDeCusto?: () => boolean;
+  /** Finds the services in place of the register, such as those of a benefit agreement with its prices. */
+  buscaServicos?: () => ServiceSearch | undefined;
 }
+export type ServiceSearch = (main: string, limit: number) => Promise<Hit[]>;
 
 /** What one unit costs the company, as far as it knows. */
 const costOf = ({ precoUltimaCompra, precoCusto, custoMedio }: ProdutoJson): number => Number(precoUltimaCompra || precoCusto || custoMedio || 0);
 
-export function useItemLookup({ produto, venda, servicosIds, precoDeCusto }: LookupOptions) {
+export function useItemLookup({ produto, venda, servicosIds, precoDeCusto, buscaServicos }: LookupOptions) {
   const transport = new ServiceTransport();
   const settings = () => useConfigStore().config?.vendas;
 
@@ -104,6 +107,8 @@ export function useItemLookup({ produto, venda, servicosIds, precoDeCusto }: Loo
   }
 
   async function services(main: string, limit: number): Promise<Hit[]> {
+    const own = buscaServicos?.();
+    if (own) return own(main, limit);
     const ids = servicosIds()?.length ? servicosIds() : undefined;
     const { servicoList = [] } = await transport.call(ServicoService.list, { filter: { main, limit }, ...(ids && { ids }) });
     return servicoList

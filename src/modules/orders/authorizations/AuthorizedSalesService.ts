@@ -1,0 +1,41 @@
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { GridColumn } from "@/core/services/BaseService";
+import { orderColumns, situationBadge } from "@/modules/orders/shared/orderLists";
+import { PedidoService } from "@/modules/orders/shared/PedidoService";
+
+const origins: Record<string, string> = { "": "Balcão", portal: "Portal do cliente", agenda: "Agenda", orcamento: "Orçamento", "crm.deal": "CRM", api: "Integração" };
+export const originText = (origem = ""): string => (Object.hasOwn(origins, origem) ? origins[origem]! : origem);
+
+const columns = (): GridColumn[] => [
+  { name: "situacao", caption: "Situação", width: 114, cellTemplate: (_cell, { data }) => situationBadge((data as PedidoJson).situacao) },
+  { name: "createdAt", caption: "Data/Hora Criação", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 142 },
+  { name: "numero", caption: "Número", width: 78, alignment: "right" },
+  { name: "origem", caption: "Origem", width: 120, calculateCellValue: ({ origem }) => originText(origem as string) },
+  { name: "partnership.partnershipName", caption: "Convênio", width: "*", minWidth: 150 },
+  { name: "partnership.titularName", caption: "Titular", width: "*", minWidth: 150 },
+  { name: "partnership.dependentName", caption: "Dependente", width: 140 },
+  { name: "partnership.professionalName", caption: "Profissional", width: 150 },
+  { name: "partnership.requestingProfessionalName", caption: "Solicitante", width: 130 },
+  { name: "vendedor.nome", caption: "Vendedor", width: 124 },
+  { name: "valorTotal", caption: "Total", type: "currency", width: 108 },
+  { ...orderColumns().find(({ name }) => name === "pagamentos")!, caption: "Pagamento", visible: true },
+];
+
+/** Sales under a benefit agreement. */
+export class AuthorizedSalesService extends PedidoService {
+  constructor() {
+    super("TIPO_AUTHORIZATION");
+    // The filter module of orders counts orders.
+    this.filterModule = "autorizacao";
+    this.findGridColumns = columns();
+  }
+
+  override getApiBaseUrl(): string {
+    return "/authorized-sales";
+  }
+
+  override setModel(order: PedidoJson): void {
+    super.setModel(order);
+    order.partnership ??= {};
+  }
+}
