@@ -32,8 +32,8 @@ function copyOf(order: PedidoJson, currentPrices: boolean): PedidoJson {
     validade: undefined,
     // Each sale uses a coupon of its own.
     cupomCodigo: "",
-    // The part that came with a payment went with it.
-    descontoValor: Math.max(0, Number(order.descontoValor ?? 0) - (order.pagamentos ?? []).filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO").reduce((sum, payment) => sum + Number(payment.descontoValor ?? 0), 0)),
+    // The part that came with a payment went with it; what an agreement pays is said when its authorization closes.
+    descontoValor: order.tipo === "TIPO_AUTHORIZATION" ? 0 : Math.max(0, Number(order.descontoValor ?? 0) - (order.pagamentos ?? []).filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO").reduce((sum, payment) => sum + Number(payment.descontoValor ?? 0), 0)),
   };
 }
 

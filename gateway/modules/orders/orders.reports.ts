@@ -86,7 +86,7 @@ const totals: Block = {
     amount("Desconto", "descontoTotal"),
     amount("Acréscimo", "acrescimoValor"),
     amount("Frete", "valorFrete"),
-    amount("Total", "valorTotal", true),
+    { ...amount("Total", "valorTotal", true), when: undefined },
   ],
 };
 

@@ -55,6 +55,7 @@ export function printData(context: Context, order: PedidoJson, { composition, im
     os: shownOs,
     produtos: produtos.map((line) => ({ ...line, detalhes: details(line, composition), medidas: measuresOf(line) })),
     servicos: servicos.map((line) => ({ ...line, detalhes: details(line, composition) })),
+    valorTotal: order.valorTotal ?? 0,
     descontoTotal: order.descontoValor,
     recebimentos: received,
     troco: fromCents(changeCents(order)),
