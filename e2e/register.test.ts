@@ -52,6 +52,16 @@ describe("any register", () => {
     await page.waitForURL((address) => address.pathname === "/");
   });
 
+  it("opens and deletes the row that the arrow keys have reached", async () => {
+    const page = await system.signIn({ ...desktop, path: "/tags" });
+    await page.getByRole("row").filter({ hasText: "ANIVERSARIANTE" }).click();
+    for (let step = 0; step < 2; step++) await page.keyboard.press("ArrowDown");
+    await page.locator("[role=row][aria-selected=true]").filter({ hasText: "CLIENTE NOVO" }).waitFor();
+    await page.keyboard.press("F4");
+    await page.getByLabel("Nome").waitFor();
+    assert.equal(await page.getByLabel("Nome").inputValue(), "CLIENTE NOVO");
+  });
+
   it("gets nothing of the double click that answered a question over it", async () => {
     const page = await system.signIn({ ...desktop, path: "/tags" });
     await page.getByRole("row").filter({ hasText: "ATACADO" }).click();

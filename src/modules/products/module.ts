@@ -20,7 +20,7 @@ export default defineModule({
   key: "products",
   routes: [
     ...registers.map(({ path, name, component, title, icon }) => ({ path, name, component, meta: { title, iconClass: icon } })),
-    { path: "/etiquetas", name: "Etiqueta", component: Etiqueta, meta: { title: "Etiquetas", iconClass: "ri-price-tag-2-line" } },
+    { path: "/etiquetas", name: "Etiqueta", component: Etiqueta, meta: { title: "Etiquetas", iconClass: "ri-price-tag-2-line", permission: "cadastros.etiqueta.consulta" } },
   ],
   menu: {
     products: () => ({

@@ -17,7 +17,7 @@ export class GroupService extends BaseCrudService<UserGroupJson> {
           name: "users",
           caption: "Usuários",
           width: 100,
-          alignment: "right",
+          type: "number",
           allowSorting: false,
           calculateCellValue: (group) => group.users?.length ?? 0,
         },
