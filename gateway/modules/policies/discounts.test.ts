@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { ApprovalSchema } from "#schema/approval/approval_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { DescontoSchema, type DescontoJson, type GetDescontoResponseJson, type GetDescontosProdutosResponseJson, type ValidateCouponResponseJson } from "#schema/desconto/desconto_pb.js";
@@ -165,6 +166,12 @@ it("tells why a coupon is refused, and slows down who guesses", async () => {
 it("asks for consent to a rule beyond the company's largest discount", async () => {
   expect(await outcome(makeRule({ nome: "Liquida", todosOsItens: true, descontoPercentual: 30 }, seller))).toMatch("APPROVAL_REQUIRED");
   expect(await makeRule({ nome: "Liquida", todosOsItens: true, descontoPercentual: 30, autorizadoPorUserName: "Ninguém" })).toMatchObject({ autorizadoAcimaDoTeto: true, autorizadoPorUserName: "loja.admin", percentualEfetivoAutorizado: 30 });
+  // Ana agrees, and the same call passes.
+  const asked = { type: "vendas.desconto.libera", recordId: "nova:Liquida", userId: "bruno", status: "STATUS_GRANTED", scope: { percentual: 30 }, approverId: "loja.admin", approverName: "Ana" } as const;
+  const grant = ana.records(ApprovalSchema).create(asked);
+  expect(await makeRule({ nome: "Liquida", todosOsItens: true, descontoPercentual: 30 }, seller)).toMatchObject({ autorizadoPorUserName: "Ana" });
+  expect(await outcome(makeRule({ nome: "Liquida", todosOsItens: true, descontoPercentual: 31 }, seller))).toMatch("APPROVAL_REQUIRED");
+  ana.records(ApprovalSchema).remove(grant.id!);
   expect(await outcome(makeRule({ nome: "Vazia", descontoPercentual: 3 }))).toMatch("Escolha os itens");
 });
 

@@ -135,7 +135,8 @@ function stockOf(context: Context, record: DevolucaoJson): StockLine[] {
     return partsBack(context, order, line, Number(item.quantidade)).map((part) => ({
       ...part,
       lineId: `${item.id}/${part.lineId}`,
-      ...(part.serial?.ids?.length && { serial: { ids: item.serialIds, serialNumbers: item.serialIds?.map((id) => part.serial!.serialNumbers?.[part.serial!.ids!.indexOf(id)] ?? id) } }),
+      // A whole line brings back all its pieces.
+      ...(item.serialIds?.length && Number(item.quantidade) < Number(line.quantidade) && { serial: { ids: item.serialIds } }),
     }));
   });
 }

@@ -1,14 +1,17 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import type { DevolucaoJson, GeraFromPedidoResponseJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { SerialSchema } from "#schema/serial/serial_pb.js";
 import type { Context } from "../../core/context.ts";
 import { collect } from "../../core/collect.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { moveStock } from "../stock/shared/moveStock.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -79,6 +82,29 @@ it("gives the odd cents back with the last piece, and knows its own totals", asy
   }
   expect(parts).toEqual([3.33, 3.33, 3.34]);
   expect(await outcome(back("", { devolucao: { vendaId: id, produtos: [{ produtoId: "caneca", quantidade: 1 }] } }))).toMatch("tudo já foi devolvido");
+});
+
+it("puts goods back into their batch, and takes the pieces that are named", async () => {
+  const products = ana.records(ProdutoSchema);
+  products.create({ nome: "Iogurte", un: "UN", valorUnitario: 5, situacao: "ATIVO", hasBatchControl: true }, "iogurte");
+  products.create({ nome: "Moinho", un: "UN", valorUnitario: 500, situacao: "ATIVO", hasSerialControl: true }, "moinho");
+  const bought = { origem: "MANUAL", origemId: "compra" };
+  moveStock(ana, bought, [
+    { lineId: "1", produtoId: "iogurte", quantidade: 10, batch: { batchNumber: "I1" } },
+    { lineId: "2", produtoId: "moinho", quantidade: 3, serial: { serialNumbers: ["M1", "M2", "M3"] } },
+  ]);
+  const batch = () => ana.records(BatchSchema).first({ match: { batchNumber: "I1" } })!.quantity;
+  const serials = ana.records(SerialSchema).list({ match: { productId: "moinho" }, orderBy: [{ fieldName: "serialNumber" }] });
+  const id = await sale([{ id: "i", produtoId: "iogurte", quantidade: 4 }, { id: "m", produtoId: "moinho", quantidade: 2, serial: { ids: [serials[0]!.id, serials[1]!.id], serialNumbers: ["M1", "M2"] } }]);
+  expect(batch()).toBe(6);
+  const wanted = (serialIds: string[]) => ({ pedidoId: id, itens: [{ vendaItemId: "i", quantidade: 3 }, { vendaItemId: "m", quantidade: 1, serialIds }] });
+  expect(await outcome(back("/gera-from-pedido", wanted([])))).toMatch("Escolha os números de série");
+  const { id: devolucaoId } = await back("/gera-from-pedido", wanted([serials[1]!.id!]));
+  await back(`/${devolucaoId}/finaliza`, {});
+  const statusOf = (index: number) => ana.records(SerialSchema).get(serials[index]!.id!).status;
+  expect([batch(), statusOf(0), statusOf(1)]).toEqual([9, "SERIAL_STATUS_SOLD", "SERIAL_STATUS_AVAILABLE"]);
+  await back(`/${devolucaoId}/cancela`, { motivo: "Engano" });
+  expect([batch(), statusOf(1)]).toEqual([6, "SERIAL_STATUS_SOLD"]);
 });
 
 it("refuses an open sale, a stranger's goods and a letter for nobody", async () => {

@@ -8,8 +8,10 @@ import type { Context } from "../../../core/context.ts";
 import { moveStock, reverseStock, type StockDocument, type StockLine } from "../../stock/shared/moveStock.ts";
 import { salesSettings } from "./orders.ts";
 
+const SALE = "VENDA";
+
 const documentOf = (order: PedidoJson): StockDocument => ({
-  origem: "VENDA",
+  origem: SALE,
   origemId: order.id!,
   origemNumero: String(order.numero ?? ""),
   referencia: documentLabel(order),
@@ -34,9 +36,11 @@ function partsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): 
   }));
 }
 
-/** What so much of a sold line brings back to where it was taken from. */
+/** What so much of a sold line brings back, into the place and the batches from which it was taken. */
 export const partsBack = (context: Context, order: PedidoJson, line: PedidoProdutoJson, quantidade: number): StockLine[] =>
-  partsOf(context, order, { ...line, quantidade }).map((part) => ({ ...part, quantidade: -part.quantidade }));
+  partsOf(context, order, { ...line, quantidade }).map(({ lineId, produtoId, variationProductId, quantidade: out, valorUnitario }) => ({
+    lineId, produtoId, variationProductId, quantidade: -out, valorUnitario, returnOf: { origem: SALE, origemId: order.id!, lineId },
+  }));
 
 /** What decides where a line's goods are. */
 const stateOf = ({ produtoId, variationProductId, quantidade, composicao, batch, serial }: PedidoProdutoJson) =>
