@@ -5,6 +5,12 @@ import { desktop, phone, useSystem } from "./system.ts";
 
 const system = useSystem();
 
+/** A stored record takes input once somebody clicks into it. */
+async function write(page: Page, label: string, text: string) {
+  await page.getByLabel(label, { exact: true }).click();
+  await page.getByLabel(label, { exact: true }).fill(text);
+}
+
 /** Types a product's code, its quantity and, in orders, its price; Enter leads from field to field. */
 async function enter(page: Page, code: string, ...values: string[]) {
   const product = page.getByLabel("Produto", { exact: true });
@@ -30,8 +36,8 @@ describe("purchases", () => {
     await page.getByRole("option").first().click();
     await page.getByText("Pedido salvo").waitFor();
     await enter(page, "1146", "120", "10");
-    await page.getByLabel("Frete", { exact: true }).fill("50");
-    await page.getByLabel("Desconto", { exact: true }).fill("25");
+    await write(page, "Frete", "50");
+    await write(page, "Desconto", "25");
     await page.getByText("Total R$ 1.225,00").waitFor();
     await page.getByRole("button", { name: "Emitir pedido" }).click();
 
@@ -62,7 +68,7 @@ describe("purchases", () => {
     await page.getByRole("dialog").getByRole("checkbox").first().check();
     await page.getByRole("button", { name: "Enviar convites" }).click();
     await page.getByText("Convites enviados por e-mail.").waitFor();
-    await page.getByLabel("Título").fill("Cozinha do semestre");
+    await write(page, "Título", "Cozinha do semestre");
 
     const outbox = await system.open("/caixa-de-saida");
     const path = await outbox.locator("a.action").first().getAttribute("href");
