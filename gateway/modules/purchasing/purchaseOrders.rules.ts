@@ -3,6 +3,7 @@ import {
   PurchaseOrderSchema,
   PurchaseOrderService,
   type ListRequestJson,
+  type PurchaseOrderItemJson,
   type PurchaseOrderJson,
   type PurchaseOrderStatusJson,
 } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
@@ -78,27 +79,25 @@ rule(method.delete, ({ id = "", hard }, context) => {
 
 // --- Items
 
+/** The order with the item in its place, or at the end. One that is sent again after a lost answer is still the same. */
+const withItem = (context: Context, order: PurchaseOrderJson, item: PurchaseOrderItemJson): PurchaseOrderJson => {
+  demandDraft(order);
+  const { items = [] } = order;
+  const stored = items.find(({ id }) => item.id && id === item.id);
+  const next = purchaseItem(context, { ...stored, ...item }, stored);
+  return { ...order, items: stored ? items.map((other) => (other === stored ? next : other)) : [...items, next] };
+};
+
 rule(method.addItem, ({ purchaseOrderId, item = {} }, context) => ({
-  purchaseOrder: changePurchaseOrder(
-    context, purchaseOrderId,
-    (order) => {
-      const items = order.items ?? [];
-      if (item.id && items.some(({ id }) => id === item.id)) return order;
-      demandDraft(order);
-      return { ...order, items: [...items, purchaseItem(context, item)] };
-    },
-    { version: false },
-  ),
+  purchaseOrder: changePurchaseOrder(context, purchaseOrderId, (order) => withItem(context, order, item), { version: false }),
 }));
 
 rule(method.updateItem, ({ purchaseOrderId, itemId, item = {} }, context) => ({
   purchaseOrder: changePurchaseOrder(
     context, purchaseOrderId,
     (order) => {
-      demandDraft(order);
-      const stored = order.items?.find(({ id }) => id === itemId);
-      if (!stored) throw invalid("Este item não está mais no pedido.", "itemId");
-      return { ...order, items: order.items!.map((other) => (other === stored ? purchaseItem(context, { ...stored, ...item }, stored) : other)) };
+      if (!order.items?.some(({ id }) => id === itemId)) throw invalid("Este item não está mais no pedido.", "itemId");
+      return withItem(context, order, { ...item, id: itemId });
     },
     { version: false },
   ),

@@ -121,6 +121,12 @@ it("two people at one delivery, and more goods than ordered, are asked about fir
   expect(stock().quantidadeEstoqueTotal).toBe(130);
 });
 
+it("an item that is sent again after a lost answer is one item, as it was typed last", async () => {
+  const add = (quantity: number) => ask<{ purchaseOrder: PurchaseOrderJson }>("POST", `/purchase-orders/${order.id}/items`, { item: { id: "own", productId: jar, quantity, unitPrice: 1 } });
+  await add(3);
+  expect((await add(5)).purchaseOrder).toMatchObject({ totalAmount: 1230, items: [{}, { id: "own", quantity: 5 }] });
+});
+
 it("an old page saves its header only, and nothing that the supplier was told", async () => {
   const old = order;
   await step("issue");

@@ -58,36 +58,32 @@ rule(method.delete, ({ id = "", hard }, context) => {
 
 // --- Items
 
-const findItem = ({ items = [] }: QuotationJson, itemId: string | undefined): QuotationItemJson => {
-  const item = items.find(({ id }) => id === itemId);
-  if (!item) throw invalid("Este item não está mais na cotação.", "itemId");
-  return item;
-};
+/** The quotation with the item in its place, or at the end. One that is sent again after a lost answer is still the same. */
+function withItem(context: Context, quotation: QuotationJson, item: QuotationItemJson): QuotationJson {
+  demandOpen(quotation);
+  const { items = [], proposals } = quotation;
+  const stored = items.find(({ id }) => item.id && id === item.id);
+  const next = quotationItem(context, { ...stored, ...item }, stored);
+  if (!stored) return { ...quotation, items: [...items, next] };
+  const isSame = next.productId === stored.productId && (next.variationProductId ?? "") === (stored.variationProductId ?? "");
+  return {
+    ...quotation,
+    items: items.map((other) => (other === stored ? next : other)),
+    // A price was given for one product, and says nothing of another.
+    proposals: isSame ? proposals : proposals?.map((proposal) => ({ ...proposal, items: proposal.items?.filter(({ quotationItemId }) => quotationItemId !== stored.id) })),
+  };
+}
 
 rule(method.addItem, ({ quotationId, item = {} }, context) => ({
-  quotation: changeQuotation(
-    context, quotationId,
-    (quotation) => {
-      const items = quotation.items ?? [];
-      if (item.id && items.some(({ id }) => id === item.id)) return quotation;
-      demandOpen(quotation);
-      return { ...quotation, items: [...items, quotationItem(context, item)] };
-    },
-    { version: false },
-  ),
+  quotation: changeQuotation(context, quotationId, (quotation) => withItem(context, quotation, item), { version: false }),
 }));
 
 rule(method.updateItem, ({ quotationId, itemId, item = {} }, context) => ({
   quotation: changeQuotation(
     context, quotationId,
     (quotation) => {
-      demandOpen(quotation);
-      const stored = findItem(quotation, itemId);
-      const next = quotationItem(context, { ...stored, ...item }, stored);
-      const isSame = next.productId === stored.productId && (next.variationProductId ?? "") === (stored.variationProductId ?? "");
-      // A price was given for one product, and says nothing of another.
-      const proposals = quotation.proposals?.map((proposal) => ({ ...proposal, items: proposal.items?.filter(({ quotationItemId }) => isSame || quotationItemId !== itemId) }));
-      return { ...quotation, proposals, items: quotation.items!.map((other) => (other === stored ? next : other)) };
+      if (!quotation.items?.some(({ id }) => id === itemId)) throw invalid("Este item não está mais na cotação.", "itemId");
+      return withItem(context, quotation, { ...item, id: itemId });
     },
     { version: false },
   ),

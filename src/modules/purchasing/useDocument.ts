@@ -9,19 +9,23 @@ type Screen = InstanceType<typeof CrudScreen> | null;
 /** What is done with the open order or quotation, around what the user is typing into it. */
 export function useDocument(service: AnyService, screen: () => Screen) {
   const isBusy = ref(false);
+  /** People type faster than a slow line answers: one change waits for the other. */
+  let last: Promise<unknown> = Promise.resolve();
 
   async function run(title: string, work: () => Promise<unknown>): Promise<boolean> {
-    if (isBusy.value) return false;
-    isBusy.value = true;
     try {
       await work();
       return true;
     } catch (failure) {
       void $alert({ title, text: getErrorMessage(failure), icon: "error" });
       return false;
-    } finally {
-      isBusy.value = false;
     }
+  }
+
+  function inTurn(work: () => Promise<boolean>): Promise<boolean> {
+    const own = last.then(work);
+    last = own.catch(() => undefined);
+    return own;
   }
 
   /** Stores what was typed. False when it was not stored; the user knows why by then. */
@@ -34,14 +38,13 @@ export function useDocument(service: AnyService, screen: () => Screen) {
   return {
     isBusy,
     /** A change of a part that the server keeps by itself; the header stays as it is being typed. */
-    async part(title: string, step: () => Promise<unknown>): Promise<boolean> {
-      if (!service.record.id && !(await settle())) return false;
-      return run(title, () => screen()!.formDetail.absorb(step));
-    },
+    part: (title: string, step: () => Promise<unknown>): Promise<boolean> =>
+      inTurn(async () => (Boolean(service.record.id) || (await settle())) && run(title, () => screen()!.formDetail.absorb(step))),
     /** A step of the whole document: what was typed is stored first. */
     async step(title: string, step: () => Promise<unknown>, done = ""): Promise<boolean> {
-      if (isBusy.value || !(await settle())) return false;
-      const isDone = await run(title, () => screen()!.formDetail.absorb(step));
+      if (isBusy.value) return false;
+      isBusy.value = true;
+      const isDone = await inTurn(async () => (await settle()) && run(title, () => screen()!.formDetail.absorb(step))).finally(() => (isBusy.value = false));
       if (isDone && done) $showMessage({ title, type: "success", message: done });
       return isDone;
     },

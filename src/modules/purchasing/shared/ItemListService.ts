@@ -1,6 +1,4 @@
-import { type AnyRecord, type AnyService, BaseService, type CallOptions, type DeleteResult } from "@/core/services/BaseService";
-import type { ErrorRecord } from "@/core/services/errors";
-import { OnceKey } from "@/core/services/once";
+import { type AnyRecord, type AnyService, BaseService, type DeleteResult } from "@/core/services/BaseService";
 import { readPath } from "@/core/services/records";
 
 export interface ItemListOptions {
@@ -13,15 +11,12 @@ type Owner = AnyRecord | undefined;
 
 /** Items that the server keeps one by one. Each call answers with their order or quotation as it then stands. */
 export abstract class ItemListService<Row extends AnyRecord> extends BaseService<Row> {
-  /** The new item is stored once, also when its answer gets lost. */
-  private readonly adding = new OnceKey();
-
   constructor({ parent, parentField }: ItemListOptions) {
     super({ parent, parentField });
     this.setRecord();
   }
 
-  protected abstract add(ownerId: string, item: Row, options: CallOptions): Promise<Owner>;
+  protected abstract add(ownerId: string, item: Row): Promise<Owner>;
   protected abstract change(ownerId: string, item: Row): Promise<Owner>;
   protected abstract drop(ownerId: string, itemId: string): Promise<Owner>;
 
@@ -37,21 +32,11 @@ export abstract class ItemListService<Row extends AnyRecord> extends BaseService
     return { record: this.record };
   }
 
+  /** With an id of its own, the item is stored once however often it is sent. */
   override crudCreate = async (): Promise<{ record: Row }> => {
     const item = this.record;
     if (!this.ownerId) await this.parent!.save();
-    try {
-      return this.take(await this.add(this.ownerId, item, { once: this.adding }), item, true);
-    } catch (failure) {
-      const { code, body } = (failure ?? {}) as Partial<ErrorRecord>;
-      const answer = code === "ALREADY_DONE" ? (body as { answer?: AnyRecord }).answer : undefined;
-      if (!answer) throw failure;
-      // The first try was stored although its answer was lost, and the item has changed since.
-      this.adding.renew();
-      const { record: stored } = this.take(Object.values(answer)[0] as AnyRecord, item, true);
-      this.record = { ...item, id: stored.id };
-      return this.crudUpdate();
-    }
+    return this.take(await this.add(this.ownerId, item), item, true);
   };
 
   override crudUpdate = async (): Promise<{ record: Row }> => {

@@ -14,7 +14,7 @@ import { toDate } from "@/core/format/dates";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
-import type { AnyRecord, CallOptions, FindFilter, ListParams } from "@/core/services/BaseService";
+import type { AnyRecord, FindFilter, ListParams } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
 import { ItemListService } from "./ItemListService";
 import { orderFields, orderStatuses } from "./orderFields";
@@ -41,8 +41,8 @@ class PurchaseOrderItemService extends ItemListService<PurchaseOrderItemJson & A
     return { id: null, productId: null, productName: null, unit: "UN", quantity: null, unitPrice: 0 } as AnyRecord;
   }
 
-  protected async add(purchaseOrderId: string, item: PurchaseOrderItemJson, options: CallOptions) {
-    return (await this.call(calls.addItem, { purchaseOrderId, item }, options)).purchaseOrder;
+  protected async add(purchaseOrderId: string, item: PurchaseOrderItemJson) {
+    return (await this.call(calls.addItem, { purchaseOrderId, item }, { skipDedup: true })).purchaseOrder;
   }
 
   protected async change(purchaseOrderId: string, item: PurchaseOrderItemJson) {

@@ -13,7 +13,7 @@ import type { DateValue } from "@/core/format/dates";
 import { statusBadgeHtml } from "@/core/format/html";
 import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
-import type { AnyRecord, CallOptions, FindFilter, ListParams } from "@/core/services/BaseService";
+import type { AnyRecord, FindFilter, ListParams } from "@/core/services/BaseService";
 import { ItemListService } from "./ItemListService";
 import { quotationFields, quotationStatuses } from "./quotationFields";
 
@@ -32,8 +32,8 @@ export class QuotationItemService extends ItemListService<QuotationItemJson & An
     return { id: null, sequence: null, productId: null, productCode: null, productName: null, unit: "UN", quantity: null, specifications: null } as AnyRecord;
   }
 
-  protected async add(quotationId: string, item: QuotationItemJson, options: CallOptions) {
-    return (await this.call(calls.addItem, { quotationId, item }, options)).quotation;
+  protected async add(quotationId: string, item: QuotationItemJson) {
+    return (await this.call(calls.addItem, { quotationId, item }, { skipDedup: true })).quotation;
   }
 
   protected async change(quotationId: string, item: QuotationItemJson) {

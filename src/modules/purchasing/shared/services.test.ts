@@ -3,11 +3,10 @@ import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { PurchaseOrderJson } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import type { BaseService } from "@/core/services/BaseService";
-import { errorRecord } from "@/core/services/errors";
 import { PurchaseOrderService } from "./PurchaseOrderService";
 import { QuotationService } from "./QuotationService";
 
-let sent: { verb: string; path: string; body: Record<string, unknown>; requestId?: string }[];
+let sent: { verb: string; path: string; body: Record<string, unknown> }[];
 let answers: (() => unknown)[];
 let orders: PurchaseOrderService;
 let quotations: QuotationService;
@@ -18,8 +17,8 @@ beforeEach(() => {
   orders = new PurchaseOrderService();
   quotations = new QuotationService();
   const play = (service: Pick<BaseService, "_executeRequest">) => {
-    service._executeRequest = vi.fn(async (path: string, verb: string, body: unknown, options?: { once?: { id: string } }) => {
-      sent.push({ verb, path, body: body as Record<string, unknown>, requestId: options?.once?.id });
+    service._executeRequest = vi.fn(async (path: string, verb: string, body: unknown) => {
+      sent.push({ verb, path, body: body as Record<string, unknown> });
       return { data: (await answers.shift()?.()) ?? {} } as never;
     });
   };
@@ -58,22 +57,24 @@ it("writes names from outside as text", () => {
   expect([cell("12345678901"), cell("123456789012"), cell()].map((html) => /CPF|CNPJ/.exec(html as string)?.[0])).toEqual(["CPF", "CNPJ", undefined]);
 });
 
-it("adds an item under the typed header, and once although the first answer was lost", async () => {
+it("adds and changes items under what was typed into the header", async () => {
   quotations.setRecord({ id: "q", title: "Cozinha", items: [{ id: "1" }] });
   quotations.record.title = "Cozinha nova";
   const items = quotations.itemsSchema;
+  const stored = (quantity: number) => () => ({ quotation: { id: "q", title: "Cozinha", items: [{ id: "1" }, { id: "2", quantity }] } });
+  answers = [stored(3), stored(5)];
   items.newRecord();
   Object.assign(items.record, { productId: "p", quantity: 3 });
-  const stored = { quotation: { id: "q", title: "Cozinha", items: [{ id: "1" }, { id: "2", quantity: 3 }] } };
-  answers = [() => Promise.reject(errorRecord("A conexão caiu.", { code: "NO_RESPONSE" }))];
-  await expect(items.save()).rejects.toThrow("caiu");
-  items.record.quantity = 5;
-  answers = [() => Promise.reject(errorRecord("Já concluída.", { code: "ALREADY_DONE", body: { answer: stored } })), () => ({ quotation: { id: "q", title: "Cozinha", items: [{ id: "1" }, { id: "2", quantity: 5 }] } })];
   await items.save();
-  expect(sent.map(({ verb, path }) => `${verb} ${path}`)).toEqual(["POST /quotations/q/items", "POST /quotations/q/items", "PUT /quotations/q/items/2"]);
-  expect(sent[1]!.requestId).toBe(sent[0]!.requestId);
+  expect(items.record).toMatchObject({ id: "2", quantity: 3 });
+  items.record.quantity = 5;
+  await items.save();
+  expect(sent.map(({ verb, path }) => `${verb} ${path}`)).toEqual(["POST /quotations/q/items", "PUT /quotations/q/items/2"]);
   expect(quotations.record).toMatchObject({ title: "Cozinha nova", items: [{ id: "1" }, { id: "2", quantity: 5 }] });
-  expect(items.record).toMatchObject({ id: "2", quantity: 5 });
+  answers = [() => ({ quotation: { id: "q", items: [{ id: "1" }] } })];
+  await items.crudDelete();
+  expect(items.record.id).toBeNull();
+  expect(quotations.record.items).toEqual([{ id: "1" }]);
 });
 
 it("takes the quotation's own list of orders when a generation answers none", async () => {
