@@ -42,6 +42,7 @@ export default defineModule({
   screens: {
     Pedido, OrigemPedido: Pedido, OrdemServico, Orcamento, Carrinho, Contrato,
     "vendas/pedido/Pedido": Pedido, "vendas/ordemservico/OrdemServico": OrdemServico, "vendas/orcamento/Orcamento": Orcamento,
+    LerPedidoIa: () => import("./tools/LerPedidoIa.vue"),
     MesclaPedidos: () => import("./tools/PedidoMescla.vue"),
     ExportacaoPedidos: () => import("./tools/PedidoExportacao.vue"),
     ImportacaoPedidos: () => import("./tools/ImportOrder.vue"),
