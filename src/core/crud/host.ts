@@ -21,7 +21,7 @@ export interface GridOptions {
   selecionSingle?: boolean;
   paging?: boolean;
   height?: string | number;
-  rowHeight?: number;
+  rowHeight?: number | ((row: AnyRecord) => number);
 }
 
 /** What the list asks of the screen around it. */

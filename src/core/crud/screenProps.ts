@@ -55,6 +55,6 @@ export interface CrudScreenProps {
   enableAutoOpenLink?: boolean;
   selecionSingle?: boolean;
   height?: string | number;
-  /** Pixels, for cells with two lines. */
-  rowHeight?: number;
+  /** Pixels, for cells with two lines; or a function, where only some rows need more. */
+  rowHeight?: number | ((row: AnyRecord) => number);
 }

@@ -22,7 +22,7 @@ export class BatchControlService extends CatalogService<BatchJson> {
       findFilters: [],
       findGridColumns: gridColumns(batchFields, {
         status: { width: 120 },
-        batchNumber: { type: "text", width: 150 },
+        batchNumber: { type: "text", width: 150, openRecordLink: true },
         productName: { width: "*", minWidth: 200 },
         supplierName: { width: 180 },
         quantity: { width: 110 },

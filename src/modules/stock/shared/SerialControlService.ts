@@ -15,7 +15,7 @@ export class SerialControlService extends BaseCrudService<SerialJson> {
       filterModule: "serial",
       findFilters: [{ name: "main", label: "Consulta por série", type: "textbox" }],
       findGridColumns: [
-        { name: "serialNumber", caption: "Nº de série", width: 210 },
+        { name: "serialNumber", caption: "Nº de série", width: 210, openRecordLink: true },
         { name: "status", caption: "Situação", width: 140 },
         { name: "stockName", caption: "Local", width: 130 },
         { name: "document", caption: "Último documento", width: "*", minWidth: 160 },

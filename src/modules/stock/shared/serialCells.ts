@@ -1,6 +1,7 @@
 /** Cells of serial number lists. Numbers come from suppliers and scanners, so their texts are escaped. */
 import type { SerialJson } from "#schema/serial/serial_pb.js";
-import { type BadgeKind, escapeHtml, statusBadgeHtml } from "@/core/format/html";
+import { type BadgeKind, escapeHtml, recordLinkHtml, statusBadgeHtml } from "@/core/format/html";
+import "./choice.css";
 
 const statuses: Record<string, [label: string, kind: BadgeKind, icon: string]> = {
   SERIAL_STATUS_AVAILABLE: ["Disponível", "success", "fa-check-circle"],
@@ -21,5 +22,5 @@ export function styleSerialCell(column: string, row?: SerialJson): string | unde
   if (column !== "serialNumber") return undefined;
   const parts = (row.components ?? []).filter(({ serialNumber }) => serialNumber);
   const lines = parts.map(({ description, serialNumber }) => `<small>${escapeHtml(description ? `${description}: ${serialNumber}` : serialNumber)}</small>`);
-  return `<b>${escapeHtml(row.serialNumber)}</b>${lines.map((line) => `<br>${line}`).join("")}`;
+  return `<span class="batch-link serial-lines">${recordLinkHtml(row.serialNumber, row.id, "open-serial")}${lines.join("")}</span>`;
 }
