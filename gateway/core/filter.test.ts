@@ -125,6 +125,8 @@ describe.each<[string, Find]>([
         { fieldName: "name", value: "bruno" },
       ];
       expect(found({ orConditions })).toBe("2");
+      // One of them looks into a list, which SQLite cannot compare.
+      expect(found({ orConditions: [{ fieldName: "name", value: "bruno" }, { fieldName: "access[*].ip", value: "20" }] })).toBe("31");
     });
 
     it.each<[string, FilterConditionJson]>([

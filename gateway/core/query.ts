@@ -41,7 +41,9 @@ class Compiler {
   private translate(condition: FilterConditionJson): string | undefined {
     const path = findPath(this.desc, condition);
     const column = columnOf(path);
+    const bound = this.values.length;
     const sql = column && this.native(column, condition, path.field);
+    if (!sql) this.values.length = bound;
     return sql && condition.not ? `(${sql}) IS NOT TRUE` : sql;
   }
 
@@ -64,8 +66,11 @@ class Compiler {
   anyOf(conditions: FilterConditionJson[]): string {
     const paths = conditions.map((condition) => findPath(this.desc, condition));
     const tests = conditions.map((condition, index) => conditionTest(paths[index]!, condition));
+    const bound = this.values.length;
     const terms = conditions.map((condition) => this.translate(condition));
     if (!terms.includes(undefined)) return `(${terms.join(" OR ")})`;
+    // SQLite refuses values that no term names.
+    this.values.length = bound;
     this.test((record) => tests.some((test) => test(record)), ...paths);
     return "1";
   }
