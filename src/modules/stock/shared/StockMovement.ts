@@ -1,5 +1,6 @@
 import { StockMovementService as calls } from "#schema/stockmovement/stock_movement_calls.js";
 import type { ItemJson, PessoaJson, StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { toDate } from "@/core/format/dates";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
@@ -100,6 +101,7 @@ export class StockMovementItemService extends BaseService<ItemJson> {
 export class StockMovement extends BaseCrudService<StockMovementJson> {
   readonly tipo: string;
   readonly movementType: Direction;
+  readonly ownConditions: FilterConditionJson[];
   readonly produtosSchema: StockMovementItemService;
 
   constructor(tipo = "entrada") {
@@ -107,6 +109,7 @@ export class StockMovement extends BaseCrudService<StockMovementJson> {
     super({ calls, entityKey: "stockMovement", filterModule: "stockmovement", findGridColumns: columns(isExit), findFilters: filters });
     this.tipo = tipo;
     this.movementType = isExit ? "OUTPUT" : "INPUT";
+    this.ownConditions = [{ fieldName: "type", value: this.movementType }];
     this.produtosSchema = new StockMovementItemService(this);
     this.setRecord();
   }
