@@ -54,7 +54,7 @@ export class InventarioService extends BaseCrudService<InventarioJson> {
       entityKey: "inventario",
       filterModule: "inventario",
       findGridColumns: [
-        { name: "data", caption: "Data", type: "date", width: 110 },
+        { name: "data", caption: "Data", type: "date", width: 110, openRecordLink: true },
         { name: "descricao", caption: "Descrição", width: "*", minWidth: 200 },
         { name: "estoqueNome", caption: "Local", width: 150, calculateCellValue: ({ estoqueNome }) => estoqueNome || "Todos" },
         { name: "categoriaNome", caption: "Categoria", width: 170, calculateCellValue: ({ categoriaNome }) => categoriaNome || "Todas" },
