@@ -151,6 +151,7 @@ function typed({ id, formaPagamentoId, formaPagamentoNome, caixaId, cartaCredito
 
 rule(ContasService.method.addPagamento, ({ id = "", pagamento = {} }, context) => {
   readTitle(context, id, "baixa");
+  if (!pagamento.formaPagamentoId && !pagamento.cartaCreditoId) throw invalid("Escolha a forma de pagamento.", "pagamento.formaPagamentoId");
   return context.transaction(() => {
     const comprovante = pagamento.comprovante?.base64 || pagamento.comprovante?.linkExterno ? keepProof(context, id, pagamento.comprovante) : undefined;
     const { title, payment } = bookPayment(context, id, { ...typed(pagamento), comprovante, situacao: "LANCADO" });
