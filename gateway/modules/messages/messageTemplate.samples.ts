@@ -33,6 +33,14 @@ const templates: MessageTemplateJson[] = [
     whatsappOfficial: { ...atMeta, name: "aviso_de_retirada", metaId: "meta-2001", status: "APPROVED", approved: true },
   },
   {
+    name: "Link de pagamento",
+    eventType: "financeiro.cobranca.link",
+    channel: OFFICIAL,
+    content: "Olá, {{cliente.nome}}! Sua conta de {{cobranca.valor}} vence em {{cobranca.vencimento}}. Pague por aqui: {{cobranca.link}} Obrigado.",
+    isDefault: true,
+    whatsappOfficial: { ...atMeta, name: "link_de_pagamento", metaId: "meta-2003", status: "APPROVED", approved: true },
+  },
+  {
     name: "Cobrança a vencer",
     eventType: "financeiro.cobranca.vencimento",
     channel: OFFICIAL,

@@ -1,5 +1,4 @@
 /** Documents and payment links on their way to the customer. What was sent stands in the document's history. */
-import { MessageTemplateService, type MessageTemplateJson } from "#schema/message_template/message_template_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -10,7 +9,8 @@ import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
-import { callRule, rule } from "../../core/rules.ts";
+import { rule } from "../../core/rules.ts";
+import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
 import { documentToken } from "./shared/links.ts";
 import { changeOrder, readOrder, withEvent } from "./shared/orders.ts";
@@ -38,19 +38,15 @@ export function variablesOf(context: Context, order: PedidoJson, link = document
   };
 }
 
-async function templateFor(context: Context, eventType: string, channel: ChannelJson, id = ""): Promise<MessageTemplateJson> {
-  const { messageTemplateList = [] } = await callRule(MessageTemplateService.method.list, id ? { ids: [id] } : { eventType, channel }, context);
-  const template = messageTemplateList.find(({ isDefault }) => isDefault) ?? messageTemplateList[0];
-  if (!template) throw invalid("O modelo de mensagem não existe mais. Escolha outro.", "messageTemplateId");
-  return template;
-}
-
 interface Parcel {
   order: PedidoJson;
   channel: ChannelJson;
   to: string;
   eventType: string;
   templateId?: string;
+  /** As Meta knows it. */
+  templateName?: string;
+  templateLanguage?: string;
   integrationId?: string;
   link?: string;
 }
@@ -59,8 +55,8 @@ const hasAccount = (context: Context, channel: ChannelJson, id = "") =>
   context.records(IntegrationSchema).list().some((account) => isWorking(account) && (id ? account.id === id : account.channel === channel));
 
 /** Sends a message, or answers its text where the company has no account for the channel: the user's own app sends it. */
-export async function dispatch(context: Context, { order, channel, to, eventType, templateId, integrationId, link }: Parcel): Promise<string> {
-  const template = await templateFor(context, eventType, channel, templateId);
+export async function dispatch(context: Context, { order, channel, to, eventType, templateId, templateName, templateLanguage, integrationId, link }: Parcel): Promise<string> {
+  const template = await templateFor(context, { eventType, channel, id: templateId, name: templateName, language: templateLanguage });
   const values = variablesOf(context, order, link);
   const isMail = channel === "CHANNEL_EMAIL";
   const content = fillVariables(template.content ?? "", values, isMail ? escapeHtml : undefined);
@@ -111,6 +107,7 @@ export const channelsByName: Record<string, ChannelJson> = { email: "CHANNEL_EMA
 
 rule(PedidoService.method.sendPaymentLink, async (request, context) => {
   const { ids = [], pedidos = [], email = "", channel: name = "email", messageTemplateId, emailIntegrationId, whatsappIntegrationId, smsIntegrationId } = request;
+  const { whatsappTemplateName: templateName, whatsappTemplateLanguage: templateLanguage } = request;
   const channel = name === "whatsapp" ? whatsAppOf(context, whatsappIntegrationId) : channelsByName[name];
   if (!channel) throw invalid("Escolha e-mail, WhatsApp ou SMS.", "channel");
   const wanted = pedidos.length ? pedidos : ids.map((id): PedidoJson => ({ id }));
@@ -129,7 +126,7 @@ rule(PedidoService.method.sendPaymentLink, async (request, context) => {
   for (const { order, to } of parcels) {
     const link = order.transactionsOnline?.checkoutUrl || documentLink(context, order);
     const integrationId = { CHANNEL_EMAIL: emailIntegrationId, CHANNEL_SMS: smsIntegrationId }[channel as string] ?? whatsappIntegrationId;
-    const text = await dispatch(context, { order, channel, to, eventType: "financeiro.cobranca.link", templateId: messageTemplateId, integrationId, link });
+    const text = await dispatch(context, { order, channel, to, eventType: "financeiro.cobranca.link", templateId: messageTemplateId, templateName, templateLanguage, integrationId, link });
     if (text) whatsappWeb.push({ numero: to, mensagem: text });
     const entry = { id: order.id, createdAt: new Date().toISOString(), channel: name, destination: to, status: "ENVIADA", value: order.divida, description: "Link de pagamento" };
     sent.push(

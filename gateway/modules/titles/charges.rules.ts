@@ -4,7 +4,6 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { DestinatarioCobrancaJson } from "#schema/contas/operations_pb.js";
 import { CobrancaService } from "#schema/contas/service_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
-import { MessageTemplateService } from "#schema/message_template/message_template_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { barcodeOfLine } from "../../../src/core/brazil/boleto.ts";
@@ -18,7 +17,8 @@ import type { Context } from "../../core/context.ts";
 import { defineCounterpart, NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { definePage, demoPage, escapeHtml } from "../../core/pages.ts";
-import { callRule, path, rule } from "../../core/rules.ts";
+import { path, rule } from "../../core/rules.ts";
+import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
 import { BANK_PATH, boletoOf, findCharge, keepBoleto, keyIn, PAY_PATH, payAtBank, pixOf, withCheckout } from "./shared/checkout.ts";
 import { debtOn } from "./shared/debt.ts";
@@ -103,10 +103,9 @@ rule(CobrancaService.method.sendPaymentLink, async (request, context) => {
   const parcels = list.map((title) => parcelOf(context, title, channel, email.trim(), typed.get(title.id))).filter(({ to }) => to);
   if (!parcels.length) throw invalid(`Nenhum cliente tem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"} no cadastro.`);
 
-  const wanted = messageTemplateId ? { ids: [messageTemplateId] } : { eventType: "financeiro.cobranca.link", channel };
-  const { messageTemplateList = [] } = await callRule(MessageTemplateService.method.list, wanted, context);
-  const template = messageTemplateList.find(({ isDefault }) => isDefault) ?? messageTemplateList[0];
-  if (!template) throw invalid("O modelo de mensagem não existe mais. Escolha outro.", "messageTemplateId");
+  const template = await templateFor(context, {
+    eventType: "financeiro.cobranca.link", channel, id: messageTemplateId, name: request.whatsappTemplateName, language: request.whatsappTemplateLanguage,
+  });
   const own = { CHANNEL_EMAIL: request.emailIntegrationId, CHANNEL_SMS: request.smsIntegrationId }[channel as string] ?? whatsappIntegrationId;
   const integrationId = own || template.integrationId;
   const goesByItself = channel === "CHANNEL_EMAIL" || hasAccount(context, channel, integrationId);

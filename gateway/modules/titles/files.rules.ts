@@ -199,6 +199,3 @@ path("GET", "/contas/export/{job}", ({ job }, context) => {
 rule(ContasService.method.leDocumentoIa, () => {
   throw unavailable("A leitura de documentos com IA");
 });
-rule(ContasService.method.sugerePlanoContaIa, () => {
-  throw unavailable("A sugestão de plano de contas com IA");
-});

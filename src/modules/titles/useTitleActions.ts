@@ -58,6 +58,7 @@ export function useTitleActions(service: ContaService, screen: Ref<Screen | null
     mostrarFaturamentoConjunto: false,
     mostraImportacao: false,
     mostraExportacao: false,
+    mostraSugestoes: false,
     mostraCancelamento: false,
     mostraPagamento: false,
     mostraCobranca: false,

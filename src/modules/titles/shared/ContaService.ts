@@ -409,6 +409,11 @@ export class ContaService extends BaseCrudService<ContasJson> {
     return this.call(calls.leDocumentoIa, { ...documento, aiIntegrationId }, { timeout: IMPORT_TIMEOUT });
   }
 
+  /** Accounts of the chart for titles that have none: of these, or of all. */
+  sugerePlanoConta(ids: string[], aiIntegrationId = "") {
+    return this.call(calls.sugerePlanoContaIa, { listContasRequest: { tipo: this.tipo, ids, semPlanoConta: true }, aiIntegrationId }, { timeout: IMPORT_TIMEOUT });
+  }
+
   exporta(request: ExportRequestJson) {
     return this.call(calls.export, { ...request, type: this.tipo });
   }

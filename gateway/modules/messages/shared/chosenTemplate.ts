@@ -1,0 +1,36 @@
+/** The text with which a message goes: the chosen one, else the one in use for its event and channel. */
+import type { ChannelJson } from "#schema/apps/message/message_pb.js";
+import { MessageTemplateService, type MessageTemplateJson } from "#schema/message_template/message_template_pb.js";
+import { WHATSAPP_OFFICIAL } from "../../../../src/modules/messages/shared/templateTexts.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+import { callRule } from "../../../core/rules.ts";
+
+export interface TemplateChoice {
+  eventType: string;
+  channel: ChannelJson;
+  id?: string;
+  /** As Meta knows it, for the official WhatsApp. */
+  name?: string;
+  language?: string;
+}
+
+export async function templateFor(context: Context, { eventType, channel, id, name, language }: TemplateChoice): Promise<MessageTemplateJson> {
+  const isOfficial = channel === WHATSAPP_OFFICIAL;
+  const byName = isOfficial && !id && name;
+  const wanted = id ? { ids: [id] } : byName ? { channel } : { eventType, channel };
+  const { messageTemplateList: found = [] } = await callRule(MessageTemplateService.method.list, wanted, context);
+  const list = byName ? found.filter(({ whatsappOfficial: meta }) => meta?.name === name && (!language || meta.language === language)) : found;
+  // Meta lets no other text pass.
+  const usable = isOfficial ? list.filter(({ whatsappOfficial }) => whatsappOfficial?.status === "APPROVED") : list;
+  const template = usable.find(({ isDefault }) => isDefault) ?? usable[0];
+  if (template) return template;
+  if (!isOfficial) throw invalid("O modelo de mensagem não existe mais. Escolha outro.", "messageTemplateId");
+  const chosen = id ? list[0]?.name : name;
+  throw invalid(
+    chosen
+      ? `O modelo "${chosen}" não está aprovado pela Meta. Escolha outro modelo ou outra conta de envio.`
+      : "A conta oficial do WhatsApp só envia modelos aprovados pela Meta, e não há um para esta mensagem. Escolha um modelo ou outra conta de envio.",
+    "messageTemplateId",
+  );
+}
