@@ -12,6 +12,7 @@ import { invalid, notFound } from "../../core/errors.ts";
 import { followRecords, newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { localDay } from "../../core/zone.ts";
 import { defineApproval, demandApproval, isExpired } from "../approvals/shared/approvals.ts";
 import { discountBy, withDiscounts } from "../orders/shared/discounts.ts";
 import { changeOrder, completeOrders, demandOpen, orders, salesSettings } from "../orders/shared/orders.ts";
@@ -93,9 +94,15 @@ function checked(context: Context, record: DescontoJson, id?: string): DescontoJ
   return { ...record, itens: itens.map((item) => ({ ...item, id: item.id && item.id.length > 8 ? item.id : newId() })), ...(coupon && { coupon: { ...kept, code } }) };
 }
 
+function stateOf({ situacao, validadeAPartir, validadeAte }: DescontoJson): string {
+  if (situacao === "SITUACAO_DESCONTO_INATIVO") return "Inativa";
+  if (validadeAte && localDay(Date.parse(validadeAte)).end < Date.now()) return "Encerrada";
+  return validadeAPartir && localDay(Date.parse(validadeAPartir)).start > Date.now() ? "Programada" : "Ativa";
+}
+
 const answered = (context: Context, record: DescontoJson, options?: { history: boolean }): DescontoJson => ({
   ...withUses(context, record, options),
-  situacaoCaption: record.situacao === "SITUACAO_DESCONTO_INATIVO" ? "Inativa" : "Ativa",
+  situacaoCaption: stateOf(record),
 });
 
 rule(DescontoService.method.list, (request, _context, generic) => ({ descontoList: generic(request).descontoList?.map((record) => answered(_context, record, { history: Boolean(request.ids?.length) })) }));

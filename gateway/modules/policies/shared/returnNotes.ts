@@ -8,7 +8,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { issuerOf } from "../../nfe/shared/issuer.ts";
-import { keepNote, makeNote, notes } from "../../nfe/shared/notes.ts";
+import { keepNote, labelOf, makeNote, notes } from "../../nfe/shared/notes.ts";
 import { recipientFrom } from "../../nfe/shared/recipient.ts";
 import { leftOf, makeReturn } from "../../nfe/shared/returns.ts";
 
@@ -27,14 +27,15 @@ function recipientOf(context: Context, { pessoa = {} }: DevolucaoJson): NfePesso
 function itemsOn(context: Context, source: NfeJson, items: readonly DevolucaoProdutoJson[]) {
   const left = leftOf(context, source);
   const wanted = new Map<string, number>();
-  for (const { produtoId, variationProductId, quantidade } of items) {
+  for (const { produtoId, variationProductId, produtoNome, quantidade } of items) {
     let rest = Number(quantidade);
-    for (const item of source.produtos ?? []) {
-      if (item.produtoId !== produtoId || (item.variationProductId ?? "") !== (variationProductId ?? "")) continue;
+    const same = (source.produtos ?? []).filter((item) => item.produtoId === produtoId && (item.variationProductId ?? "") === (variationProductId ?? ""));
+    for (const item of same) {
       const taken = Math.min(rest, left.get(item.id!)! - (wanted.get(item.id!) ?? 0));
       if (taken > 0) wanted.set(item.id!, round((wanted.get(item.id!) ?? 0) + taken, 4));
       rest = round(rest - Math.max(0, taken), 6);
     }
+    if (rest > 0 && same.length) throw invalid(`"${produtoNome}" já voltou em outra nota de devolução da ${labelOf(source)}.`, "devolucao.produtos");
     if (rest > 0) return undefined;
   }
   return source.produtos!.filter(({ id }) => wanted.has(id!)).map(({ id, un }) => ({ id, un, quantidadeDevolver: wanted.get(id!)! }));

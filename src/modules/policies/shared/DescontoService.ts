@@ -3,7 +3,7 @@ import type { DescontoItemJson, DescontoJson } from "#schema/desconto/desconto_p
 import { gridColumns } from "@/core/fields/columns";
 import type { Fields } from "@/core/fields/fields";
 import { statusBadgeHtml } from "@/core/format/html";
-import { formataDinheiro, formataNumero } from "@/core/format/numbers";
+import { formataDinheiro } from "@/core/format/numbers";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { type AnyRecord, BaseService, type ServiceOptions } from "@/core/services/BaseService";
 
@@ -13,7 +13,7 @@ export const itemKinds = [
 ];
 
 const giftOf = ({ descontoPercentual, descontoValor, itens = [] }: DescontoJson): string => {
-  if (descontoPercentual) return `${formataNumero(descontoPercentual)}%`;
+  if (descontoPercentual) return `${Number(descontoPercentual).toLocaleString("pt-BR", { maximumFractionDigits: 2 })}%`;
   if (descontoValor) return formataDinheiro(descontoValor);
   return itens.some((item) => item.descontoPercentual || item.discountValue) ? "por item" : "";
 };
@@ -91,8 +91,8 @@ export class DescontoService extends BaseCrudService<DescontoJson> {
     record.coupon ??= { code: "", usageLimit: 0, usageLimitPerCustomer: 0, releaseOnCancel: true };
   }
 
-  styleCell(field: string, { situacaoCaption, situacao }: DescontoJson): string | undefined {
+  styleCell(field: string, { situacaoCaption }: DescontoJson): string | undefined {
     if (field !== "situacaoCaption" || !situacaoCaption) return undefined;
-    return statusBadgeHtml(situacaoCaption, situacao === "SITUACAO_DESCONTO_INATIVO" ? "default" : "success");
+    return statusBadgeHtml(situacaoCaption, situacaoCaption === "Ativa" ? "success" : situacaoCaption === "Programada" ? "info" : "default");
   }
 }
