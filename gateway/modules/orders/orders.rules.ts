@@ -30,7 +30,7 @@ lockBy((context, { acompanhamento }) => Boolean(storedStage(context, acompanhame
 /** What no list shows: it grows without end, or is nobody's business but the document's. */
 const HIDDEN = ["alteracoes", "events", "webhooks"];
 
-function listed(order: PedidoJson, exclude: readonly string[]): PedidoJson {
+export function listed(order: PedidoJson, exclude: readonly string[] = []): PedidoJson {
   const copy: Record<string, unknown> = { ...order };
   for (const field of [...HIDDEN, ...exclude]) delete copy[field];
   if (order.os?.garantidorSenha) copy.os = { ...order.os, garantidorSenha: "" };

@@ -138,3 +138,12 @@ it("answers under a type's own path for documents of that type alone", async () 
   expect(await outcome(shop.call(ana, "POST", `/authorized-sales/${order.id}/cancel`, { reason: "x" }))).toMatch("não está entre os deste tipo");
   expect(await outcome(shop.call(ana, "GET", `/quotes/${pedido.id}`))).toMatch("não está entre os deste tipo");
 });
+
+it("reports what was sold, without what was merged or cancelled", async () => {
+  for (const { id = "" } of orders(ana).list()) orders(ana).remove(id);
+  await merge([(await sale(1, "rita")).id, (await sale(2, "rita", { descontoValor: 3 })).id]);
+  await post(`/${(await sale(4, "joao")).id}/cancel`, { reason: "x" });
+  const report = async (reportType: string) => JSON.parse((await post<{ response: { data: string } }>("/report", { reportType, listRequest: { types: ["ped"] } })).response.data).data;
+  expect(await report("REPORT_TYPE_PRODUCTS")).toEqual([expect.objectContaining({ nome: "Café", quantidade: 3, valor: 27 })]);
+  expect(await report("REPORT_TYPE_SALES")).toEqual([expect.objectContaining({ valorTotal: 27 })]);
+});

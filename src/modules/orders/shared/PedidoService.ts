@@ -93,6 +93,8 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   ownConditions?: FilterConditionJson[];
   reportConfig = null;
   reportHelpMessage = "Abre a tela de relatórios de vendas, pedidos e ordem de serviços";
+  /** Reports are made of orders; the other documents have none of their own. */
+  getReportConfig = () => (this.tipoDocumento === "ped" ? [{ grpcReportCategory: "pedido_relatorios" }] : []);
   extraFindViewModes: FindView[] = [{ id: "kanban", icon: "ri-kanban-view", hint: "Kanban por etapa", keepToolbar: true, component: PedidoKanban }];
   defaultFindViewMode = "list";
   /** Codes of the stages that the board shows as its columns; missing: all of the chosen pipeline. */

@@ -1,0 +1,60 @@
+/** What reports on sales are filled with. */
+import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import { PedidoToolsService, type ReportTypeJson } from "#schema/pedido/tools_pb.js";
+import { fromCents, round, toCents } from "../../../src/core/money/money.ts";
+import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../core/context.ts";
+import { rule } from "../../core/rules.ts";
+import { reportAnswer } from "../reports/shared/files.ts";
+import { defineSource, readSource } from "../reports/shared/sources.ts";
+import { findReport } from "../reports/shared/store.ts";
+import { listed, orderFilter } from "./orders.rules.ts";
+import { ofType, orders } from "./shared/orders.ts";
+
+/** Orders that stand, unless others are asked for: their sums must not count what was cancelled or merged. */
+function* sales(context: Context, { conditions = [], ...filter }: FilterJson) {
+  const isNamed = (name: string) => conditions.some(({ fieldName }) => fieldName === name);
+  const own = isNamed("tipo") ? [] : (ofType(context, "ped").conditions ?? []);
+  const standing = isNamed("situacao") ? {} : { match: { situacao: ["PENDENTE", "FECHADO"] } };
+  yield* orders(context).iterate({ orderBy: [{ fieldName: "createdAt" }], ...filter, conditions: [...own, ...conditions], ...standing });
+}
+
+defineSource("vendas", { permission: "vendas.pedido.consulta", run: (context, filter) => Array.from(sales(context, filter), (order) => listed(order)) });
+
+defineSource("vendasProdutos", {
+  permission: "vendas.pedido.consulta",
+  run(context, filter) {
+    const sold = new Map<string, { codigo?: string; nome?: string; un?: string; quantidade: number; cents: number }>();
+    for (const { produtos = [] } of sales(context, filter)) {
+      for (const { produtoId, codigo, nome, un, quantidade, valorTotal, descontoRateado } of produtos) {
+        const key = produtoId || `avulso ${nome}`;
+        const known = sold.get(key) ?? { codigo, nome, un, quantidade: 0, cents: 0 };
+        known.quantidade = round(known.quantidade + Number(quantidade ?? 0), 4);
+        known.cents += toCents(valorTotal) - toCents(descontoRateado);
+        sold.set(key, known);
+      }
+    }
+    return [...sold.values()].toSorted((a, b) => b.cents - a.cents).map(({ cents, ...line }) => ({ ...line, valor: fromCents(cents) }));
+  },
+});
+
+defineSource("vendasPagamentos", {
+  permission: "vendas.pedido.consulta",
+  run: (context, filter) =>
+    [...sales(context, filter)].flatMap(({ numero, pessoa, pagamentos = [] }) =>
+      pagamentos.filter(isEffective).map(({ formaPagamentoNome: forma, valorPago: valor, createdAt }) => ({ numero, cliente: pessoa?.nome, forma, valor, createdAt }))),
+});
+
+const names: Partial<Record<ReportTypeJson, string>> = {
+  REPORT_TYPE_PRODUCTS: "VendasPorProduto",
+  REPORT_TYPE_SELLERS: "VendasPorVendedor",
+  REPORT_TYPE_PAYMENTS: "VendasPorPagamento",
+};
+
+rule(PedidoToolsService.method.report, async ({ listRequest = {}, reportType, tipoRelatorio, sendByEmail }, context) => {
+  const modulo = "pedido_relatorios";
+  const name = tipoRelatorio || names[reportType ?? "REPORT_TYPE_SALES"] || "PedidosLista";
+  const { datasource = "vendas" } = findReport(context, { nome: name, modulo });
+  const data = await readSource(context, datasource, orderFilter(listRequest, context));
+  return { response: await reportAnswer(context, { modulo, name, data: { data }, mail: sendByEmail }) };
+});
