@@ -5,6 +5,7 @@ import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { TeamSchema } from "#schema/sales/team/team_pb.js";
 import { GoalSchema, type GoalJson } from "#schema/salestarget/salestarget_pb.js";
+import { round } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { makeDice } from "../../core/samples/dice.ts";
@@ -37,7 +38,7 @@ function makeRules(context: Context): void {
   const sales = context.records(PedidoSchema).list({ match: { tipo: "ped", situacao: "FECHADO" }, limit: 5 });
   for (const [index, order] of sales.entries()) {
     const { id = "", numero, valorTotal, pessoa } = order;
-    const usage = { descontoId: made[1].id, orderId: id, orderNumber: String(numero), orderValue: valorTotal, discountValue: 15, clientId: pessoa?.id, clientCpfCnpj: pessoa?.cpfCnpj, usedAt: inDays(-index - 1) };
+    const usage = { descontoId: made[1].id, orderId: id, orderNumber: String(numero), orderValue: valorTotal, discountValue: Math.min(15, round(Number(valorTotal) / 10)), clientId: pessoa?.id, clientCpfCnpj: pessoa?.cpfCnpj, usedAt: inDays(-index - 1) };
     context.records(CouponUsageSchema).create(usage, `${made[1].id}-${id}`);
   }
 }

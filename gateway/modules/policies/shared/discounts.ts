@@ -117,7 +117,11 @@ export function saleOf(context: Context, order: PedidoJson, rules: readonly Desc
   };
 }
 
+/** Contracts, rentals and sales by agreement have prices of their own. */
+const discounted = new Set(["ped", "os", "orc", "cart"]);
+
 function findApplied(context: Context, order: PedidoJson, before: PedidoJson | undefined): Applied {
+  if (!discounted.has(order.tipo || "ped")) return {};
   const rules = activeRules(context);
   const isNewCode = normalCode(order.cupomCodigo) !== normalCode(before?.cupomCodigo);
   const coupon = order.cupomCodigo ? (isNewCode ? demandCoupon(context, order.cupomCodigo) : couponByCode(context, order.cupomCodigo)) : undefined;

@@ -41,10 +41,10 @@ export class DescontoItemService extends BaseService<DescontoItemJson> {
     this.findGridColumns = [
       { name: "excecao", caption: "Regra", width: 90, calculateCellValue: ({ excecao }: AnyRecord) => (excecao ? "Exceto" : "Inclui") },
       { name: "tipoItem", caption: "Tipo Item", width: 100, calculateCellValue: ({ tipoItem, itemId, categoriaId }: AnyRecord) => (!itemId && categoriaId ? "Categoria" : (itemKinds.find(({ value }) => value === tipoItem)?.text ?? "")) },
-      { name: "itemNome", caption: "Item", width: "*", minWidth: 160 },
-      { name: "categoriaNome", caption: "Categoria", width: 160 },
-      { name: "quantidadeMaiorQue", caption: "Quantidade A partir de", type: "number", width: 195 },
-      { name: "descontoPercentual", caption: "Desconto/Promoção", type: "number", width: 170 },
+      { name: "itemNome", caption: "Item", width: "*", minWidth: 130 },
+      { name: "categoriaNome", caption: "Categoria", width: 125 },
+      { name: "quantidadeMaiorQue", caption: "Quantidade A partir de", type: "number", width: 190 },
+      { name: "descontoPercentual", caption: "Desconto/Promoção", type: "number", width: 165 },
     ];
   }
 
