@@ -16,6 +16,8 @@ import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testC
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 import { bookPayment } from "../titles/shared/titles.ts";
+import { expectNote } from "./shared/incoming.ts";
+import { notes } from "./shared/notes.ts";
 
 const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endUf: "MG", endCidadeCodigo: "3106200" };
 const { endCidadeCodigo: endCidadeCod, ...place } = address;
@@ -92,4 +94,25 @@ it("refuses documents that are none of the company's business", async () => {
   expect(await send(nfe.xmlAutorizacao!)).toContain("não foi emitida para a empresa");
   expect(await send(`<!DOCTYPE a [<!ENTITY b SYSTEM "file:///etc/passwd">]><a>&b;</a>`)).toContain("definições próprias");
   expect(await send("<nota/>")).toContain("não é o XML");
+});
+
+it("a note made from goods that arrived gives way to the supplier's own, and is never taken twice", async () => {
+  const shop = companies.as("shop.admin");
+  const arrived = (sent: NfeJson) => expectNote(shop, { numero: sent.numero, pessoa: { cpfCnpj: "12345678000195" }, produtos: [{ id: "1", produtoNomeNfe: "Queijo", quantidade: 9, valorUnitario: 1 }] });
+  const count = () => notes(shop).count({ match: { tipo: "nfeentrada" } });
+  await ask("shop", "POST", "/nfe-entrada/consultar");
+  const before = count();
+
+  const first = await sendNote();
+  const pending = arrived(first);
+  expect(pending).toMatchObject({ situacao: "PENDENTE", total: 9 });
+  expect(await ask("shop", "POST", "/nfe-entrada/consultar")).toEqual({ novas: 1 });
+  expect(notes(shop).get(pending.id!)).toMatchObject({ chave: first.chave, total: 1200, duplicatas: [{}, {}] });
+
+  const second = await sendNote();
+  const accepted = arrived(second);
+  await ask("shop", "POST", "/nfe-entrada/aceitar", { id: accepted.id, naturezaOperacao: "Compra para uso e consumo" });
+  expect(await ask("shop", "POST", "/nfe-entrada/consultar")).toEqual({ novas: 0 });
+  expect(notes(shop).get(accepted.id!)).toMatchObject({ situacao: "ACEITA", chave: second.chave, total: 9 });
+  expect(count()).toBe(before + 2);
 });
