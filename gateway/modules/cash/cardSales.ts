@@ -50,7 +50,8 @@ export function knownAcquirers(context: Context): Acquirer[] {
 
 export function nameAcquirer(known: readonly Acquirer[], { adquirenteNome = "", adquirenteCnpj = "" }: VendaCartaoJson): Acquirer {
   const cnpj = digits(adquirenteCnpj);
-  const match = known.find((acquirer) => (cnpj ? acquirer.cnpj === cnpj : adquirenteNome && plainWord(acquirer.nome) === plainWord(adquirenteNome)));
+  // Who works with one acquirer means that one.
+  const match = !cnpj && !adquirenteNome && known.length === 1 ? known[0] : known.find((acquirer) => (cnpj ? acquirer.cnpj === cnpj : adquirenteNome && plainWord(acquirer.nome) === plainWord(adquirenteNome)));
   return { nome: adquirenteNome || match?.nome || "", cnpj: cnpj || match?.cnpj || "" };
 }
 
@@ -85,6 +86,7 @@ export function readySale(context: Context, sale: VendaCartaoJson, known: readon
   if (!cardTypes.some(({ value }) => value === sale.tipoPagamento)) throw invalid("Escolha o tipo de pagamento da venda.", "vendaCartao.tipoPagamento");
   if (toCents(sale.valorTaxa) > gross || toCents(sale.valorLiquido) > gross) throw invalid("A taxa e o valor líquido não passam do valor bruto.", "vendaCartao.valorTaxa");
   const { nome, cnpj } = nameAcquirer(known, sale);
+  if (!nome && !cnpj) throw invalid("Informe a adquirente.", "vendaCartao.adquirenteNome");
   const fee = feeOf(sale);
   return {
     ...sale,
