@@ -65,6 +65,14 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
     return this.store.sum(this.desc, this.org, field, query as Query);
   }
 
+  /**
+   * The same by the values of a text, such as what moved of each product: in one step where hundreds of thousands have
+   * to be added up. Values are folded as in filters, so look them up with `fold(id)`.
+   */
+  sumBy(field: FieldOf<T>, group: FieldOf<T>, query: Query<T> = {}): Map<string, number> {
+    return this.store.sumBy(this.desc, this.org, field, group, query as Query);
+  }
+
   /** How many matches carry each value of a field, the most frequent first. */
   countValues(field: Pick<FilterFieldJson, "fieldName" | "fieldType" | "label">, query: Query<T> = {}): Map<string, number> {
     return this.store.countValues(this.desc, this.org, findPath(this.desc, field), query as Query);

@@ -308,6 +308,16 @@ export class Store {
     return sum;
   }
 
+  /** The sums of a number by the values of a text; both are fields that an index can hold. */
+  sumBy(desc: DescMessage, org: string, fieldName: string, groupName: string, query: Query): Map<string, number> {
+    const compiled = compile(desc, org, query);
+    const [column, group] = [fieldName, groupName].map((name) => columnOf(findPath(desc, { fieldName: name })));
+    if (!column || !group || compiled.tests.length) throw new Error(`${desc.typeName} cannot be summed like this.`);
+    if (!this.has(desc.typeName)) return new Map();
+    const groups = this.answer(`${group.sql} AS value, total(${column.sql}) AS sum`, compiled, "GROUP BY 1");
+    return new Map(groups.map(({ value, sum }) => [String(value ?? ""), Number(sum)]));
+  }
+
   /** How many matches carry each value of a field, the most frequent first. */
   countValues(desc: DescMessage, org: string, path: Path, query: Query): Map<string, number> {
     const kind = desc.typeName;

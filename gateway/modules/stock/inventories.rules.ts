@@ -9,6 +9,7 @@ import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { fold } from "../../core/filter.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
@@ -54,17 +55,14 @@ rule(InventarioService.method.update, ({ id = "", inventario = {}, updateMask },
 
 rule(InventarioService.method.get, ({ id = "" }, context) => ({ inventario: complete(context, inventories(context).get(id)) }));
 
-/** What has moved since, by product; what moved of a variation moved of its parent too. */
-function movedSince(context: Context, moment: number, estoqueId = ""): Map<string, number> {
-  const moved = new Map<string, number>();
-  const query = {
-    match: estoqueId ? { estoqueId } : {},
-    conditions: [{ fieldName: "createdAt", operator: "GT" as const, value: new Date(moment).toISOString() }],
-  };
-  for (const { produtoId, produtoPaiId, tipo, quantidade = 0 } of context.records(MovimentoEstoqueSchema).iterate(query)) {
-    for (const id of [produtoId, produtoPaiId]) if (id) moved.set(id, (moved.get(id) ?? 0) + (tipo === "SAIDA" ? -quantidade : quantidade));
-  }
-  return moved;
+/** What has moved since, by product; for a variation, not for its parent. */
+function movedSince(context: Context, moment: number, estoqueId = ""): (product: ProdutoJson) => number {
+  if (moment >= Date.now()) return () => 0;
+  const conditions = [{ fieldName: "createdAt", operator: "GT" as const, value: new Date(moment).toISOString() }];
+  const [came, went] = ["ENTRADA", "SAIDA"].map((tipo) =>
+    context.records(MovimentoEstoqueSchema).sumBy("quantidade", "produtoId", { match: { tipo, ...(estoqueId && { estoqueId }) }, conditions }),
+  );
+  return ({ id = "" }) => (came.get(fold(id)) ?? 0) - (went.get(fold(id)) ?? 0);
 }
 
 const held = ({ estoques = {}, quantidadeEstoqueTotal = 0 }: ProdutoJson, estoqueId = "") => (estoqueId ? (estoques[estoqueId]?.quantidade ?? 0) : quantidadeEstoqueTotal);
@@ -84,9 +82,8 @@ function lineOf(product: ProdutoJson, quantidade: number, parent?: ProdutoJson):
 }
 
 function makeLines(context: Context, { data, estoqueId, categoriaId }: InventarioJson): InventarioItemJson[] {
-  const { end } = localDay(Date.parse(data!));
-  const moved = end < Date.now() ? movedSince(context, end, estoqueId) : new Map<string, number>();
-  const quantityOf = (product: ProdutoJson) => round(held(product, estoqueId) - (moved.get(product.id!) ?? 0), 6);
+  const moved = movedSince(context, localDay(Date.parse(data!)).end, estoqueId);
+  const quantityOf = (product: ProdutoJson) => round(held(product, estoqueId) - moved(product), 6);
   const family = new Map<string, ProdutoJson>();
   const children: [ProdutoJson, number][] = [];
   const lines: InventarioItemJson[] = [];
@@ -100,7 +97,7 @@ function makeLines(context: Context, { data, estoqueId, categoriaId }: Inventari
   const rest = new Map([...family].map(([id, parent]) => [id, quantityOf(parent)]));
   for (const [product, quantity] of children) {
     const parentId = product.variation!.parentId!;
-    if (rest.has(parentId)) rest.set(parentId, round(rest.get(parentId)! - quantity, 6));
+    if (rest.has(parentId)) rest.set(parentId, round(rest.get(parentId)! - held(product, estoqueId), 6));
     if (quantity) lines.push(lineOf(product, quantity, family.get(parentId)));
   }
   for (const [id, quantity] of rest) if (quantity) lines.push(lineOf(family.get(id)!, quantity));

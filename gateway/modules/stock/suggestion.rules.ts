@@ -6,6 +6,7 @@ import { round } from "../../../src/core/money/money.ts";
 import { stockParts } from "../../../src/modules/products/shared/composition.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { fold } from "../../core/filter.ts";
 import { rule } from "../../core/rules.ts";
 import { makePurchaseOrders, type PurchaseRow, quantitiesOnOrder } from "../purchasing/shared/orders.ts";
 import { makeQuotation } from "../purchasing/shared/quotations.ts";
@@ -15,23 +16,28 @@ const DAY = 86_400_000;
 const CONSUMPTION = ["VENDA", "NFE", "PRODUCAO"];
 const PURCHASES = ["COMPRA", "NFE_ENTRADA", "MANUAL"];
 
-/** What left for good in these days, by product. */
-function soldSince(context: Context, moment: number): Map<string, number> {
+/** What left for good in these days. */
+function soldSince(context: Context, moment: number): (id: string) => number {
   const movements = context.records(MovimentoEstoqueSchema);
-  const sold = new Map<string, number>();
-  const isConsumption = ({ origem = "", corrigeId }: MovimentoEstoqueJson): boolean =>
-    CONSUMPTION.includes(origem) || origem === "DEVOLUCAO" || (Boolean(corrigeId) && isConsumption(movements.find(corrigeId!) ?? {}));
-  const query = {
-    match: { origem: [...CONSUMPTION, "DEVOLUCAO", "CORRECAO"] },
-    conditions: [{ fieldName: "createdAt", operator: "GTE" as const, value: new Date(moment).toISOString() }],
-  };
-  for (const movement of movements.iterate(query)) {
-    const { produtoId = "", tipo, quantidade = 0, estornadoPorId, estornoDeId } = movement;
+  const since = { fieldName: "createdAt", operator: "GTE" as const, value: new Date(moment).toISOString() };
+  const sold = movements.sumBy("quantidade", "produtoId", { match: { tipo: "SAIDA", origem: CONSUMPTION }, conditions: [since] });
+  const isConsumption = ({ origem = "" }: MovimentoEstoqueJson) => CONSUMPTION.includes(origem) || origem === "DEVOLUCAO";
+  /** What comes back counts against the sales of these days, and a correction like what it puts right. */
+  const counts = ({ origem, tipo, estornoDeId, corrigeId }: MovimentoEstoqueJson): boolean => {
+    const earlier = estornoDeId || corrigeId ? movements.find((estornoDeId || corrigeId)!) : undefined;
+    if (origem === "CORRECAO") return isConsumption(earlier ?? {});
+    if (estornoDeId) return Boolean(earlier && Date.parse(earlier.createdAt!) >= moment);
     // What production makes is no return.
-    if (estornadoPorId || estornoDeId || (movement.origem === "PRODUCAO" && tipo === "ENTRADA") || !isConsumption(movement)) continue;
-    sold.set(produtoId, (sold.get(produtoId) ?? 0) + (tipo === "SAIDA" ? quantidade : -quantidade));
+    return origem !== "PRODUCAO" || tipo === "SAIDA";
+  };
+  const queries = [{ tipo: "ENTRADA", origem: CONSUMPTION }, { origem: ["DEVOLUCAO", "CORRECAO"] }];
+  for (const match of queries) {
+    for (const movement of movements.iterate({ match, conditions: [since] })) {
+      const { produtoId = "", tipo, quantidade = 0 } = movement;
+      if (counts(movement)) sold.set(fold(produtoId), (sold.get(fold(produtoId)) ?? 0) + (tipo === "SAIDA" ? quantidade : -quantidade));
+    }
   }
-  return sold;
+  return (id) => round(Math.max(0, sold.get(fold(id)) ?? 0), 6);
 }
 
 /** Supplier and price of the last purchase. */
@@ -67,7 +73,7 @@ interface Analysed {
 
 function analyse(context: Context, { method, categoryIds = [], productIds = [], leadTimeDays = 0, coverageDays = 0, analysisWindowDays = 0 }: AnalisaRequestJson): Map<string, Analysed> {
   const isByMinimum = method === "MINIMO";
-  const sold = analysisWindowDays ? soldSince(context, Date.now() - analysisWindowDays * DAY) : new Map<string, number>();
+  const sold = analysisWindowDays ? soldSince(context, Date.now() - analysisWindowDays * DAY) : () => 0;
   const onOrder = quantitiesOnOrder(context, { withDrafts: true });
   const query = { match: { situacao: "ATIVO", ...(categoryIds.length && { categoriaId: categoryIds }) }, ...(productIds.length && { ids: productIds }), orderBy: [{ fieldName: "nome" }] };
   const found = new Map<string, Analysed>();
@@ -75,7 +81,7 @@ function analyse(context: Context, { method, categoryIds = [], productIds = [], 
     // Variations are bought, not what they have in common.
     if (Object.values(product.variations ?? {}).some(({ active }) => active)) continue;
     const { id = "", nome, codigoProduto, un, quantidadeEstoqueTotal: stock = 0, quantidadeMinima: minimum = 0, quantidadeMaxima: maximum = 0 } = product;
-    const soldQuantity = round(Math.max(0, sold.get(id) ?? 0), 6);
+    const soldQuantity = sold(id);
     const dailySales = analysisWindowDays ? soldQuantity / analysisWindowDays : 0;
     const ordered = onOrder.get(id) ?? 0;
     const there = stock + ordered;
