@@ -16,8 +16,8 @@ export function cardColumns(columns: readonly GridColumn[]): CardColumns {
   const shown = columns.filter(({ visible }) => visible !== false);
   const title = shown.find(({ name }) => name === linkColumn(shown));
   const amounts = shown.filter((column) => column !== title && (column.type === "currency" || column.type === "money"));
-  // What a row is about comes before what follows from it, such as a balance.
-  const amount = amounts.find(({ name }) => name === "valor") ?? amounts.at(-1);
+  // What a row is about comes before what follows from it, such as a balance or what is still owed.
+  const amount = amounts.find((column) => /^(valor|total)$/i.test(columnTitle(column))) ?? amounts.at(-1);
   const others = shown.filter((column) => column !== title && column !== amount && columnPriority(column) < 999);
   return { title, amount, others: others.slice(0, MOST_LINES) };
 }
@@ -34,5 +34,5 @@ export function cardText(column: GridColumn, row: AnyRecord): string {
 export function captionedText(column: GridColumn, row: AnyRecord): string {
   const text = cardText(column, row);
   const title = columnTitle(column);
-  return title && /^-?[\d.,]+$/.test(text) ? `${title}: ${text}` : text;
+  return title && /^(-?R\$\s)?-?[\d.,]+$/.test(text) ? `${title}: ${text}` : text;
 }

@@ -13,7 +13,8 @@ interface BackToListOptions {
 
 /**
  * The browser's Back button leads from an open record to its list. The record has an entry of its own in the history,
- * with the same address: the router sees no other page.
+ * with the same address: the router sees no other page. A record that the page itself opened, such as the one that a link
+ * asked for, has none: from there Back leads to where the link stood.
  */
 export function useBackToList({ isOpen, isInFront, leave }: BackToListOptions): void {
   const route = inject(routeLocationKey, undefined);
@@ -23,10 +24,14 @@ export function useBackToList({ isOpen, isInFront, leave }: BackToListOptions): 
   const addEntry = () => isEntry() || history.pushState({ ...history.state, record: true }, "");
   /** The record was closed on the page, and its entry is on its way out. */
   let isReturning = false;
+  /** Somebody has done something here since the page came to the front. */
+  let isTouched = false;
+  const touch = () => void (isTouched = true);
+  watch(isInFront, () => (isTouched = false));
 
   watch(isOpen, (open) => {
     if (!isHere() || isReturning) return;
-    if (open) addEntry();
+    if (open) isTouched && addEntry();
     else if (isEntry()) {
       isReturning = true;
       history.back();
@@ -42,5 +47,9 @@ export function useBackToList({ isOpen, isInFront, leave }: BackToListOptions): 
     if (isHere() && isOpen.value) addEntry();
   }
   window.addEventListener("popstate", onBack);
-  onBeforeUnmount(() => window.removeEventListener("popstate", onBack));
+  for (const type of ["pointerdown", "keydown"]) window.addEventListener(type, touch, true);
+  onBeforeUnmount(() => {
+    window.removeEventListener("popstate", onBack);
+    for (const type of ["pointerdown", "keydown"]) window.removeEventListener(type, touch, true);
+  });
 }
