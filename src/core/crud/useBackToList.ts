@@ -31,11 +31,10 @@ export function useBackToList({ isOpen, isInFront, leave }: BackToListOptions): 
 
   watch(isOpen, (open) => {
     if (!isHere() || isReturning) return;
-    if (open) isTouched && addEntry();
-    else if (isEntry()) {
-      isReturning = true;
-      history.back();
-    }
+    if (open && isTouched) addEntry();
+    if (open || !isEntry()) return;
+    isReturning = true;
+    history.back();
   });
 
   async function onBack() {
