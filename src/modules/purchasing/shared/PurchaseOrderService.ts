@@ -16,6 +16,7 @@ import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, FindFilter, ListParams } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
+import { historyTexts } from "./historyTexts";
 import { ItemListService } from "./ItemListService";
 import { orderFields, orderStatuses } from "./orderFields";
 import { vendorFields } from "./orderRules";
@@ -57,6 +58,7 @@ class PurchaseOrderItemService extends ItemListService<PurchaseOrderItemJson & A
 /** Orders to suppliers, with their items and what arrived. */
 export class PurchaseOrderService extends BaseCrudService<PurchaseOrderJson> {
   readonly itemsSchema: PurchaseOrderItemService;
+  readonly historyTexts = historyTexts;
   readonly getReportConfig = () => [{ grpcReportCategory: "purchase_order_relatorios" }];
   /** A form stores the order its own way, with its checks. */
   storeThrough?: () => Promise<unknown>;

@@ -14,6 +14,7 @@ import { statusBadgeHtml } from "@/core/format/html";
 import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, FindFilter, ListParams } from "@/core/services/BaseService";
+import { historyTexts } from "./historyTexts";
 import { ItemListService } from "./ItemListService";
 import { quotationFields, quotationStatuses } from "./quotationFields";
 
@@ -55,6 +56,7 @@ export interface GeneratedOrders {
 /** Prices asked of several suppliers, their proposals, and who wins. */
 export class QuotationService extends BaseCrudService<QuotationJson> {
   readonly itemsSchema: QuotationItemService;
+  readonly historyTexts = historyTexts;
   readonly getReportConfig = () => [{ grpcReportCategory: "quotation_relatorios" }];
 
   constructor() {
