@@ -526,7 +526,8 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     const unlessRefused = ["importPedido", "importCliente", "importVendedor", "importProduto", "importServico"];
     const whenAsked = ["validateOnly", "updateIfExists", "importFormasPagamento", "importConta", "baixaEstoque", "lancaCaixa", "overwriteExistingFields"];
     const flags = Object.fromEntries([...unlessRefused.map((name) => [name, options[name] !== false]), ...whenAsked.map((name) => [name, options[name] === true])]);
-    return this.told("Erro ao importar pedido:", this.call(tools.import, { data, fileName, tipo: this.tipoDocumento, ...flags }, { timeout: IMPORT_TIMEOUT }));
+    const once = this.onceFor(`import ${fileName} ${data.length} ${Object.values(flags).join()}`);
+    return this.told("Erro ao importar pedido:", this.call(tools.import, { data, fileName, tipo: this.tipoDocumento, ...flags }, { timeout: IMPORT_TIMEOUT, once }));
   }
 
   // --- Notes and prints
