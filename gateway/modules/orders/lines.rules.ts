@@ -9,13 +9,18 @@ import { Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { isExpired } from "../approvals/shared/approvals.ts";
-import { withDiscounts, withoutShare, withoutShares } from "./shared/discounts.ts";
+import { asTyped, withDiscounts, withoutShare, withoutShares } from "./shared/discounts.ts";
 import { listPrice, numbered, productLine, serviceLine } from "./shared/lines.ts";
 import { changeOrder, demandOpen, ENTERED, findLine, hasEntered, orders, salesSettings, settled, withAlteration } from "./shared/orders.ts";
 import { asksAtEntry, demandNoPendingRelease, demandRelease, DISCOUNT } from "./shared/releases.ts";
 
 /** Changes what is sold, where that may still be done. */
-export function changeSale(context: Context, id: string, change: (order: PedidoJson) => PedidoJson): PedidoJson {
+export function changeSale(
+  context: Context,
+  id: string,
+  change: (order: PedidoJson) => PedidoJson,
+  finish: (order: PedidoJson, before: PedidoJson) => PedidoJson = (order) => order,
+): PedidoJson {
   return changeOrder(context, id, (order) => {
     const own = withoutShares(order);
     const result = change(own);
@@ -25,7 +30,7 @@ export function changeSale(context: Context, id: string, change: (order: PedidoJ
     if (order.acompanhamento?.id && isLocked(context, order)) {
       throw new Refusal(409, "ETAPA_TRAVADA", `A etapa "${order.acompanhamento.name}" trava o documento. Mude a etapa para alterar itens e valores.`);
     }
-    const changed = withDiscounts(context, result, order);
+    const changed = finish(withDiscounts(context, result, order), order);
     if (asksAtEntry(context)) demandRelease(context, settled(context, changed));
     return changed;
   });
@@ -64,7 +69,7 @@ rule(PedidoService.method.updateProduct, ({ parentId = "", productId = "", produ
     const line = productLine(context, order, withoutShare({ ...product, id: productId }), stored);
     const changed = { ...order, produtos: order.produtos!.map((other) => (other === stored ? line : other)) };
     return withAlteration(context, changed, newId(), "Alteração", line.nome, Number(line.quantidade));
-  });
+  }, (order, before) => ({ ...order, produtos: asTyped(order.produtos, before.produtos, productId, product) }));
   return { pedido, product: pedido.produtos?.find((line) => line.id === productId) };
 });
 
@@ -95,7 +100,7 @@ rule(PedidoService.method.updateService, ({ parentId = "", serviceId = "", servi
     const line = serviceLine(context, order, withoutShare({ ...service, id: serviceId }), stored);
     const changed = { ...order, servicos: order.servicos!.map((other) => (other === stored ? line : other)) };
     return withAlteration(context, changed, newId(), "Alteração", line.servicoNome, Number(line.quantidade));
-  });
+  }, (order, before) => ({ ...order, servicos: asTyped(order.servicos, before.servicos, serviceId, service) }));
   return { pedido, service: pedido.servicos?.find((line) => line.id === serviceId) };
 });
 

@@ -114,6 +114,12 @@ it("takes 10% off coffee on working mornings, to the cent, and asks nobody", asy
   const line = pedido.produtos![0]!;
   const more = await shop.call<{ pedido: PedidoJson }>(seller, "PUT", `/pedidos/${id}/produtos/c`, { product: { ...line, quantidade: 3 } });
   expect([more.pedido.produtos![0]!.descontoValor, more.pedido.valorTotal, more.pedido.liberacaoNecessaria ?? false]).toEqual([9.87, 116.33, false]);
+  // A larger discount that Ana types takes the place of the rule's, whole; without it the rule is back.
+  const change = async (descontoValor: number) => {
+    const [shown] = (await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${id}`)).pedido.produtos!;
+    return (await shop.call<{ pedido: PedidoJson }>(ana, "PUT", `/pedidos/${id}/produtos/c`, { product: { ...shown, descontoValor } })).pedido.produtos![0]!;
+  };
+  expect([(await change(20)).descontoValor, (await change(25)).descontoValor, (await change(0)).descontoValor]).toEqual([20, 25, 9.87]);
   // At noon it is paid as it was offered.
   setTime("2026-03-06T12:00");
   const paid = await post(`/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 116.33 }] });

@@ -30,6 +30,17 @@ export const discountBy = (rules: Apply): void => void (apply = rules);
 
 export const withDiscounts: Apply = (context, order, before) => apply(context, withoutShares(order), before);
 
+/**
+ * Who types a discount into a line means the whole of it. A rule that adds to nothing leaves such a line out, and its
+ * share, which had been taken off, is then the seller's.
+ */
+export function asTyped<L extends Line>(lines: readonly L[] | undefined, before: readonly L[] | undefined, id: string, sent: Line): L[] | undefined {
+  const typed = toCents(sent.descontoValor);
+  const known = before?.find((line) => line.id === id);
+  if (!sent.descontoRegras || typed <= toCents(sent.descontoRegras) || typed === toCents(known?.descontoValor)) return lines as L[] | undefined;
+  return lines?.map((line) => (line.id === id && !line.descontoRegras ? { ...line, descontoValor: fromCents(typed) } : line));
+}
+
 /** A document made from another keeps what the first one gave; `to` has the same lines in the same order under new ids. */
 export function keptDiscounts(from: PedidoJson, to: PedidoJson): Pick<PedidoJson, "descontoAplicado" | "cupomAplicado" | "cupomCodigo" | "descontoAplicadosCaption" | "descontosAplicadosCaption"> {
   const ids = new Map<string, string>();
