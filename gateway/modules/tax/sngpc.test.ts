@@ -9,7 +9,7 @@ import { addDays } from "../../../src/core/money/dueDates.ts";
 import { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
-import { moveStock } from "../stock/shared/moveStock.ts";
+import { movementOf, moveStock, reverseStock } from "../stock/shared/moveStock.ts";
 import "./sngpc.rules.ts";
 
 const { findRoute } = await import("../../core/routes.ts");
@@ -27,12 +27,25 @@ afterEach(() => shops.close());
 const call = async (path: string, body: object = {}) => (await shops.call<{ envio: SngpcEnvioJson }>(shops.as("farma.admin"), "POST", path, body)).envio;
 
 function sell(quantity: number, registroMs = "1234567890123"): string {
-  const product = context.records(ProdutoSchema).create({ nome: "Clonazepam", classeTerapeutica: 2, registroMs });
+  const product = context.records(ProdutoSchema).create({ nome: "Clonazepam", classeTerapeutica: 2, registroMs, hasBatchControl: true });
+  const inStock = (batchNumber: string, amount: number) => ({ lineId: batchNumber, produtoId: product.id!, quantidade: amount, batch: { batchNumber } });
+  moveStock(context, { origem: "AJUSTE", origemId: product.id! }, [inStock("L9", quantity), inStock("M1", 5)]);
   const farmacia = { receita: { numero: "B-77", prescritorNome: "Dra. Lia", prescritorRegistro: "123", prescritorUf: "MG", compradorNome: "João" } };
   const order = context.records(PedidoSchema).create({ situacao: "FECHADO", dataHoraFechamento: new Date().toISOString(), farmacia });
-  moveStock(context, { origem: "VENDA", origemId: order.id! }, [{ lineId: "1", produtoId: product.id!, quantidade: -quantity, batch: { id: "b", batchNumber: "L9" } }]);
+  moveStock(context, { origem: "VENDA", origemId: order.id! }, [{ lineId: "1", produtoId: product.id!, quantidade: -quantity, batch: { batchNumber: "L9" } }]);
   return order.id!;
 }
+
+it("reports each batch of a sale for which nobody chose one, and what each of them still holds", async () => {
+  const order = sell(2);
+  const { produtoId = "" } = movementOf(context, { origem: "VENDA", origemId: order }, "1")!;
+  reverseStock(context, { origem: "VENDA", origemId: order });
+  moveStock(context, { origem: "VENDA", origemId: order }, [{ lineId: "1", produtoId, quantidade: -3 }]);
+  for (let i = 0; i < 2; i++) expect((await call("/sngpc/gera", week)).quantidadeMovimentos).toBe(2);
+  const { xml } = await call("/sngpc/inventario", { data: today() });
+  expect(xml).toContain("M1");
+  expect(xml).not.toContain("L9");
+});
 
 it("reports a sale in the week's file, and delivers it once though the answer was lost", async () => {
   sell(2);

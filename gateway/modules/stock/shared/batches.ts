@@ -22,11 +22,12 @@ export const settled = (batch: BatchJson): BatchJson => ({ ...batch, status: sta
 /** The batches of a product in one location that hold something, the one that expires first at the head. */
 function heldBatches(context: Context, productId: string, stockId: string): BatchJson[] {
   const day = ({ expirationDate }: BatchJson) => (expirationDate ? Date.parse(expirationDate) : Infinity);
+  const age = ({ createdAt = "", batchNumber = "" }: BatchJson) => `${createdAt} ${batchNumber}`;
   return context
     .records(BatchSchema)
     .list({ match: { productId, stockId } })
     .filter(({ quantity = 0 }) => quantity > 0)
-    .sort((a, b) => day(a) - day(b) || a.id!.localeCompare(b.id!));
+    .sort((a, b) => (day(a) === day(b) ? age(a).localeCompare(age(b)) : day(a) - day(b)));
 }
 
 /** What a product has in a location without belonging to any batch. */
@@ -140,6 +141,13 @@ export function moveBatches(
     const { id, batchNumber, expirationDate } = context.records(BatchSchema).update(target.id!, settled({ ...target, quantity: held }), { version: false });
     return { id, batchNumber, expirationDate, quantidade: quantity, saldo: held };
   });
+}
+
+/** A movement by batch. What moved without one comes under no number; it may be less than nothing when goods were put into a batch. */
+export function byBatch({ lotes = [], quantidade = 0 }: MovimentoEstoqueJson): { id?: string; batchNumber?: string; quantidade: number }[] {
+  const shares = lotes.map((share) => ({ id: share.id, batchNumber: share.batchNumber, quantidade: share.quantidade ?? 0 }));
+  const rest = exactly(quantidade - shares.reduce((sum, share) => sum + share.quantidade, 0));
+  return rest ? [...shares, { quantidade: rest }] : shares;
 }
 
 /** Of what a sale took from batches, the part that comes back: what earlier returns brought counts no more. */

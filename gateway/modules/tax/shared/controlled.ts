@@ -11,6 +11,7 @@ import { round } from "../../../../src/core/money/money.ts";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import type { Context } from "../../../core/context.ts";
 import { writeXml, type XmlObject } from "../../../core/xml.ts";
+import { byBatch } from "../../stock/shared/batches.ts";
 
 /** A sale may stay open for some time after its goods were taken out. */
 const OPEN_DAYS = 60;
@@ -41,18 +42,20 @@ function follow(context: Context, start: Day, end: Day): void {
       { fieldName: "createdAt", fieldType: "DATE_TIME" as const, operator: "LTE" as const, value: end },
     ];
     for (const movement of context.records(MovimentoEstoqueSchema).list({ match: { produtoId: product.id }, conditions })) {
-      const id = movement.id!;
-      const known = records.find(id);
       const facts = movement.estornoDeId || movement.estornadoPorId ? undefined : reported(context, movement);
-      if (known && !facts && !known.envioId) records.remove(id);
-      if (known || !facts?.data || facts.data < start || facts.data > end) continue;
-      records.create(
-        {
-          ...facts, produtoId: product.id, produtoNome: product.nome, registroMs: product.registroMs, classeTerapeutica: product.classeTerapeutica,
-          unidade: product.unidadeSngpc || 1, lote: movement.batch?.batchNumber, batchId: movement.batch?.id, quantidade: movement.quantidade, origem: movement.origemId,
-        },
-        id,
-      );
+      for (const [index, { id: batchId, batchNumber: lote, quantidade }] of byBatch(movement).entries()) {
+        const id = index ? `${movement.id}-${index}` : movement.id!;
+        const known = records.find(id);
+        if (known && !facts && !known.envioId) records.remove(id);
+        if (known || !facts?.data || facts.data < start || facts.data > end) continue;
+        records.create(
+          {
+            ...facts, produtoId: product.id, produtoNome: product.nome, registroMs: product.registroMs, classeTerapeutica: product.classeTerapeutica,
+            unidade: product.unidadeSngpc || 1, lote, batchId, quantidade, origem: movement.origemId,
+          },
+          id,
+        );
+      }
     }
   }
 }
@@ -136,9 +139,10 @@ export function heldOn(context: Context, day: Day): Held[] {
   return controlledProducts(context).flatMap((product) => {
     const batches = new Map<string, number>();
     const conditions = [{ fieldName: "createdAt", fieldType: "DATE_TIME" as const, operator: "LTE" as const, value: day }];
-    for (const { tipo, quantidade = 0, batch } of context.records(MovimentoEstoqueSchema).iterate({ match: { produtoId: product.id }, conditions })) {
-      const lote = batch?.batchNumber ?? "";
-      batches.set(lote, round((batches.get(lote) ?? 0) + (tipo === "SAIDA" ? -quantidade : quantidade), 6));
+    for (const movement of context.records(MovimentoEstoqueSchema).iterate({ match: { produtoId: product.id }, conditions })) {
+      for (const { batchNumber = "", quantidade } of byBatch(movement)) {
+        batches.set(batchNumber, round((batches.get(batchNumber) ?? 0) + (movement.tipo === "SAIDA" ? -quantidade : quantidade), 6));
+      }
     }
     const { nome: produtoNome, registroMs, classeTerapeutica, unidadeSngpc } = product;
     return [...batches].filter(([, quantidade]) => quantidade > 0).map(([lote, quantidade]) => ({ produtoNome, registroMs, classeTerapeutica, unidade: unidadeSngpc || 1, lote, quantidade }));
