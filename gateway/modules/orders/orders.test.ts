@@ -14,6 +14,7 @@ import { collect } from "../../core/collect.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
+import { moveStock } from "../stock/shared/moveStock.ts";
 import { bookPayment, cancelPayment } from "../titles/shared/titles.ts";
 
 let shop: TestCompanies;
@@ -107,6 +108,20 @@ it("finishes a sale whose product was deleted meanwhile", async () => {
   const { id = "" } = await post("", { pedido: { tipo: "ped", produtos: [{ produtoId: "apron", quantidade: 1 }] } });
   ana.records(ProdutoSchema).hide("apron");
   expect((await pay(id, [{ formaPagamentoId: "cash", valorPago: 40 }])).pedido!.situacao).toBe("FECHADO");
+  settings({ permiteProdutoAvulso: true });
+});
+
+it("a unit in an open sale is taken for all others until that is cancelled", async () => {
+  settings({ permiteProdutoAvulso: true, baixaEstoqueMomento: "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO" });
+  const { id: produtoId = "" } = ana.records(ProdutoSchema).create({ nome: "Moedor", un: "UN", valorUnitario: 689, situacao: "ATIVO", hasSerialControl: true });
+  const [entry] = moveStock(ana, { origem: "MANUAL", origemId: "moedor" }, [{ lineId: "1", produtoId, quantidade: 1, serial: { serialNumbers: ["M1"] } }]);
+  const line = { produtoId, quantidade: 1, serial: entry.serial };
+  const [first, second] = [await post("", { pedido: { tipo: "ped" } }), await post("", { pedido: { tipo: "ped" } })];
+  await add(first.id!, "1", line);
+  expect(await outcome(add(second.id!, "1", line))).toContain("SERIE_INDISPONIVEL");
+  await post(`/${first.id}/cancel`, { reason: "Desistiu" });
+  await add(second.id!, "1", line);
+  expect((await pay(second.id!, [{ formaPagamentoId: "cash", valorPago: 689 }])).pedido!.situacao).toBe("FECHADO");
   settings({ permiteProdutoAvulso: true });
 });
 

@@ -52,7 +52,10 @@ const isInRegister = (context: Context, { produtoId = "", variationProductId }: 
 /** Moves what has changed since the document was stored last. */
 export function settleStock(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
   const atOnce = salesSettings(context).baixaEstoqueMomento !== "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO";
-  const isOut = (order.situacao === "FECHADO" || (atOnce && order.situacao === "PENDENTE")) && !documentType(order.tipo).isOffer;
+  const isSale = !documentType(order.tipo).isOffer;
+  // A unit or batch that was named is taken at once: nobody else may choose it, and no payment finds it gone.
+  const isOut = ({ batch, serial }: PedidoProdutoJson) =>
+    isSale && (order.situacao === "FECHADO" || (order.situacao === "PENDENTE" && (atOnce || Boolean(batch?.id || serial?.ids?.length))));
   const known = new Map(before?.produtos?.map((line) => [line.id, line]));
   const document = documentOf(order);
   const isSamePlace = order.estoqueId === before?.estoqueId;
@@ -62,7 +65,7 @@ export function settleStock(context: Context, order: PedidoJson, before: PedidoJ
     known.delete(line.id);
     const isKnown = Boolean(stored?.stockDecreaseApplied);
     // A sale is finished also when a product was deleted since: there is no stock left to take it from.
-    const leaves = isOut && Boolean(line.produtoId) && !line.skipStockDecrease && (isKnown || isInRegister(context, line));
+    const leaves = isOut(line) && Boolean(line.produtoId) && !line.skipStockDecrease && (isKnown || isInRegister(context, line));
     if (isKnown && (!leaves || !isSamePlace || stateOf(stored!) !== stateOf(line))) takeBack(context, order, stored!);
     else if (isKnown) return line;
     if (leaves) moveStock(context, document, partsOf(context, order, line));
