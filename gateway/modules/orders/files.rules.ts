@@ -56,6 +56,9 @@ rule(PedidoToolsService.method.import, async ({ data = "", fileName = "", tipo =
   if (!isDocumentType(tipo)) throw invalid("Tipo de documento não informado", "tipo");
   demandRight(context, { tipo }, "cria");
   if (options.updateIfExists) demandRight(context, { tipo }, "altera");
+  // Money of earlier days is booked by those who may do so by hand.
+  if (options.lancaCaixa) context.demand("financeiro.movimento_caixa.cria");
+  if (options.importConta) context.demand("financeiro.contas_receber.cria");
   const lines = readOrders(data);
   if (!lines.length) throw invalid("O arquivo não tem documentos para importar.", "data");
   const past = { till: Boolean(options.lancaCaixa), titles: Boolean(options.importConta) };

@@ -32,7 +32,8 @@ function renumbered(context: Context, tipo: string, start: number): { order: Ped
 
 rule(PedidoToolsService.method.renumber, ({ startNumber = 0, tipo = "ped", validateOnly = false }, context) => {
   if (!isDocumentType(tipo)) throw invalid("Tipo de documento não informado", "tipo");
-  demandRight(context, { tipo }, "altera");
+  // It changes everybody's documents at once.
+  demandRight(context, { tipo }, "exclui");
   if (startNumber < 1) throw invalid("Informe o primeiro número.", "startNumber");
   return context.transaction(() => {
     const planned = renumbered(context, tipo, startNumber);
