@@ -11,6 +11,7 @@ import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { instalmentsOf } from "../../../src/modules/orders/shared/payments.ts";
 import { settleOrder } from "../../../src/modules/orders/shared/totals.ts";
+import { warrantyOf } from "../../../src/modules/orders/shared/warranty.ts";
 import type { Context } from "../../core/context.ts";
 import { readMessage } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
@@ -166,7 +167,7 @@ class Shop {
     const isOut = order.situacao !== "CANCELADO" && !documentType(order.tipo).isOffer;
     const produtos = order.produtos?.map((line) => ({ ...line, pedidoId: order.id, stockDecreaseApplied: isOut }));
     const created = { id: newId(), type: "PEDIDO_EVENT_TYPE_CREATED" as const, createdAt: order.createdAt, userName: order.userName, description: `${documentLabel({ tipo: order.tipo, numero })} criad${documentType(order.tipo).artigo}` };
-    const data = readMessage(PedidoSchema, { ...order, numero, produtos, revisao: 1, updatedAt: order.createdAt, events: [created, ...(order.events ?? [])] });
+    const data = readMessage(PedidoSchema, { ...order, warranty: warrantyOf(order), numero, produtos, revisao: 1, updatedAt: order.createdAt, events: [created, ...(order.events ?? [])] });
     store.put(PedidoSchema.typeName, orgId, { id: order.id!, data });
     noteExample(orgId, order.id!, PedidoSchema.typeName);
   }

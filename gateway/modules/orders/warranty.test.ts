@@ -2,6 +2,7 @@ import "../../core/zone.ts";
 import { afterAll, expect, it } from "vitest";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { WarrantyDashboardResponseJson } from "#schema/pedido/tools_pb.js";
+import { warrantyOf } from "../../../src/modules/orders/shared/warranty.ts";
 import { collect } from "../../core/collect.ts";
 import { makeTestCompanies } from "../../core/testCompanies.ts";
 
@@ -13,7 +14,10 @@ afterAll(() => shop.close());
 it("counts the items whose warranty has not ended, and in how many of the next months it goes on", async () => {
   const ana = shop.as("loja.admin");
   const ago = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
-  const sell = (order: PedidoJson) => ana.records(PedidoSchema).create({ tipo: "ped", situacao: "FECHADO", dataHoraFechamento: ago(10), ...order });
+  const sell = (more: PedidoJson) => {
+    const order = { tipo: "ped", situacao: "FECHADO", dataHoraFechamento: ago(10), ...more };
+    ana.records(PedidoSchema).create({ ...order, warranty: warrantyOf(order) });
+  };
   sell({ produtos: [{ valorTotal: 100, diasGarantia: 3650 }, { valorTotal: 5 }, { valorTotal: 7, diasGarantia: 9 }] });
   sell({ diasGarantia: 10, produtos: [{ valorTotal: 20 }], servicos: [{ total: 30.1, diasGarantia: 1 }] });
   sell({ produtos: [{ valorTotal: 1 }] });

@@ -40,6 +40,10 @@ const listOf = (failure: unknown) => (failure as Partial<ErrorRecord> | undefine
 export function usePdv(entry: () => EntryWidget | null | undefined) {
   const app = useAppStore();
   const service = new PedidoService("ped");
+  // Its goods are handed over at once: boards of what is to be delivered leave it out.
+  const { getModel } = service;
+  service.getModel = () => ({ ...getModel.call(service), deviceInfo: { appType: "APP_TYPE_PDV" } });
+  service.setRecord();
   const corvane = new CorvaneService();
   const people = new PersonService();
   const state = reactive({

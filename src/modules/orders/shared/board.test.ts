@@ -20,7 +20,7 @@ describe("what is asked for", () => {
     expect(fields({})).toEqual(["situacao"]);
     expect(fields(search)).toHaveLength(1);
     const { orConditions } = boardParameters(search, false) as { orConditions: { filterOperator?: string }[] };
-    expect(orConditions.map(({ filterOperator }) => filterOperator)).toEqual([undefined, undefined, "AND_GROUP", undefined]);
+    expect(orConditions.map(({ filterOperator }) => filterOperator)).toEqual([undefined, undefined, "AND_GROUP", undefined, "AND_GROUP", undefined]);
     expect(search.orConditions).toHaveLength(2);
   });
 

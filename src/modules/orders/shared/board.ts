@@ -5,33 +5,35 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ListParams } from "@/core/services/BaseService";
 
 export const BOARD_LIMIT = 500;
-/** How long what is done stays on the board. */
-const DAYS_DONE = 7;
 /** No card shows them, and they are most of a document. */
 export const boardExcludes = ["produtos", "servicos", "pagamentos", "files", "pedidosVinculados", "recorrencias", "billing", "transactionsOnline", "cupomAplicado", "descontoAplicado"];
 
-const dayAgo = (days: number, now = Date.now()) => new Date(new Date(now).setHours(0, 0, 0, 0) - days * 86_400_000).toISOString();
+const startOfToday = () => new Date(new Date().setHours(0, 0, 0, 0)).toISOString();
 const since = (fieldName: string, value: string): FilterConditionJson => ({ fieldName, fieldType: "DATE", operator: "GTE", value });
 
-/** The host's search with what the board adds: work that is still to be done, and what was done lately. */
+/** The host's search with what the board adds: work that is still to be done, and what was done today. */
 export function boardParameters(search: ListParams, isOffer: boolean): ListParams {
   const { conditions: given = [], orConditions: alternatives = [] } = search as { conditions?: FilterConditionJson[]; orConditions?: FilterConditionJson[] };
   const asks = (field: string) => given.some(({ fieldName }) => fieldName === field) || Boolean(search[field]);
   const conditions = [...given];
   if (!asks("situacao")) conditions.push({ fieldName: "situacao", operator: "IN", value: "PENDENTE,FECHADO" });
-  // Who asks for older ones gets them.
   const doneAt = isOffer ? "dataHoraFechamento" : "dataHoraEntrega";
-  const recent: FilterConditionJson[] = asks(doneAt) ? [] : [{ fieldName: doneAt, operator: "NULL" }, since(doneAt, dayAgo(DAYS_DONE))];
-  const [first, ...others] = recent;
-  const joined = first && alternatives.length ? [...alternatives, { ...first, filterOperator: "AND_GROUP" }, ...others] : [...alternatives, ...recent];
-  return { ...search, conditions, ...(joined.length && { orConditions: joined }), excludeFields: boardExcludes, limit: BOARD_LIMIT, page: 1 };
+  const groups: FilterConditionJson[][] = [alternatives];
+  // Who asks for older ones gets them.
+  if (!asks(doneAt)) groups.push([{ fieldName: doneAt, operator: "NULL" }, since(doneAt, startOfToday())]);
+  // What was handed over at the counter waits for nothing, unless its delivery was promised.
+  if (!isOffer) groups.push([{ fieldName: "deviceInfo.appType", value: "APP_TYPE_PDV", not: true }, { fieldName: "previsaoEntrega", operator: "NOT_NULL" }]);
+  const orConditions = groups.filter(({ length }) => length).flatMap(([first, ...others], index) => [index ? { ...first, filterOperator: "AND_GROUP" } : first!, ...others]);
+  // Where not all have room, open work comes first.
+  const orderBy = [{ fieldName: doneAt }, { fieldName: "createdAt", direction: "DESC" }];
+  return { ...search, conditions, ...(orConditions.length && { orConditions }), orderBy, excludeFields: boardExcludes, limit: BOARD_LIMIT, page: 1 };
 }
 
 /** What was delivered today in one of these stages; nothing where the pipeline has none. */
 export function deliveredToday(search: ListParams, stages: readonly StageJson[] = []): ListParams | undefined {
   const ids = stages.filter(({ code }) => code === "ENTREGUE").map(({ id }) => id);
   if (!ids.length) return undefined;
-  const own: FilterConditionJson[] = [{ fieldName: "acompanhamento.id", operator: "IN", value: ids.join(",") }, since("dataHoraEntrega", dayAgo(0))];
+  const own: FilterConditionJson[] = [{ fieldName: "acompanhamento.id", operator: "IN", value: ids.join(",") }, since("dataHoraEntrega", startOfToday())];
   return { ...search, conditions: [...((search.conditions as FilterConditionJson[] | undefined) ?? []), ...own], excludeFields: boardExcludes, limit: BOARD_LIMIT, page: 1 };
 }
 

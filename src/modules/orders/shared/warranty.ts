@@ -1,8 +1,9 @@
 /** How long a sale is under warranty. One file for client and gateway. */
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { dayOf, dayText } from "../../../core/money/days.ts";
+import type { PedidoJson, WarrantyJson } from "#schema/pedido/pedido_pb.js";
+import { dayOf, dayText, startOf } from "../../../core/money/days.ts";
 import { addDays, type Day, daysBetween } from "../../../core/money/dueDates.ts";
+import { type Cents, fromCents, toCents } from "../../../core/money/money.ts";
 
 export type WarrantyStatus = { status: "active"; end: Day; daysLeft: number } | { status: "expired"; end: Day; daysOver: number } | { status: "none" };
 
@@ -59,6 +60,25 @@ export function warrantySummary(order: PedidoJson | null | undefined, item: Item
     status: warranty.status,
     statusLabel: labelOf(warranty, days),
   };
+}
+
+/** The last day and the price of each item that has a warranty with an end. */
+export function coveredItems(order: PedidoJson): { end: Day; cents: Cents }[] {
+  const { produtos = [], servicos = [], dataHoraFechamento } = order;
+  const items = [...produtos.map((line) => ({ line, total: line.valorTotal })), ...servicos.map((line) => ({ line, total: line.total }))];
+  return items.flatMap(({ line, total }) => {
+    const { dataFimGarantia, diasGarantia }: Item = Number(order.diasGarantia ?? 0) > 0 ? order : line;
+    const warranty = warrantyStatus({ dataFimGarantia, diasGarantia, dataHoraFechamento });
+    return warranty.status === "none" ? [] : [{ end: warranty.end, cents: toCents(total) }];
+  });
+}
+
+/** What a closed document keeps of its warranties, so that they are found among many others. */
+export function warrantyOf(order: PedidoJson): WarrantyJson | undefined {
+  const items = order.situacao === "FECHADO" ? coveredItems(order) : [];
+  if (!items.length) return undefined;
+  const last = items.map(({ end }) => end).toSorted().at(-1)!;
+  return { activeUntil: startOf(last), itemsCount: items.length, value: fromCents(items.reduce((sum, { cents }) => sum + cents, 0)) };
 }
 
 /** Of the items' warranties the one that ends last, for a line of a list. */
