@@ -200,16 +200,24 @@ function checkVariation({ id, nome, variations = {} }: ProdutoJson, { produtoId 
 
 /**
  * What came in turned out to cost something else, as the supplier's note says later: the movements of these lines, and the
- * average cost of what of them can still be there, follow.
+ * average cost of what of them can still be there, follow. Of several lines with the same goods, name the latest first.
  */
 export function recostStock(context: Context, document: StockDocument, costs: readonly Required<Pick<StockLine, "lineId" | "custoUnitario">>[]): void {
   context.transaction(() => {
+    /** By product: what the lines so far do not account for. */
+    const held = new Map<string, number>();
     for (const { lineId, custoUnitario } of costs) {
       const { open } = stateOf(context, document, lineId);
-      if (!open || open.tipo === "SAIDA" || !custoUnitario || open.custoUnitario === custoUnitario) continue;
+      if (!open || open.tipo === "SAIDA" || !custoUnitario) continue;
       const product = storedProduct(context, open.produtoId!);
-      for (const id of [open.produtoId, product?.variation?.parentId]) if (id) correctAverage(context, id, open.quantidade!, custoUnitario - open.custoUnitario!);
-      context.records(MovimentoEstoqueSchema).update(open.id!, { ...open, custoUnitario });
+      for (const id of [open.produtoId, product?.variation?.parentId]) {
+        if (!id) continue;
+        const left = held.get(id) ?? Math.max(0, storedProduct(context, id)?.quantidadeEstoqueTotal ?? 0);
+        const there = Math.min(open.quantidade!, left);
+        held.set(id, exactly(left - there));
+        correctAverage(context, id, there, custoUnitario - open.custoUnitario!);
+      }
+      if (open.custoUnitario !== custoUnitario) context.records(MovimentoEstoqueSchema).update(open.id!, { ...open, custoUnitario });
     }
   });
 }
@@ -217,8 +225,8 @@ export function recostStock(context: Context, document: StockDocument, costs: re
 function correctAverage({ store, orgId }: Context, id: string, quantity: number, difference: number): void {
   const stored = store.get(ProdutoSchema.typeName, orgId, id);
   const { quantidadeEstoqueTotal: total = 0, custoMedio = 0 } = (stored?.data ?? {}) as ProdutoJson;
-  if (!stored || total <= 0) return;
-  const average = Math.max(0, round(custoMedio + (difference * Math.min(quantity, total)) / total, 6));
+  if (!stored || !quantity || !difference) return;
+  const average = Math.max(0, round(custoMedio + (difference * quantity) / total, 6));
   store.put(ProdutoSchema.typeName, orgId, { ...stored, data: { ...stored.data, custoMedio: average } });
 }
 
@@ -316,9 +324,9 @@ function settle(context: Context, product: ProdutoJson, movement: MovimentoEstoq
   return data;
 }
 
-/** Who may not sell without stock is told what there is. */
+/** Who may not sell, or use up in production, what is not there is told what there is. */
 function checkEnough(context: Context, { nome, un }: ProdutoJson, held: EstoqueJson, { origem, estoqueNome, quantidade = 0 }: MovimentoEstoqueJson): void {
-  if (origem !== "VENDA" || held.quantidade! + quantidade >= 0) return;
+  if (!["VENDA", "PRODUCAO"].includes(origem!) || held.quantidade! + quantidade >= 0) return;
   if (!context.records(ConfigSchema).find(context.orgId)?.vendas?.bloquearEstoqueNegativo) return;
   const left = Math.max(held.quantidade!, 0).toLocaleString("pt-BR", { maximumFractionDigits: 3 });
   throw new Refusal(409, "ESTOQUE_INSUFICIENTE", `Estoque insuficiente de ${nome}: há ${left} ${un} em ${estoqueNome}.`);

@@ -1,12 +1,12 @@
 import { ref } from "vue";
-import type CrudScreen from "@/core/crud/CrudScreen.vue";
+import type CrudScreen from "./CrudScreen.vue";
 import { $alert, $showMessage } from "@/core/dialogs";
 import type { AnyService } from "@/core/services/BaseService";
 import { getErrorMessage } from "@/core/services/errors";
 
 type Screen = InstanceType<typeof CrudScreen> | null;
 
-/** What is done with the open order or quotation, around what the user is typing into it. */
+/** What is done with the open document, around what the user is typing into it. */
 export function useDocument(service: AnyService, screen: () => Screen) {
   const isBusy = ref(false);
   /** People type faster than a slow line answers: one change waits for the other. */

@@ -1,0 +1,15 @@
+import { ProductionOrderSchema } from "#schema/productionorder/productionorder_pb.js";
+import { filterFields } from "../../../src/core/fields/filters.ts";
+import { IN_PROGRESS, orderFields, PENDING } from "../../../src/modules/production/shared/orderFields.ts";
+import type { Catalog } from "../../core/catalogs.ts";
+
+const catalog: Catalog = {
+  module: "productionorder",
+  record: ProductionOrderSchema,
+  fields: filterFields(orderFields, {
+    status: { pin: true }, productName: {}, expectedDate: {}, finishDate: {}, createdAt: {}, batchCode: {}, plannedQuantity: {}, totalCost: {}, "inputs[*].productName": {},
+  }),
+  where: () => ({}),
+  presets: [{ id: "open", name: "Em aberto", conditions: [{ fieldName: "status", fieldType: "MULTI_SELECT", operator: "IN", value: `${PENDING},${IN_PROGRESS}` }] }],
+};
+export default catalog;

@@ -1,0 +1,212 @@
+/** Production orders: planned, begun, reported piece by piece, and finished. */
+import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import { ProductionOrderSchema, ProductionOrderService, type ListRequestJson, type ProductionOrderJson } from "#schema/productionorder/productionorder_pb.js";
+import { exactQuantity } from "../../../src/modules/production/shared/allocation.ts";
+import { CANCELLED, IN_PROGRESS, PENDING } from "../../../src/modules/production/shared/orderFields.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+import { localDay } from "../../core/zone.ts";
+import { followOrders } from "../orders/shared/orders.ts";
+import { followSale, moveSales, ordersForSale, withDemands } from "./shared/demands.ts";
+import { addEntry, finishOrder } from "./shared/entries.ts";
+import { batchKey, linkedOrderIds, saleKey, saleNumberKey } from "./shared/links.ts";
+import { changeProductionOrder, createProductionOrder, productFields, productionOrders, settledInputs, shownOrder, standardCosts } from "./shared/orders.ts";
+import { asInput, estimate, madeProduct } from "./shared/recipe.ts";
+
+const { method } = ProductionOrderService;
+
+// --- The register
+
+/** Who chooses a last day means all of it. */
+function lastMoment(bound: string): string {
+  const { start, end } = localDay(Date.parse(bound));
+  return Date.parse(bound) === start ? new Date(end).toISOString() : bound;
+}
+
+/** Nothing: no order can match. */
+function listFilter(context: Context, request: ListRequestJson): FilterJson | undefined {
+  const { filter = {}, ids = [], tags = [], number, saleOrderNumber, saleOrderId, saleOrderIds = [], consumedBatchNumber } = request;
+  const conditions: FilterConditionJson[] = [...(filter.conditions ?? [])];
+  const ask = (fieldName: string, value: string | undefined, operator: FilterConditionJson["operator"] = "EQUALS") => {
+    if (value && value !== "0") conditions.push({ fieldName, operator, value });
+  };
+  ask("status", request.status);
+  ask("productId", request.productId);
+  ask("productName", request.productName, "CONTAINS");
+  ask("batchCode", request.batchCode, "CONTAINS");
+  ask("number", number && String(number));
+  ask("tags", tags.filter(Boolean).join(","), "IN");
+  ask("expectedDate", request.expectedDateGte, "GTE");
+  ask("expectedDate", request.expectedDateLte && lastMoment(request.expectedDateLte), "LTE");
+  ask("createdAt", request.createdAtGte, "GTE");
+  ask("createdAt", request.createdAtLte && lastMoment(request.createdAtLte), "LTE");
+  if (request.withFulfilledDemands) ask("demands[*].fulfilledQuantity", "0.00001", "GTE");
+  if (request.onlyLate) {
+    ask("status", `${PENDING},${IN_PROGRESS}`, "IN");
+    ask("expectedDate", new Date(localDay(Date.now()).start - 1).toISOString(), "LTE");
+  }
+  const linked = [
+    consumedBatchNumber && [batchKey(consumedBatchNumber)],
+    Number(saleOrderNumber) > 0 && [saleNumberKey(saleOrderNumber)],
+    (saleOrderId || saleOrderIds.length > 0) && [...(saleOrderId ? [saleOrderId] : []), ...saleOrderIds].map(saleKey),
+  ].flatMap((keys) => (keys ? [linkedOrderIds(context, keys)] : []));
+  const wanted = [...linked, ...[ids, filter.ids ?? []].filter((list) => list.length)].reduce<string[] | undefined>(
+    (before, list) => (before ? before.filter((id) => list.includes(id)) : [...list]),
+    undefined,
+  );
+  return wanted?.length === 0 ? undefined : { ...filter, conditions, ids: wanted ?? [] };
+}
+
+rule(method.list, (request, context) => {
+  const filter = listFilter(context, request);
+  if (!filter) return { productionOrderList: [], total: "0" };
+  const records = productionOrders(context);
+  return { productionOrderList: records.list(filter).map((order) => shownOrder(context, order)), total: String(records.count(filter)) };
+});
+
+rule(method.get, ({ id = "" }, context) => ({ productionOrder: shownOrder(context, productionOrders(context).get(id)) }));
+
+const answered = (context: Context, order: ProductionOrderJson) => ({ productionOrder: shownOrder(context, order) });
+
+/** What a copy brings along of the first order's life. */
+const fresh = ({ batchId: _1, startDate: _2, finishDate: _3, ...order }: ProductionOrderJson): ProductionOrderJson => order;
+
+rule(method.create, ({ productionOrder }, context) => {
+  if (!productionOrder) throw invalid('A chamada não traz o registro em "productionOrder".', "productionOrder");
+  return answered(context, createProductionOrder(context, fresh(productionOrder)));
+});
+
+rule(method.update, ({ id, productionOrder, updateMask }, context) => {
+  if (!productionOrder) throw invalid('A chamada não traz o registro em "productionOrder".', "productionOrder");
+  const order = changeProductionOrder(
+    context, id || productionOrder.id,
+    (stored) => {
+      const next = changed(ProductionOrderSchema, stored, productionOrder, updateMask);
+      // Of an order that is over, only words about it change.
+      if (stored.finishDate || stored.status === CANCELLED) return { ...stored, notes: next.notes, tags: next.tags };
+      const isOther = next.productId !== stored.productId;
+      if (isOther && (stored.entries?.length || stored.demands?.length)) throw invalid("Já há produção ou pedidos nesta ordem. Crie outra para outro produto.", "productId");
+      const product = madeProduct(context, next.productId);
+      if (!(Number(next.plannedQuantity) > 0)) throw invalid(`Informe quanto será produzido de ${product.nome}.`, "plannedQuantity");
+      const rows = next.inputs?.length ? next.inputs : estimate(context, product, { explode: next.explodeSubAssemblies }).inputs.map(asInput);
+      return {
+        ...next,
+        ...productFields(product),
+        // The goods of earlier entries lie in their batch.
+        ...(stored.entries?.length && { batchCode: stored.batchCode }),
+        inputs: settledInputs(context, rows, product, stored.inputs),
+      };
+    },
+    { anyState: true },
+  );
+  return answered(context, order);
+});
+
+/** What has begun is cancelled: its sales are free for other orders, its goods stay where they are. */
+rule(method.delete, ({ id = "", hard }, context) =>
+  context.transaction(() => {
+    const records = productionOrders(context);
+    const order = records.find(id);
+    if (!order || order.status === CANCELLED) {
+      if (order) records.hide(id);
+      return {};
+    }
+    if (order.finishDate) throw invalid("Esta ordem já foi finalizada e fica no histórico.");
+    if (order.status === PENDING) {
+      if (hard) records.remove(id);
+      else records.hide(id);
+      return {};
+    }
+    return answered(context, changeProductionOrder(context, id, (stored) => ({ ...stored, status: CANCELLED })));
+  }),
+);
+
+// --- Steps
+
+rule(method.start, ({ id }, context) =>
+  context.transaction(() => {
+    const order = changeProductionOrder(context, id, (stored) =>
+      stored.status === IN_PROGRESS ? stored : { ...stored, status: IN_PROGRESS, startDate: stored.startDate ?? new Date().toISOString() },
+    );
+    moveSales(context, order);
+    return answered(context, order);
+  }),
+);
+
+rule(method.finish, ({ id, ...values }, context) => answered(context, finishOrder(context, id, values)));
+
+rule(method.addEntry, ({ id, goodQuantity = 0, lostQuantity = 0, ...entry }, context) => {
+  const made = addEntry(context, id, { ...entry, goodQuantity, lostQuantity });
+  return { ...answered(context, made.order), entry: made.entry };
+});
+
+rule(method.quick, ({ quantity = 0, lostQuantity = 0, batchCode, batchManufactureDate, batchExpirationDate, ...order }, context) =>
+  context.transaction(() => {
+    const inputs = order.inputs?.filter(({ requiredQuantity = 0 }) => requiredQuantity > 0);
+    const { inputStockName, outputStockName, ...rest } = order;
+    const created = createProductionOrder(context, {
+      ...rest,
+      ...(inputStockName && { inputStockName }),
+      ...(outputStockName && { outputStockName }),
+      inputs,
+      extraCosts: order.extraCosts?.map((cost, index) => ({ ...cost, id: cost.id || String(index + 1) })),
+      plannedQuantity: exactQuantity(quantity + lostQuantity),
+    });
+    return answered(context, finishOrder(context, created.id, { producedQuantity: quantity, lostQuantity, batchCode, batchManufactureDate, batchExpirationDate }));
+  }),
+);
+
+rule(method.estimate, ({ productId, explodeSubAssemblies, inputStockName }, context) =>
+  estimate(context, madeProduct(context, productId), { explode: explodeSubAssemblies, stockName: inputStockName }),
+);
+
+// --- Sales that wait
+
+rule(method.generate, ({ orders = [] }, context) =>
+  context.transaction(() => ({
+    productionOrders: orders.map(({ productId, extraQuantity = 0, expectedDate, inputStockName, outputStockName, demands = [] }) => {
+      const product = madeProduct(context, productId);
+      const plannedQuantity = exactQuantity(demands.reduce((total, { quantity = 0 }) => total + quantity, extraQuantity));
+      const created = createProductionOrder(context, {
+        productId,
+        plannedQuantity,
+        expectedDate,
+        ...(inputStockName && { inputStockName }),
+        ...(outputStockName && { outputStockName }),
+        extraCosts: standardCosts(context, product, plannedQuantity),
+      });
+      return shownOrder(context, demands.length ? changeProductionOrder(context, created.id, (order) => withDemands(context, order, demands)) : created);
+    }),
+  })),
+);
+
+rule(method.addDemands, ({ id, demands = [], increasePlannedQuantity }, context) =>
+  context.transaction(() => {
+    const order = changeProductionOrder(context, id, (stored) => {
+      const next = withDemands(context, stored, demands);
+      const added = demands.reduce((total, { quantity = 0 }) => total + Math.max(0, quantity), 0);
+      return increasePlannedQuantity ? { ...next, plannedQuantity: exactQuantity(stored.plannedQuantity! + added) } : next;
+    });
+    if (order.status === IN_PROGRESS) moveSales(context, order);
+    return answered(context, order);
+  }),
+);
+
+rule(method.removeDemand, ({ id, demandId }, context) =>
+  answered(
+    context,
+    changeProductionOrder(context, id, (order) => {
+      const demand = order.demands?.find((one) => one.id === demandId);
+      if (!demand) return order;
+      const { fulfilledQuantity = 0, saleOrderNumber } = demand;
+      if (fulfilledQuantity > 0) throw invalid(`Já há produção entregue ao pedido ${saleOrderNumber}. O vínculo fica no histórico da ordem.`);
+      return { ...order, demands: order.demands!.filter((one) => one !== demand) };
+    }),
+  ),
+);
+
+rule(method.listBySaleOrder, ({ saleOrderId }, context) => ({ productionOrders: ordersForSale(context, saleOrderId).map((order) => shownOrder(context, order)) }));
+
+followOrders((context, sale) => followSale(context, sale));

@@ -1,0 +1,87 @@
+/** What a product is made of, and for how much of it the stock is enough. */
+import type { EstimatedInputJson, EstimateResponseJson, ProductionInputJson } from "#schema/productionorder/productionorder_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { round } from "../../../../src/core/money/money.ts";
+import { rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
+import { custoComMargem } from "../../../../src/modules/products/shared/costs.ts";
+import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+import { newId } from "../../../core/records.ts";
+import { isStandard, stockLocation } from "../../stock/shared/locations.ts";
+
+/** The product, if it can be made here. */
+export function madeProduct(context: Context, productId = ""): ProdutoJson {
+  const product = productId ? context.records(ProdutoSchema).find(productId) : undefined;
+  if (!product) throw invalid("Escolha o produto a produzir.", "productId");
+  if (!product.composto) throw invalid(`${product.nome} não tem ficha técnica. Cadastre a composição do produto antes de produzi-lo.`, "productId");
+  if (!product.composicaoFixa) {
+    throw invalid(`${product.nome} é montado em cada venda, e as partes saem do estoque nessa hora. Para produzi-lo antes, ligue "Ficha técnica fixa" na composição.`, "productId");
+  }
+  if (Object.values(product.variations ?? {}).some(({ active }) => active)) throw invalid(`${product.nome} tem variações. Produza uma delas.`, "productId");
+  return product;
+}
+
+/** What one unit is worth: its average cost, or what the register says where nothing has come in yet. */
+export const costOf = (product: ProdutoJson): number => product.custoMedio || custoComMargem(product);
+
+/** A location by its name; the standard one comes into being when it is first needed. */
+export function locationNamed(context: Context, name = "") {
+  const wanted = name.trim().toUpperCase();
+  if (!wanted || isStandard({ nome: wanted })) return stockLocation(context);
+  const found = context.records(EstoqueSchema).list().find(({ nome = "" }) => nome.toUpperCase() === wanted);
+  if (!found) throw invalid(`O local de estoque "${name}" não existe mais.`, "inputStockName");
+  return found;
+}
+
+interface Place {
+  /** The products in which this one stands, to notice a recipe that contains itself. */
+  path: readonly ProdutoJson[];
+  factor: number;
+}
+
+function collect(context: Context, product: ProdutoJson, explode: boolean, { path, factor }: Place, stockId: string | undefined): EstimatedInputJson[] {
+  return (product.composicao ?? []).flatMap((part): EstimatedInputJson[] => {
+    const { itemId = "", nome, quantidade = 0, perdaPercentual = 0 } = part;
+    const input = itemId ? context.records(ProdutoSchema).find(itemId) : undefined;
+    if (!input) throw invalid(`${nome || "Um insumo"} não está mais no cadastro. Corrija a composição de ${product.nome}.`, "productId");
+    const here = [...path, product];
+    if (here.some(({ id }) => id === input.id)) throw invalid(`A composição de ${input.nome} contém o próprio produto. Corrija a ficha técnica.`, "productId");
+    const quantityPerUnit = (factor * quantidade * (1 + perdaPercentual / 100)) / rendimentoDe(product);
+    // Walked in any case: a circle further down must not go unnoticed either.
+    const inner = input.composto ? collect(context, input, explode, { path: here, factor: quantityPerUnit }, stockId) : [];
+    // A kit is never in stock itself.
+    if (inner.length && (explode || !input.composicaoFixa)) return inner;
+    return [
+      {
+        productId: input.id,
+        productName: input.nome,
+        productCode: input.codigoProduto,
+        unit: input.un,
+        quantityPerUnit: round(quantityPerUnit, 6),
+        availableStock: stockId ? (input.estoques?.[stockId]?.quantidade ?? 0) : (input.quantidadeEstoqueTotal ?? 0),
+        minStock: input.quantidadeMinima ?? 0,
+        unitCost: costOf(input),
+        level: path.length,
+        ...(path.length && { parentProductId: product.id, parentProductName: product.nome }),
+      },
+    ];
+  });
+}
+
+/** Without a location, what all of them hold counts. */
+export function estimate(context: Context, product: ProdutoJson, { explode = false, stockName = "" } = {}): Required<Pick<EstimateResponseJson, "inputs" | "maxQuantity">> {
+  const stockId = stockName ? locationNamed(context, stockName).id : undefined;
+  const inputs = collect(context, product, explode, { path: [], factor: 1 }, stockId);
+  const needed = Map.groupBy(inputs, ({ productId }) => productId);
+  const enoughFor = [...needed.values()].flatMap((rows) => {
+    const perUnit = rows.reduce((total, { quantityPerUnit = 0 }) => total + quantityPerUnit, 0);
+    return perUnit > 0 ? Math.max(0, rows[0].availableStock ?? 0) / perUnit : [];
+  });
+  const most = enoughFor.length ? Math.min(...enoughFor) : 0;
+  // 12 and not 11.999999 jars.
+  const maxQuantity = product.isFracionavel ? Math.floor(round(most * 1000, 3)) / 1000 : Math.floor(round(most, 6));
+  return { inputs, maxQuantity };
+}
+
+export const asInput = ({ quantityPerUnit, ...input }: EstimatedInputJson): ProductionInputJson => ({ ...input, id: newId(), requiredQuantity: quantityPerUnit, lossPercent: 0 });
