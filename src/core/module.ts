@@ -15,6 +15,8 @@ export interface Guest {
   order?: number;
   /** Missing: always there. */
   visible?: (org: OrgRecord) => boolean;
+  /** In a place around a record that asks for it: whether the guest has to do with this record. */
+  suits?: (record: object) => boolean;
 }
 
 export interface NotificationClick {

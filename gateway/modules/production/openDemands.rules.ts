@@ -1,9 +1,12 @@
-/** The open sales for which something can be made here. */
-import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+/** Sales and production: what can still be made for them, and what is made and has not left yet. */
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProductionOrderService } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { rule } from "../../core/rules.ts";
+import { exactQuantity } from "../../../src/modules/production/shared/allocation.ts";
+import { CANCELLED } from "../../../src/modules/production/shared/orderFields.ts";
 import { isWaiting, madeProductId, openDemandsOf } from "./shared/demands.ts";
+import { productionOrders } from "./shared/orders.ts";
 
 rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, context) => {
   const products = new Map(context.records(ProdutoSchema).list({ match: { composto: true, composicaoFixa: true } }).map((product) => [product.id!, product]));
@@ -20,4 +23,38 @@ rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, con
     }
   }
   return { demands };
+});
+
+const DAY = 86_400_000;
+
+/** Without stages, a sale that is paid has been handed over. */
+const hasLeft = ({ dataHoraEntrega, situacao, acompanhamento }: PedidoJson) => Boolean(dataHoraEntrega) || (situacao === "FECHADO" && !acompanhamento?.id);
+
+rule(ProductionOrderService.method.readySales, (_request, context) => {
+  const conditions = [
+    { fieldName: "createdAt", operator: "GTE", value: new Date(Date.now() - 180 * DAY).toISOString() },
+    { fieldName: "demands[*].fulfilledQuantity", operator: "GTE", value: "0.00001" },
+  ] as const;
+  const made = new Map<string, number>();
+  const ids = new Set<string>();
+  for (const { status, demands = [] } of productionOrders(context).iterate({ conditions: [...conditions] })) {
+    for (const { saleOrderId = "", saleOrderItemId = "", fulfilledQuantity = 0 } of status === CANCELLED ? [] : demands) {
+      if (fulfilledQuantity) ids.add(saleOrderId);
+      made.set(saleOrderItemId, exactQuantity((made.get(saleOrderItemId) ?? 0) + fulfilledQuantity));
+    }
+  }
+  const sales = (ids.size ? context.records(PedidoSchema).list({ ids: [...ids] }) : []).filter((sale) => isWaiting(sale) && !hasLeft(sale));
+  return {
+    sales: sales.map((sale) => {
+      const lines = (sale.produtos ?? []).filter(({ id }) => made.has(id!));
+      return {
+        saleOrderId: sale.id,
+        saleOrderNumber: String(sale.numero ?? 0),
+        customerName: sale.pessoa?.nome,
+        deliveryDate: sale.previsaoEntrega,
+        isComplete: lines.every(({ id, quantidade = 0 }) => made.get(id!)! >= quantidade),
+        items: lines.map(({ id, nome, un, quantidade }) => ({ productName: nome, unit: un, quantity: quantidade, madeQuantity: made.get(id!) })),
+      };
+    }),
+  };
 });

@@ -88,7 +88,7 @@ rule(method.update, ({ id, productionOrder, updateMask }, context) => {
       if (stored.finishDate || stored.status === CANCELLED) return { ...stored, notes: next.notes, tags: next.tags };
       const isOther = next.productId !== stored.productId;
       if (isOther && (stored.entries?.length || stored.demands?.length)) throw invalid("Já há produção ou pedidos nesta ordem. Crie outra para outro produto.", "productId");
-      const product = madeProduct(context, next.productId);
+      const product = madeProduct(context, next.productId, { withInputs: Boolean(next.inputs?.length) });
       if (!(Number(next.plannedQuantity) > 0)) throw invalid(`Informe quanto será produzido de ${product.nome}.`, "plannedQuantity");
       const rows = next.inputs?.length ? next.inputs : estimate(context, product, { explode: next.explodeSubAssemblies }).inputs.map(asInput);
       return {

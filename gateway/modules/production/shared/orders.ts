@@ -92,10 +92,11 @@ export const standardCosts = (context: Context, product: ProdutoJson, plannedQua
 /** A new order, not begun. Without inputs it takes those of the recipe. */
 export function createProductionOrder(context: Context, order: ProductionOrderJson): ProductionOrderJson {
   const { user } = context.caller;
-  const product = madeProduct(context, order.productId);
+  const product = madeProduct(context, order.productId, { withInputs: Boolean(order.inputs?.length) });
   if (!(Number(order.plannedQuantity) > 0)) throw invalid(`Informe quanto será produzido de ${product.nome}.`, "plannedQuantity");
+  // Asked for in any case: a recipe that contains itself is refused.
   const { inputs: recipe } = estimate(context, product, { explode: order.explodeSubAssemblies });
-  const inputs = order.inputs?.length ? order.inputs.map((input) => ({ ...input, consumedBatches: [] })) : recipe.map(asInput);
+  const inputs = order.inputs?.length ? order.inputs : recipe.map(asInput);
   return context.transaction(() => {
     const records = productionOrders(context);
     const created = records.create(

@@ -10,12 +10,12 @@ import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { isStandard, stockLocation } from "../../stock/shared/locations.ts";
 
-/** The product, if it can be made here. */
-export function madeProduct(context: Context, productId = ""): ProdutoJson {
+/** The product, if it can be made here. Whoever names the inputs needs no recipe. */
+export function madeProduct(context: Context, productId = "", { withInputs = false } = {}): ProdutoJson {
   const product = productId ? context.records(ProdutoSchema).find(productId) : undefined;
   if (!product) throw invalid("Escolha o produto a produzir.", "productId");
-  if (!product.composto) throw invalid(`${product.nome} não tem ficha técnica. Cadastre a composição do produto antes de produzi-lo.`, "productId");
-  if (!product.composicaoFixa) {
+  if (!withInputs && !(product.composto && product.composicao?.length)) throw invalid(`${product.nome} não tem ficha técnica. Cadastre a composição do produto antes de produzi-lo.`, "productId");
+  if (product.composto && !product.composicaoFixa) {
     throw invalid(`${product.nome} é montado em cada venda, e as partes saem do estoque nessa hora. Para produzi-lo antes, ligue "Ficha técnica fixa" na composição.`, "productId");
   }
   if (Object.values(product.variations ?? {}).some(({ active }) => active)) throw invalid(`${product.nome} tem variações. Produza uma delas.`, "productId");

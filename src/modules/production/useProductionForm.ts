@@ -1,0 +1,117 @@
+import { computed } from "vue";
+import type { ProductionCostJson } from "#schema/productioncost/productioncost_pb.js";
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import type { AnyRecord } from "@/core/services/BaseService";
+import { newUuid } from "@/core/services/records";
+import { useAlertStore } from "@/core/stores/alert";
+import { ProductionCostService } from "./ProductionCostService";
+import { extraCostOf, suits, withPlan } from "./shared/costs";
+import type { ProductionOrderService } from "./shared/ProductionOrderService";
+
+const WITHOUT_RECIPE = "Só é possível produzir produtos compostos. Cadastre a ficha técnica (composição) do produto antes de criar a ordem.";
+const KIT = 'Este produto é montado em cada venda, e as partes saem do estoque nessa hora. Para produzi-lo antes, ligue "Ficha técnica fixa" na composição.';
+
+/** What the form of a production order fills in while the user types. */
+export function useProductionForm(service: ProductionOrderService, costs = new ProductionCostService()) {
+  const order = computed(() => service.record);
+  let turn = 0;
+  /** Costs that joined the new order by themselves, by the id of their entry. */
+  let joined = new Map<string, ProductionCostJson>();
+
+  /** Quantities and planned amounts follow what was typed. */
+  function recalculate(): void {
+    const { inputs, otherCost, plannedTotalCost, plannedUnitCost } = withPlan(order.value);
+    Object.assign(order.value, { inputs, otherCost, plannedTotalCost, plannedUnitCost });
+    service.selectChildrenData();
+  }
+
+  /** The inputs as the recipe has them now; losses that were typed stay with their product. */
+  async function refreshInputs(): Promise<void> {
+    const own = ++turn;
+    const record = order.value;
+    const { productId, plannedQuantity, explodeSubAssemblies } = record;
+    if (!productId) return;
+    try {
+      const { inputs } = await service.estimateProduction(productId, plannedQuantity, explodeSubAssemblies);
+      // Another product was chosen, or another order opened, while the server was asked.
+      if (own !== turn || order.value !== record) return;
+      if (inputs) {
+        const losses = new Map((record.inputs ?? []).filter(({ lossPercent = 0 }) => lossPercent > 0).map(({ productId: id, lossPercent }) => [id, lossPercent]));
+        record.inputs = inputs.map(({ quantityPerUnit = 0, minStock = 0, unitCost = 0, ...input }) => ({
+          ...service.inputSchema.getModel(),
+          ...input,
+          id: newUuid(),
+          requiredQuantity: quantityPerUnit,
+          lossPercent: losses.get(input.productId) ?? 0,
+          minStock,
+          unitCost,
+          totalCost: 0,
+        }));
+      }
+      recalculate();
+    } catch (failure) {
+      console.error("Erro ao atualizar insumos:", failure);
+    }
+  }
+
+  const addEntry = (cost: ProductionCostJson) => {
+    const entry = extraCostOf(cost, order.value.plannedQuantity, newUuid());
+    order.value.extraCosts = [...(order.value.extraCosts ?? []), entry];
+    return entry;
+  };
+  const isListed = ({ name }: ProductionCostJson) => order.value.extraCosts?.some(({ description }) => description === name);
+
+  async function joinStandardCosts(product: ProdutoJson): Promise<void> {
+    const own = turn;
+    const record = order.value;
+    const found = await costs.listarPadroes().catch(() => []);
+    if (own !== turn || order.value !== record) return;
+    // Those of the product chosen before go with it.
+    record.extraCosts = record.extraCosts?.filter(({ id }) => !joined.has(id!));
+    joined = new Map(found.filter((cost) => suits(cost, product) && !isListed(cost)).map((cost) => [addEntry(cost).id!, cost]));
+  }
+
+  async function chooseProduct(product: ProdutoJson | null): Promise<void> {
+    turn++;
+    const { id, nome, un, codigoProduto, composto, composicaoFixa } = product ?? {};
+    if (id && id === order.value.productId) return;
+    Object.assign(order.value, { productId: id ?? null, productName: nome ?? null, productUnit: un ?? null, productCode: codigoProduto ?? null, inputs: [] });
+    recalculate();
+    if (!id) return;
+    if (!composto || !composicaoFixa) return void useAlertStore().show({ title: "Produção", message: composto ? KIT : WITHOUT_RECIPE, type: "warning" });
+    if (!order.value.id) await joinStandardCosts(product!);
+    if (Number(order.value.plannedQuantity) > 0 && order.value.productId === id) await refreshInputs();
+  }
+
+  /** Costs that nobody has touched since they joined follow the quantity of a new order. */
+  async function changeQuantity(): Promise<void> {
+    const record = order.value as AnyRecord & typeof order.value;
+    if (!record.id) {
+      record.extraCosts = record.extraCosts?.map((entry) => (joined.has(entry.id!) ? extraCostOf(joined.get(entry.id!)!, record.plannedQuantity, entry.id!) : entry));
+    }
+    recalculate();
+    if (!record.inputs?.length && Number(record.plannedQuantity) > 0) await refreshInputs();
+  }
+
+  function addCost(cost: ProductionCostJson | null): void {
+    if (!cost?.name) return;
+    if (isListed(cost)) {
+      return void useAlertStore().show({ title: "Custo já lançado", message: `${cost.name} já está na lista de custos extras desta ordem.`, type: "warning" });
+    }
+    addEntry(cost);
+    recalculate();
+  }
+
+  /** What somebody typed into a cost stays as it is. */
+  function changeCost(id: string | undefined, value: number | null): void {
+    joined.delete(id!);
+    order.value.extraCosts = order.value.extraCosts?.map((entry) => (entry.id === id ? { ...entry, value: value ?? 0 } : entry));
+    recalculate();
+  }
+  function removeCost(id: string | undefined): void {
+    order.value.extraCosts = order.value.extraCosts?.filter((entry) => entry.id !== id);
+    recalculate();
+  }
+
+  return { chooseProduct, refreshInputs, changeQuantity, recalculate, addCost, changeCost, removeCost };
+}
