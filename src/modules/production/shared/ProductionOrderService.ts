@@ -86,7 +86,7 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
       fields: orderFields,
       findGridColumns: [
         ...gridColumns(orderFields, {
-          number: { type: "text", width: 80 }, productName: { type: "text", width: 220, openRecordLink: true }, productCode: { type: "text", width: 100 },
+          number: { type: "text", width: 80 }, productName: { type: "text", width: 220, minWidth: 220, openRecordLink: true }, productCode: { type: "text", width: 100 },
         }),
         { name: "statusLabel", caption: "Situação", type: "text", width: 130 },
         ...gridColumns(orderFields, {
