@@ -32,7 +32,7 @@ const hasLeft = ({ dataHoraEntrega, situacao, acompanhamento }: PedidoJson) => B
 
 rule(ProductionOrderService.method.readySales, (_request, context) => {
   const conditions = [
-    { fieldName: "createdAt", operator: "GTE", value: new Date(Date.now() - 180 * DAY).toISOString() },
+    { fieldName: "createdAt", operator: "GTE", value: new Date(Date.now() - 90 * DAY).toISOString() },
     { fieldName: "demands[*].fulfilledQuantity", operator: "GTE", value: "0.00001" },
   ] as const;
   const made = new Map<string, number>();

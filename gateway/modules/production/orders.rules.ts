@@ -10,7 +10,7 @@ import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
 import { followOrders } from "../orders/shared/orders.ts";
 import { followSale, moveSales, ordersForSale, withDemands } from "./shared/demands.ts";
-import { addEntry, finishOrder } from "./shared/entries.ts";
+import { addEntry, finishOrder, withFigures } from "./shared/entries.ts";
 import { batchKey, linkedOrderIds, saleKey, saleNumberKey } from "./shared/links.ts";
 import { changeProductionOrder, createProductionOrder, productFields, productionOrders, settledInputs, shownOrder, standardCosts } from "./shared/orders.ts";
 import { asInput, estimate, madeProduct } from "./shared/recipe.ts";
@@ -91,13 +91,9 @@ rule(method.update, ({ id, productionOrder, updateMask }, context) => {
       const product = madeProduct(context, next.productId, { withInputs: Boolean(next.inputs?.length) });
       if (!(Number(next.plannedQuantity) > 0)) throw invalid(`Informe quanto será produzido de ${product.nome}.`, "plannedQuantity");
       const rows = next.inputs?.length ? next.inputs : estimate(context, product, { explode: next.explodeSubAssemblies }).inputs.map(asInput);
-      return {
-        ...next,
-        ...productFields(product),
-        // The goods of earlier entries lie in their batch.
-        ...(stored.entries?.length && { batchCode: stored.batchCode }),
-        inputs: settledInputs(context, rows, product, stored.inputs),
-      };
+      const settled = { ...next, ...productFields(product), inputs: settledInputs(context, rows, product, stored.inputs) };
+      // The goods of earlier entries lie in their batch.
+      return stored.entries?.length ? withFigures({ ...settled, batchCode: stored.batchCode }) : settled;
     },
     { anyState: true },
   );

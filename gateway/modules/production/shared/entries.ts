@@ -34,7 +34,7 @@ function consume(context: Context, order: ProductionOrderJson, input: Production
   if (quantity <= 0) return input;
   const product = context.records(ProdutoSchema).find(input.productId!);
   if (!product) throw invalid(`${input.productName} não está mais no cadastro. Troque o insumo da ordem.`, "inputs");
-  const unitCost = costOf(product);
+  const unitCost = costOf(context, product);
   const [movement] = moveStock(context, documentOf(order), [{ lineId: `${entryId}/${input.id}`, produtoId: product.id!, quantidade: -quantity, estoqueId }]);
   const consumedBatches = [...(input.consumedBatches ?? [])];
   for (const { id: batchId, batchNumber, quantidade = 0 } of movement?.lotes ?? []) {
@@ -73,7 +73,8 @@ function furtherCosts(order: ProductionOrderJson, pieces: number): number {
   return order.status === FINISHED || pieces >= planned ? all : multiply(all, pieces / planned);
 }
 
-function withFigures(order: ProductionOrderJson): ProductionOrderJson {
+/** What the order has come to so far. */
+export function withFigures(order: ProductionOrderJson): ProductionOrderJson {
   const { producedQuantity: good = 0, lostQuantity: lost = 0, inputs = [] } = order;
   const pieces = exactQuantity(good + lost);
   const inputCost = sum(inputs.map(({ consumedCost }) => consumedCost));

@@ -68,7 +68,7 @@ export function settledInputs(context: Context, inputs: readonly ProductionInput
       ...input,
       id,
       ...(part && { productName: part.nome, productCode: part.codigoProduto, unit: part.un }),
-      unitCost: known?.consumedQuantity ? known.unitCost : part ? costOf(part) : known?.unitCost,
+      unitCost: known?.consumedQuantity ? known.unitCost : part ? costOf(context, part) : known?.unitCost,
       consumedQuantity: known?.consumedQuantity ?? 0,
       consumedCost: known?.consumedCost ?? 0,
       consumedBatches: known?.consumedBatches ?? [],

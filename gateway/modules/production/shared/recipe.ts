@@ -22,8 +22,16 @@ export function madeProduct(context: Context, productId = "", { withInputs = fal
   return product;
 }
 
-/** What one unit is worth: its average cost, or what the register says where nothing has come in yet. */
-export const costOf = (product: ProdutoJson): number => product.custoMedio || custoComMargem(product);
+/** What one unit is worth: its average cost, or what the register says where nothing has come in yet, or else its parts. */
+export function costOf(context: Context, product: ProdutoJson, path: readonly string[] = []): number {
+  const known = product.custoMedio || custoComMargem(product);
+  if (known || !product.composto || path.includes(product.id!)) return known;
+  const total = (product.composicao ?? []).reduce((sum, { itemId = "", quantidade = 0, perdaPercentual = 0 }) => {
+    const part = context.records(ProdutoSchema).find(itemId);
+    return sum + (part ? costOf(context, part, [...path, product.id!]) * quantidade * (1 + perdaPercentual / 100) : 0);
+  }, 0);
+  return round(total / rendimentoDe(product), 6);
+}
 
 /** A location by its name; the standard one comes into being when it is first needed. */
 export function locationNamed(context: Context, name = "") {
@@ -61,7 +69,7 @@ function collect(context: Context, product: ProdutoJson, explode: boolean, { pat
         quantityPerUnit: round(quantityPerUnit, 6),
         availableStock: stockId ? (input.estoques?.[stockId]?.quantidade ?? 0) : (input.quantidadeEstoqueTotal ?? 0),
         minStock: input.quantidadeMinima ?? 0,
-        unitCost: costOf(input),
+        unitCost: costOf(context, input),
         level: path.length,
         ...(path.length && { parentProductId: product.id, parentProductName: product.nome }),
       },
