@@ -1,14 +1,16 @@
 /** Production orders: planned, begun, reported piece by piece, and finished. */
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { ProductionOrderSchema, ProductionOrderService, type ListRequestJson, type ProductionOrderJson } from "#schema/productionorder/productionorder_pb.js";
 import { exactQuantity } from "../../../src/modules/production/shared/allocation.ts";
 import { CANCELLED, IN_PROGRESS, PENDING } from "../../../src/modules/production/shared/orderFields.ts";
-import type { Context } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { followRecords } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
-import { followOrders } from "../orders/shared/orders.ts";
+import { completeOrders } from "../orders/shared/orders.ts";
 import { followSale, moveSales, ordersForSale, withDemands } from "./shared/demands.ts";
 import { addEntry, finishOrder, withFigures } from "./shared/entries.ts";
 import { batchKey, linkedOrderIds, saleKey, saleNumberKey } from "./shared/links.ts";
@@ -105,17 +107,14 @@ rule(method.delete, ({ id = "", hard }, context) =>
   context.transaction(() => {
     const records = productionOrders(context);
     const order = records.find(id);
-    if (!order || order.status === CANCELLED) {
-      if (order) records.hide(id);
-      return {};
-    }
-    if (order.finishDate) throw invalid("Esta ordem já foi finalizada e fica no histórico.");
-    if (order.status === PENDING) {
-      if (hard) records.remove(id);
-      else records.hide(id);
-      return {};
-    }
-    return answered(context, changeProductionOrder(context, id, (stored) => ({ ...stored, status: CANCELLED })));
+    if (!order) return {};
+    if (order.status === IN_PROGRESS) return answered(context, changeProductionOrder(context, id, (stored) => ({ ...stored, status: CANCELLED })));
+    if (order.entries?.length) throw invalid(`Esta ordem já foi ${order.status === CANCELLED ? "cancelada" : "finalizada"} e fica no histórico, com o que produziu.`);
+    // Restored, it begins without them: others may be making the same by then.
+    changeProductionOrder(context, id, (stored) => ({ ...stored, demands: [] }), { anyState: true, version: false });
+    if (hard) records.remove(id);
+    else records.hide(id);
+    return {};
   }),
 );
 
@@ -205,4 +204,10 @@ rule(method.removeDemand, ({ id, demandId }, context) =>
 
 rule(method.listBySaleOrder, ({ saleOrderId }, context) => ({ productionOrders: ordersForSale(context, saleOrderId).map((order) => shownOrder(context, order)) }));
 
-followOrders((context, sale) => followSale(context, sale));
+completeOrders((context, sale, before) => {
+  if (before) followSale(context, sale);
+  return sale;
+});
+followRecords((store, { typeName }, { org, id, action }) => {
+  if (typeName === PedidoSchema.typeName && action === "DELETE") followSale(new Context(store, { orgId: org }), { id, situacao: "CANCELADO" });
+});

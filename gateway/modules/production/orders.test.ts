@@ -108,7 +108,9 @@ it("promises nothing twice, and lets go what a sale no longer wants", async () =
   await ask("DELETE", `/production/orders/${first.id}`);
   const open = async () => (await ask<{ demands: OpenDemandJson[] }>("POST", "/production/open-demands", { productId: jam.id })).demands;
   expect(await open()).toMatchObject([{ customerName: "Eva", quantity: 10, openQuantity: 6 }]);
-  changeOrder(shop, sale.id!, (stored) => ({ ...stored, situacao: "CANCELADO" }));
+  changeOrder(shop, sale.id!, (stored) => ({ ...stored, produtos: [{ ...stored.produtos![0], quantidade: 3 }] }));
+  expect((await read()).demands).toMatchObject([{ quantity: 3 }]);
+  shop.records(PedidoSchema).hide(sale.id!);
   expect(await open()).toEqual([]);
   expect((await read()).demands).toEqual([]);
 });

@@ -77,6 +77,8 @@ class ProductionInputService extends BaseService<ProductionInputJson & AnyRecord
 /** Orders to make goods out of other goods. */
 export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
   readonly inputSchema: ProductionInputService;
+  /** What a form still fills in by itself; an order that is saved meanwhile waits for it. */
+  filling?: Promise<unknown>;
 
   constructor() {
     super({
@@ -191,6 +193,14 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
     copy.extraCosts = (record.extraCosts ?? []).map((cost) => withNumbers(cost as AnyRecord, ["value"]));
     copy.inputs = (record.inputs ?? []).map((input) => withNumbers(input as AnyRecord, INPUT_NUMBERS));
     return copy;
+  }
+
+  override async crudCreate(): Promise<{ record: ProductionOrder }> {
+    for (let last; last !== this.filling; ) {
+      last = this.filling;
+      await last;
+    }
+    return super.crudCreate();
   }
 
   override prepareRecord(record: ProductionOrder): AnyRecord {
