@@ -31,7 +31,7 @@ describe("a shop's day", () => {
     await office.getByRole("row", { name: /Café da casa/ }).waitFor();
     await office.getByRole("button", { name: "Gerar parcelas" }).click();
     await office.getByRole("button", { name: "Finalizar" }).dblclick();
-    await office.getByText("Finalizada", { exact: true }).waitFor();
+    await office.getByText("Finalizada", { exact: true }).last().waitFor();
     await office.getByRole("button", { name: "Conta a pagar" }).waitFor();
 
     const till = await system.signIn({ ...desktop, path: "/pdv", user: "camila@serraazul.example" });
