@@ -6,9 +6,14 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "productionorder",
   record: ProductionOrderSchema,
-  fields: filterFields(orderFields, {
-    status: { pin: true }, productName: {}, expectedDate: {}, finishDate: {}, createdAt: {}, batchCode: {}, plannedQuantity: {}, totalCost: {}, "inputs[*].productName": {},
-  }),
+  fields: [
+    ...filterFields(orderFields, { status: { pin: true } }),
+    {
+      fieldName: "productId", label: orderFields.productName.caption, fieldType: "LOOKUP", pin: true,
+      lookupComponent: "Produto", lookupFieldName: "nome", lookupFilter: { composto: "true" },
+    },
+    ...filterFields(orderFields, { expectedDate: {}, finishDate: {}, createdAt: {}, batchCode: {}, plannedQuantity: {}, totalCost: {}, "inputs[*].productName": {} }),
+  ],
   where: () => ({}),
   presets: [{ id: "open", name: "Em aberto", conditions: [{ fieldName: "status", fieldType: "MULTI_SELECT", operator: "IN", value: `${PENDING},${IN_PROGRESS}` }] }],
 };

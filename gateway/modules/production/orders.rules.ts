@@ -34,7 +34,8 @@ function listFilter(context: Context, request: ListRequestJson): FilterJson | un
   const ask = (fieldName: string, value: string | undefined, operator: FilterConditionJson["operator"] = "EQUALS") => {
     if (value && value !== "0") conditions.push({ fieldName, operator, value });
   };
-  ask("status", request.status);
+  // The list may ask for several.
+  ask("status", request.status, "IN");
   ask("productId", request.productId);
   ask("productName", request.productName, "CONTAINS");
   ask("batchCode", request.batchCode, "CONTAINS");

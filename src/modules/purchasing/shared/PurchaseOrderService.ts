@@ -144,7 +144,8 @@ export class PurchaseOrderService extends BaseCrudService<PurchaseOrderJson> {
     const filter: AnyRecord = {};
     for (const name of ["main", "conditions", "orConditions", "orderBy", "limit", "page"]) if (params[name]) filter[name] = params[name];
     const request: AnyRecord = { filter };
-    if (params.status) request.statuses = [params.status as PurchaseOrderStatusJson];
+    // The filter bar may name several.
+    if (params.status) request.statuses = String(params.status).split(",") as PurchaseOrderStatusJson[];
     for (const name of ["vendorId", "ids"]) if (params[name]) request[name] = params[name];
     for (const name of ["issueDateGte", "issueDateLte"]) {
       const bound = toDate(params[name] as DateValue);

@@ -146,7 +146,9 @@ export class QuotationService extends BaseCrudService<QuotationJson> {
   override async crudList({ ids, status, ...params }: ListParams = {}): Promise<QuotationJson[]> {
     const filter: AnyRecord = {};
     for (const name of ["main", "conditions", "orConditions", "orderBy", "limit", "page"]) if (params[name]) filter[name] = params[name];
-    const request: ListRequestJson = { filter, ...(Boolean(status) && { status: status as QuotationStatusJson }), ...(ids && { ids }) };
+    // Several, as the filter bar may name them, travel as a condition alone.
+    const isOne = Boolean(status) && !String(status).includes(",");
+    const request: ListRequestJson = { filter, ...(isOne && { status: status as QuotationStatusJson }), ...(ids && { ids }) };
     return (await this.call(calls.list, request)).quotationList ?? [];
   }
 

@@ -35,6 +35,10 @@ it("asks the list for the chosen filters only", async () => {
   answers = [() => ({ purchaseOrderList: [{ id: "1" }] })];
   expect(await orders.crudList({ main: "", limit: 0, conditions: [], status: "PURCHASE_ORDER_STATUS_DRAFT", vendorId: "v", issueDateGte: new Date(1_700_000_000_900) })).toEqual([{ id: "1" }]);
   expect(await orders.crudList({ status: "", main: "7" })).toEqual([]);
+  await orders.crudList({ status: "PURCHASE_ORDER_STATUS_ISSUED,PURCHASE_ORDER_STATUS_PARTIAL" });
+  await quotations.crudList({ status: "QUOTATION_STATUS_DRAFT,QUOTATION_STATUS_REQUESTED" });
+  expect(sent.pop()!.body).not.toHaveProperty("status");
+  expect(sent.pop()!.body).toMatchObject({ statuses: ["PURCHASE_ORDER_STATUS_ISSUED", "PURCHASE_ORDER_STATUS_PARTIAL"] });
   expect(sent.map(({ path, body }) => [path, body])).toEqual([
     ["/purchase-orders/list", { filter: { conditions: [] }, statuses: ["PURCHASE_ORDER_STATUS_DRAFT"], vendorId: "v", issueDateGte: { seconds: 1_700_000_000 } }],
     ["/purchase-orders/list", { filter: { main: "7" } }],
