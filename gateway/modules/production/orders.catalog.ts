@@ -12,6 +12,8 @@ const catalog: Catalog = {
       fieldName: "productId", label: orderFields.productName.caption, fieldType: "LOOKUP", pin: true,
       lookupComponent: "Produto", lookupFieldName: "nome", lookupFilter: { composto: "true" },
     },
+    { fieldName: "number", label: orderFields.number.caption, fieldType: "INT" },
+    { fieldName: "demands[*].saleOrderNumber", label: "Pedido", fieldType: "INT" },
     ...filterFields(orderFields, { expectedDate: {}, finishDate: {}, createdAt: {}, batchCode: {}, plannedQuantity: {}, totalCost: {}, "inputs[*].productName": {} }),
   ],
   where: () => ({}),

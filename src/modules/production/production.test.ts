@@ -41,6 +41,8 @@ it("asks the list for the chosen filters only", async () => {
   const tags = service.findFilters!.find(({ name }) => name === "tags")!;
   await vi.waitFor(() => expect(tags.options).toMatchObject([{ text: "Todas" }, { value: "URGENTE" }]));
   expect(service.listRequest({ number: 0, onlyLate: "", status: "", tags: "urgente", saleOrderNumber: "12" })).toEqual({ filter: {}, tags: ["URGENTE"], saleOrderNumber: 12 });
+  const conditions = [{ fieldName: "number", operator: "GTE", value: "5" }];
+  expect(service.listRequest({ number: "5", conditions })).toEqual({ filter: { conditions } });
   expect(service.listRequest({ onlyLate: "true", tags: [], saleOrderIds: [], main: "geleia" })).toEqual({ filter: { main: "geleia" }, onlyLate: true, tags: [], saleOrderIds: [] });
 });
 

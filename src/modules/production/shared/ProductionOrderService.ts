@@ -1,4 +1,5 @@
 import { ProductionOrderService as calls } from "#schema/productionorder/productionorder_calls.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type {
   AllocationJson,
   GeneratedOrderJson,
@@ -43,6 +44,7 @@ export interface FinishValues {
 /** Only products with a recipe are made before they are sold. */
 export const filtroProdutoFabricado = { composto: true, composicaoFixa: true, situacao: "ATIVO" };
 
+const SALE_NUMBER = "demands[*].saleOrderNumber";
 const ORDER_NUMBERS = [
   "plannedQuantity", "producedQuantity", "lostQuantity", "lossPercentage", "inputCost", "laborCost", "otherCost", "totalCost", "unitCost", "plannedTotalCost", "plannedUnitCost",
   "saleOrderNumber",
@@ -111,7 +113,7 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
       { name: "main", label: "Consulta por Produto, Lote ou Nº da Ordem", type: "textbox", width: 400 },
       { name: "status", label: "Situação", type: "combobox", default: "", options: this.getStatusOptions() },
       { name: "number", label: "Número", type: "number", width: 120 },
-      { name: "saleOrderNumber", label: "Pedido", type: "number", width: 120, campoFiltro: "demands[*].saleOrderNumber" },
+      { name: "saleOrderNumber", label: "Pedido", type: "number", width: 120, campoFiltro: SALE_NUMBER },
       { name: "productId", label: "Produto", type: "lookup", width: 250, tela: "estoque/produto_servico/Produto", lookupFieldName: "nome", lookupFilter: { composto: true } },
       { name: "tags", label: "Tag", type: "combobox", width: 200, default: "", options: [{ value: "", text: "Todas" }], extraFilter },
       { name: "batchCode", label: "Lote", type: "textbox", width: 180, extraFilter },
@@ -211,10 +213,13 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
     const take = (names: readonly string[], read: (value: unknown) => unknown = (value) => value) =>
       Object.fromEntries(names.flatMap((name) => (params[name] && read(params[name]) ? [[name, read(params[name])]] : [])));
     const { tags, onlyLate } = params;
+    // A range of numbers is a condition; its lower bound alone would ask for that one number.
+    const ranges = new Set(((params.conditions ?? []) as FilterConditionJson[]).map(({ fieldName }) => fieldName));
     return {
       filter: take(["main", "conditions", "orConditions", "orderBy", "limit", "page"]),
       ...take(["status", "productId", "productName", "batchCode", "consumedBatchNumber", "saleOrderId", "saleOrderIds", "ids"]),
-      ...take(["number", "saleOrderNumber"], toNumber),
+      ...(!ranges.has("number") && take(["number"], toNumber)),
+      ...(!ranges.has(SALE_NUMBER) && take(["saleOrderNumber"], toNumber)),
       ...(Array.isArray(tags) ? { tags } : tags ? { tags: [String(tags).toUpperCase()] } : {}),
       ...(params.withFulfilledDemands ? { withFulfilledDemands: true } : {}),
       ...(onlyLate === "true" || onlyLate === true ? { onlyLate: true } : {}),
