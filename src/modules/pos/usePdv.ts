@@ -23,6 +23,7 @@ import { readCharges, settleCharges } from "@/modules/pos/shared/charges";
 import { isBusyCharge } from "@/modules/pos/shared/usePagamento";
 import { PersonService } from "@/modules/people/shared/PersonService";
 import { keepLastSale, printsReceipt, readLastSale, readReceiptChoice } from "./devicePrefs";
+import { usePrescription } from "./usePrescription";
 
 /** The entry widget that is shown. */
 export interface EntryWidget {
@@ -79,6 +80,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
 
   const prints = useOrderPrints({ service, registrosParaImprimir: () => [service.record], printReceipt });
   const form = useOrderForm({ service, frame: () => undefined, finalizaPedidoComNfce });
+  const prescription = usePrescription(service);
   const imprimeCupomAutomatico = computed(() => printsReceipt(state.imprimeCupomLocal, sales.value?.impressaoPadrao));
   watch(imprimeCupomAutomatico, (prints_) => (prints.state.imprimeCupomAutomatico = prints_), { immediate: true });
 
@@ -148,6 +150,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     const line = await service.addProduto(item);
     currentSelectedRow.value = line ?? null;
     ultimaVenda.value = undefined;
+    if (Number(line?.tipoReceituario) > 0) prescription.validaFarmacia();
   }
 
   async function lePesoBalanca(): Promise<number | null> {
@@ -270,7 +273,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     if (form.state.mostraPagamento || !(await settled())) return;
     if (isClosed.value) return novaVenda();
     if (!hasItems.value) return $showMessage({ title: "Fechar venda", type: "warning", message: "A venda ainda não tem itens.", time: 2500 });
-    form.receberAberto();
+    if (prescription.validaFarmacia()) form.receberAberto();
   }
 
   async function abreGavetaSeRecebeuDinheiro(order: PedidoJson) {
@@ -406,7 +409,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   const ultimaPaga = computed(() => formataDinheiro(ultimaVenda.value?.pagamentos?.filter(isEffective).reduce((sum, { valorPago }) => sum + Number(valorPago ?? 0), 0) ?? 0));
 
   return {
-    state, service, sale, sales, form, prints, corvane, currentSelectedRow, ultimaVenda, troco, ultimaPaga, isClosed, hasItems, podeEditarItem, subtotalDescontoItem, imprimeCupomAutomatico,
+    state, service, sale, sales, form, prescription, prints, corvane, currentSelectedRow, ultimaVenda, troco, ultimaPaga, isClosed, hasItems, podeEditarItem, subtotalDescontoItem, imprimeCupomAutomatico,
     novaVenda, startSale, settled, selecionaVendaLookup, addProduto, lePesoBalanca, abrirDescontoItem, salvarDescontoItem, cancelaItem, setPessoa, informaDocumento, fecharVenda, addPagamento, onPagamentoConcluido,
     aplicaTabelaDaForma, finalizaPedidoComNfce, imprimeVenda, printRoll, abreGaveta, cancelarVenda, focusEntry,
   };

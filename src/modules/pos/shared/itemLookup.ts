@@ -67,12 +67,6 @@ export function questionOf(hit: Hit): "variation" | "area" | "text" | "price" | 
   return hit.composto || Number(hit.valorUnitario) > 0 ? undefined : "price";
 }
 
-/** Why the counter cannot sell it: it must say whose prescription it is. */
-export function refusalOf({ nome, produto }: Hit): string | undefined {
-  if (Number(produto?.tipoReceituario ?? 0) > 0) return `${nome} é medicamento controlado, e a receita ainda não pode ser informada no caixa.`;
-  return undefined;
-}
-
 /** Its units or batches are told apart, and nobody has said yet which ones leave. */
 export const isUntold = ({ produto, batch, serial }: ItemModel): boolean => {
   const { hasBatchControl, hasSerialControl, composto } = (produto ?? {}) as ProdutoJson;

@@ -1,0 +1,28 @@
+// @vitest-environment happy-dom
+import { createPinia, setActivePinia } from "pinia";
+import { reactive } from "vue";
+import { expect, it, vi } from "vitest";
+import { useAlertStore } from "@/core/stores/alert";
+import type { PedidoService } from "@/modules/orders/shared/PedidoService";
+import { usePrescription } from "./usePrescription";
+
+it("lets a controlled medicine go with its batch and its prescription only", async () => {
+  setActivePinia(createPinia());
+  const medicine = { nome: "Clonazepam", tipoReceituario: 2, batch: {} as { id?: string } };
+  const record: PedidoService["record"] = { id: "1", produtos: [{ nome: "Soro" }] };
+  const service = reactive({ record, save: vi.fn(() => Promise.resolve()) });
+  const gate = usePrescription(service as unknown as PedidoService);
+  expect(gate.validaFarmacia()).toBe(true);
+
+  service.record.produtos!.push(medicine);
+  expect(gate.validaFarmacia()).toBe(false);
+  expect(useAlertStore().message).toMatch(/^Informe o lote de Clonazepam:/);
+
+  service.record.produtos![1]!.batch = { id: "b" };
+  expect([gate.validaFarmacia(), gate.state.mostraReceita]).toEqual([false, true]);
+  await gate.confirmaReceita({ validate: () => ({ isValid: false }) });
+  expect(service.save).not.toHaveBeenCalled();
+  service.record.farmacia = { receita: { data: "2026-12-20T03:00:00Z", prescritorNome: "Lia", prescritorConselho: "CRM", prescritorRegistro: "1", prescritorUf: "MG", compradorNome: "João", compradorDocumento: "1" } };
+  await gate.confirmaReceita({ validate: () => ({ isValid: true }) });
+  expect([service.save.mock.calls.length, gate.state.mostraReceita, gate.validaFarmacia()]).toEqual([1, false, true]);
+});

@@ -1,0 +1,45 @@
+import { computed, reactive } from "vue";
+import { $alert, $showMessage } from "@/core/dialogs";
+import { getErrorMessage } from "@/core/services/errors";
+import type { PedidoService } from "@/modules/orders/shared/PedidoService";
+
+const asked = ["data", "prescritorNome", "prescritorConselho", "prescritorRegistro", "prescritorUf", "compradorNome", "compradorDocumento"] as const;
+
+/** Controlled medicines leave the shop with their batch and a prescription. */
+export function usePrescription(service: PedidoService) {
+  const state = reactive({ mostraReceita: false, salvandoReceita: false });
+  const itensControlados = computed(() => (service.record.produtos ?? []).filter(({ tipoReceituario }) => Number(tipoReceituario) > 0));
+  const pendenciasReceita = computed(() => {
+    const { receita } = service.record.farmacia ?? {};
+    return itensControlados.value.length ? asked.filter((member) => !receita?.[member]) : [];
+  });
+
+  /** True when the sale may go on. */
+  function validaFarmacia(): boolean {
+    const withoutBatch = itensControlados.value.filter(({ batch }) => !batch?.id && !batch?.batchNumber).map(({ nome }) => nome);
+    if (withoutBatch.length) {
+      const text = `Informe o lote de ${withoutBatch.join(", ")}: medicamento controlado sai do estoque por lote e o SNGPC escritura registro e lote. Lance o item de novo escolhendo o lote.`;
+      void $alert({ title: "Lote obrigatório", text, icon: "warning" });
+      return false;
+    }
+    state.mostraReceita = pendenciasReceita.value.length > 0;
+    return !state.mostraReceita;
+  }
+
+  async function confirmaReceita(form?: { validate: () => Promise<{ isValid: boolean }> | { isValid: boolean } }): Promise<void> {
+    if (state.salvandoReceita || !(await form?.validate())?.isValid) return;
+    if (service.record.id) {
+      state.salvandoReceita = true;
+      try {
+        await service.save();
+      } catch (failure) {
+        return $showMessage({ title: "Receita não gravada", type: "error", message: getErrorMessage(failure) });
+      } finally {
+        state.salvandoReceita = false;
+      }
+    }
+    state.mostraReceita = false;
+  }
+
+  return { state, itensControlados, pendenciasReceita, validaFarmacia, confirmaReceita };
+}
