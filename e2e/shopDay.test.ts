@@ -56,7 +56,7 @@ describe("a shop's day", () => {
     await till.getByText(/^NFC-e \d+ autorizada$/).waitFor();
 
     await choose("Fechar caixa");
-    await till.getByLabel("Dinheiro").last().fill("165,80");
+    await till.getByLabel("Dinheiro").and(till.locator(":visible")).fill("165,80");
     await till.getByRole("button", { name: "FECHAR CAIXA" }).last().click();
     await till.getByRole("row", { name: /Total R\$\s165,80 R\$\s165,80 R\$\s0,00/ }).waitFor();
 
