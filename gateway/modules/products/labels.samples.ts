@@ -39,7 +39,7 @@ const layout = (nome: string, descricao: string, largura: number, altura: number
 
 const sample: Sample = (context) => {
   const models = [
-    page("Preço e código, 3 colunas", "Rolo ou folha de 105 mm, três etiquetas lado a lado", [name("sm"), barcode, price("lg")], 3, 105, 32),
+    page("Preço e código, 3 colunas", "Rolo ou folha de 105 mm, três etiquetas lado a lado", [name("sm"), barcode, price("lg")], 3, 105, 35),
     page("Gôndola", "Uma etiqueta larga para a prateleira", [name("lg"), price("xxl"), barcode], 1, 100, 45),
     layout("Etiquetadora 60 × 30 mm", "Rolo de uma coluna, impresso pelo Corvane", 60, 30, 1),
     layout("Etiquetadora 100 × 50 mm", "Etiqueta grande para caixas", 100, 50, 2),

@@ -56,7 +56,7 @@ ${MARK}${config}-->
 <style>
 @page { margin: 0; size: ${width}mm ${height}mm; }
 body { margin: 0; font-family: Arial, Helvetica, sans-serif; }
-.linha { display: flex; flex-wrap: wrap; }
+.linha { display: flex; }
 .etiqueta { width: ${labelWidth(page)}mm; height: ${height}mm; box-sizing: border-box; padding: 2mm; text-align: center; overflow: hidden; }
 .campo { overflow-wrap: break-word; line-height: 1.15; }
 .barcode { width: 90%; height: 60px; }
