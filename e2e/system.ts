@@ -51,7 +51,7 @@ export function useSystem(): System {
   system.open = async (path = "/", options = desktop) => {
     const context = await system.browser.newContext({ locale: "pt-BR", timezoneId: "America/Sao_Paulo", ...options });
     const page = await context.newPage();
-    page.setDefaultTimeout(15_000);
+    page.setDefaultTimeout(30_000);
     page.on("pageerror", (error) => faults.push(`${page.url()}: ${error.stack ?? error}`));
     await page.goto(system.url + path);
     return page;

@@ -15,6 +15,7 @@ const seconds = { timeout: 4000 };
 let server: Server;
 let closeHub: () => void;
 let token = "ana";
+let clock = 0;
 
 beforeAll(async () => {
   server = createServer();
@@ -24,6 +25,7 @@ beforeAll(async () => {
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   settings.realtimeUrl = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/realtime`;
   vi.stubGlobal("sessionStorage", { setItem() {} });
+  vi.spyOn(performance, "now").mockImplementation(() => clock);
   setActivePinia(createPinia());
 });
 
@@ -87,6 +89,19 @@ describe("realtime connection of the page", () => {
     await vi.waitFor(() => expect(events).toEqual(["connect", "lost", "connect", "reconnect"]), seconds);
     expect(leavingConnect).toHaveBeenCalledOnce();
     staying();
+  });
+
+  it("lets a screen read again when its channel came late, for it may have missed a change", async () => {
+    const [prompt, late] = [vi.fn(), vi.fn()];
+    const connected = vi.fn();
+    const releases = [subscribeRealtime("checkout", { params: { org: "loja", pedidoId: "9" }, onConnect: connected, onReconnect: prompt })];
+    await vi.waitFor(() => expect(connected).toHaveBeenCalledOnce(), seconds);
+    releases.push(subscribeRealtime("approvals", { onConnect: connected, onReconnect: late }));
+    clock += 2000;
+    await vi.waitFor(() => expect(connected).toHaveBeenCalledTimes(2), seconds);
+    expect(late).toHaveBeenCalledOnce();
+    expect(prompt).not.toHaveBeenCalled();
+    for (const release of releases) release();
   });
 
   it("follows the session: a new one opens what the old one was refused", async () => {

@@ -24,7 +24,7 @@ export interface RealtimeOptions {
   onMessage?: (message: any, eventName: string) => void;
   /** The channel is live, for the first time or again. */
   onConnect?: () => void;
-  /** The channel is live again after a loss; what was sent meanwhile is missing. */
+  /** What was sent may be missing: the channel is live again after a loss, or became so long after it was asked for. */
   onReconnect?: () => void;
   onJoin?: (member: ChannelMember) => void;
   onLeave?: (member: ChannelMember) => void;
@@ -40,6 +40,7 @@ interface Channel {
   subscription?: Subscription;
   live: boolean;
   lost: boolean;
+  askedAt: number;
 }
 
 /** Whether the page's one connection to the hub stands, and what stopped it last. */
@@ -48,6 +49,8 @@ export const connectionError = shallowRef<string>();
 
 const INVALID_TOKEN = 3500;
 const RETRY_MS = 5000;
+/** A screen that has read its data by then hears nothing of changes until its channel is live. */
+const LATE_MS = 500;
 const channels = new Map<ChannelAddress, Channel>();
 let loading: Promise<Centrifuge> | undefined;
 let client: Centrifuge | undefined;
@@ -62,7 +65,7 @@ export function subscribeRealtime(name: ChannelName, options: RealtimeOptions): 
   if (channel) {
     if (channel.live) queueMicrotask(() => tell(channel!, listener, (to) => to.onConnect?.()));
   } else {
-    channel = { name, listeners: new Set(), live: false, lost: false };
+    channel = { name, listeners: new Set(), live: false, lost: false, askedAt: performance.now() };
     channels.set(address, channel);
     void open(address, channel);
   }
@@ -110,9 +113,11 @@ async function open(address: ChannelAddress, channel: Channel) {
     .on("join", ({ info }) => all((to) => to.onJoin?.({ user: info.user, client: info.client })))
     .on("leave", ({ info }) => all((to) => to.onLeave?.({ user: info.user, client: info.client })))
     .on("subscribed", () => {
-      const again = channel.lost;
+      const isLate = performance.now() - channel.askedAt > LATE_MS;
+      const again = channel.lost || isLate;
       channel.live = true;
       channel.lost = false;
+      channel.askedAt = Infinity;
       all((to) => to.onConnect?.());
       if (again) all((to) => to.onReconnect?.());
     })
