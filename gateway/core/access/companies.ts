@@ -27,6 +27,7 @@ const groups = {
     description: "Atende clientes e registra vendas",
     permissions: grant(
       ...selling, "cadastros.pessoa: consulta cria altera", "vendas.orcamento: consulta cria altera", "vendas.os: consulta cria altera",
+      "vendas.os.marca: consulta cria", "vendas.os.tipoobjeto: consulta cria", "vendas.os.rdo: consulta cria altera lanca",
       "comunicacao.mensagem: consulta cria", "comunicacao.modelo: consulta",
       "vendas.devolucao: consulta cria altera", "vendas.recompra: consulta altera", "vendas.meta: consulta",
     ),
