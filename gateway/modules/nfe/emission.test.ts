@@ -15,7 +15,7 @@ import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { followUp, unusedNumbers } from "./shared/emission.ts";
+import { clearNumbers, followUp, unusedNumbers } from "./shared/emission.ts";
 import { notes } from "./shared/notes.ts";
 import { orderOrigin } from "./shared/orders.ts";
 
@@ -123,6 +123,9 @@ describe("consumer notes", () => {
     expect(nfe).toMatchObject({ situacao: "PENDENTE", formaEmissao: "9", troco: 20, contingenciaNfeNumeroVinculada: nfe.numero! - 1 });
     be("ok");
     expect(await followUp(admin(), nfe.id!)).toMatchObject({ situacao: "AUTORIZADA", numero: nfe.numero });
+    for (let i = 0; i < 2; i++) await clearNumbers(companies.store);
+    const { eventos } = await read(nfe.id!, "nfce");
+    expect(eventos?.map(({ descricao }) => descricao)).toEqual([`A NFC-e ${nfe.numero! - 1}, que tinha ficado sem resposta, foi cancelada na SEFAZ.`]);
   });
 
   it("keep their number when the authority cannot have seen them", async () => {

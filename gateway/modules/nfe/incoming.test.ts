@@ -3,6 +3,7 @@ import "../products/products.rules.ts";
 import "./emission.rules.ts";
 import "./incoming.rules.ts";
 import "./nfe.rules.ts";
+import "./returns.rules.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
@@ -31,6 +32,7 @@ beforeAll(() => {
   companies = makeTestCompanies(orgs, findRoute);
   const [maker, shop] = [companies.as("maker.admin"), companies.as("shop.admin")];
   installCertificate(maker, pack([issue()]), "senha-a1");
+  installCertificate(shop, pack([issue({ name: "SHOP:11444777000161" })]), "senha-a1");
   for (const context of [maker, shop]) {
     const config = newConfig();
     context.records(ConfigSchema).create({ ...config, nome: "Empresa", vendas: { ...config.vendas, margemLucroPadrao: 35 }, dfe: { ...config.dfe, regimeTributario: "SIMPLES" } }, context.orgId);
@@ -82,9 +84,18 @@ it("a note goes from its issuer to the buyer's stock and payables, once, and all
 
   await ask("shop", "POST", "/nfe-entrada/aceitar", accept);
   expect(shop.records(ProdutoSchema).get(product.id!).quantidadeEstoqueTotal).toBe(120);
+  // Two boxes go back, then six of the pieces.
+  for (const [un, quantidadeDevolver, left] of [["CX", 2, 96], ["UN", 6, 90]] as const) {
+    const { nfe: back } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [note.id], force: true, itensADevolver: [{ id: item.id, un, quantidadeDevolver }] });
+    expect(back).toMatchObject({ tipoOperacao: "s", total: un === "CX" ? 240 : 60, produtos: [{ cfop: "5202" }] });
+    expect((await ask("shop", "POST", `/nfe/${back.id}/emitir`)).nfe.situacao).toBe("AUTORIZADA");
+    expect(shop.records(ProdutoSchema).get(product.id!).quantidadeEstoqueTotal).toBe(left);
+  }
+  const tooMuch = { ids: [note.id], force: true, itensADevolver: [{ id: item.id, un: "UN", quantidadeDevolver: 91 }] };
+  expect(await outcome(ask("shop", "POST", "/nfe-entrada/gerar-devolucao", tooMuch))).toContain("restam 90 UN");
   bookPayment(shop, shop.records(ContasSchema).first({ match: { tipo: "pag" } })!.id!, { valor: 100 });
   expect(await outcome(ask("shop", "POST", `/nfe-entrada/${note.id}/desfazer-aceite`))).toContain("tem pagamentos");
-  expect(shop.records(ProdutoSchema).get(product.id!).quantidadeEstoqueTotal).toBe(120);
+  expect(shop.records(ProdutoSchema).get(product.id!).quantidadeEstoqueTotal).toBe(90);
 });
 
 it("refuses documents that are none of the company's business", async () => {

@@ -5,6 +5,7 @@ import type { NfeJson, NfePagamentoJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService, NfeEntradaService, NfeService, type ListNfeRequestJson, type TributacaoItensJson } from "#schema/nfe/service_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
+import { toCents } from "../../../src/core/money/money.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import type { TipoDocumento } from "../../../src/modules/nfe/shared/codes.ts";
 import type { Context } from "../../core/context.ts";
@@ -14,6 +15,7 @@ import { rule } from "../../core/rules.ts";
 import { completed } from "./shared/items.ts";
 import { changeNote, demandOpen, isIncoming, labelOf, makeNote, noteOf, notes } from "./shared/notes.ts";
 import { tellOrders } from "./shared/orders.ts";
+import { manualFlags } from "./shared/totals.ts";
 import { readXmlFile } from "./shared/xmlFiles.ts";
 
 /** What a user writes into a note. Everything else is the gateway's. */
@@ -38,6 +40,12 @@ const turned = (item: NfeProdutoJson, direction = "s"): NfeProdutoJson => {
   return first ? { ...item, cfop: first + item.cfop!.slice(1) } : item;
 };
 
+/** An addition that was typed anew is spread anew, whatever single items had of it. */
+function respread(item: NfeProdutoJson, before: NfeJson, next: NfeJson): NfeProdutoJson {
+  const changed = (["valorFrete", "valorSeguro", "valorOutrasDespesas"] as const).filter((part) => toCents(before[part]) !== toCents(next[part]));
+  return changed.length ? { ...item, ...Object.fromEntries(changed.map((part) => [manualFlags[part], false])) } : item;
+}
+
 function withHeader(before: NfeJson, sent: NfeJson): NfeJson {
   if (isIncoming(before)) return { ...before, ...pick(sent, typedIncoming) };
   const next = { ...before, ...pick(sent, typed) };
@@ -50,7 +58,7 @@ function withHeader(before: NfeJson, sent: NfeJson): NfeJson {
   const isRedone = isOtherKind || (next.finalidadeEmissao === "nor" && isOtherBuyer);
   return {
     ...next,
-    produtos: (before.produtos ?? []).map((item) => (isRedone ? redone(item) : turned(item, next.tipoOperacao))),
+    produtos: (before.produtos ?? []).map((item) => respread(isRedone ? redone(item) : turned(item, next.tipoOperacao), before, next)),
   };
 }
 

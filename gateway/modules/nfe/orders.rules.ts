@@ -8,6 +8,7 @@ import { followUp } from "./shared/emission.ts";
 import { issueFromOrders, readdressNotes } from "./shared/fromOrders.ts";
 import { keepNote, labelOf, notes } from "./shared/notes.ts";
 import { orderOrigin, ordersOf, tellOrders } from "./shared/orders.ts";
+import { returnStock } from "./shared/stock.ts";
 
 rule(PedidoService.method.enviaNFe, async ({ ids = [], tipo, pessoaId, apenasGerar }, context) => {
   if (tipo === "nfse") throw unavailable("A emissão de NFS-e");
@@ -30,7 +31,10 @@ rule(PedidoService.method.vinculoNfManual, ({ id = "", nfeId = "", nfeTipo }, co
     if (current && current !== note.chave) throw invalid("Este pedido já tem uma nota autorizada.", "nfeId");
     const [other] = ordersOf(note).filter((orderId) => orderId !== id);
     if (other) throw invalid(`A ${labelOf(note)} já é de outro pedido.`, "nfeId");
-    tellOrders(context, keepNote(context, { ...note, origens: [...new Set([...(note.origens ?? []), orderOrigin(id)])] }, { version: true }));
+    // From now on the goods go with the sale, as if its note had been made from it.
+    returnStock(context, note);
+    const origens = [...new Set([...(note.origens ?? []), orderOrigin(id)])];
+    tellOrders(context, keepNote(context, { ...note, origens, estoquePeloPedido: true }, { version: true }));
     return { pedido: readOrder(context, id) };
   }),
 );

@@ -11,6 +11,7 @@ import { NoAnswer, type Counterpart, type Decision } from "../../../core/counter
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import { everyMinute } from "../../../core/starting.ts";
+import type { Store } from "../../../core/store.ts";
 import type { Signer } from "../../settings/shared/certificate.ts";
 import { signerOf } from "../../settings/shared/installedCertificate.ts";
 import { contingency, EVENT, judgeNote, sefaz, withProtocol, type AuthorityRequest, type Verdict } from "./authority.ts";
@@ -18,10 +19,10 @@ import { faultsOf } from "./checks.ts";
 import { localTime, noteElement } from "./document.ts";
 import { issuerOf, type Issuer } from "./issuer.ts";
 import { publicPath } from "./links.ts";
-import { computed, keepNote, labelOf, mayChange, notes, rejection } from "./notes.ts";
+import { computed, keepNote, labelOf, mayChange, noteEvent, notes, rejection } from "./notes.ts";
 import { cancelledSales, tellOrders } from "./orders.ts";
 import { signatureOf } from "./signature.ts";
-import { moveStock } from "./stock.ts";
+import { moveStock, stockFaults } from "./stock.ts";
 import { taxFaults } from "./taxes.ts";
 import { keepXml, readXmlFile } from "./xmlFiles.ts";
 
@@ -94,7 +95,7 @@ function start(context: Context, id: string): Start {
     if (!mayChange(note)) return { note, isNew: false };
     const issuer = issuerOf(context);
     const signer = signerOf(context);
-    const faults = [...cancelledSales(context, note), ...faultsOf(note, issuer, Boolean(signer)), ...taxFaults(context, note, issuer)];
+    const faults = [...cancelledSales(context, note), ...faultsOf(note, issuer, Boolean(signer)), ...stockFaults(context, note), ...taxFaults(context, note, issuer)];
     if (!faults.length) return { note: prepare(context, note, issuer, signer!), isNew: true };
     const rejeicoes = faults.map((fault) => rejection("", fault));
     const kept = keepNote(context, { ...note, situacao: note.numero ? note.situacao : "INCONSISTENTE", rejeicoes });
@@ -103,12 +104,22 @@ function start(context: Context, id: string): Start {
   });
 }
 
+/** Goods that cannot leave stock as the note says don't undo its authorisation: the note tells of them. */
+function withStockMoved(context: Context, note: NfeJson): NfeJson {
+  try {
+    context.transaction(() => moveStock(context, note));
+    return note;
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return { ...note, eventos: [...(note.eventos ?? []), noteEvent(context, "ESTOQUE", `O estoque não foi movimentado: ${error.message}`)] };
+  }
+}
+
 function authorised(context: Context, note: NfeJson, verdict: Verdict): NfeJson {
   const { store, orgId } = context;
   const chave = note.chave!;
   keepXml(store, orgId, "authorised", chave, withProtocol(readXmlFile(store, orgId, "sent", chave), chave, verdict));
-  moveStock(context, note);
-  return { ...note, situacao: "AUTORIZADA", protocolo: verdict.protocol, dataHoraAutorizacao: verdict.at, rejeicoes: [] };
+  return { ...withStockMoved(context, note), situacao: "AUTORIZADA", protocolo: verdict.protocol, dataHoraAutorizacao: verdict.at, rejeicoes: [] };
 }
 
 /** Takes the authority's answer into the note, once. */
@@ -238,31 +249,53 @@ export const followUp = (context: Context, id: string): Promise<NfeJson> =>
     return note.situacao === "PENDENTE" ? pursue(context, note) : note;
   });
 
+/** What became of a number that a consumer note has left behind stands in the note that took its place. */
+function tellReplacement(context: Context, chave: string, descricao: string): void {
+  const { serie, number } = partsOf(chave);
+  const match = { tipo: "nfce", contingenciaNfeSerieVinculada: serie, contingenciaNfeNumeroVinculada: number } as const;
+  const note = notes(context).first({ match });
+  if (note) keepNote(context, { ...note, eventos: [...(note.eventos ?? []), noteEvent(context, "CONTINGENCIA", descricao)] });
+}
+
+const partsOf = (chave: string) => ({ serie: Number(chave.slice(22, 25)), number: Number(chave.slice(25, 34)) });
+
 /** A consumer note that went on under another number must not stand beside it. */
 async function clearLeftBehind(context: Context, chave: string): Promise<void> {
   const decision = await sefaz.find(context, chave);
+  const label = `A NFC-e ${partsOf(chave).number}`;
+  let outcome = `${label} ficou sem resposta e não foi autorizada. O número dela está sem uso e precisa ser inutilizado.`;
   if (decision?.answer?.cstat === "100") {
     const request = { kind: "event", type: EVENT.cancel, key: chave, reason: "Emitida em contingencia com outro numero", author: issuerOf(context).cnpj } as const;
-    await sefaz.ask(context, `${EVENT.cancel} ${chave}`, request);
+    const { refused } = await sefaz.ask(context, `${EVENT.cancel} ${chave}`, request);
+    const isCancelled = !refused || refused.code === "218" || refused.code === "573";
+    outcome = isCancelled
+      ? `${label}, que tinha ficado sem resposta, foi cancelada na SEFAZ.`
+      : `${label} foi autorizada e a SEFAZ recusou o cancelamento (${refused.code}: ${refused.text}). A mesma venda tem duas notas: fale com o contador.`;
   }
   context.transaction(() => {
     context.store.remove(LEFT_BEHIND, "", chave);
-    // It never arrived: the number is free, and has to be voided.
     if (!decision?.answer) context.store.put(UNUSED, context.orgId, { id: chave, data: {} });
+    tellReplacement(context, chave, outcome);
   });
+}
+
+/** Asks about all numbers that were left behind; those that still get no answer wait for the next time. */
+export async function clearNumbers(store: Store): Promise<void> {
+  for (const { id, data } of store.list(LEFT_BEHIND, "")) await quietly(() => clearLeftBehind(new Context(store, { orgId: String(data.orgId) }), id));
 }
 
 /** Access keys whose numbers no note carries and that are still to be voided. */
 export const unusedNumbers = ({ store, orgId }: Context): string[] => store.list(UNUSED, orgId).map(({ id }) => id);
 
+async function quietly(work: () => Promise<unknown>): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    if (!(error instanceof NoAnswer) && !(error instanceof Refusal)) console.error(error);
+  }
+}
+
 everyMinute(async (store) => {
-  const quietly = async (work: () => Promise<unknown>) => {
-    try {
-      await work();
-    } catch (error) {
-      if (!(error instanceof NoAnswer) && !(error instanceof Refusal)) console.error(error);
-    }
-  };
   for (const { id, data } of store.list(UNANSWERED, "")) await quietly(() => followUp(new Context(store, { orgId: String(data.orgId) }), id));
-  for (const { id, data } of store.list(LEFT_BEHIND, "")) await quietly(() => clearLeftBehind(new Context(store, { orgId: String(data.orgId) }), id));
+  await clearNumbers(store);
 });

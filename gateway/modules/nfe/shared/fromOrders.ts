@@ -164,11 +164,13 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
     }
     if (!pessoaId) demandOneCustomer(sales);
     const mode = Number(salesSettings(context).tipoEmissaoProdutosCompostos || PRODUCT_ONLY);
-    const lines = sales.flatMap((order) => (order.produtos ?? []).flatMap((line) => (!line.comodato && Number(line.quantidade) > 0 ? { ...line, lots: lotsOf(context, order, line) } : [])));
-    if (!lines.length) throw invalid("Não há produtos para a nota. Serviços vão na NFS-e.", "ids");
+    const sold = sales.flatMap((order) => (order.produtos ?? []).flatMap((line) => (!line.comodato && Number(line.quantidade) > 0 ? { ...line, lots: lotsOf(context, order, line) } : [])));
+    if (!sold.length) throw invalid("Não há produtos para a nota. Serviços vão na NFS-e.", "ids");
     const extra = sum(sales.map(({ acrescimoValor }) => acrescimoValor));
     const freight = sum(sales.map(({ valorFrete }) => valorFrete));
-    const goods = sum([...lines.map((line) => Number(line.valorTotal ?? 0) - Number(line.descontoRateado ?? 0)), extra, freight]);
+    const goods = sum([...sold.map((line) => Number(line.valorTotal ?? 0) - Number(line.descontoRateado ?? 0)), extra, freight]);
+    const shares = share(toCents(extra), sold.map(({ valorTotal }) => valorTotal));
+    const lines = sold.map((line, index) => ({ ...line, acrescimoValor: sum([line.acrescimoValor, fromCents(shares[index])]) }));
     const [first] = sales;
     const delivery = first.delivery;
     const note = makeNote(context, tipo, {
@@ -177,7 +179,7 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
       naturezaOperacao: "VENDA",
       produtos: lines.flatMap(({ lots, ...line }) => itemsOf(line, mode, lots)),
       valorFrete: freight,
-      valorOutrasDespesas: sum([extra, ...lines.map(({ acrescimoValor }) => acrescimoValor)]),
+      valorOutrasDespesas: sum(lines.map(({ acrescimoValor }) => acrescimoValor)),
       transpModFrete: delivery?.freightMode || (freight ? "emi" : "sem"),
       transpId: delivery?.carrierPersonId,
       transpNome: delivery?.carrierName,
@@ -193,7 +195,8 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
       duplicatas: tipo === "nfe" ? instalmentsOf(sales.flatMap(({ pagamentos = [] }) => pagamentos)) : [],
       obs: `Ref. ${sales.map((order) => documentLabel(order)).join(", ")}`,
       origens: sales.map(({ id }) => orderOrigin(id!)),
-      estoquePeloPedido: sales.some(({ produtos = [] }) => produtos.some(({ stockDecreaseApplied }) => stockDecreaseApplied)),
+      // They leave with the sale: at the latest when its note is authorised.
+      estoquePeloPedido: true,
     });
     tellOrders(context, note);
     return note;

@@ -3,6 +3,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../../core/context.ts";
+import { Refusal } from "../../../core/errors.ts";
 import { orders, storeOrder, tellPages, withEvent } from "../../orders/shared/orders.ts";
 
 const ORDER = "pedido:";
@@ -30,6 +31,16 @@ export const cancelledSales = (context: Context, note: NfeJson): string[] =>
     return order && end ? [`${documentLabel(order)} ${end}.`] : [];
   });
 
+/** What the authority has decided stands, even where the sale as it is today could not be stored anew, such as with goods that are not there. */
+function storeTold(context: Context, changed: PedidoJson, before: PedidoJson): PedidoJson {
+  try {
+    return storeOrder(context, changed, before);
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return orders(context).update(before.id!, { ...changed, revisao: (before.revisao ?? 0) + 1 }, { version: false });
+  }
+}
+
 /** Writes the note's state into the orders that it was made from. */
 export function tellOrders(context: Context, note: NfeJson): void {
   const members = membersOf(note);
@@ -42,7 +53,7 @@ export function tellOrders(context: Context, note: NfeJson): void {
     const isNews = situacao === "AUTORIZADA" && before[`${kind}Situacao`] !== situacao;
     const changed = { ...before, ...members, dfe };
     const text = `${kind === "nfce" ? "NFC-e" : "NF-e"} ${numero} autorizada`;
-    const stored = storeOrder(context, isNews ? withEvent(context, changed, "PEDIDO_EVENT_TYPE_FISCAL_NOTE", text) : changed, before);
+    const stored = storeTold(context, isNews ? withEvent(context, changed, "PEDIDO_EVENT_TYPE_FISCAL_NOTE", text) : changed, before);
     context.afterwards(() => tellPages(context, stored));
   }
 }

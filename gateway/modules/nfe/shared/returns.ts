@@ -22,13 +22,17 @@ export const returnsOf = (context: Context, { chave }: NfeJson): NfeJson[] =>
         .filter((note) => note.finalidadeEmissao === "dev" && !gone.has(note.situacao ?? ""))
     : [];
 
+/** How many of the unit in which an item goes back make one of the unit in which it came: 12 pieces, or 1 box. */
+const unitsEach = ({ un, conversaoUn, conversaoFator }: NfeProdutoJson, back?: string): number =>
+  back && back !== un && back === conversaoUn ? Number(conversaoFator) || 1 : 1;
+
 /** What can still go back of each item, in the unit of its note. */
 export function leftOf(context: Context, note: NfeJson): Map<string, number> {
   const returned = returnsOf(context, note).flatMap(({ produtos = [] }) => produtos);
   return new Map(
-    (note.produtos ?? []).map(({ id = "", quantidade }) => {
-      const back = returned.filter((item) => item.referenciaId === id).reduce((sum, item) => sum + Number(item.quantidade) / (Number(item.conversaoFator) || 1), 0);
-      return [id, round(Number(quantidade) - back, 4)];
+    (note.produtos ?? []).map((source) => {
+      const back = returned.filter(({ referenciaId }) => referenciaId === source.id).reduce((sum, { un, quantidade }) => sum + Number(quantidade) / unitsEach(source, un), 0);
+      return [source.id!, round(Number(source.quantidade) - back, 4)];
     }),
   );
 }
@@ -55,10 +59,9 @@ function inProportion<T>(value: T, part: number): T {
 }
 
 function itemBack(note: NfeJson, source: NfeProdutoJson, wanted: ItemDevolucaoJson, taxation: TributacaoItensJson): NfeProdutoJson {
-  const factor = Number(source.conversaoFator) || 1;
-  const isConverted = Boolean(wanted.un && wanted.un !== source.un && wanted.un === source.conversaoUn);
+  const factor = unitsEach(source, wanted.un);
   const quantity = Number(wanted.quantidadeDevolver);
-  const part = quantity / (Number(source.quantidade) * (isConverted ? factor : 1));
+  const part = quantity / (Number(source.quantidade) * factor);
   const impostos = inProportion(source.impostos ?? {}, part);
   return {
     id: newId(),
@@ -73,9 +76,9 @@ function itemBack(note: NfeJson, source: NfeProdutoJson, wanted: ItemDevolucaoJs
     tributacaoId: source.tributacaoId,
     quantidade: quantity,
     un: wanted.un || source.un,
-    // Of a converted item the price is divided, and the factor tells how many make one of the original.
-    valorUnitario: isConverted ? Number(source.valorUnitario) / factor : source.valorUnitario,
-    conversaoFator: isConverted ? factor : 0,
+    valorUnitario: factor === 1 ? source.valorUnitario : round(Number(source.valorUnitario) / factor, 10),
+    // Boxes go back as boxes, and leave stock as the pieces that were in them.
+    ...(factor === 1 && { conversaoUn: source.conversaoUn, conversaoFator: source.conversaoFator }),
     descontoValor: round(Number(source.descontoRateado ?? 0) * part),
     cfop: taxation.cfop || returnCfop(source.cfop, isIncoming(note)),
     referenciaId: source.id,
@@ -114,8 +117,7 @@ export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJs
       return (note.produtos ?? []).flatMap((source) => {
         const wanted = itensADevolver.find(({ id }) => id === source.id);
         if (!wanted || !(Number(wanted.quantidadeDevolver) > 0)) return [];
-        const isConverted = wanted.un !== source.un && wanted.un === source.conversaoUn;
-        const most = left.get(source.id!)! * (isConverted ? Number(source.conversaoFator) || 1 : 1);
+        const most = left.get(source.id!)! * unitsEach(source, wanted.un);
         if (Number(wanted.quantidadeDevolver) > round(most, 4)) {
           throw invalid(`De "${source.produtoNomeNfe}" restam ${most.toLocaleString("pt-BR")} ${wanted.un || source.un} para devolver.`, "itensADevolver");
         }

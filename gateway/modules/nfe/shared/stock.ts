@@ -40,14 +40,22 @@ function byLot(context: Context, { produtos = [] }: NfeJson, line: StockLine): S
   return [...lines, { ...line, quantidade: sign * open }];
 }
 
+/** Why goods of the note could not leave stock: asked before it is sent, since nothing stops an authorised note. */
+export function stockFaults(context: Context, note: NfeJson): string[] {
+  if (isOnPaperOnly(note)) return [];
+  return (note.produtos ?? []).flatMap(({ produtoId, variationProductId, skipStockDecrease, produtoNomeNfe }, index) => {
+    const product = produtoId && !variationProductId && !skipStockDecrease ? context.records(ProdutoSchema).find(produtoId) : undefined;
+    const hasVariations = Object.values(product?.variations ?? {}).some(({ active }) => active);
+    return hasVariations ? [`Item ${index + 1} (${produtoNomeNfe}): escolha a variação do produto.`] : [];
+  });
+}
+
 export function moveStock(context: Context, note: NfeJson): void {
   if (isOnPaperOnly(note)) return;
   const sign = note.tipoOperacao === "e" ? 1 : -1;
   const lines = (note.produtos ?? []).flatMap((item): StockLine[] => {
     if (!item.produtoId || item.skipStockDecrease) return [];
-    // A returned item that was counted in the stock unit already brings its factor for the note alone.
-    const quantity = note.finalidadeEmissao === "dev" ? Number(item.quantidade) : stockQuantity(item);
-    return [{ lineId: item.id!, produtoId: item.produtoId, variationProductId: item.variationProductId || undefined, quantidade: sign * quantity, valorUnitario: Number(item.valorUnitario ?? 0) }];
+    return [{ lineId: item.id!, produtoId: item.produtoId, variationProductId: item.variationProductId || undefined, quantidade: sign * stockQuantity(item), valorUnitario: Number(item.valorUnitario ?? 0) }];
   });
   move(context, documentOf(note), lines.flatMap((line) => byLot(context, note, line)));
 }

@@ -5,7 +5,8 @@ import { fromCents, lineTotal, percentOf, round, share, sum, toCents, type Decim
 import { taxBurden } from "./document.ts";
 
 type Part = "valorFrete" | "valorSeguro" | "valorOutrasDespesas";
-const manualFlags = { valorFrete: "freteManual", valorSeguro: "seguroManual", valorOutrasDespesas: "outrasDespesasManual" } as const;
+/** Items with an addition of their own say so. */
+export const manualFlags = { valorFrete: "freteManual", valorSeguro: "seguroManual", valorOutrasDespesas: "outrasDespesasManual" } as const;
 
 /** An addition to the note, over the items that have none of their own. */
 function spread(items: NfeProdutoJson[], part: Part, amount: Decimal): NfeProdutoJson[] {

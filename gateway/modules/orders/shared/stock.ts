@@ -53,9 +53,11 @@ const isInRegister = (context: Context, { produtoId = "", variationProductId }: 
 export function settleStock(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
   const atOnce = salesSettings(context).baixaEstoqueMomento !== "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO";
   const isSale = !documentType(order.tipo).isOffer;
+  // With an authorised note goods are on their way, whether they are paid or not.
+  const isInvoiced = order.nfeSituacao === "AUTORIZADA" || order.nfceSituacao === "AUTORIZADA";
   // A unit or batch that was named is taken at once: nobody else may choose it, and no payment finds it gone.
   const isOut = ({ batch, serial }: PedidoProdutoJson) =>
-    isSale && (order.situacao === "FECHADO" || (order.situacao === "PENDENTE" && (atOnce || Boolean(batch?.id || serial?.ids?.length))));
+    isSale && (order.situacao === "FECHADO" || (order.situacao === "PENDENTE" && (atOnce || isInvoiced || Boolean(batch?.id || serial?.ids?.length))));
   const known = new Map(before?.produtos?.map((line) => [line.id, line]));
   const document = documentOf(order);
   const isSamePlace = order.estoqueId === before?.estoqueId;

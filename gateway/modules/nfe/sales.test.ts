@@ -1,0 +1,90 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
+import { newConfig } from "../../../src/core/config/model.ts";
+import { collect } from "../../core/collect.ts";
+import type { Context } from "../../core/context.ts";
+import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { issue, pack } from "../settings/shared/certificateSamples.ts";
+import { installCertificate } from "../settings/shared/installedCertificate.ts";
+
+const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endUf: "MG" };
+const pessoa = { nome: "Mercearia", cpfCnpj: "11444777000161", endCidadeCodigo: "3106200", ...address };
+
+let shop: TestCompanies;
+let ana: Context;
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  shop = makeTestCompanies([{ id: "loja", name: "Loja", cpfCnpj: "12345678000195", ie: "0623079040081", simples: true, endCidadeCodigo: "3106200", ...address }], findRoute);
+  ana = shop.as("loja.admin");
+  installCertificate(ana, pack([issue()]), "senha-a1");
+  ana.records(TributacaoSchema).create({ nome: "Simples", cfopSaida: "5102" }, "plain");
+  ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+});
+afterAll(() => shop.close());
+
+function settings(vendas: ConfigJson["vendas"]): void {
+  const config = newConfig();
+  const next: ConfigJson = { ...config, nome: "Loja", vendas: { ...config.vendas, ...vendas }, dfe: { ...config.dfe, regimeTributario: "SIMPLES", tributacaoId: "plain" } };
+  const records = ana.records(ConfigSchema);
+  if (records.find("loja")) records.update("loja", next);
+  else records.create(next, "loja");
+}
+const ask = <T = { pedido: PedidoJson }>(verb: string, path: string, body?: object) => shop.call<T>(ana, verb, path, body);
+const product = (valorUnitario: number) => ana.records(ProdutoSchema).create({ nome: "Queijo", un: "UN", valorUnitario, ncm: "04069020", situacao: "ATIVO" }).id!;
+const stockOf = (id: string) => ana.records(ProdutoSchema).get(id).quantidadeEstoqueTotal;
+async function sale(lines: object[], more: PedidoJson = {}): Promise<PedidoJson> {
+  const { id } = (await ask("POST", "/pedidos", { pedido: { tipo: "ped", pessoa } })).pedido;
+  for (const [index, line] of lines.entries()) await ask("POST", `/pedidos/${id}/produtos`, { productId: `${id}${index}`, product: line });
+  const paths = Object.keys(more).map((name) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`));
+  return paths.length ? (await ask("PUT", `/pedidos/${id}`, { id, pedido: more, updateMask: { paths } })).pedido : (await ask("GET", `/pedidos/${id}`)).pedido;
+}
+async function noteOf({ id }: PedidoJson): Promise<NfeJson> {
+  const { pedido } = await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfe" });
+  return (await ask<{ nfe: NfeJson }>("GET", `/nfe/${pedido.nfeId}`)).nfe;
+}
+
+it("goods leave stock once, whether the note or the closing comes first", async () => {
+  settings({ baixaEstoqueMomento: "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO" });
+  const produtoId = product(10);
+  const order = await sale([{ produtoId, quantidade: 3 }]);
+  expect(stockOf(produtoId)).toBeFalsy();
+  const note = await noteOf(order);
+  expect([note.situacao, stockOf(produtoId)]).toEqual(["AUTORIZADA", -3]);
+  await ask("POST", `/pedidos/${order.id}/payments`, { payments: [{ id: "a", formaPagamentoId: "cash", valorPago: 30 }] });
+  expect(stockOf(produtoId)).toBe(-3);
+  await ask("POST", `/nfe/${note.id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" });
+  expect(stockOf(produtoId)).toBe(-3);
+
+  // A note that was typed by hand has taken the goods; the sale that it is tied to later must not take them again.
+  const { nfe: typed } = await ask<{ nfe: NfeJson }>("POST", "/nfe", { nfe: { pessoa: { ...pessoa, endCidadeCod: "3106200" }, produtos: [{ produtoId, quantidade: 2 }] } });
+  await ask("POST", `/nfe/${typed.id}/emitir`);
+  expect(stockOf(produtoId)).toBe(-5);
+  const later = await sale([{ produtoId, quantidade: 2 }]);
+  await ask("POST", `/pedidos/${later.id}/vincula-nf-manual`, { id: later.id, nfeId: typed.id, nfeTipo: "nfe" });
+  expect(stockOf(produtoId)).toBe(-5);
+});
+
+it("a note that was authorised stays so, even when its sale cannot take the goods from stock", async () => {
+  settings({ baixaEstoqueMomento: "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO" });
+  const produtoId = product(10);
+  const order = await sale([{ produtoId, quantidade: 1 }]);
+  // Meanwhile it has got variations, and nobody said which one was sold.
+  ana.records(ProdutoSchema).update(produtoId, { ...ana.records(ProdutoSchema).get(produtoId), variations: { red: { id: "red", active: true } } });
+  expect(await noteOf(order)).toMatchObject({ situacao: "AUTORIZADA" });
+  expect((await ask("GET", `/pedidos/${order.id}`)).pedido).toMatchObject({ nfeSituacao: "AUTORIZADA" });
+});
+
+it("a note costs what its sale costs, with surcharges of lines and of the whole, discounts and freight", async () => {
+  settings({});
+  const produtoId = product(33.33);
+  const order = await sale([{ produtoId, quantidade: 3, acrescimoValor: 1.11 }], { acrescimoValor: 7.77, descontoValor: 3.33, valorFrete: 12.5 });
+  const note = await noteOf(order);
+  expect(note).toMatchObject({ situacao: "AUTORIZADA", total: order.valorTotal });
+});
