@@ -98,6 +98,22 @@ it("a note goes from its issuer to the buyer's stock and payables, once, and all
   expect(shop.records(ProdutoSchema).get(product.id!).quantidadeEstoqueTotal).toBe(90);
 });
 
+it("prices follow the unit when a note was accepted without its conversion, and the supplier's amounts are his", async () => {
+  const sent = await sendNote();
+  await ask("shop", "POST", "/nfe-entrada/consultar");
+  const { nfe: { id, produtos: [item] = [] } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: sent.chave });
+  const shop = companies.as("shop.admin");
+  const product = shop.records(ProdutoSchema).create({ nome: "Requeijão", un: "UN", situacao: "ATIVO" });
+  const change = (more: object) => ask<{ nfe: NfeJson }>("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, { nfeId: id, id: item.id, produto: { ...item, produtoId: product.id, conversaoFator: 0, ...more } });
+  await change({ quantidade: 99, total: 1 });
+  const accept = () => ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", entradaAplicaCalculoVendaCusto: true });
+  expect((await accept()).nfe.produtos).toMatchObject([{ quantidade: 10, total: 1200, custo: 120, vendaPrecoAvista: 162 }]);
+  const { nfe: undone } = await ask("shop", "POST", `/nfe-entrada/${id}/desfazer-aceite`);
+  await change({ ...undone.produtos![0], conversaoUn: "UN", conversaoFator: 12 });
+  expect((await accept()).nfe.produtos).toMatchObject([{ custo: 10, vendaPrecoAvista: 13.5 }]);
+  expect(shop.records(ProdutoSchema).get(product.id!)).toMatchObject({ quantidadeEstoqueTotal: 120, precoCusto: 10 });
+});
+
 it("refuses documents that are none of the company's business", async () => {
   const send = (xml: string) => outcome(ask("maker", "POST", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" }));
   const sent = await sendNote();

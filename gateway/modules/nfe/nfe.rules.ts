@@ -8,6 +8,7 @@ import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import type { TipoDocumento } from "../../../src/modules/nfe/shared/codes.ts";
+import { withFreshCosts } from "../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -29,6 +30,15 @@ const typed = [
 const typedIncoming = [
   "naturezaOperacao", "obs", "entradaAplicaCalculoVendaCusto", "entradaCadastraProdutoNaoVinculado",
 ] as const satisfies (keyof NfeJson)[];
+
+/** What the supplier has written about an item stays as he has signed it. */
+const ofIssuer = [
+  "codigo", "codigoEan", "produtoNomeNfe", "un", "quantidade", "valorUnitario", "total", "subtotal", "descontoValor", "descontoPercentual", "descontoRateado",
+  "valorFrete", "valorSeguro", "valorOutrasDespesas", "ncm", "codigoCest", "unTribNfe", "quantidadeTribNfe", "impostos",
+] as const satisfies (keyof NfeProdutoJson)[];
+
+const incomingItem = (sent: NfeProdutoJson, before: NfeProdutoJson): NfeProdutoJson =>
+  withFreshCosts({ ...sent, ...Object.fromEntries(ofIssuer.map((name) => [name, before[name]])) }, before);
 
 const pick = (note: NfeJson, names: readonly (keyof NfeJson)[]): NfeJson => Object.fromEntries(names.map((name) => [name, note[name]]));
 
@@ -127,6 +137,10 @@ export function listNotes(context: Context, tipo: TipoDocumento, request: ListNf
   return { list, next: size && list.length === size ? String(page + 1) : "" };
 }
 
+function demandOwnItems(tipo: TipoDocumento): void {
+  if (tipo === "nfeentrada") throw invalid("Os itens de uma nota de entrada são os que o fornecedor emitiu.");
+}
+
 function positionOf<T extends { id?: string }>(rows: T[], id?: string): number {
   const position = rows.findIndex((row) => row.id === id);
   if (position < 0) throw notFound("Este item não está mais na nota. Outra pessoa pode tê-lo excluído.");
@@ -196,17 +210,22 @@ function serve(tipo: TipoDocumento, { method }: typeof NfeService | typeof NfceS
   );
 
   rule(method.addProduto, ({ nfeId, produto = {} }, context) => {
+    demandOwnItems(tipo);
     const nfe = change(context, nfeId, (note) => ({ ...note, produtos: added(note.produtos, completed(context, produto)) }));
     return { nfe, produto: nfe.produtos!.at(-1) };
   });
   rule(method.updateProduto, ({ nfeId, id, produto = {} }, context) => {
-    const nfe = change(context, nfeId, (note) => ({ ...note, produtos: replaced(note.produtos, id, produto) }));
+    const nfe = change(context, nfeId, (note) => {
+      const rows = note.produtos ?? [];
+      const item = isIncoming(note) ? incomingItem(produto, rows[positionOf(rows, id)]) : produto;
+      return { ...note, produtos: replaced(rows, id, item) };
+    });
     return { nfe, produto: nfe.produtos!.find((item) => item.id === id) };
   });
-  rule(method.deleteProduto, ({ nfeId, id }, context) => ({
-    result: "ok",
-    nfe: change(context, nfeId, (note) => ({ ...note, produtos: removed(note.produtos, id) })),
-  }));
+  rule(method.deleteProduto, ({ nfeId, id }, context) => {
+    demandOwnItems(tipo);
+    return { result: "ok", nfe: change(context, nfeId, (note) => ({ ...note, produtos: removed(note.produtos, id) })) };
+  });
   rule(method.alteracaoConjuntaItens, ({ nfeId, itemIds = [], tributacao = {} }, context) => {
     const chosen = new Set(itemIds);
     const nfe = change(context, nfeId, (note) => ({

@@ -6,6 +6,7 @@ import { addDays } from "@/core/money/dueDates";
 import { dayOf, today } from "@/core/money/days";
 import { fromCents, round, toCents } from "@/core/money/money";
 import { precoPeloCusto, variacao } from "@/modules/products/shared/costs";
+import { unitCost } from "@/modules/nfe/shared/unitCost";
 import { itemEhSemEstoque, motivoSemEstoque } from "./itemCells";
 
 export const naturezas = ["Compra para revenda", "Compra para industrialização", "Bonificação", "Uso e consumo", "Ativo imobilizado", "Despesa"];
@@ -45,8 +46,7 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
   const fator = factorOf(item);
   const quantity = Number(item.quantidade ?? 0);
   const inStock = quantity * fator;
-  const unitCost = Number(item.custoUnitario) || (inStock > 0 ? round(Number(item.total ?? 0) / inStock, 4) : 0);
-  const custoBase = Number(item.custo) || unitCost;
+  const custoBase = Number(item.custo) || Number(item.custoUnitario) || unitCost(item);
   const { lucro, origem } = resolveLucro(item, margins);
   const precoVista = Number(item.vendaPrecoAvista) || precoPeloCusto(custoBase, lucro, item.custoIcmsAliquota, item.custoIpiAliquota).preco;
   const margemAprazo = Number(item.vendaMargemAprazo) || margins.produto[item.produtoId ?? ""]?.margemLucroAprazo || lucro;

@@ -4,7 +4,7 @@ import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
-import { fromCents, round, sum, toCents } from "../../../../src/core/money/money.ts";
+import { fromCents, sum, toCents } from "../../../../src/core/money/money.ts";
 import { joinTags } from "../../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -60,16 +60,6 @@ function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson) => NfePr
     const [product] = item.codigoEan ? findByOwnCode(context, item.codigoEan) : [];
     return product ? { ...item, ...linkedTo(product, "Vinculado pelo GTIN") } : item;
   };
-}
-
-/** What one unit in stock costs, with all that the buyer pays for it. */
-export function unitCost(item: NfeProdutoJson): number {
-  const { impostos: { icms, ipi } = {} } = item;
-  const paid = sum([
-    item.total, -Number(item.descontoRateado ?? 0), item.valorFrete, item.valorSeguro, item.valorOutrasDespesas, ipi?.valor, icms?.stValor, icms?.stFcpValor,
-  ]);
-  const quantity = Number(item.quantidade ?? 0) * (Number(item.conversaoFator) || 1);
-  return quantity > 0 ? round(paid / quantity, 4) : 0;
 }
 
 function findIncoming(context: Context, { chave, numero, serie }: NfeJson, cpfCnpj = ""): NfeJson | undefined {
