@@ -3,6 +3,7 @@ import { DevolucaoSchema, DevolucaoService, type DevolucaoJson, type DevolucaoPr
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { proportion, sum, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -17,6 +18,7 @@ import { beforeCancelling } from "../orders/shared/cancel.ts";
 import { followOrders, orders, readOrder, storeOrder, tellPages } from "../orders/shared/orders.ts";
 import { partsBack } from "../orders/shared/stock.ts";
 import { moveStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
+import { takeBackCashback } from "../titles/shared/cashback.ts";
 import { cancelLetter, issueLetter } from "../titles/shared/creditLetters.ts";
 import { isLiving, noteOfReturn } from "./shared/returnNotes.ts";
 import { endReturned, reviveReminders } from "./shared/reminders.ts";
@@ -30,13 +32,24 @@ function demandPending(record: DevolucaoJson): void {
   throw new Refusal(409, "DEVOLUCAO_ENCERRADA", `${labelOf(record)} está ${record.situacao} e não pode mais ser alterada.`);
 }
 
-/** The sale names its latest return that counts. */
+/** What came back of each line, in money. */
+function returnedValues(context: Context, orderId: string): Record<string, number> {
+  const items = finishedReturnsOf(context, orderId).flatMap(({ produtos = [] }) => produtos);
+  return Object.fromEntries([...Map.groupBy(items, ({ vendaItemId }) => vendaItemId!)].map(([id, same]) => [id, sum(same.map(({ total }) => total))]));
+}
+
+/** The sale names its latest return that counts, and earns neither cashback nor commission for what came back. */
 function tellSale(context: Context, orderId: string | undefined): void {
   const before = orderId ? orders(context).find(orderId) : undefined;
   if (!before) return;
   const [last] = returns(context).list({ match: { vendaId: before.id, situacao: ["PENDENTE", "FINALIZADA"] }, orderBy: [{ fieldName: "numero", direction: "DESC" }], limit: 1 });
-  if ((before.devolucaoId ?? "") === (last?.id ?? "")) return;
-  const stored = storeOrder(context, { ...before, devolucaoId: last?.id ?? "", devolucaoNumero: last?.numero ?? 0 }, before);
+  const valorDevolvido = returnedValues(context, before.id!);
+  const returned = toCents(sum(Object.values(valorDevolvido)));
+  const isSame = (before.devolucaoId ?? "") === (last?.id ?? "") && returned === toCents(sum(Object.values(before.valorDevolvido ?? {})));
+  if (isSame) return;
+  const stored = storeOrder(context, { ...before, devolucaoId: last?.id ?? "", devolucaoNumero: last?.numero ?? 0, valorDevolvido }, before);
+  const paid = toCents(stored.valorSubtotal) - toCents(stored.descontoValor);
+  if (paid > 0) takeBackCashback(context, stored.pessoa?.id ?? "", stored.id!, proportion(toCents(stored.cashbackValor), returned, paid));
   context.afterwards(() => tellPages(context, stored));
 }
 
@@ -169,7 +182,9 @@ rule(DevolucaoService.method.finaliza, ({ devolucaoId = "", gerarCartaCredito = 
       endReturned(context, devolucaoId, record.vendaId, gone.map(({ vendaItemId }) => vendaItemId!), `Devolvido: devolução nº ${record.numero}`);
     }
     const finished = { ...record, situacao: "FINALIZADA", dataHoraFinalizacao: new Date().toISOString() };
-    return returns(context).update(devolucaoId, gerarCartaCredito ? withLetter(context, finished) : finished);
+    const updated = returns(context).update(devolucaoId, gerarCartaCredito ? withLetter(context, finished) : finished);
+    tellSale(context, record.vendaId);
+    return updated;
   }),
 }));
 

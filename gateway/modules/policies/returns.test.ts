@@ -11,6 +11,8 @@ import { SerialSchema } from "#schema/serial/serial_pb.js";
 import type { Context } from "../../core/context.ts";
 import { collect } from "../../core/collect.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { orders } from "../orders/shared/orders.ts";
+import { findAccount, spendCashback } from "../titles/shared/cashback.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 
 let shop: TestCompanies;
@@ -82,6 +84,32 @@ it("gives the odd cents back with the last piece, and knows its own totals", asy
   }
   expect(parts).toEqual([3.33, 3.33, 3.34]);
   expect(await outcome(back("", { devolucao: { vendaId: id, produtos: [{ produtoId: "caneca", quantidade: 1 }] } }))).toMatch("tudo já foi devolvido");
+});
+
+it("leaves customer and seller no earnings from what came back", async () => {
+  ana.records(PersonSchema).create({ name: "João", vendedor: { comissao: 5 } }, "joao");
+  const { pedido } = await post("/pedidos", {
+    pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita Prado" }, vendedor: { id: "joao" }, produtos: [{ id: "q", produtoId: "queijo", quantidade: 1 }, { id: "n", produtoId: "caneca", quantidade: 4 }], descontoValor: 4 },
+  });
+  const id = pedido.id!;
+  orders(ana).update(id, { ...orders(ana).get(id), cashbackValor: 10 });
+  await pay(id, { formaPagamentoId: "cash", valorPago: 100 });
+  const earned = () => [orders(ana).get(id).comissaoValor, findAccount(ana, "rita")!.balance];
+  expect(earned()).toEqual([5, 10]);
+  spendCashback(ana, { personId: "rita" }, { originId: "outra", amount: 300 });
+  const give = async (quantidade: number) => {
+    const { id: devolucaoId } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "n", quantidade }] });
+    await back(`/${devolucaoId}/finaliza`, {});
+    return devolucaoId;
+  };
+  const first = await give(1);
+  expect(earned()).toEqual([4.52, 6.04]);
+  await give(3);
+  expect(earned()).toEqual([3.08, 3.15]);
+  await post("/pedidos/recalcular-comissao", { ids: [id], incluirFechados: true });
+  expect(earned()[0]).toBe(3.08);
+  await back(`/${first}/cancela`, { motivo: "Engano" });
+  expect(earned()[0]).toBeCloseTo(3.56, 2);
 });
 
 it("puts goods back into their batch, and takes the pieces that are named", async () => {

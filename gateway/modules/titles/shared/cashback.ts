@@ -94,6 +94,21 @@ export function cancelCashback(context: Context, holder: Holder, originId: strin
   });
 }
 
+/** Goods came back, or are sold after all: the sale has earned `amount` less. What was spent already is not asked back. */
+export function takeBackCashback(context: Context, personId: string, originId: string, amount: Cents): void {
+  const account = findAccount(context, personId);
+  const isMeant = ({ originId: origin, status }: CreditJson) => origin === originId && status !== "CANCELADO" && status !== "EXPIRADO";
+  if (!account?.credits?.some(isMeant)) return;
+  const credits = account.credits.map((credit): CreditJson => {
+    if (!isMeant(credit)) return credit;
+    const unspent = toCents(credit.balance) + toCents(credit.takenBack);
+    const taken = Math.min(unspent, amount);
+    const status = unspent > taken ? "ATIVO" : taken ? "DEVOLVIDO" : "UTILIZADO";
+    return { ...credit, balance: fromCents(unspent - taken), takenBack: fromCents(taken), status };
+  });
+  keep(context, { ...account, credits });
+}
+
 export function spendCashback(context: Context, holder: Holder, { originId, amount, description = "" }: Movement): CashbackJson {
   if (amount <= 0) throw invalid("Informe o valor a usar do cashback.", "cashbackTransaction.value");
   return context.transaction(() => {

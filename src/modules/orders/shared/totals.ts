@@ -1,7 +1,7 @@
 /** What a sales document comes to. Client and gateway use the same functions, so both show the same cents. */
 import type { PedidoPagamentoJson, PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { fromCents, lineTotal, percentOf, share, toCents, type Cents } from "../../../core/money/money.ts";
+import { fromCents, lineTotal, percentOf, proportion, share, toCents, type Cents } from "../../../core/money/money.ts";
 
 type Line = PedidoProdutoJson | PedidoServicoJson;
 
@@ -38,6 +38,13 @@ function withCommission<L extends Line>(line: L, total: Cents, rate: CommissionR
   return { ...line, comissaoPercentual, comissaoValor: fromCents(percentOf(Math.max(0, base), comissaoPercentual)) };
 }
 
+/** Nobody earns with what came back. */
+function earned({ valorDevolvido }: PedidoJson, line: Line, total: Cents): Cents {
+  const commission = toCents(line.comissaoValor);
+  const returned = toCents(valorDevolvido?.[line.id ?? ""]);
+  return returned ? commission - proportion(commission, returned, total - toCents(line.descontoRateado)) : commission;
+}
+
 /**
  * The document with all that follows from its lines, discounts, freight and payments. Without a rate, commissions stay
  * as they are.
@@ -60,7 +67,7 @@ export function settleOrder(order: PedidoJson, rate?: CommissionRate): PedidoJso
   };
   const total = Math.max(0, subtotal - discount + toCents(order.acrescimoValor) + toCents(order.valorFrete));
   const paid = paidCents(order);
-  const commission = [...lines.produtos, ...lines.servicos].reduce((sum, line) => sum + toCents(line.comissaoValor), 0);
+  const commission = [...lines.produtos, ...lines.servicos].reduce((sum, line, index) => sum + earned(order, line, totals[index]), 0);
   return {
     ...order,
     ...lines,
