@@ -20,7 +20,7 @@ rule(PedidoService.method.cancel, ({ id = "", reason = "" }, context) => ({ pedi
 // --- Documents made from others
 
 /** What a new document takes over; its number, stage, payments and notes are its own. */
-function copyOf(order: PedidoJson, currentPrices: boolean): PedidoJson {
+export function copyOf(order: PedidoJson, currentPrices: boolean): PedidoJson {
   const price = <Line extends { valorUnitario?: unknown; comodato?: boolean }>(line: Line): Line =>
     currentPrices ? { ...line, valorUnitario: 0 } : line;
   return {

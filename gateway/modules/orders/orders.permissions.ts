@@ -15,6 +15,7 @@ const module: PermissionModule = {
     "vendas.orcamento": { name: "Orçamentos" },
     "vendas.carrinho": { name: "Carrinhos da loja virtual" },
     "vendas.contrato": { name: "Contratos" },
+    "vendas.plano_cobranca": { name: "Planos de cobrança", description: "Cobranças que saem sozinhas" },
     "vendas.autorizacao": { name: "Autorizações", description: "Vendas por convênio" },
     "vendas.rentcar": { name: "Locações de veículos" },
     "cadastros.formapagamento": { name: "Formas de pagamento" },

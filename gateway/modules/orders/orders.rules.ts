@@ -193,22 +193,33 @@ function withDefaults(context: Context, order: PedidoJson): PedidoJson {
   };
 }
 
-/** A new document, with the lines that it brings. One made from another may keep that one's discounts. */
-export function newDocument(context: Context, sent: PedidoJson, source?: PedidoJson): PedidoJson {
+function prepared(context: Context, sent: PedidoJson, source?: PedidoJson): PedidoJson {
   const own = <L extends PedidoProdutoJson | PedidoServicoJson>(line: L): L => (source ? line : withoutShare(line));
   if (sent.tipo && !isDocumentType(sent.tipo)) throw invalid(`Não existe o tipo de documento "${sent.tipo}".`, "pedido.tipo");
   const id = newId();
   let order = withWholeDay(sealed(context, withDefaults(context, { ...headerChanges({}, sent, []), id, tipo: sent.tipo || "ped" })));
-  demandRight(context, order, "cria");
   const produtos = (sent.produtos ?? []).map((line) => productLine(context, order, { ...own(line), id: line.id || newId(), stockDecreaseApplied: false }));
   const servicos = (sent.servicos ?? []).map((line) => serviceLine(context, order, { ...own(line), id: line.id || newId() }));
   for (const line of produtos) order = withAlteration(context, order, line.id!, ENTERED, line.nome, Number(line.quantidade));
   for (const line of servicos) order = withAlteration(context, order, line.id!, ENTERED, line.servicoNome, Number(line.quantidade));
   order = { ...order, produtos: numbered(produtos), servicos: numbered(servicos) };
-  order = source ? { ...order, ...keptDiscounts(source, order) } : withDiscounts(context, order, undefined);
+  return source ? { ...order, ...keptDiscounts(source, order) } : withDiscounts(context, order, undefined);
+}
+
+/** A new document, with the lines that it brings. One made from another may keep that one's discounts. */
+export function newDocument(context: Context, sent: PedidoJson, source?: PedidoJson): PedidoJson {
+  demandRight(context, sent, "cria");
+  const order = prepared(context, sent, source);
   if (asksAtEntry(context)) demandRelease(context, settled(context, order));
   const created = createOrder(context, order);
   tellPages(context, created);
+  return created;
+}
+
+/** The same where nobody asks: the company's own clock makes it. */
+export function continuedDocument(context: Context, sent: PedidoJson, source: PedidoJson): PedidoJson {
+  const created = createOrder(context, prepared(context, sent, source));
+  context.afterwards(() => tellPages(context, created));
   return created;
 }
 

@@ -1,0 +1,70 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
+import type { BillingPlanJson } from "#schema/billingplan/billingplan_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { SimulaClienteSemComprarResponseJson, SimulaCobrancaResponseJson } from "#schema/pedido/tools_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import type { Context } from "../../core/context.ts";
+import { collect } from "../../core/collect.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { orders } from "./shared/orders.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+let runPlan: typeof import("./billing.rules.ts").runPlan;
+
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  ({ runPlan } = await import("./billing.rules.ts"));
+  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  ana = shop.as("loja.admin");
+  ana.records(ServicoSchema).create({ nome: "Limpeza", valorUnitario: 100 }, "limpeza");
+  ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  const contacts = [{ email: "rita@x.example" }, { email: "contas@x.example", receivesBilling: true }];
+  ana.records(PersonSchema).create({ name: "Rita Prado", tags: [{ value: "customer" }], contacts }, "rita");
+  ana.records(PersonSchema).create({ name: "João Lima", tags: [{ value: "customer" }] }, "joao");
+});
+afterAll(() => shop.close());
+
+const post = <T>(path: string, body: object) => shop.call<T>(ana, "POST", path, body);
+const contract = async (pessoa: string, dueDate: string) => {
+  const pedido = { tipo: "TIPO_CONTRACT", pessoa: { id: pessoa, nome: pessoa, email: pessoa === "rita" ? "rita@x.example" : "" }, servicos: [{ servicoId: "limpeza", quantidade: 1 }], contract: { dueDate } };
+  return (await post<{ pedido: PedidoJson }>("/pedidos", { pedido })).pedido;
+};
+const plan: BillingPlanJson = { name: "Mensalidades", diasDeEnvio: [-2, 3], destinatario: "DESTINATARIO_CONTATOS_COBRANCA" };
+const simulate = (billingPlan: BillingPlanJson, data: string, proxima = false) =>
+  post<SimulaCobrancaResponseJson>("/pedidos/simula-cobranca", { billingPlan, data: `${data}T12:00:00-03:00`, proxima });
+
+it("tells whom a plan charges, and charges each document once a day", async () => {
+  const [first] = [await contract("rita", "2031-05-10T12:00:00-03:00"), await contract("joao", "2031-05-20T12:00:00-03:00")];
+  expect(await simulate(plan, "2031-05-09")).toMatchObject({ itens: [], semEnvio: "Nenhum documento tem cobrança marcada para este dia." });
+  expect(await simulate(plan, "2031-05-09", true)).toMatchObject({ itens: [{ pedidoId: first.id, valor: 100 }], valorTotal: 100, semEnvio: "", data: "2031-05-13T03:00:00.000Z" });
+  expect(await simulate(plan, "2031-05-18")).toMatchObject({ itens: [{ nome: "joao" }], semEnvio: "Os clientes estão sem contato para os canais do plano." });
+
+  const { billingPlan = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", { billingPlan: plan });
+  expect(await simulate({ ...plan, pessoaId: "rita" }, "2031-05-13")).toMatchObject({ itens: [{ pedidoId: first.id }], comOutroPlano: 0 });
+  expect(await simulate(plan, "2031-05-13")).toMatchObject({ itens: [], comOutroPlano: 2, semEnvio: "Outro plano já cobra todos os documentos pendentes." });
+
+  expect(await runPlan(ana, billingPlan, "2031-05-13")).toEqual({ sent: 1, problems: [] });
+  expect(await runPlan(ana, billingPlan, "2031-05-13")).toEqual({ sent: 0, problems: [] });
+  expect(ana.records(MessageSchema).list({ match: { documentId: first.id } }).map(({ participantIds }) => participantIds)).toEqual([["contas@x.example"]]);
+  expect(orders(ana).get(first.id!).billing?.history).toHaveLength(1);
+});
+
+it("finds the customers who stopped buying", async () => {
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita" }, servicos: [{ servicoId: "limpeza", quantidade: 1 }] } });
+  await post(`/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 100 }] });
+  const old = new Date(Date.now() - 40 * 86_400_000).toISOString();
+  orders(ana).update(pedido.id!, { ...orders(ana).get(pedido.id!), dataHoraFechamento: old });
+  const find = (inactivityRule: object) => post<SimulaClienteSemComprarResponseJson>("/pedidos/simula-cliente-sem-comprar", { inactivityRule });
+  expect(await find({ diasSemComprar: 30 })).toEqual({
+    total: 1, clientes: [{ pessoaId: "rita", nome: "Rita Prado", pedidoId: pedido.id, tipo: "ped", numero: pedido.numero, ultimaVenda: old, diasSemComprar: 40 }],
+  });
+  expect((await find({ diasSemComprar: 41 })).total).toBe(0);
+  expect((await find({ diasSemComprar: 30, filtroCliente: { conditions: [{ fieldName: "name", operator: "CONTAINS", value: "João" }] } })).total).toBe(0);
+  expect(await outcome(find({}))).toMatch("há quantos dias");
+});

@@ -1,0 +1,60 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import type { Context } from "../../core/context.ts";
+import { collect } from "../../core/collect.ts";
+import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { orders } from "./shared/orders.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+let renewContracts: typeof import("./recurring.rules.ts").renewContracts;
+
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  ({ renewContracts } = await import("./recurring.rules.ts"));
+  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  ana = shop.as("loja.admin");
+  ana.records(ServicoSchema).create({ nome: "Manutenção", valorUnitario: 200 }, "manutencao");
+  ana.records(ProdutoSchema).create({ nome: "Máquina", un: "UN", valorUnitario: 900, situacao: "ATIVO" }, "maquina");
+});
+afterAll(() => shop.close());
+
+const contract = async (more: PedidoJson["contract"] = {}) => {
+  const pedido = {
+    tipo: "TIPO_CONTRACT", pessoa: { nome: "Rita" }, servicos: [{ servicoId: "manutencao", quantidade: 1, descontoValor: 20 }], produtos: [{ produtoId: "maquina", comodato: true }],
+    contract: { recurrenceType: "MONTHLY", recurrenceIncrement: 1, recurrenceDueDate: "2031-01-31T12:00:00-03:00", startDate: "2030-12-31T12:00:00-03:00", ...more },
+  };
+  return (await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido })).pedido;
+};
+const days = ({ contract: { dueDate, recurrenceDueDate } = {} }: PedidoJson) => [dueDate?.slice(0, 10), recurrenceDueDate?.slice(0, 10)];
+
+it("makes each cycle of a contract once, also those that are missing", async () => {
+  const first = await contract();
+  const system = shop.system.constructor as typeof Context;
+  const clock = new system(shop.store, { orgId: "loja" });
+  const machine = () => ana.records(ProdutoSchema).get("maquina").quantidadeEstoqueTotal;
+  const stock = machine();
+  expect(renewContracts(clock, "2031-01-30")).toEqual({ made: 0, problems: [] });
+  expect(renewContracts(clock, "2031-03-02").made).toBe(2);
+  expect(renewContracts(clock, "2031-03-02").made).toBe(0);
+  expect(machine()).toBe(stock);
+
+  const cycles = orders(ana).list({ match: { tipo: "TIPO_CONTRACT" }, orderBy: [{ fieldName: "numero" }] });
+  expect(cycles.map(({ valorTotal, situacao, contract: { number, renewalNumber } = {} }) => [valorTotal, situacao, number, renewalNumber])).toEqual([
+    [180, "PENDENTE", String(first.numero), undefined], [180, "PENDENTE", String(first.numero), 1], [180, "PENDENTE", String(first.numero), 2],
+  ]);
+  expect(cycles.slice(1).map(days)).toEqual([["2031-01-31", "2031-02-28"], ["2031-02-28", "2031-03-31"]]);
+  expect(cycles[0]).toMatchObject({ contract: { recurrenceCreatedId: cycles[1].id }, recorrencias: [{ numero: cycles[1].numero }] });
+});
+
+it("lets a contract end", async () => {
+  await contract({ autoRenewDisabled: true });
+  await contract({ status: "CONTRACT_STATUS_SUSPENDED" });
+  const gone = await contract();
+  await shop.call(ana, "POST", `/pedidos/${gone.id}/cancel`, { reason: "Encerrado" });
+  expect(renewContracts(ana, "2031-03-02").made).toBe(0);
+});

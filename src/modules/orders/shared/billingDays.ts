@@ -1,0 +1,52 @@
+/** On which days a billing plan charges a document. */
+import type { BillingPlanJson } from "#schema/billingplan/billingplan_pb.js";
+import { isBusinessDay, nationalHoliday } from "../../../core/brazil/holidays.ts";
+import { dayOf } from "../../../core/money/days.ts";
+import { addDays, addMonths, type Day, toBusinessDay } from "../../../core/money/dueDates.ts";
+
+/** Sending ends so many days after the document's date, where the plan says nothing. */
+export const DEFAULT_LIMIT = 60;
+
+/** These are charged around their due date; others have none, and count from the day on which they were made. */
+export const countsFromDue = (tipoDocumento = ""): boolean => ["", "TIPO_CONTRACT", "contareceber"].includes(tipoDocumento);
+
+const limitOf = ({ diasLimite = 0 }: BillingPlanJson) => diasLimite || DEFAULT_LIMIT;
+
+/** The charges of one document, in days from its date. */
+export function chargeOffsets(plan: BillingPlanJson): number[] {
+  const { diasDeEnvio = [], startDays = 0, intervalDays = 0, maxBillings = 0, tipoDocumento } = plan;
+  const limit = limitOf(plan);
+  if (diasDeEnvio.length) return [...new Set(diasDeEnvio)].filter((day) => day <= limit).sort((a, b) => a - b);
+  const offsets: number[] = [];
+  if (intervalDays < 1 && maxBillings !== 1) return offsets;
+  let next = countsFromDue(tipoDocumento) ? -startDays : startDays;
+  while (next <= limit && (!maxBillings || offsets.length < maxBillings)) {
+    offsets.push(next);
+    next += Math.max(1, intervalDays);
+  }
+  return offsets;
+}
+
+function shifted({ pularFimDeSemana, pularFeriados }: BillingPlanJson, day: Day): Day {
+  const weekday = new Date(`${day}T00:00:00Z`).getUTCDay();
+  const waits = (pularFimDeSemana && (weekday === 0 || weekday === 6)) || (pularFeriados && nationalHoliday(day));
+  return waits ? toBusinessDay(day, isBusinessDay) : day;
+}
+
+/** Every fixed day of the months after the document's date; a month that lacks it takes its last. */
+function monthDays({ diasDoMes = [] }: BillingPlanJson, from: Day, until: Day): Day[] {
+  const days: Day[] = [];
+  for (let month = `${from.slice(0, 7)}-01`; month <= until; month = addMonths(month, 1)) {
+    const last = addDays(addMonths(month, 1), -1);
+    for (const day of diasDoMes) days.push(day >= Number(last.slice(8)) ? last : `${month.slice(0, 7)}-${String(day).padStart(2, "0")}`);
+  }
+  return [...new Set(days)].filter((day) => day > from && day <= until).sort();
+}
+
+/** All days on which a document of this day is charged while it is not paid. */
+export function chargeDays(plan: BillingPlanJson, date: Day): Day[] {
+  if (plan.cobrarAPartirDe && date < dayOf(plan.cobrarAPartirDe)) return [];
+  const days =
+    plan.agenda === "AGENDA_DIA_DO_MES" ? monthDays(plan, date, addDays(date, limitOf(plan))) : chargeOffsets(plan).map((offset) => addDays(date, offset));
+  return [...new Set(days.map((day) => shifted(plan, day)))];
+}
