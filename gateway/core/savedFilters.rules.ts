@@ -1,7 +1,7 @@
 /** Filter catalogs, presets and saved filters of a module, and record counts for them. */
 import type { DescMessage, DescService } from "@bufbuild/protobuf";
 import { FilterDataSchema, FilterService, type FilterDataJson, type FilterFieldJson } from "#schema/filter/filter_pb.js";
-import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { catalogs, systemFilters } from "./catalogs.ts";
 import type { Context } from "./context.ts";
 import { forbidden, notFound, unavailable } from "./errors.ts";
@@ -80,22 +80,25 @@ function countsInRegister(record: DescMessage, context: Context, where: FilterJs
 }
 
 /** What a module lists, for users who may see its list. */
-function countsOf(module: string, context: Context): Counts {
+function countsOf(module: string, context: Context, ownConditions: FilterConditionJson[]): Counts {
   const catalog = catalogs.get(module);
   const found = [...registers].find(([, { record, names }]) => (catalog ? record === catalog.record : names.includes(module)));
   const permission = found?.[1].permission;
   if (permission) context.demand(`${permission}.consulta`);
   if (catalog?.list) return countsInList(catalog.record, catalog.list(context) as JsonObject[]);
-  if (catalog?.where) return countsInRegister(catalog.record, context, catalog.where(context));
+  if (catalog?.where) {
+    const where = catalog.where(context);
+    return countsInRegister(catalog.record, context, { ...where, conditions: [...(where.conditions ?? []), ...ownConditions] });
+  }
   if (!found || hasOwnList(...found)) throw unavailable(`A contagem de registros de "${module}"`);
-  return countsInRegister(found[1].record, context, {});
+  return countsInRegister(found[1].record, context, { conditions: ownConditions });
 }
 
 const MOST_VALUES = 200;
 
 rule(FilterService.method.facets, (request, context) => {
-  const { module = "", filter = {}, facetFields = [], presets = [] } = request;
-  const { count, countValues } = countsOf(module, context);
+  const { module = "", filter = {}, facetFields = [], presets = [], ownConditions = [] } = request;
+  const { count, countValues } = countsOf(module, context, ownConditions);
   const catalog = catalogs.get(module);
   const known = [...(catalog?.fields ?? []), ...(catalog?.ownFields?.(context) ?? [])];
   return {

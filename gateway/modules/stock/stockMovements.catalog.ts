@@ -10,6 +10,6 @@ const catalog: Catalog = {
     { fieldName: "pessoa.id", label: "Pessoa", fieldType: "LOOKUP", lookupComponent: "Person", lookupFieldName: "name" },
     { fieldName: "produtos[*].produtoId", label: "Produto", fieldType: "LOOKUP", lookupComponent: "Produto", lookupFieldName: "nome" },
   ],
-  // Entries and exits share the register, so nothing is counted here.
+  where: () => ({}),
 };
 export default catalog;

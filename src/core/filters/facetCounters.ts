@@ -1,5 +1,5 @@
 import { ref, shallowRef } from "vue";
-import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { filterService } from "./FilterService";
 
 export interface FacetPreset {
@@ -16,7 +16,7 @@ export interface FacetCount {
 const CACHE_MS = 60_000;
 
 /** Record counts for a module's presets and field values. The first failure switches them off; the user sees no numbers then. */
-export function useFacetCounters(module: string) {
+export function useFacetCounters(module: string, ownConditions?: FilterConditionJson[]) {
   const available = ref(true);
   const total = ref<number>();
   const filteredTotal = ref<number>();
@@ -35,6 +35,7 @@ export function useFacetCounters(module: string) {
     try {
       const answer = await filterService.fetchFacets({
         module,
+        ownConditions,
         filter,
         presets: presets.map((preset) => ({ id: preset.id, filter: preset.filter })),
       });
@@ -53,7 +54,7 @@ export function useFacetCounters(module: string) {
     const known = cache.get(key);
     if (known && Date.now() - known.time < CACHE_MS) return known.values;
     try {
-      const answer = await filterService.fetchFacets({ module, filter, facetFields: [field] });
+      const answer = await filterService.fetchFacets({ module, ownConditions, filter, facetFields: [field] });
       const facet = answer.fields?.find(({ fieldName }) => fieldName === field);
       const values = (facet?.values ?? []).map(({ value = "", label, count }) => ({
         value,

@@ -1,7 +1,7 @@
 /** State and actions of the filter bar; the component draws them. */
 import { computed, onBeforeUnmount, ref, shallowRef, watch } from "vue";
 import type { FilterDataJson } from "#schema/filter/filter_pb.js";
-import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { $showMessage } from "@/core/dialogs";
 import { getErrorMessage } from "@/core/services/errors";
 import { loadModuleFilters } from "./catalog";
@@ -24,6 +24,8 @@ import { restoreFilters, writeSession } from "./session";
 export interface FilterBarProps {
   /** Module key of presets, saved filters and counts. */
   module?: string;
+  /** What all records of the list have in common, where several lists share the module. */
+  ownConditions?: FilterConditionJson[];
   /** The fields that can be filtered. While it is missing, the bar waits with everything but the main search. */
   conditions?: FilterCatalogField[];
   /** Under this key the filter lives for the browser session; empty: it is not kept. */
@@ -71,7 +73,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
   const activeId = ref<string | null>(null);
   const systemPresets = shallowRef<FilterDataJson[]>([]);
   const userFilters = shallowRef<FilterDataJson[]>([]);
-  const counters = useFacetCounters(props.module ?? "");
+  const counters = useFacetCounters(props.module ?? "", props.ownConditions);
 
   const catalog = computed(() => joinBounds(props.conditions ?? []));
   /** Conditions of a preset or saved filter on fields that are not offered, or no longer. */
