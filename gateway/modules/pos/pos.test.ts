@@ -125,6 +125,8 @@ it("sends each dish once to its printer, and again only when somebody asks", asy
     (await shop.call<{ jobs?: { impressora: { id: string }; itens: { itemId: string }[] }[] }>(ana, "POST", `/pedidos/${id}/producao`, more)).jobs?.map(({ impressora, itens }) => [impressora.id, itens.map(({ itemId }) => itemId)]) ?? [];
   await dish("one");
   expect(await send()).toEqual([[kitchen.id, ["one"]]]);
+  // While its ticket is being printed, no colleague prints another.
+  expect(await outcome(send())).toMatch("PRODUCAO_EM_ENVIO");
   await shop.call(ana, "POST", `/pedidos/${id}/producao/confirma`, { itens: [{ itemId: "one", impresso: false, erro: "Sem papel" }] });
   expect(await send()).toHaveLength(1);
   await shop.call(ana, "POST", `/pedidos/${id}/producao/confirma`, { itens: [{ itemId: "one", impresso: true }] });

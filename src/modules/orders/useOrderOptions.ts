@@ -4,10 +4,12 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { $alert } from "@/core/dialogs";
 import type { OptionsMenuEntry } from "@/core/kit/OptionsMenu.vue";
 import { findScreen } from "@/core/screens";
+import { useConfigStore } from "@/core/stores/config";
 import { documentType } from "@/modules/orders/shared/documentTypes";
 import type { OrderForm } from "@/modules/orders/shared/useOrderForm";
 import { mostraEmissaoNf, type OrderPrints } from "@/modules/orders/shared/useOrderPrints";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
+import { hasConsumption } from "@/modules/pos/shared/tables";
 
 export interface OrderOptions {
   service: PedidoService;
@@ -41,6 +43,10 @@ const dialogs: Record<string, { screen: string; props: (orders: PedidoJson[], se
   sangriaCaixa: { screen: "SangriaCaixa", props: () => ({}) },
   fechamentoCaixa: { screen: "FechamentoCaixa", props: () => ({}) },
 };
+
+/** Kitchen and bar: where there are tables, and wherever something has gone there already. */
+const usesKitchen = ({ consumptionControl, produtos }: PedidoJson) =>
+  hasConsumption(useConfigStore().config?.vendas?.consumo) || Boolean(consumptionControl?.number) || Boolean(produtos?.some(({ producaoEnviada }) => producaoEnviada));
 
 type Entry = OptionsMenuEntry & { when?: boolean };
 const offered = (entries: Entry[]): OptionsMenuEntry[] =>
@@ -99,6 +105,7 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
       { text: "Criar ordem de serviço", icon: "ri-tools-line", cmd: "criarOs", disabled: !isOpen, when: isQuote && changes },
       { text: "Emitir nota fiscal", icon: "ri-bill-line", cmd: "gerarNf", when: changes && mostraEmissaoNf(record) },
       { text: "Vincular nota fiscal", icon: "ri-links-line", cmd: "vincularNf", when: changes && !isOffer },
+      { text: "Enviar para produção", icon: "ri-restaurant-2-line", cmd: "enviarProducao", when: tipo === "ped" && isOpen && changes && usesKitchen(record) },
       { text: "Enviar ao cliente", icon: "ri-send-plane-line", cmd: "enviarEmail" },
       { text: "Link de acompanhamento", icon: "ri-qr-code-line", cmd: "linkAcompanhamento", when: (isOs || tipo === "ped") && situacao !== "CANCELADO" },
       { text: "Enviar cobrança", icon: "ri-money-dollar-circle-line", cmd: "enviarCobranca", when: changes && !isOffer && Number(record.divida) > 0 },

@@ -1,3 +1,4 @@
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
 import { useConfigStore } from "@/core/stores/config";
@@ -36,6 +37,18 @@ export default defineModule({
     terminals: () => ({ ...menuGroups.company, items: [{ permission: "sistema.terminal.consulta", description: "Os caixas e a série da NFC-e de cada um", route: "/terminais" }] }),
     methods: () => ({ ...menuGroups.finance, items: [{ permission: "cadastros.formapagamento.consulta", description: "Taxas, parcelas e descontos de cada forma", route: "/formas-pagamento" }] }),
   },
-  guests: { "Config:panels": [{ key: "MesasConfig", text: "Mesas e comandas", component: () => import("./MesasConfig.vue") }] },
+  guests: {
+    "Config:panels": [{ key: "MesasConfig", text: "Mesas e comandas", component: () => import("./MesasConfig.vue") }],
+    "Pedido:tabs": [
+      {
+        key: "mesa",
+        text: "Mesa e cozinha",
+        order: 10,
+        component: () => import("./PedidoMesa.vue"),
+        // Also what goes to the kitchen without a table, once some of it has been sent.
+        suits: ({ id, consumptionControl, produtos }: PedidoJson) => Boolean(id) && (Boolean(consumptionControl?.number) || Boolean(produtos?.some(({ producaoEnviada }) => producaoEnviada))),
+      },
+    ],
+  },
   screens: { FormaPagamento, Impressora, Terminal },
 });

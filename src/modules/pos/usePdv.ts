@@ -4,7 +4,7 @@ import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { CorvaneService, corvaneErrorMessage } from "@/core/connector/CorvaneService";
-import { $alert, $confirm, $showMessage, $showReport } from "@/core/dialogs";
+import { $alert, $confirm, $showMessage } from "@/core/dialogs";
 import { lookupCnpj, toCompanyRecord } from "@/core/kit/company/lookup";
 import { formataDinheiro } from "@/core/format/numbers";
 import { fromCents, lineTotal, toCents } from "@/core/money/money";
@@ -18,6 +18,7 @@ import { useOrderForm } from "@/modules/orders/shared/useOrderForm";
 import { useOrderPrints } from "@/modules/orders/shared/useOrderPrints";
 import { FormaPagamentoService } from "@/modules/pos/shared/FormaPagamentoService";
 import { geraComprovanteVenda, geraCupomNfce } from "@/modules/pos/shared/cupomEscPos";
+import { printRoll } from "@/modules/pos/shared/printRoll";
 import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "@/modules/pos/shared/receiptPrinter";
 import { readCharges, settleCharges } from "@/modules/pos/shared/charges";
 import { isBusyCharge } from "@/modules/pos/shared/usePagamento";
@@ -377,18 +378,6 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     if (service.record.id === order.id) startSale();
   }
 
-  function printRoll(order: PedidoJson, title: string, name: string, onFailure: (text: string) => void) {
-    const load = async () => {
-      try {
-        return (await service.imprimir(false, false, "PedidoBobina", [order.id!])).data ?? "";
-      } catch (failure) {
-        onFailure(getErrorMessage(failure));
-        return "";
-      }
-    };
-    $showReport("pedido_impressao_bobina", null, null, title, load, `${name} ${order.numero ?? ""}`.trim());
-  }
-
   function imprimeVenda(order: PedidoJson | undefined = service.record.id ? service.record : ultimaVenda.value): void {
     if (!order?.id) return $showMessage({ title: "Impressão de Pedido", type: "warning", message: "Não há venda para imprimir.", time: 2500 });
     if (order.nfceUrlDanfe) return void prints.imprimirDanfeNfe("nfce", order);
@@ -398,7 +387,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
         $showMessage({ title: "Impressora Bluetooth", type: "error", message: getErrorMessage(failure), time: LONG }));
       return;
     }
-    printRoll(order, "Impressão de Pedido", "Pedido", (text) => $showMessage({ title: "Impressão de pedido", type: "error", message: `Pedido não impresso : ${text}` }));
+    printRoll(service, order, "Impressão de Pedido", "Pedido", (text) => $showMessage({ title: "Impressão de pedido", type: "error", message: `Pedido não impresso : ${text}` }));
   }
 
   async function cancelarVenda(reason: string) {
@@ -411,7 +400,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   return {
     state, service, sale, sales, form, prescription, prints, corvane, currentSelectedRow, ultimaVenda, troco, ultimaPaga, isClosed, hasItems, podeEditarItem, subtotalDescontoItem, imprimeCupomAutomatico,
     novaVenda, startSale, settled, selecionaVendaLookup, addProduto, lePesoBalanca, abrirDescontoItem, salvarDescontoItem, cancelaItem, setPessoa, informaDocumento, fecharVenda, addPagamento, onPagamentoConcluido,
-    aplicaTabelaDaForma, finalizaPedidoComNfce, imprimeVenda, printRoll, abreGaveta, cancelarVenda, focusEntry,
+    aplicaTabelaDaForma, finalizaPedidoComNfce, imprimeVenda, abreGaveta, cancelarVenda, focusEntry,
   };
 }
 

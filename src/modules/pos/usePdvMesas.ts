@@ -1,6 +1,5 @@
 /** How the counter sells to tables and consumption cards: each has one open order. */
 import { computed, nextTick, onScopeDispose, ref, watch } from "vue";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { $confirm, $showMessage } from "@/core/dialogs";
 import { fromCents, percentOf, toCents } from "@/core/money/money";
@@ -217,15 +216,11 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     await service.setVendedor(person).catch((failure: unknown) => fail("Garçom", failure));
   }
 
-  function imprimirComanda(order: PedidoJson = sale.value) {
-    if (order.id) pdv.printRoll(order, "Comanda", "Comanda", (text) => $showMessage({ title: "Comanda", type: "error", message: `Comanda não impressa: ${text}` }));
-  }
-
   const toUnit = ({ number, sector, sector_name, display_name }: UnitCell): Unit => ({ number, sector, sectorName: sector_name, displayName: display_name });
   watch(() => sale.value.consumptionControl?.number, (number) => (mesaNumero.value = number ?? null));
 
   return {
     mesaNumero, mostraInfoConsumo, dividirPara, temControleConsumo, consumptionTypeLabel, control, tempoMesa, valorPorPessoa, temTaxa, addProduto, chooseTable, consultaMesa, createOrderFromConsumption,
-    openOrderFromConsumption, openInfoForMesa, liberarMesa, reatribuirMesa, toggleTaxaServico, fecharVenda, setVendedor, imprimirComanda, toUnit,
+    openOrderFromConsumption, openInfoForMesa, liberarMesa, reatribuirMesa, toggleTaxaServico, fecharVenda, setVendedor, toUnit,
   };
 }

@@ -154,8 +154,10 @@ export function geraComprovanteVenda(sale: PedidoJson, org: ReceiptOrg, colunas 
   return receipt.fim();
 }
 
-export function geraComandaProducao({ mesaCartao, setor, dataHora, itens = [] }: ProducaoJobJson, colunas = 48): Uint8Array {
+export function geraComandaProducao({ mesaCartao, setor, dataHora, itens = [] }: ProducaoJobJson, colunas = 48, isReprint = false): Uint8Array {
   const ticket = new CupomEscPos(colunas).centro(mesaCartao || "BALCAO", true);
+  // Nobody shall cook it a second time.
+  if (isReprint) ticket.centro("SEGUNDA VIA - JA PEDIDO ANTES", true);
   ticket.centro(joined(" - ", setor ?? "", dataHora ?? "")).separador();
   for (const { nome, quantidade, un, obs } of itens) {
     ticket.paragrafo(`${decimal(quantidade)} ${un ?? ""} ${nome ?? ""}`);

@@ -3,6 +3,7 @@ import { ProducaoService as calls } from "#schema/pedido/production_calls.js";
 import type { ConfirmacaoImpressaoItemJson, ProducaoJobJson } from "#schema/pedido/production_pb.js";
 import { CorvaneService } from "@/core/connector/CorvaneService";
 import { getErrorMessage } from "@/core/services/errors";
+import { OnceKey } from "@/core/services/once";
 import type { ServiceTransport } from "@/core/services/ServiceTransport";
 import { geraComandaProducao } from "./cupomEscPos";
 
@@ -16,10 +17,14 @@ type Printer = Pick<CorvaneService, "imprimeBytes">;
 /** Confirmations that did not arrive: they are repeated, and never the print. */
 const unconfirmed = new Map<string, ConfirmacaoImpressaoItemJson[]>();
 
-async function print(printer: Printer, job: ProducaoJobJson): Promise<void> {
+/** An answer that was lost is asked for again, and names the same tickets, for as long as the server keeps them for us. */
+const unanswered = new Map<string, { once: OnceKey; at: number }>();
+const KEPT_MS = 60_000;
+
+async function print(printer: Printer, job: ProducaoJobJson, isReprint: boolean): Promise<void> {
   const { tipoConexao, host = "", porta = 9100 } = job.impressora ?? {};
   if (tipoConexao !== "REDE") throw new Error(`O tipo de conexão "${tipoConexao ?? ""}" não imprime por aqui.`);
-  await printer.imprimeBytes({ host, porta }, geraComandaProducao(job));
+  await printer.imprimeBytes({ host, porta }, geraComandaProducao(job, undefined, isReprint));
 }
 
 export async function enviaParaProducao(
@@ -38,8 +43,14 @@ export async function enviaParaProducao(
   if (late) await confirm(late);
 
   const request = { pedidoId, ...(reimprimir && { reimprimir }), ...(itemIds.length && { itemIds }) };
-  const { jobs = [] } = await transport.call(calls.enviar, request, { skipDedup: true });
-  if (!jobs.length) return { semItens: true, falhas: [] };
+  const key = JSON.stringify(request);
+  const lost = unanswered.get(key);
+  const isRepeat = lost !== undefined && Date.now() - lost.at < KEPT_MS;
+  const { once, at } = isRepeat ? lost : { once: new OnceKey(), at: Date.now() };
+  unanswered.set(key, { once, at });
+  const { jobs = [] } = await transport.call(calls.enviar, request, { once, skipDedup: true });
+  unanswered.delete(key);
+  if (!jobs.length) return isRepeat ? enviaParaProducao(transport, pedidoId, { reimprimir, itemIds }, printer) : { semItens: true, falhas: [] };
 
   const falhas: ProductionResult["falhas"] = [];
   const itens: ConfirmacaoImpressaoItemJson[] = [];
@@ -47,7 +58,7 @@ export async function enviaParaProducao(
     jobs.map(async (job) => {
       let erro = "";
       try {
-        await print(printer, job);
+        await print(printer, job, reimprimir);
       } catch (failure) {
         erro = getErrorMessage(failure);
         falhas.push({ impressora: job.impressora?.nome ?? "", erro });
@@ -56,5 +67,7 @@ export async function enviaParaProducao(
     }),
   );
   await confirm(itens);
-  return { semItens: false, falhas };
+  if (!isRepeat || falhas.length) return { semItens: false, falhas };
+  // What was ordered since the lost answer.
+  return { ...(await enviaParaProducao(transport, pedidoId, { reimprimir, itemIds }, printer)), semItens: false };
 }
