@@ -11,6 +11,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { colleagues } from "../identity/shared/members.ts";
+import { followPayments } from "../orders/shared/orders.ts";
 import { cardSales, keyOfTyped, knownAcquirers, matchDay, onDay, readySale, unlinked, type TillPayment } from "./cardSales.ts";
 import { settle, settlements, undoSettlement } from "./cardSettlement.ts";
 import { findMovement } from "./shared/movements.ts";
@@ -111,6 +112,13 @@ rule(method.acerta, (request, context) => ({ acerto: settle(context, request) })
 rule(method.desfazAcerto, ({ id = "" }, context) => ({ acerto: undoSettlement(context, id) }));
 
 // --- Links to orders
+
+/** A payment that was cash, and is a card by now: taken back as cash, the same money would leave the till twice. */
+followPayments((context, _order, payment) => {
+  if (isEffective(payment)) return;
+  const settled = cardSales(context).first({ match: { pagamentoId: payment.id, situacao: "SITUACAO_ACERTADA" } });
+  if (settled) throw invalid(`O pagamento de ${formataDinheiro(payment.valorPago)} já foi acertado como venda em cartão. Desfaça antes o acerto, na conciliação de cartões.`);
+});
 
 rule(method.vincula, ({ id = "", pedidoId = "", pedidoNumero, pagamentoId = "" }, context) =>
   context.transaction(() => {

@@ -7,6 +7,7 @@ import type { AcertoJson, ConciliacaoResponseJson, ImportaResponseJson, VendaCar
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
+import { moneyFaults } from "../../checkMoney.ts";
 import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -117,3 +118,5 @@ it("takes what acquirers send to their secret address once, and finds the paymen
   await send(path, { ...sale, situacao: "refunded" });
   expect((await state())[0]).toBe("SITUACAO_CANCELADA");
 });
+
+it("leaves books that add up", () => expect(moneyFaults(ana)).toEqual([]));

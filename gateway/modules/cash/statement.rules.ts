@@ -1,5 +1,5 @@
 /** Bank statements: their lines are stored once, and each stands for one movement of the account. */
-import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { ConciliacaoService, ExtratoLancamentoSchema, SaldoBancoSchema, type ConciliarItemJson, type ExtratoLancamentoJson, type ImportErrorJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
@@ -41,14 +41,22 @@ function withKeys(caixaId: string, read: readonly StatementLine[]): { key: strin
   });
 }
 
+/** The bank's number of an account. A file may write it with the branch before it. */
+const numberOf = ({ bankAccount }: CaixaJson) => (bankAccount?.account ?? "").replace(/\D/g, "").replace(/^0+/, "");
+const isNumber = (own: string, told: string) => Boolean(own) && (told.endsWith(own) || own.endsWith(told));
+
+function demandOwnStatement(context: Context, account: CaixaJson, told: string): void {
+  if (!told || isNumber(numberOf(account), told)) return;
+  const other = context.records(CaixaSchema).list().find((candidate) => isNumber(numberOf(candidate), told));
+  if (other) throw invalid(`O extrato é da conta ${told}, que aqui é "${other.nome}", e não de "${account.nome}".`, "arquivo");
+  if (numberOf(account)) throw invalid(`O extrato é da conta ${told}, e não de "${account.nome}" (${account.bankAccount!.account}).`, "arquivo");
+}
+
 rule(method.importarExtrato, ({ caixaId = "", arquivo = "" }, context) => {
   const account = context.records(CaixaSchema).get(caixaId);
   const statement = readStatement(decodeStatement(arquivo));
   if (!statement) throw invalid("O arquivo não é um extrato que o sistema conheça. Exporte-o do banco em OFX, CNAB 240 ou CSV com data, descrição e valor.", "arquivo");
-  const own = (account.bankAccount?.account ?? "").replace(/\D/g, "").replace(/^0+/, "");
-  if (own && statement.account && !statement.account.endsWith(own) && !own.endsWith(statement.account)) {
-    throw invalid(`O extrato é da conta ${statement.account}, e não de "${account.nome}" (${account.bankAccount!.account}).`, "arquivo");
-  }
+  demandOwnStatement(context, account, statement.account);
   return context.transaction(() => {
     const stored: ExtratoLancamentoJson[] = [];
     for (const { key, line } of withKeys(caixaId, statement.lines)) {

@@ -4,9 +4,10 @@ import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import type { ConciliarResponseJson, ExtratoLancamentoJson, ImportarExtratoResponseJson, ResumoResponseJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
+import { moneyFaults } from "../../checkMoney.ts";
 import { collect } from "../../core/collect.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
-import { makeTitles, titles } from "../titles/shared/titles.ts";
+import { cancelPayment, makeTitles, titles } from "../titles/shared/titles.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement } from "./shared/movements.ts";
 import { readStatement } from "./statementFile.ts";
@@ -63,6 +64,13 @@ it("matches a statement, undoes it and matches it again without moving the balan
   for (const proposal of again.filter(({ valor }) => valor !== -35.9)) expect(await accept(proposal)).toMatchObject({ conciliados: "1" });
   await post("lancar", { lancamentoId: fee.id, descricao: "Tarifa" });
   expect([balance(), (await list("CONCILIADO")).length]).toEqual([571_10, 4]);
+
+  // Whoever takes the payment back where the title is leaves money at the bank that waits for its reason.
+  cancelPayment(ana, due.id!, titles(ana).get(due.id!).pagamentos![0].id!, "Outro cliente");
+  expect((await list("PENDENTE")).map(({ valor }) => valor)).toEqual([307]);
+  const [open] = await suggest();
+  await accept(open);
+  expect([balance(), open.contaId, (await list("PENDENTE")).length]).toEqual([571_10, due.id, 0]);
 });
 
 it("takes one counterpart for one of two equal lines", async () => {
@@ -88,3 +96,5 @@ it("reads tables and CNAB files, and names the lines that it cannot read", () =>
   put(177, "TARIFA");
   expect(readStatement(["00100000".padEnd(240), cells.join("")].join("\r\n"))).toMatchObject({ account: "258831", lines: [{ day: "2026-12-05", amount: -35_90, text: "TARIFA" }] });
 });
+
+it("leaves books that add up", () => expect(moneyFaults(ana)).toEqual([]));

@@ -10,6 +10,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { Context } from "../../core/context.ts";
+import { moneyFaults } from "../../checkMoney.ts";
 import { collect } from "../../core/collect.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { accountOf } from "../cash/shared/accounts.ts";
@@ -228,3 +229,21 @@ it("keeps 500 items quick and exact", async () => {
   expect(performance.now() - start).toBeLessThan(3000);
   expect((await put(id, { descontoValor: 9.95 }, ["desconto_valor"])).valorTotal).toBe(985.05);
 });
+
+it("keeps a cash payment that was settled as a card until the settlement is undone", async () => {
+  const { id = "", valorTotal } = await sale();
+  await pay(id, [{ id: "card", formaPagamentoId: "cash", valorPago: valorTotal }]);
+  const cards = <T>(path: string, body: object) => shop.call<T>(ana, "POST", `/vendas-cartao${path}`, body);
+  const now = new Date().toISOString();
+  const { vendaCartao } = await cards<{ vendaCartao: { id: string } }>("", { vendaCartao: { valorBruto: valorTotal, dataHora: now, tipoPagamento: "CARTAO DEBITO", adquirenteNome: "Serra Pagamentos", nsu: "1" } });
+  await cards("/vincula", { id: vendaCartao.id, pedidoId: id, pagamentoId: "card" });
+  const { acerto } = await cards<{ acerto: { id: string } }>("/acerta", {
+    data: now, usuarioCaixaId: "loja.admin", vendaIds: [vendaCartao.id], formas: [{ tipoPagamento: "CARTAO DEBITO", formaPagamentoId: "debit" }],
+  });
+  const cancel = () => outcome(post(`/${id}/cancel`, { id, reason: "Desistiu" }));
+  expect(await cancel()).toContain("Desfaça antes o acerto");
+  await cards("/desfaz-acerto", { id: acerto.id });
+  expect(await cancel()).toBe("done");
+});
+
+it("leaves books that add up", () => expect(moneyFaults(ana)).toEqual([]));

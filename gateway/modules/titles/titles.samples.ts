@@ -40,7 +40,7 @@ interface Due {
 class Books {
   private readonly context: Context;
   private readonly dice: Dice;
-  private readonly people: PersonJson[];
+  readonly people: PersonJson[];
   private readonly plan: Map<string | undefined, string | undefined>;
   private readonly centres;
   private readonly methods;
@@ -216,6 +216,9 @@ const sample: Sample = (context, size) => {
   books.monthly(isFull ? 11 : 1);
   for (let index = 0; index < (isFull ? 42 : 2); index++) books.purchase(dice.between(0, 330));
   for (const person of debtors) books.debt(person);
+  // Who no longer buys may still owe.
+  const former = new Books(context, makeDice(`${context.orgId} former customers`));
+  for (const person of former.people) if (person.status === "PERSON_STATUS_INACTIVE" && Number(person.cliente?.saldoDevedor)) former.debt(person);
   for (let index = 0; index < (isFull ? 8 : 0); index++) books.card(dice.pick(customers));
   for (let index = 0; index < (isFull ? 6 : 1); index++) books.cancelled(dice.pick(customers));
   books.settle();

@@ -12,6 +12,7 @@ import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, addMonths } from "../../../src/core/money/dueDates.ts";
 import { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
+import { moneyFaults } from "../../checkMoney.ts";
 import { collect } from "../../core/collect.ts";
 import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
 import { continueRecurring, nextDue, settleAutomatically } from "./daily.rules.ts";
@@ -204,3 +205,5 @@ it("continues recurring titles and pays automatic ones, once a day's work", asyn
   expect(await balance()).toBeCloseTo(before - 100);
   expect(first.periodicidadeOrdem).toBe(1);
 });
+
+it("leaves books that add up", () => expect(moneyFaults(admin)).toEqual([]));

@@ -3,6 +3,7 @@
  * rise to a movement can never move money twice. What is in an account, `balances.ts` adds up.
  */
 import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
+import { ExtratoLancamentoSchema } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
@@ -96,6 +97,13 @@ export function postMovement(context: Context, posting: Posting): MovimentoCaixa
   });
 }
 
+/** The bank has money for which nothing stands here any more: its line waits again, so that the difference has a reason. */
+function reopenLine(context: Context, movimentoCaixaId: string): void {
+  const lines = context.records(ExtratoLancamentoSchema);
+  const line = lines.first({ match: { movimentoCaixaId, situacao: "CONCILIADO" } });
+  if (line) lines.update(line.id!, { ...line, situacao: "PENDENTE" });
+}
+
 /** Books the opposite of a movement, once; both stay in the account's books. `turnoId` as in a posting. */
 export function reverseMovement(context: Context, id: string, reason: string, turnoId?: string): MovimentoCaixaJson {
   return context.transaction(() => {
@@ -118,6 +126,7 @@ export function reverseMovement(context: Context, id: string, reason: string, tu
       reverseReason: reason,
     });
     records.update(id, { ...movement, reversedById: counter.id, reverseReason: reason });
+    reopenLine(context, id);
     return counter;
   });
 }
