@@ -3,7 +3,7 @@ import type { JsonValue } from "@bufbuild/protobuf";
 import { AuditService, type ChangeJson } from "#schema/audit/audit_pb.js";
 import type { Context } from "./context.ts";
 import { forbidden, invalid, notFound } from "./errors.ts";
-import { reachable } from "./guards.ts";
+import { openTo, reachable } from "./guards.ts";
 import { withoutSecrets, type JsonObject } from "./protoJson.ts";
 import { accessOf } from "./registers.ts";
 import { rule } from "./rules.ts";
@@ -36,6 +36,9 @@ function changesBetween(before: JsonObject, after: JsonObject): ChangeJson[] {
     .map((field) => ({ field, old: before[field] as JsonValue, new: after[field] as JsonValue }));
 }
 
+/** A stored state as the user may read it. */
+const shown = (context: Context, { record }: Register, data: JsonObject) => openTo(context, record, withoutSecrets(record, data));
+
 rule(AuditService.method.list, ({ module, recordId = "" }, context) => {
   const register = open(module, "get", context);
   const { record } = register;
@@ -48,14 +51,15 @@ rule(AuditService.method.list, ({ module, recordId = "" }, context) => {
       userId,
       userName,
       createdAt: at,
-      changes: changesBetween(withoutSecrets(record, versions[index + 1]?.data ?? {}), withoutSecrets(record, data)),
-      data: withoutSecrets(record, data) as Record<string, JsonValue>,
+      changes: changesBetween(shown(context, register, versions[index + 1]?.data ?? {}), shown(context, register, data)),
+      data: shown(context, register, data) as Record<string, JsonValue>,
     })),
   };
 });
 
 rule(AuditService.method.listDeleted, ({ module, filter = {} }, context) => {
-  const { record } = open(module, "delete", context);
+  const register = open(module, "delete", context);
+  const { record } = register;
   const { orderBy: _, ...asked } = filter;
   const { conditions, orConditions } = reachable(context, record, "exclui");
   const wanted = {
@@ -68,7 +72,7 @@ rule(AuditService.method.listDeleted, ({ module, filter = {} }, context) => {
       id,
       deletedAt,
       userName: deletedBy,
-      data: withoutSecrets(record, data as JsonObject) as Record<string, JsonValue>,
+      data: shown(context, register, data as JsonObject) as Record<string, JsonValue>,
     })),
   };
 });

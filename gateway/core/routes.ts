@@ -3,6 +3,7 @@ import { ScalarType, type DescMessage, type DescMethod } from "@bufbuild/protobu
 import type { Content } from "./content.ts";
 import type { Context } from "./context.ts";
 import { decodePart, unavailable } from "./errors.ts";
+import { answerOpenTo } from "./guards.ts";
 import { checkLimits } from "./limits.ts";
 import { readMessage, withoutSecrets, type Json, type JsonObject } from "./protoJson.ts";
 import { once } from "./once.ts";
@@ -86,7 +87,7 @@ function methodRoute(method: DescMethod): Route {
         content: [`${method.parent.typeName}.${method.name}`, request] satisfies [string, JsonObject],
         run: () => (run ? run(request, context, proceed) : proceed(request)),
         mayWait: run?.constructor.name === "AsyncFunction",
-        finish: (answer: JsonObject) => withoutSecrets(method.output, run ? readMessage(method.output, answer) : answer),
+        finish: (answer: JsonObject) => answerOpenTo(context, method.output, withoutSecrets(method.output, run ? readMessage(method.output, answer) : answer)),
       };
       return context.caller.requestId ? once(context, work) : work.finish(await work.run());
     },

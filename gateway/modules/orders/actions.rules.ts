@@ -2,6 +2,7 @@
 import type { PedidoFileJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type QuickProdutoJson } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { oticaParaOutroPedido } from "../../../src/modules/optics/shared/block.ts";
 import { documentLabel, documentType, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
@@ -27,6 +28,7 @@ export function copyOf(order: PedidoJson, currentPrices: boolean): PedidoJson {
     ...order,
     produtos: order.produtos?.map((line) => price({ ...line, id: newId(), serial: undefined, batch: undefined, stockDecreaseApplied: false, skipStockDecrease: false })),
     servicos: order.servicos?.map((line) => price({ ...line, id: newId() })),
+    otica: oticaParaOutroPedido(order.otica),
     dataHoraEntrega: undefined,
     previsaoEntrega: undefined,
     validade: undefined,

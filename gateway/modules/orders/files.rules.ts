@@ -20,8 +20,8 @@ const metadataColumns: TableColumn<FileLine>[] = [
   { key: "updatedAt", caption: "Alterado em", read: ({ order }) => formatDatetime(order.updatedAt, "DD/MM/YYYY HH:mm") },
 ];
 
-/** Nobody's business outside the company, or of no use there. */
-function forFile({ events: _1, alteracoes: _2, webhooks: _3, os, ...order }: PedidoJson, withMetadata: boolean): PedidoJson {
+/** Nobody's business outside the company, or of no use there. Prescriptions stay in the house. */
+function forFile({ events: _1, alteracoes: _2, webhooks: _3, otica: _9, os, ...order }: PedidoJson, withMetadata: boolean): PedidoJson {
   const { userId: _4, userName: _5, updatedAt: _6, revisao: _7, ...plain } = order;
   const { garantidorSenha: _8, ...safe } = os ?? {};
   return { ...(withMetadata ? order : plain), ...(os && { os: safe }) };

@@ -43,6 +43,8 @@ function headerOf(sources: readonly PedidoJson[]): PedidoJson {
 
 function demandMergeable(context: Context, tipo: string, sources: readonly PedidoJson[], pessoaId: string): void {
   const { plural } = documentType(tipo);
+  // One document has one prescription.
+  if (sources.filter(({ otica }) => otica?.receita?.tipo).length > 1) throw invalid("Só um dos documentos mesclados pode ter receita de ótica.", "ids");
   let customer = pessoaId;
   for (const order of sources) {
     if (order.tipo !== tipo) throw invalid(`${documentLabel(order)} é de outro tipo. Só é possível mesclar ${plural.toLowerCase()} entre si.`, "ids");

@@ -5,6 +5,8 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type ListPedidoRequestJson } from "#schema/pedido/service_pb.js";
 import { documentLabel, documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { amountMembers, headerMembers, isHeaderMember } from "../../../src/modules/orders/shared/header.ts";
+import { resumoOtica } from "../../../src/modules/optics/shared/block.ts";
+import { PartGone, withParts } from "../../../src/modules/optics/shared/parts.ts";
 import { Context } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";
@@ -34,6 +36,8 @@ export function listed(order: PedidoJson, exclude: readonly string[] = []): Pedi
   const copy: Record<string, unknown> = { ...order };
   for (const field of [...HIDDEN, ...exclude]) delete copy[field];
   if (order.os?.garantidorSenha) copy.os = { ...order.os, garantidorSenha: "" };
+  // A prescription is read by whoever opens the sale.
+  if (copy.otica) copy.otica = resumoOtica(order.otica!);
   return copy;
 }
 
@@ -140,9 +144,33 @@ function withWholeDay(order: PedidoJson): PedidoJson {
 
 const camel = (path: string) => path.replace(/_(\w)/g, (_match, letter: string) => letter.toUpperCase());
 
+const PART_OF_GLASSES = "otica.";
+
+const PRESCRIBE = "vendas.otica.altera";
+
+/** Who does not see the prescription cannot mean to change it, when he sends the whole document. */
+function permittedPaths(context: Context, paths: readonly string[]): readonly string[] {
+  if (context.can(PRESCRIBE)) return paths;
+  if (paths.some((path) => path.split(".")[0] === "otica")) context.demand(PRESCRIBE);
+  return paths.length ? paths : [...headerMembers, ...amountMembers].filter((name) => name !== "otica");
+}
+
+/** Shop and workshop write into the same glasses: each changes the parts that it names. */
+function withGlasses(stored: PedidoJson, sent: PedidoJson, parts: readonly string[]): PedidoJson {
+  if (!parts.length) return stored;
+  try {
+    return { ...stored, otica: withParts(stored.otica, sent.otica, parts.map((path) => path.slice(PART_OF_GLASSES.length))) };
+  } catch (failure) {
+    if (!(failure instanceof PartGone)) throw failure;
+    throw new Refusal(409, "PAR_RETIRADO", "Outra pessoa retirou deste pedido um par ou retrabalho que você alterou. Atualize o pedido e confira.");
+  }
+}
+
 function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: readonly string[]): PedidoJson {
   const allowed = (paths.length ? paths : [...headerMembers, ...amountMembers]).filter((path) => isHeaderMember(camel(path.split(".")[0])));
-  return allowed.length ? changed(PedidoSchema, stored, sent, { paths: allowed }) : stored;
+  const parts = allowed.filter((path) => path.startsWith(PART_OF_GLASSES));
+  const others = allowed.filter((path) => !parts.includes(path));
+  return withGlasses(others.length ? changed(PedidoSchema, stored, sent, { paths: others }) : stored, sent, parts);
 }
 
 const differs = (a: PedidoJson, b: PedidoJson, fields: readonly (keyof PedidoJson)[]) =>
@@ -158,7 +186,7 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
       context,
       id || pedido.id || "",
       (stored) => {
-        let next = withWholeDay(sealed(context, headerChanges(stored, pedido, updateMask?.paths ?? []), stored));
+        let next = withWholeDay(sealed(context, headerChanges(stored, pedido, permittedPaths(context, updateMask?.paths ?? [])), stored));
         if (stored.situacao === "CANCELADO" || stored.situacao === "USADO EM MESCLAGEM") demandOpen(stored);
         if (stored.situacao === "PENDENTE" && differs(stored, next, discountMembers)) next = withDiscounts(context, next, stored);
         if (differs(stored, next, amountMembers)) {
@@ -209,7 +237,7 @@ function prepared(context: Context, sent: PedidoJson, source?: PedidoJson): Pedi
 /** A new document, with the lines that it brings. One made from another may keep that one's discounts. */
 export function newDocument(context: Context, sent: PedidoJson, source?: PedidoJson): PedidoJson {
   demandRight(context, sent, "cria");
-  const order = prepared(context, sent, source);
+  const order = prepared(context, context.can(PRESCRIBE) ? sent : { ...sent, otica: undefined }, source);
   if (asksAtEntry(context)) demandRelease(context, settled(context, order));
   const created = createOrder(context, order);
   tellPages(context, created);

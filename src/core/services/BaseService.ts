@@ -450,6 +450,9 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
     return Object.values(body).find((value) => typeof value === "object" && value !== null && !Array.isArray(value));
   }
 
+  /** For a member whose parts are saved by themselves: the paths of those that were changed. Nothing: the whole member. */
+  changedParts?(member: string, record: AnyRecord, stored: AnyRecord): string[] | undefined;
+
   /** Runs before a create or update; a service whose form leaves texts in whole-number fields mends them here. */
   sanitizeIntFields(_record: RecordType): void {}
 

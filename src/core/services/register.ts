@@ -66,9 +66,11 @@ function changedFields(service: AnyService, prepared: AnyRecord, isUnchanged?: b
   if (!fields || service.updatesWholeRecord || idOf(service.receivedRecord) !== idOf(service.record)) return [];
   const before = cloneDeep(service.receivedRecord);
   service.sanitizeIntFields(before);
-  const changed = new Set(changedMembers(prepared, service.prepareRecord(before)));
-  const paths = fields.split(" ").filter((field) => changed.has(memberOf(field)));
-  return paths.length === 0 && isUnchanged ? ["id"] : paths;
+  const stored = service.prepareRecord(before);
+  const changed = new Set(changedMembers(prepared, stored));
+  const named = fields.split(" ").filter((field) => changed.has(memberOf(field)));
+  const paths = named.flatMap((field) => service.changedParts?.(memberOf(field), prepared, stored) ?? [field]);
+  return paths.length === 0 && (isUnchanged || named.length > 0) ? ["id"] : paths;
 }
 
 async function write(service: AnyService, operation: "create" | "update", record: AnyRecord, params: UpdateParams = {}) {

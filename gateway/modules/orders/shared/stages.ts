@@ -17,9 +17,10 @@ export function pipelinesFor(context: Context, tipo: string | undefined): Acompa
 
 const asStage = ({ id, code, name, color }: StageJson, enteredAt = new Date().toISOString()): OrderAcompanhamentoJson => ({ id, code, name, color, enteredAt });
 
-/** New documents start at the first stage that is in use. */
+/** New documents start at the first stage that is in use. None starts where only a step of its own leads, such as the laboratory. */
 export function firstStage(context: Context, tipo: string | undefined): OrderAcompanhamentoJson | undefined {
-  const stage = pipelinesFor(context, tipo)[0]?.etapas?.find(({ active }) => active);
+  const starts = pipelinesFor(context, tipo).map(({ etapas = [] }) => etapas.find(({ active }) => active));
+  const stage = starts.find((first) => first?.code !== "NO_LABORATORIO");
   return stage && asStage(stage);
 }
 

@@ -47,6 +47,18 @@ it("keeps what was typed when an item is added, and drops answers that were over
   expect(service.recordChanged()).toBe(true);
 });
 
+it("two people in the same glasses: what one typed stands beside what the other saved, and travels alone", async () => {
+  const pares = [{ id: "a", uso: "LONGE" }];
+  open({ otica: { od: { esferico: -1, cilindro: 0 }, pares } });
+  expect(service.recordChanged()).toBe(false);
+  service.record.otica!.acuidadeVisual!.sc!.olhoDireito!.longe = "20/30";
+  service.take({ id: "1", revisao: 2, otica: { od: { esferico: -1 }, pares: [{ ...pares[0], conferencia: { conferidoPor: "Davi" } }] } });
+  expect(service.record.otica).toMatchObject({ acuidadeVisual: { sc: { olhoDireito: { longe: "20/30" } } }, pares: [{ uso: "LONGE", conferencia: { conferidoPor: "Davi", od: {} } }] });
+  answers = [() => ({ pedido: { id: "1", revisao: 3 } })];
+  await service.save();
+  expect(sent[0]!.body.updateMask).toEqual({ paths: ["otica.acuidadeVisual.sc.olhoDireito.longe"] });
+});
+
 it("sends a line under the same id until it got an answer", async () => {
   open({});
   const item = { id: "p", nome: "Café" };

@@ -16,6 +16,8 @@ import type { AnyRecord, CallOptions, FindFilter, ListParams } from "@/core/serv
 import { errorRecord } from "@/core/services/errors";
 import { cloneDeep, newUuid } from "@/core/services/records";
 import { useConfigStore } from "@/core/stores/config";
+import { normalizaOtica } from "@/modules/optics/shared/block";
+import { changedParts, withParts } from "@/modules/optics/shared/parts";
 import { customerOf } from "./customer";
 import { documentType, documentTypes } from "./documentTypes";
 import { isHeaderMember } from "./header";
@@ -283,6 +285,8 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     } satisfies TransactionsOnlineJson;
     for (const block of ["pessoa", "os", "vendedor", "customerPurchase", "contract", "origin", "delivery"] as const) order[block] ??= {};
     for (const list of ["produtos", "servicos", "pagamentos", "pedidosVinculados"] as const) order[list] ??= [];
+    // Before the baseline is taken, so that a document just opened counts as unchanged.
+    if (order.otica) normalizaOtica(order.otica);
     const sales = useConfigStore().config?.vendas;
     if (!order.qrCodeDocumento && sales) {
       order.qrCodeDocumento = { ativo: Boolean(sales.qrCodeDocumento), diasValidade: Number(sales.qrCodeDocumentoDiasValidade ?? 0) };
@@ -307,7 +311,16 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     // Only the header is typed here. A cell in which somebody writes must not bring an old list of lines back.
     const { record, oldRecord }: { record: AnyRecord; oldRecord: AnyRecord } = this;
     for (const name of Object.keys(record)) if (!isHeaderMember(name)) record[name] = oldRecord[name];
+    const { otica } = this.record;
+    const typed = changedParts(this.oldRecord.otica, otica);
     super.mergeRecord(order, savedList);
+    // What a colleague did in the same glasses stands beside what is typed here.
+    this.record.otica = cloneDeep(typed.length ? withParts(this.oldRecord.otica, otica, typed, () => undefined) : this.oldRecord.otica);
+    if (this.record.otica) normalizaOtica(this.record.otica);
+  }
+
+  override changedParts(member: string, record: PedidoJson, stored: PedidoJson): string[] | undefined {
+    return member === "otica" ? changedParts(stored.otica, record.otica).map((path) => `otica.${path}`) : undefined;
   }
 
   /**

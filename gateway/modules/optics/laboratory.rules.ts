@@ -1,0 +1,32 @@
+/** What follows from the way of glasses, however they are moved: by the buttons of the sale, or as a card of the board. */
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { LENTE_CONTATO } from "../../../src/modules/optics/shared/block.ts";
+import { Refusal } from "../../core/errors.ts";
+import { closeMember } from "../../core/guards.ts";
+import { completeOrders } from "../orders/shared/orders.ts";
+import { ensureLaboratory } from "./shared/pipeline.ts";
+
+closeMember(PedidoSchema, "otica", "vendas.otica.consulta");
+
+const isReady = ["PRONTO_RETIRADA", "ENTREGUE"];
+
+/** Glasses that are ready have no rework left. */
+function withReworkDone(order: PedidoJson): PedidoJson {
+  const { ocorrencias = [] } = order.otica!;
+  if (ocorrencias.every(({ resolvidaEm }) => resolvidaEm)) return order;
+  const resolvidaEm = new Date().toISOString();
+  return { ...order, otica: { ...order.otica, ocorrencias: ocorrencias.map((entry) => ({ ...entry, resolvidaEm: entry.resolvidaEm ?? resolvidaEm })) } };
+}
+
+completeOrders((context, order, before) => {
+  const { receita, pares = [] } = order.otica ?? {};
+  if (!receita?.tipo) return order;
+  if (receita.tipo !== LENTE_CONTATO && pares.some(({ lenteProdutoId, lenteDescricao }) => lenteProdutoId || lenteDescricao)) ensureLaboratory(context);
+  const { id, code = "" } = order.acompanhamento ?? {};
+  if (!before || id === before.acompanhamento?.id || !isReady.includes(code)) return order;
+  if (code === "ENTREGUE" && Number(order.divida ?? 0) > 0) {
+    throw new Refusal(409, "FALTA_RECEBER", `Falta receber ${formataDinheiro(order.divida)} do cliente.`);
+  }
+  return withReworkDone(order);
+});

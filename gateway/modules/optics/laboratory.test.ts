@@ -1,0 +1,94 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { OticaJson } from "#schema/pedido/optics_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { collect } from "../../core/collect.ts";
+import type { Context } from "../../core/context.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { defaultPipelines } from "../orders/shared/defaultPipelines.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+/** Sells, and has nothing to do with prescriptions. */
+let seller: Context;
+
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  shop = makeTestCompanies([{ id: "otica", name: "Ótica" }], findRoute);
+  ana = shop.as("otica.admin");
+  const permissions = Object.fromEntries(["consulta", "cria", "altera"].map((action) => [`vendas.pedido.${action}`, {}]));
+  const group = ana.records(UserGroupSchema).create({ name: "Vendas", permissions });
+  shop.system.users.create({ name: "Bruno", email: "b@x.example", username: "bruno", defaultOrgId: "otica", orgs: { otica: { orgId: "otica", groupId: group.id, status: "USER_STATUS_ACTIVE" } } }, "bruno");
+  seller = shop.as("bruno");
+  ana.records(ConfigSchema).create({ nome: "Ótica", vendas: { permiteProdutoAvulso: true } }, "otica");
+  ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  for (const pipeline of defaultPipelines) ana.records(AcompanhamentoSchema).create(pipeline, pipeline.id);
+});
+afterAll(() => shop.close());
+
+const glasses: OticaJson = {
+  receita: { tipo: "OCULOS", medicoNome: "Dra. Inês" },
+  od: { esferico: -1.25 },
+  pares: [{ id: "a", uso: "LONGE", lenteDescricao: "CR-39", laboratorio: { pessoaNome: "Lab Sul", numeroOs: "7" } }],
+  ocorrencias: [{ id: "r", parId: "a", descricao: "OD medido −1,38" }],
+};
+const call = async (who: Context, verb: "GET" | "POST" | "PUT", path: string, body?: object) => (await shop.call<{ pedido: PedidoJson }>(who, verb, `/pedidos${path}`, body)).pedido;
+const sale = async (otica: OticaJson = glasses) => {
+  const { id = "" } = await call(ana, "POST", "", { pedido: { tipo: "ped", otica, produtos: [{ id: "p", nome: "Óculos", quantidade: 1, valorUnitario: 480 }] } });
+  return id;
+};
+const read = (id: string, who = ana) => call(who, "GET", `/${id}`);
+const save = (id: string, otica: OticaJson, ...parts: string[]) => call(ana, "PUT", `/${id}`, { id, pedido: { otica }, updateMask: { paths: parts.map((part) => `otica.${part}`) } });
+const move = (id: string, code: string) => shop.call<PedidoJson>(ana, "POST", `/pedidos/${id}/acompanhamento`, { code });
+
+it("the shop and the workshop both keep what they wrote", async () => {
+  const id = await sale();
+  await save(id, { pares: [{ id: "a", conferencia: { od: { esferico: -1.25 }, conferidoPor: "Davi" } }] }, "pares.a.conferencia.od", "pares.a.conferencia.conferidoPor");
+  await save(id, { acuidadeVisual: { sc: { olhoDireito: { longe: "20/30" } } }, pares: [{ id: "a" }] }, "acuidadeVisual.sc.olhoDireito.longe");
+  const { otica } = await read(id);
+  expect(otica).toMatchObject({ od: { esferico: -1.25 }, acuidadeVisual: { sc: { olhoDireito: { longe: "20/30" } } } });
+  expect(otica!.pares).toMatchObject([{ lenteDescricao: "CR-39", laboratorio: { numeroOs: "7" }, conferencia: { conferidoPor: "Davi" } }]);
+  await save(id, {}, "pares.a");
+  expect(await outcome(save(id, { pares: [{ id: "a", conferencia: { montadoPor: "Davi" } }] }, "pares.a.conferencia.montadoPor"))).toMatch("Outra pessoa retirou");
+});
+
+it("a prescription is answered with the opened sale, to who may read it, and nowhere else", async () => {
+  const id = await sale();
+  const { pedidoList } = await shop.call<{ pedidoList: PedidoJson[] }>(ana, "POST", "/pedidos/list", { ids: [id] });
+  const summary = { receita: { tipo: "OCULOS" }, pares: [{ id: "a", laboratorio: { pessoaNome: "Lab Sul", numeroOs: "7" }, conferencia: {} }], ocorrencias: [{ id: "r", parId: "a" }] };
+  expect(pedidoList[0].otica).toEqual(summary);
+  const { export: file } = await shop.call<{ export: { fileContent: string } }>(ana, "POST", "/pedidos/export", { type: "ped", format: "EXPORT_FORMAT_JSON" });
+  const text = Buffer.from(file.fileContent, "base64").toString();
+  expect(text).toMatch("Óculos");
+  expect(text).not.toMatch("Inês");
+  expect((await read(id, seller)).otica).toBeUndefined();
+  // What he was not shown, his save leaves alone.
+  await call(seller, "PUT", `/${id}`, { id, pedido: { obs: "Busca sábado" } });
+  expect(await read(id)).toMatchObject({ obs: "Busca sábado", otica: { od: { esferico: -1.25 } } });
+  expect(await outcome(call(seller, "PUT", `/${id}`, { id, pedido: { otica: {} }, updateMask: { paths: ["otica.od"] } }))).toMatch(/permiss/i);
+});
+
+it("glasses leave once they are paid, also as a card of the board, and have no rework left", async () => {
+  const id = await sale();
+  expect((await read(id)).acompanhamento!.id).toBe("ped-novo");
+  await move(id, "NO_LABORATORIO");
+  await shop.call(ana, "POST", `/pedidos/${id}/payments`, { payments: [{ id: "1", formaPagamentoId: "cash", valorPago: 300 }] });
+  expect(await outcome(move(id, "ENTREGUE"))).toMatch("Falta receber R$ 180,00 do cliente.");
+  await move(id, "PRONTO_RETIRADA");
+  expect((await read(id)).otica!.ocorrencias![0].resolvidaEm).toBeTruthy();
+  await shop.call(ana, "POST", `/pedidos/${id}/payments`, { payments: [{ id: "2", formaPagamentoId: "cash", valorPago: 180 }] });
+  await move(id, "ENTREGUE");
+  expect((await read(id)).acompanhamento).toMatchObject({ id: "lab-entregue", code: "ENTREGUE" });
+});
+
+it("a copy of the sale has the prescription, and not what became of the first glasses", async () => {
+  const id = await sale();
+  const copy = await call(ana, "POST", `/${id}/clone`, { id });
+  expect(copy.otica).toMatchObject({ od: { esferico: -1.25 }, pares: [{ lenteDescricao: "CR-39" }] });
+  expect(JSON.stringify(copy.otica)).not.toMatch(/Lab Sul|1,38/);
+});

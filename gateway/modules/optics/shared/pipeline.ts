@@ -1,0 +1,28 @@
+/** The stages through which glasses pass after the sale. */
+import { AcompanhamentoSchema, type AcompanhamentoJson, type StageJson } from "#schema/acompanhamento/acompanhamento_pb.js";
+import type { Context } from "../../../core/context.ts";
+
+const stage = (id: string, name: string, color: string, code: string): StageJson => ({ id, name, color, code, active: true });
+
+const pipeline: AcompanhamentoJson = {
+  id: "pipeline-laboratorio",
+  name: "Laboratório de óculos",
+  type: "ORDER",
+  active: true,
+  etapas: [
+    stage("lab-laboratorio", "No laboratório", "#7c3aed", "NO_LABORATORIO"),
+    stage("lab-montagem", "Montagem", "#2563eb", "MONTAGEM"),
+    stage("lab-pronto", "Pronto para retirada", "#eab308", "PRONTO_RETIRADA"),
+    stage("lab-entregue", "Entregue", "#16a34a", "ENTREGUE"),
+  ],
+};
+
+/** Made when a company sells its first glasses. One that was switched off stays so; one that was deleted comes back. */
+export function ensureLaboratory(context: Context): void {
+  const records = context.records(AcompanhamentoSchema);
+  const id = pipeline.id!;
+  if (records.find(id)) return;
+  if (records.list().some(({ etapas = [] }) => etapas.some(({ code }) => code === "NO_LABORATORIO"))) return;
+  if (context.store.get(AcompanhamentoSchema.typeName, context.orgId, id)) records.restore(id);
+  else records.create(pipeline, id);
+}
