@@ -1,0 +1,154 @@
+/** The services that a company sells. */
+import { ServicoSchema, ServicoService, type ServicoJson } from "#schema/servico/servico_pb.js";
+import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
+import { fromCents, lineTotal } from "../../../src/core/money/money.ts";
+import { type Context, MAKER } from "../../core/context.ts";
+import { forbidden, invalid } from "../../core/errors.ts";
+import { fold } from "../../core/filter.ts";
+import { takeLines } from "../../core/imports.ts";
+import { isObject, type JsonObject } from "../../core/protoJson.ts";
+import { rule } from "../../core/rules.ts";
+import { reportAnswer } from "../reports/shared/files.ts";
+import { moduleServices } from "./moduleServices.ts";
+
+const { method } = ServicoService;
+const services = (context: Context) => context.records(ServicoSchema);
+
+/** Whoever sells products and services alike reads one price of both. */
+const shown = (servico: ServicoJson): ServicoJson => ({ ...servico, valorVenda: servico.valorUnitario });
+
+function settled(servico: ServicoJson): ServicoJson {
+  const composicao = servico.composicao?.map((item) => ({ ...item, total: fromCents(lineTotal(item.valorUnitario, item.quantidade)) }));
+  if (servico.id && composicao?.some(({ tipo, itemId }) => tipo !== "PRODUTO" && itemId === servico.id)) {
+    throw invalid("Um serviço não pode fazer parte dele mesmo.", "servico.composicao");
+  }
+  return { ...servico, nome: servico.nome?.trim(), codigo: servico.codigo?.trim(), situacao: servico.situacao || "ATIVO", composicao };
+}
+
+// --- The register
+
+rule(method.list, ({ filter = {}, ids = [], ignoreSituacaoPadrao }, _context, generic) => {
+  const { conditions = [], orConditions = [] } = filter;
+  const isForAll = ignoreSituacaoPadrao || ids.length || filter.ids?.length || [...conditions, ...orConditions].some(({ fieldName }) => fieldName === "situacao");
+  const wanted = isForAll ? conditions : [...conditions, { fieldName: "situacao", value: "INATIVO", not: true }];
+  return { servicoList: generic({ filter: { ...filter, conditions: wanted }, ids }).servicoList?.map(shown) };
+});
+
+rule(method.get, (request, _context, generic) => ({ servico: shown(generic(request).servico!) }));
+
+rule(method.create, ({ servico = {} }, _context, generic) => ({ servico: shown(generic({ servico: settled(servico) }).servico!) }));
+
+const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
+
+/** What differs between the record as it was opened and as it was sent, put into the record as it now stands. */
+function withChanges(now: JsonObject, opened: JsonObject, sent: JsonObject): JsonObject {
+  const changes = Object.entries(sent).filter(([name, value]) => !isSame(value, opened[name]));
+  const merged = changes.map(([name, value]) => {
+    const [current, before] = [now[name], opened[name]];
+    return [name, isObject(value) && isObject(current) && isObject(before) ? withChanges(current, before, value) : value];
+  });
+  return { ...now, ...Object.fromEntries(merged) };
+}
+
+/** Services arrive whole. What a colleague has saved since this one was opened stays, unless both changed the same. */
+function merged(context: Context, id: string, sent: ServicoJson): ServicoJson {
+  const stored = services(context).get(id);
+  if (!sent.updatedAt || sent.updatedAt === stored.updatedAt) return sent;
+  const opened = services(context).versions(id).find(({ data }) => data.updatedAt === sent.updatedAt)?.data;
+  return opened ? (withChanges(stored as JsonObject, opened, sent as JsonObject) as ServicoJson) : sent;
+}
+
+rule(method.update, ({ id = "", servico = {}, updateMask }, context, generic) => {
+  const target = id || servico.id || "";
+  const next = updateMask?.paths?.length ? servico : merged(context, target, settled({ ...servico, id: target }));
+  return { servico: shown(generic({ id: target, servico: next, updateMask }).servico!) };
+});
+
+rule(method.clone, ({ id = "" }, context) => {
+  const { module: _, ...servico } = services(context).get(id);
+  return { servico: shown(services(context).create({ ...servico, nome: `${servico.nome!.slice(0, 140)} (cópia)`, codigo: "" })) };
+});
+
+// --- Many at once
+
+rule(method.alteracoesConjuntas, ({ filtro, tributacao, codigoServico, cnaeCodigo }, context) => {
+  const ids = [...new Set(filtro?.ids)];
+  if (!ids.length) throw invalid("É necessário informar ao menos um serviço para alteração.", "filtro.ids");
+  const profile = tributacao?.id ? context.records(TributacaoSchema).find(tributacao.id) : undefined;
+  if (tributacao?.id && !profile) throw invalid("A tributação escolhida não está mais no cadastro.", "tributacao.id");
+  const changes = {
+    ...(profile && { tributacaoId: profile.id, tributacaoNome: profile.nome }),
+    ...(codigoServico?.id && { codigoServicoId: codigoServico.id, codigoServicoCodigo: codigoServico.codigo, codigoServicoNome: codigoServico.nome }),
+    ...(cnaeCodigo && { cnaeCodigo }),
+  };
+  if (!Object.keys(changes).length) throw invalid("Informe ao menos uma alteração para os serviços selecionados.");
+  const records = services(context);
+  const found = records.list({ ids });
+  context.transaction(() => {
+    for (const servico of found) records.update(servico.id!, { ...servico, tributacao: { ...servico.tributacao, ...changes } });
+  });
+  return { quantidadeAlterada: found.length, status: `${found.length} serviço(s) alterado(s).` };
+});
+
+const isEmpty = (value: unknown) => value == null || value === "" || value === 0 || value === false || (Array.isArray(value) && !value.length);
+
+/** What the line says, over what was known. */
+function overlaid(known: JsonObject, brought: JsonObject): JsonObject {
+  const filled = Object.entries(brought).filter(([, value]) => !isEmpty(value));
+  return { ...known, ...Object.fromEntries(filled.map(([name, value]) => [name, isObject(value) ? overlaid((known[name] ?? {}) as JsonObject, value) : value])) };
+}
+
+rule(method.import, ({ validateOnly, updateIfExists, servicos = [] }, context) => {
+  const records = services(context);
+  const keyed = (text = "") => fold(text.trim());
+  const known = new Map<string, ServicoJson>();
+  const learn = (servico: ServicoJson) => {
+    if (servico.codigo) known.set(`código ${keyed(servico.codigo)}`, servico);
+    known.set(keyed(servico.nome), servico);
+  };
+  for (const servico of records.iterate()) learn(servico);
+  const lines = servicos.map((record, index) => ({ line: index + 1, record, problems: [] }));
+  const { created, updated, unchanged, refused } = takeLines(context, lines, ({ id: _own, ...brought }, problems) => {
+    if (!brought.nome?.trim()) {
+      problems.push("falta o nome");
+      return undefined;
+    }
+    const stored = brought.codigo ? known.get(`código ${keyed(brought.codigo)}`) : known.get(keyed(brought.nome));
+    if (!stored) {
+      learn(records.create(settled(brought)));
+      return "created";
+    }
+    const next = overlaid(stored as JsonObject, brought as JsonObject) as ServicoJson;
+    if (!updateIfExists || isSame(next, stored)) return "unchanged";
+    learn(records.update(stored.id!, settled(next)));
+    return "updated";
+  }, { validateOnly });
+  const validationErrors = refused.map(({ line, record, message }) => `Linha ${line}${record.nome?.trim() ? ` (${record.nome})` : ""}: ${message}`);
+  return { report: { createdCount: created, updatedCount: updated, unchangedCount: unchanged, failedCount: refused.length, validationErrors } };
+});
+
+rule(method.report, async ({ tipoRelatorio, listServicoRequest: { filter: asked = {}, ids = [] } = {} }, context) => {
+  const filter = { ...asked, ids: [...(asked.ids ?? []), ...ids], limit: 0, page: 0, skip: 0 };
+  const data = services(context).list(filter).map(shown);
+  return { response: await reportAnswer(context, { modulo: "servico_relatorios", name: tipoRelatorio, filter, data }) };
+});
+
+// --- Services that stand for modules of this application
+
+rule(method.sincronizarModulos, ({ atualizarPrecos }, context) => {
+  if (context.orgId !== MAKER && !context.orgs.get(context.orgId).revenda) {
+    throw forbidden("Somente a fabricante do sistema e as revendas vendem os módulos dele.");
+  }
+  const records = services(context);
+  context.transaction(() => {
+    for (const { slug, title, price } of moduleServices) {
+      const stored = records.first({ match: { "module.slug": slug } });
+      if (!stored) {
+        records.create({ nome: `Módulo ${title}`, un: "MÊS", situacao: "ATIVO", valorUnitario: price, module: { slug } });
+      } else if (stored.nome !== `Módulo ${title}` || (atualizarPrecos && stored.valorUnitario !== price)) {
+        records.update(stored.id!, { ...stored, nome: `Módulo ${title}`, ...(atualizarPrecos && { valorUnitario: price }) });
+      }
+    }
+  });
+  return { allModules: moduleServices.map(({ slug: _slug, price: _price, ...module }) => module) };
+});

@@ -1,0 +1,77 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type AlteracoesConjuntasServicoResponseJson, type ImportServicoResponseJson, type ListServicoResponseJson, type ServicoJson, ServicoSchema } from "#schema/servico/servico_pb.js";
+import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
+import { collect } from "../../core/collect.ts";
+import type { Context } from "../../core/context.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+const ids = Array.from({ length: 120 }, (_, index) => `s${index}`);
+
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  shop = makeTestCompanies([{ id: "loja", name: "Loja" }, { id: "revenda", name: "Revenda", revenda: {} }], findRoute);
+  ana = shop.as("loja.admin");
+  for (const [index, id] of ids.entries()) {
+    ana.records(ServicoSchema).create({ nome: `Reparo ${index}`, valorUnitario: 10, situacao: index % 2 ? "INATIVO" : "ATIVO", tributacao: { cnaeCodigo: "9511800" } }, id);
+  }
+});
+afterAll(() => shop.close());
+
+const list = async (body: object) => (await shop.call<ListServicoResponseJson>(ana, "POST", "/servicos/list", body)).servicoList ?? [];
+
+it("lists active services, and inactive ones to whoever names them", async () => {
+  const count = async (body: object) => (await list(body)).length;
+  expect(await count({ filter: { limit: 100 } })).toBe(60);
+  expect(await count({ ids })).toBe(120);
+  expect(await count({ ids: ["s1", "s2"], filter: { main: "Reparo 2" } })).toBe(1);
+  expect(await count({ filter: { conditions: [{ fieldName: "situacao", value: "INATIVO" }] } })).toBe(60);
+  expect(await count({ ignoreSituacaoPadrao: true })).toBe(120);
+  expect((await list({ ids: ["s0"] }))[0]).toMatchObject({ valorVenda: 10 });
+});
+
+it("keeps what two people change in one service", async () => {
+  const opened = ana.records(ServicoSchema).get("s0");
+  const save = (changes: ServicoJson) => shop.call(ana, "PUT", "/servicos", { id: "s0", servico: { ...opened, ...changes } });
+  await new Promise((done) => setTimeout(done, 5));
+  await save({ valorUnitario: 25, tributacao: { ...opened.tributacao, codigoNbs: "123456789" } });
+  await save({ nome: "Troca de tela", tributacao: { ...opened.tributacao, cnaeCodigo: "9521500" } });
+  expect(ana.records(ServicoSchema).get("s0")).toMatchObject({ nome: "Troca de tela", valorUnitario: 25, tributacao: { cnaeCodigo: "9521500", codigoNbs: "123456789" } });
+});
+
+it("gives 60 services a taxation profile and leaves their CNAE", async () => {
+  const profile = ana.records(TributacaoSchema).create({ nome: "Serviços 5%" });
+  const change = (body: object) => shop.call<AlteracoesConjuntasServicoResponseJson>(ana, "POST", "/servicos/alteracoes-conjuntas", body);
+  const chosen = ids.slice(2, 62);
+  expect(await change({ filtro: { ids: chosen }, tributacao: { id: profile.id } })).toMatchObject({ quantidadeAlterada: 60 });
+  const changed = (await list({ ids: chosen })).filter(({ tributacao }) => tributacao?.tributacaoNome === "Serviços 5%" && tributacao.cnaeCodigo === "9511800");
+  expect(changed).toHaveLength(60);
+  expect(await outcome(change({ filtro: { ids: chosen } }))).toMatch(/ao menos uma alteração/);
+});
+
+it("imports each service once", async () => {
+  const send = async (more = {}) => (await shop.call<ImportServicoResponseJson>(ana, "POST", "/servicos/importa", { servicos: [{ nome: "Polimento", codigo: "P1", valorUnitario: 80 }, { nome: " " }], ...more })).report;
+  expect(await send({ validateOnly: true })).toMatchObject({ createdCount: 1, failedCount: 1, validationErrors: ["Linha 2: Falta o nome."] });
+  expect(await send()).toMatchObject({ createdCount: 1 });
+  expect(await send()).toMatchObject({ createdCount: 0, unchangedCount: 1 });
+  expect(await send({ updateIfExists: true, servicos: [{ nome: "Polimento", codigo: "p1", valorUnitario: 95 }] })).toMatchObject({ updatedCount: 1 });
+  expect((await list({ filter: { main: "Polimento" } })).map(({ valorUnitario }) => valorUnitario)).toEqual([95]);
+});
+
+it("sells the application's modules only where they are sold", async () => {
+  const sync = (context: Context, atualizarPrecos = false) => shop.call(context, "POST", "/servicos/sincroniza-modulos", { atualizarPrecos });
+  expect(await outcome(sync(ana))).toMatch(/Somente a fabricante/);
+  const reseller = shop.as("revenda.admin");
+  await sync(reseller);
+  const records = reseller.records(ServicoSchema);
+  const count = records.count();
+  const pdv = records.first({ match: { "module.slug": "pdv" } })!;
+  records.update(pdv.id!, { ...pdv, valorUnitario: 1 });
+  await sync(reseller);
+  expect([records.count(), records.get(pdv.id!).valorUnitario]).toEqual([count, 1]);
+  await sync(reseller, true);
+  expect(records.get(pdv.id!).valorUnitario).toBe(pdv.valorUnitario);
+});
