@@ -86,6 +86,11 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
     return this.store.nextNumber(this.desc, this.org, field, match as Match);
   }
 
+  /** The highest number so far, for showing which one comes next. */
+  lastNumber(field: FieldOf<T>, match: Match<T> = {}): number {
+    return this.store.lastNumber(this.desc, this.org, field, match as Match);
+  }
+
   find(id: string): T | undefined {
     const entry = this.store.get(this.kind, this.org, id);
     return entry && !entry.deletedAt ? (entry.data as T) : undefined;

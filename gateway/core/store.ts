@@ -68,6 +68,8 @@ function makeFolder(folder: string): void {
   mkdirSync(folder, { mode: 0o700 });
 }
 
+const counterOf = (desc: DescMessage, fieldName: string, match: Match) => `${desc.typeName} ${JSON.stringify([fieldName, match])}`;
+
 export class Store {
   readonly folder: string;
   private readonly db: DatabaseSync;
@@ -379,12 +381,16 @@ export class Store {
   /** One more than was ever drawn, and than any record says: numbers written by hand, hidden records and imports count. */
   nextNumber(desc: DescMessage, org: string, fieldName: string, match: Match): number {
     if (!this.depth) throw new Error("Draw numbers within a transaction, so that a failure gives them back.");
-    const id = `${desc.typeName} ${JSON.stringify([fieldName, match])}`;
-    const { last = 0 } = (this.get(NUMBERS, org, id)?.data ?? {}) as { last?: number };
-    const highest = (hidden: boolean) => this.highest(desc, org, fieldName, { match, hidden });
-    const next = Math.max(last, highest(false), highest(true)) + 1;
-    this.put(NUMBERS, org, { id, data: { last: next } });
+    const next = this.lastNumber(desc, org, fieldName, match) + 1;
+    this.put(NUMBERS, org, { id: counterOf(desc, fieldName, match), data: { last: next } });
     return next;
+  }
+
+  /** The highest number so far; asking draws none. */
+  lastNumber(desc: DescMessage, org: string, fieldName: string, match: Match): number {
+    const { last = 0 } = (this.get(NUMBERS, org, counterOf(desc, fieldName, match))?.data ?? {}) as { last?: number };
+    const highest = (hidden: boolean) => this.highest(desc, org, fieldName, { match, hidden });
+    return Math.max(last, highest(false), highest(true));
   }
 
   private highest(desc: DescMessage, org: string, fieldName: string, query: StoredQuery): number {

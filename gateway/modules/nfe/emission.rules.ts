@@ -9,7 +9,7 @@ import { rule } from "../../core/rules.ts";
 import { sefaz } from "./shared/authority.ts";
 import { cancelNote, mayCancel } from "./shared/cancellation.ts";
 import { followUp, issueNote } from "./shared/emission.ts";
-import { makeNote, noteOf } from "./shared/notes.ts";
+import { makeNote, noteOf, notes } from "./shared/notes.ts";
 import { returnAll } from "./shared/returns.ts";
 
 type Own = Exclude<TipoDocumento, "nfeentrada">;
@@ -33,10 +33,20 @@ function copyOf(note: NfeJson): NfeJson {
   };
 }
 
+/** Who sends a whole note again under the same key gets the first one. */
+function madeOnce(context: Context, tipo: Own, draft: NfeJson, key = ""): NfeJson {
+  if (!key) return makeNote(context, tipo, draft);
+  const origin = `emissao:${key}`;
+  return context.transaction(() => {
+    const known = notes(context).first({ match: { tipo }, conditions: [{ fieldName: "origens", operator: "IN", value: `'${origin.replaceAll("'", "")}'` }] });
+    return known ?? makeNote(context, tipo, { ...draft, origens: [origin.replaceAll("'", "")] });
+  });
+}
+
 function serve(tipo: Own, { method }: typeof NfeService | typeof NfceService): void {
-  rule(method.emitir, async ({ id, nota }, context) => {
+  rule(method.emitir, async ({ id, nota, idempotencyKey }, context) => {
     // The path needs an id; a note that comes whole has none yet.
-    const stored = nota ? makeNote(context, tipo, draftOf(nota)) : noteOf(context, id, tipo);
+    const stored = nota ? madeOnce(context, tipo, draftOf(nota), idempotencyKey) : noteOf(context, id, tipo);
     return { nfe: await issueNote(context, stored.id!) };
   });
   rule(method.cancelar, async ({ id, motivoCancelamento }, context) => {

@@ -1,9 +1,10 @@
 import "../../core/zone.ts";
+import "../settings/config.rules.ts";
 import "./emission.rules.ts";
 import "./nfe.rules.ts";
 import "./returns.rules.ts";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
-import { ConfigSchema } from "#schema/config/config_pb.js";
+import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
@@ -15,6 +16,7 @@ import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { remember } from "./shared/authority.ts";
 import { clearNumbers, followUp, unusedNumbers } from "./shared/emission.ts";
 import { notes } from "./shared/notes.ts";
 import { orderOrigin } from "./shared/orders.ts";
@@ -66,6 +68,25 @@ describe("issuing", () => {
     await ask("PUT", `/nfe/produtos/${line.id}`, { nfeId: id, id: line.id, produto: { ...line, ncm: "04069020" } });
     expect((await emit(id)).nfe).toMatchObject({ situacao: "AUTORIZADA", numero: rejected.numero });
     expect((await emit(await typed())).nfe.numero).toBe(rejected.numero! + 1);
+  });
+
+  it("takes the next number where another system has used this one, and the settings show it", async () => {
+    const settings = async () => (await ask<{ config: ConfigJson }>("GET", "/config")).config.dfe!.nfeConfig!;
+    const { proximoNumero: next = 0 } = await settings();
+    const id = await typed();
+    const foreign = `3126121234567800019555001${String(next).padStart(9, "0")}1123456780`;
+    remember(companies.store, { key: foreign, issuer: "12345678000195", recipient: "11444777000161", cstat: "100", protocol: "1", at: new Date().toISOString() });
+    expect(await outcome(emit(id))).toContain("Rejeicao 539");
+    expect((await settings()).proximoNumero).toBe(next + 1);
+    expect((await emit(id)).nfe).toMatchObject({ situacao: "AUTORIZADA", numero: next + 1 });
+    expect((await settings()).proximoNumero).toBe(next + 2);
+  });
+
+  it("issues a whole note once for each key", async () => {
+    const nota = { pessoa: buyer, naturezaOperacao: "VENDA", produtos: [item] };
+    const send = (idempotencyKey: string) => ask("POST", "/nfe/nova/emitir", { nota, idempotencyKey });
+    const [first, again, other] = [await send("a1"), await send("a1"), await send("a2")];
+    expect([again.nfe.numero, other.nfe.numero]).toEqual([first.nfe.numero, first.nfe.numero! + 1]);
   });
 
   it("says what is missing before it uses a number", async () => {
@@ -164,5 +185,6 @@ describe("returns", () => {
     expect(await outcome(back(1))).toContain("já tem uma devolução");
     expect(await outcome(back(8, true))).toContain("restam 7 UN");
     expect((await emit(made.id!)).nfe.situacao).toBe("AUTORIZADA");
+    expect(await outcome(ask("POST", `/nfe/${nfe.id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" }))).toContain("Cancele a devolução antes");
   });
 });

@@ -6,6 +6,7 @@ import type { CertificadoModelJson } from "#schema/config/fiscal_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { forOtherSeries, withNextNumbers } from "../nfe/shared/numbers.ts";
 import { installCertificate, sealedCertificate } from "./shared/installedCertificate.ts";
 import { companyDocument } from "../../core/access/companies.ts";
 import { enterOrg, MAKER, type Context } from "../../core/context.ts";
@@ -86,7 +87,9 @@ const storedConfig = (context: Context, orgId: string): ConfigJson =>
 
 function configOf(context: Context, orgId = context.orgId): ConfigJson {
   const org = context.orgs.get(orgId);
-  return withFlags({ ...withIdentity(storedConfig(context, orgId), org), id: orgId, licenca: supportOf(org, context) });
+  const config = storedConfig(context, orgId);
+  const dfe = config.dfe && withNextNumbers(context, config.dfe, orgId);
+  return withFlags({ ...withIdentity({ ...config, dfe }, org), id: orgId, licenca: supportOf(org, context) });
 }
 
 /** What is stored, with what arrives: a section that the caller does not know stays, and so does what only we write. */
@@ -138,7 +141,7 @@ rule(ConfigService.method.set, ({ config }, context) => {
     const next = mergeSections(ConfigSchema, stored as JsonObject, sealed) as ConfigJson;
     const upload = config.dfe?.certificado;
     const certificado = upload?.conteudoUpload ? takeCertificate(context, upload) : stored.dfe?.certificado;
-    next.dfe = { ...next.dfe, certificado };
+    next.dfe = { ...forOtherSeries(next.dfe ?? {}, withNextNumbers(context, stored.dfe ?? {})), certificado };
     const org = context.orgs.get(orgId);
     if (onlyCpfCnpj(next.cpfCnpj) !== onlyCpfCnpj(org.cpfCnpj)) next.cpfCnpj = companyDocument(next.cpfCnpj, "config.cpfCnpj");
     // A name with which the company signed up may be longer than those given here; its own record keeps it whole.

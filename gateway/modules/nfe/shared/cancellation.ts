@@ -7,6 +7,7 @@ import { EVENT, sefaz, type Verdict } from "./authority.ts";
 import { issuerOf } from "./issuer.ts";
 import { keepNote, labelOf, noteEvent, notes } from "./notes.ts";
 import { tellOrders } from "./orders.ts";
+import { returnsOf } from "./returns.ts";
 import { returnStock } from "./stock.ts";
 
 const HOUR = 3_600_000;
@@ -49,6 +50,9 @@ export async function cancelNote(context: Context, id: string, reason?: string):
   if (note.situacao === "CANCELADA") return note;
   if (note.situacao !== "AUTORIZADA") throw invalid(`A ${labelOf(note)} está ${note.situacao}. Só uma nota AUTORIZADA pode ser cancelada.`);
   const text = demandReason(reason);
+  const [back] = returnsOf(context, note);
+  // Its goods would come back twice.
+  if (back) throw invalid(`A ${labelOf(note)} tem uma devolução (${labelOf(back)}, ${back.situacao}). ${back.numero ? "Cancele" : "Exclua"} a devolução antes.`);
   const key = `${EVENT.cancel} ${note.chave}`;
   try {
     const before = await sefaz.find(context, key);

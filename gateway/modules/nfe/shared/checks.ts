@@ -1,8 +1,12 @@
 /** What a note lacks before it may be sent: said in the user's words, before a number is used. */
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { toCents } from "../../../../src/core/money/money.ts";
 import type { Issuer } from "./issuer.ts";
+
+const isWrongBetweenStates = ({ impostos }: NfeProdutoJson): boolean =>
+  Boolean(impostos?.icms?.interestadualBaseValor) && ![4, 7, 12].includes(Number(impostos!.icms!.interestadualAliquota));
 
 export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean): string[] {
   const { pessoa = {}, produtos = [], tipo } = note;
@@ -32,6 +36,7 @@ export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean)
       !/^\d{4}$/.test(item.cfop ?? "") && `${name}: falta o CFOP.`,
       !/^\d{8}$/.test(item.ncm ?? "") && `${name}: falta o NCM.`,
       !(Number(item.quantidade) > 0) && `${name}: falta a quantidade.`,
+      isWrongBetweenStates(item) && `${name}: a alíquota de ICMS para outro estado é 4, 7 ou 12%.`,
     );
   });
   return faults.filter((fault) => fault !== false);

@@ -5,6 +5,7 @@ import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { round, sum, type Decimal } from "../../../../src/core/money/money.ts";
 import { freightModes, paymentCode, purposes, taxpayerKind } from "../../../../src/modules/nfe/shared/codes.ts";
 import { writeXml, type Xml, type XmlObject } from "../../../core/xml.ts";
+import { fuelName } from "../../tax/shared/fuels.ts";
 import { crtOf, type Issuer } from "./issuer.ts";
 
 export const NAMESPACE = "http://www.portalfiscal.inf.br/nfe";
@@ -126,9 +127,10 @@ function icms({ icms = {} }: ImpostosJson, isSimples: boolean): XmlObject {
     case "10":
       return { ICMS10: { ...head, ...own, pRedBC: undefined, ...fcp, ...st } };
     case "15":
-      return { ICMS15: { ...head, ...fuel("") } };
+      // Nothing is withheld for others.
+      return { ICMS15: { ...head, ...fuel(""), qBCMonoReten: upTo(icms.monofasicoQuantidade, 4), adRemICMSReten: rate(0), vICMSMonoReten: money(0) } };
     case "20":
-      return { ICMS20: { ...head, ...own, ...fcp, ...relief } };
+      return { ICMS20: { ...head, ...own, pRedBC: rate(icms.reducaoBase), ...fcp, ...relief } };
     case "30":
       return { ICMS30: { ...head, ...st, ...relief } };
     case "40":
@@ -150,15 +152,30 @@ function icms({ icms = {} }: ImpostosJson, isSimples: boolean): XmlObject {
           ...fcp,
         },
       };
+    case "53": {
+      const { vICMSMono: due, ...amounts } = fuel("");
+      return { ICMS53: { ...head, ...amounts, vICMSMonoOp: due, pDif: rate(100), vICMSMonoDif: due, vICMSMono: money(0) } };
+    }
     case "60":
       return { ICMS60: { ...head, ...withheld } };
     case "61":
       return { ICMS61: { ...head, ...fuel("Ret") } };
     case "70":
-      return { ICMS70: { ...head, ...own, ...fcp, ...st, ...relief } };
+      return { ICMS70: { ...head, ...own, pRedBC: rate(icms.reducaoBase), ...fcp, ...st, ...relief } };
     default:
       return { ICMS90: { ...head, ...(icms.baseValor && { ...own, ...fcp }), ...(icms.stBaseValor && st), ...relief } };
   }
+}
+
+/** Fuels that are charged once, by the unit: what the issuer owes, and what was charged before. */
+function fuelTotals(taxes: ImpostosJson[]): XmlObject {
+  const sums = (codes: string[]) => {
+    const rows = taxes.flatMap(({ icms }) => (icms && codes.includes(icms.cst ?? "") ? icms : []));
+    const quantity = rows.reduce((total, row) => total + Number(row.monofasicoQuantidade ?? 0), 0);
+    return [optional(quantity), quantity ? money(sum(rows.map(({ monofasicoValor }) => monofasicoValor))) : undefined];
+  };
+  const [[qBCMono, vICMSMono], [qBCMonoRet, vICMSMonoRet]] = [sums(["02", "15"]), sums(["61"])];
+  return { qBCMono, vICMSMono, qBCMonoRet, vICMSMonoRet };
 }
 
 /** PIS and COFINS are alike but for their names. */
@@ -196,8 +213,9 @@ const share = ({ icms }: ImpostosJson): Xml =>
 
 type ReformTax = NonNullable<NonNullable<ImpostosJson["ibsCbs"]>["cbs"]>;
 
-const reformTax = (name: "IBSUF" | "IBSMun" | "CBS", { aliquota, valor, diferimento, devolucaoTributos, reducao }: ReformTax = {}): XmlObject => ({
-  [`p${name}`]: rate(aliquota),
+const reformTax = (name: "IBSUF" | "IBSMun" | "CBS", base: Decimal, { aliquota, aliquotaProporcional, valor, diferimento, devolucaoTributos, reducao }: ReformTax = {}): XmlObject => ({
+  // The layout knows rates in percent alone.
+  [`p${name}`]: rate(Number(aliquotaProporcional) ? (Number(valor) / Number(base)) * 100 : aliquota),
   gDif: diferimento?.percentual ? { pDif: rate(diferimento.percentual), vDif: money(diferimento.valor) } : undefined,
   gDevTrib: devolucaoTributos?.valor ? { vDevTrib: money(devolucaoTributos.valor) } : undefined,
   gRed: reducao?.percentual ? { pRedAliq: rate(reducao.percentual), pAliqEfet: rate(reducao.percentualEfetivo) } : undefined,
@@ -213,10 +231,10 @@ function reform({ ibsCbs }: ImpostosJson): Xml {
     gIBSCBS: baseValor
       ? {
           vBC: money(baseValor),
-          gIBSUF: reformTax("IBSUF", ibsUf),
-          gIBSMun: reformTax("IBSMun", ibsMunicipio),
+          gIBSUF: reformTax("IBSUF", baseValor, ibsUf),
+          gIBSMun: reformTax("IBSMun", baseValor, ibsMunicipio),
           vIBS: money(valorIbs),
-          gCBS: reformTax("CBS", cbs),
+          gCBS: reformTax("CBS", baseValor, cbs),
         }
       : undefined,
     gEstornoCred: estornoCredito?.valorCbs || estornoCredito?.valorIbs
@@ -233,7 +251,14 @@ const selective = ({ is }: ImpostosJson): Xml =>
 export const taxBurden = ({ aliquotasNacionais: burden }: ImpostosJson = {}): number =>
   sum([burden?.tributoFederal, burden?.tributoEstadual, burden?.tributoMunicipal]);
 
-function item(produto: NfeProdutoJson, index: number, isConsumerNote: boolean, isSimples: boolean): Xml {
+interface ItemTerms {
+  isConsumerNote: boolean;
+  isSimples: boolean;
+  /** Where the goods are used up. */
+  uf: string;
+}
+
+function item(produto: NfeProdutoJson, index: number, { isConsumerNote, isSimples, uf }: ItemTerms): Xml {
   const { impostos = {}, total = 0, un = "UN" } = produto;
   const unitTax = produto.unTrib || un;
   const hasOwnUnit = unitTax !== un && produto.quantidadeTrib;
@@ -271,6 +296,9 @@ function item(produto: NfeProdutoJson, index: number, isConsumerNote: boolean, i
       med: produto.cprodAnvisa
         ? { cProdANVISA: produto.cprodAnvisa, xMotivoIsencao: text(produto.motivoIsencaoAnvisa, 255), vPMC: money(produto.vpmc) }
         : undefined,
+      comb: /^\d{9}$/.test(produto.codigoAnp ?? "") && !produto.cprodAnvisa
+        ? { cProdANP: produto.codigoAnp, descANP: text(fuelName(produto.codigoAnp!) ?? produto.produtoNomeNfe, 95), UFCons: uf }
+        : undefined,
     },
     imposto: {
       vTotTrib: optional(taxBurden(impostos)),
@@ -304,6 +332,7 @@ function totals(note: NfeJson, taxes: ImpostosJson[]): Xml {
       vST: money(note.valorIcmsSt),
       vFCPST: of(({ icms }) => icms?.stFcpValor),
       vFCPSTRet: "0.00",
+      ...fuelTotals(taxes),
       vProd: money(note.subtotal),
       vFrete: money(note.totalFrete),
       vSeg: money(note.totalSeguro),
@@ -433,7 +462,9 @@ export function noteElement(note: NfeJson, issuer: Issuer): string {
     dest: recipient(pessoa, isConsumerNote),
     retirada: place(note.localRetirada),
     entrega: place(note.localEntrega),
-    det: produtos.map((produto, index) => item(produto, index, isConsumerNote, issuer.regime !== "NORMAL")),
+    det: produtos.map((produto, index) =>
+      item(produto, index, { isConsumerNote, isSimples: issuer.regime !== "NORMAL", uf: (!isConsumerNote && (note.localEntrega?.uf || pessoa.endUf)) || issuer.uf }),
+    ),
     total: totals(note, taxes),
     transp: {
       modFrete: isConsumerNote ? "9" : codeOf(freightModes, note.transpModFrete),

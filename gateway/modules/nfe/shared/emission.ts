@@ -7,7 +7,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { makeAccessKey } from "../../../../src/core/brazil/accessKey.ts";
 import { emissionForms } from "../../../../src/modules/nfe/shared/codes.ts";
 import { Context } from "../../../core/context.ts";
-import { NoAnswer, type Counterpart, type Decision } from "../../../core/counterparts.ts";
+import { NoAnswer, type Counterpart, type Decision, type Objection } from "../../../core/counterparts.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import { everyMinute } from "../../../core/starting.ts";
@@ -19,6 +19,7 @@ import { faultsOf } from "./checks.ts";
 import { localTime, noteElement } from "./document.ts";
 import { issuerOf, type Issuer } from "./issuer.ts";
 import { publicPath } from "./links.ts";
+import { nextNumber, takenElsewhere } from "./numbers.ts";
 import { computed, keepNote, labelOf, mayChange, noteEvent, notes, rejection } from "./notes.ts";
 import { cancelledSales, tellOrders } from "./orders.ts";
 import { signatureOf } from "./signature.ts";
@@ -54,13 +55,6 @@ export function signedXml(note: NfeJson, issuer: Issuer, signer: Signer): string
   return `<NFe xmlns="http://www.portalfiscal.inf.br/nfe">${element.replace(/ xmlns="[^"]+"/, "")}${extra}${signature}</NFe>`;
 }
 
-/** The next number of the series: the one from the settings, where that is ahead of what was issued. */
-function nextNumber(context: Context, { tipo, serie = 0 }: NfeJson, { config }: Issuer): number {
-  const settings = tipo === "nfce" ? config.dfe?.nfceConfig : config.dfe?.nfeConfig;
-  const next = notes(context).nextNumber("numero", { tipo, serie });
-  return Number(serie) === Number(settings?.seriePadrao || 1) ? Math.max(next, Number(settings?.proximoNumero ?? 0)) : next;
-}
-
 const secretCode = (number: number): string => {
   const code = randomInt(10_000_000, 99_999_999);
   return String(code === number ? code + 1 : code);
@@ -68,7 +62,7 @@ const secretCode = (number: number): string => {
 
 /** Gives the note its number, key and document. A number that it has stays its own. */
 function prepare(context: Context, note: NfeJson, issuer: Issuer, signer: Signer, dataHoraEmissao = new Date().toISOString()): NfeJson {
-  const numero = Number(note.numero) || nextNumber(context, note, issuer);
+  const numero = Number(note.numero) || nextNumber(context, note.tipo as "nfe" | "nfce", Number(note.serie ?? 0), issuer.config.dfe);
   const dated = computed(context, { ...note, numero, dataHoraEmissao });
   const chave = makeAccessKey({
     ufCode: issuer.cidadeCodigo.slice(0, 2),
@@ -122,6 +116,16 @@ function authorised(context: Context, note: NfeJson, verdict: Verdict): NfeJson 
   return { ...withStockMoved(context, note), situacao: "AUTORIZADA", protocolo: verdict.protocol, dataHoraAutorizacao: verdict.at, rejeicoes: [] };
 }
 
+/** A rejected note keeps its number for the next try, unless another note has it: then it gets the next free one. */
+function rejected(context: Context, note: NfeJson, { code, text }: Objection): NfeJson {
+  const rejeicoes = [rejection(code, `Rejeicao ${code}: ${text}`)];
+  if (code !== "539") return { ...note, situacao: "REJEITADA", rejeicoes };
+  const { tipo = "", serie = 0, numero = 0 } = note;
+  takenElsewhere(context, tipo, serie, numero);
+  rejeicoes.push(rejection("", `O número ${numero} da série ${serie} já é de outra nota na SEFAZ. Autorize de novo: a nota recebe o próximo número livre.`));
+  return { ...note, situacao: "REJEITADA", numero: 0, chave: "", rejeicoes };
+}
+
 /** Takes the authority's answer into the note, once. */
 function settle(context: Context, id: string, chave: string, { answer, refused }: Decision<Verdict>): NfeJson {
   return context.transaction(() => {
@@ -129,7 +133,7 @@ function settle(context: Context, id: string, chave: string, { answer, refused }
     if (note.situacao !== "PENDENTE" || note.chave !== chave) return note;
     if (context.store.get(UNANSWERED, "", id)) context.store.remove(UNANSWERED, "", id);
     const next: NfeJson = refused
-      ? { ...note, situacao: "REJEITADA", rejeicoes: [rejection(refused.code, `Rejeicao ${refused.code}: ${refused.text}`)] }
+      ? rejected(context, note, refused)
       : answer.cstat === "100"
         ? authorised(context, note, answer)
         : { ...note, situacao: "DENEGADA", protocolo: answer.protocol, rejeicoes: [rejection(answer.cstat, answer.text)] };

@@ -86,6 +86,8 @@ function itemBack(note: NfeJson, source: NfeProdutoJson, wanted: ItemDevolucaoJs
     impostos: {
       ...impostos,
       manual: true,
+      // A return bears the rates of the sale, whatever the new year has brought.
+      ...(impostos.ibsCbs?.cbs && { ibsCbs: { ...impostos.ibsCbs, aliquotasManuais: true } }),
       icms: { ...impostos.icms, cst: taxation.icmsCst || impostos.icms?.cst, aliquota: taxation.icmsAliquota ?? impostos.icms?.aliquota },
     },
   };

@@ -35,6 +35,8 @@ const fuels: [codigo: string, descricao: string, kind: Kind, hasBiodiesel?: bool
   ["820101034", "Óleo diesel B S10 comum", "diesel", true],
 ];
 
+export const fuelName = (codigo: string): string | undefined => fuels.find(([code]) => code === codigo)?.[1];
+
 /** The table as it stands on a day. */
 export function fuelsOn(day: Day): AnpJson[] {
   const icms = rates.find(({ from }) => day >= from);

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import type { ImpostoIbsCbsJson } from "#schema/nfe/reform_pb.js";
 import type { TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import { itemTaxes, type ItemTaxes, type TaxCase } from "./itemTaxes.ts";
 
@@ -37,6 +38,12 @@ function amounts({ impostos, total }: ItemTaxes): Record<string, number> {
   const some = Object.entries(all).filter((entry): entry is [string, number] => Boolean(entry[1]));
   return { ...Object.fromEntries(some), total };
 }
+
+/** What somebody has typed into an item of 1,000.00 each. */
+const reformed = (ibsCbs: ImpostoIbsCbsJson, quantidade = 1): TaxCase => ({
+  ...sale(0, { issuer: { ...simples, destacaIbsCbs: true } }),
+  item: { quantidade, valorUnitario: 1000, impostos: { manual: true, icms: { cst: "102" }, ibsCbs: { cClassTrib: "000001", aliquotasManuais: true, ...ibsCbs } } },
+});
 
 const substitution = coded("10", { ipiAliquota: 10, icmsStMargemValorAdicional: 40 });
 
@@ -79,6 +86,9 @@ const cases: [string, TaxCase, Record<string, number>][] = [
     sale(0, { item: { quantidade: 1, valorUnitario: 1000, impostos: { manual: true, icms: { cst: "00", aliquota: 12 } } } }),
     { icms: 120, pis: 14.52, cofins: 66.88, ibsUf: 0.8, cbs: 7.19, total: 1000 },
   ],
+  ["typed rates of IBS and CBS count", reformed({ ibsUf: { aliquota: 2 }, ibsMunicipio: { aliquota: 1.5 }, cbs: { aliquota: 10, reducao: { percentual: 60 } } }), { ibsUf: 20, ibsMun: 15, cbs: 40, total: 1000 }],
+  ["also in reais for each unit", reformed({ cbs: { aliquotaProporcional: 0.25 } }, 40), { cbs: 10, total: 40000 }],
+  ["without the mark they are those of the day", reformed({ aliquotasManuais: false, cbs: { aliquota: 5 } }), { ibsUf: 1, cbs: 9, total: 1000 }],
 ];
 
 describe("taxes of an item", () => {

@@ -2,7 +2,7 @@
  * All taxes of one item of a note. Client and gateway compute them here, from the taxation profile, for the day on which
  * the note is issued.
  */
-import type { ImpostoIbsCbsJson, } from "#schema/nfe/reform_pb.js";
+import type { ImpostoIbsCbsJson } from "#schema/nfe/reform_pb.js";
 import type { AliquotasNacionaisJson, ImpostoIcmsJson, ImpostoIpiJson, ImpostoPisJson, ImpostosJson, NfeProdutoJson, PerfilMonofasicoJson } from "#schema/nfe/item_pb.js";
 import type { Produto_DadosFiscaisJson } from "#schema/produto/produto_pb.js";
 import type { TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
@@ -54,6 +54,8 @@ export interface TaxCase {
   /** In place of the published ones. */
   rates?: ReformRates;
 }
+
+type ReformTax = NonNullable<ImpostoIbsCbsJson["cbs"]>;
 
 export interface ItemTaxes {
   impostos: ImpostosJson;
@@ -178,23 +180,32 @@ function contribution(rules: ImpostoPisJson = {}, base: Cents): ImpostoPisJson {
   return { ...rules, baseValor: fromCents(on), valor: fromCents(percentOf(on, aliquota)) };
 }
 
-function reformOf({ cClassTrib = "" }: ImpostoIbsCbsJson, base: Cents, rates: ReformRates): ImpostoIbsCbsJson {
+/** The state's IBS, the city's, or the CBS: by the rate in percent, or in reais for each unit where one was typed. */
+function reformTax({ aliquota = 0, aliquotaProporcional, reducao }: ReformTax, base: Cents, quantity: Decimal): ReformTax {
+  const percentual = Number(reducao?.percentual ?? 0);
+  const whole = Number(aliquotaProporcional) ? toCents(multiply(aliquotaProporcional, quantity)) : percentOf(base, aliquota);
+  const percentualEfetivo = round(Number(aliquota) * (1 - percentual / 100), 4);
+  const cents = Number(aliquotaProporcional) ? reduced(whole, percentual) : percentOf(base, percentualEfetivo);
+  return {
+    aliquota,
+    ...(Number(aliquotaProporcional) && { aliquotaProporcional }),
+    valor: fromCents(cents),
+    ...(percentual && { reducao: { percentual, percentualEfetivo, valor: fromCents(whole - cents) } }),
+  };
+}
+
+function reformOf(rules: ImpostoIbsCbsJson, base: Cents, rates: ReformRates, quantity: Decimal): ImpostoIbsCbsJson {
+  const { cClassTrib = "", aliquotasManuais } = rules;
   const cst = cClassTrib.slice(0, 3);
   const found = classificationOf(cClassTrib);
   if (!found?.exigeTributacao) return { cst, cClassTrib, baseValor: 0, valorIbs: 0 };
-  const part = (aliquota: number, percentual = 0) => {
-    const percentualEfetivo = round(aliquota * (1 - percentual / 100), 4);
-    return {
-      aliquota,
-      valor: fromCents(percentOf(base, percentualEfetivo)),
-      ...(percentual && { reducao: { percentual, percentualEfetivo } }),
-    };
-  };
-  const ibsUf = part(rates.ibsUf, found.reducaoIbs as number);
-  const ibsMunicipio = part(rates.ibsMunicipio, found.reducaoIbs as number);
-  const cbs = part(rates.cbs ?? 0, found.reducaoCbs as number);
+  const part = (name: "ibsUf" | "ibsMunicipio" | "cbs", percentual = 0) =>
+    reformTax(aliquotasManuais ? (rules[name] ?? {}) : { aliquota: rates[name] ?? 0, reducao: { percentual } }, base, quantity);
+  const ibsUf = part("ibsUf", found.reducaoIbs as number);
+  const ibsMunicipio = part("ibsMunicipio", found.reducaoIbs as number);
+  const cbs = part("cbs", found.reducaoCbs as number);
   const valorIbs = fromCents(toCents(ibsUf.valor) + toCents(ibsMunicipio.valor));
-  return { cst, cClassTrib, baseValor: fromCents(base), valorIbs, ibsUf, ibsMunicipio, cbs };
+  return { cst, cClassTrib, ...(aliquotasManuais && { aliquotasManuais }), baseValor: fromCents(base), valorIbs, ibsUf, ibsMunicipio, cbs };
 }
 
 function burden(value: Cents, origem: string | undefined, ncm: NonNullable<TaxCase["ncm"]>): AliquotasNacionaisJson {
@@ -237,8 +248,8 @@ export function itemTaxes(given: TaxCase): ItemTaxes {
   const faltas: string[] = [];
   const rates = given.rates ?? reformRates(date);
   if (rates && (regimeOf(issuer.regime) === "NORMAL" || issuer.destacaIbsCbs)) {
-    impostos.ibsCbs = reformOf(rules.ibsCbs ?? {}, withoutTaxes, rates);
-    if (rates.cbs === undefined && impostos.ibsCbs.cbs) {
+    impostos.ibsCbs = reformOf(rules.ibsCbs ?? {}, withoutTaxes, rates, item.quantidade);
+    if (rates.cbs === undefined && impostos.ibsCbs.cbs && !impostos.ibsCbs.aliquotasManuais) {
       faltas.push(`A alíquota da CBS em ${date.slice(0, 4)} ainda não está no sistema. Quem cuida do servidor a informa, ou atualiza o sistema.`);
     }
   }
