@@ -179,8 +179,8 @@ function filled(desc: DescMessage, on: boolean): JsonObject {
 }
 
 it.each([true, false])("keeps every member as it was saved, switched on: %s", async (on) => {
-  const config = { ...filled(ConfigSchema, on), nome: "Loja do Centro", cpfCnpj: on ? "11222333000181" : "" };
-  await save(config);
+  const config: JsonObject = { ...filled(ConfigSchema, on), nome: "Loja do Centro", cpfCnpj: on ? "11222333000181" : "" };
+  await save(config as ConfigJson);
   const dfe = config.dfe as JsonObject;
   // Notes of goods are counted here: their next number is the real one, and that is never 0.
   const counted = Object.fromEntries(["nfeConfig", "nfceConfig"].map((name) => [name, { ...(dfe[name] as JsonObject), proximoNumero: on ? 7 : 1 }]));
