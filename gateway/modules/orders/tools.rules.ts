@@ -3,13 +3,15 @@ import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { documentLabel, documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, unavailable } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
+import { demandSameKind } from "../stock/shared/corrections.ts";
 import { sentNotes } from "./shared/cancel.ts";
+import { productLine } from "./shared/lines.ts";
 import { changeOrder, demandRight, orders, readOrder, tellPages, withCommissions, withEvent } from "./shared/orders.ts";
 
 // --- Numbers
@@ -90,22 +92,32 @@ rule(PedidoToolsService.method.setCarrier, ({ ids = [], carrierPersonId = "", ca
   return {};
 });
 
-/** What was sold under the wrong product: stock follows, prices stay as the customer paid them. */
-rule(PedidoToolsService.method.correcaoMovimentacao, ({ ids = [], produtoOrigemId = "", produtoDestinoId = "" }, context) => {
+const isOf = ({ produtoId, variationProductId }: PedidoProdutoJson, id: string) => (variationProductId || produtoId) === id;
+
+/** The line as it would be with the other product: what the customer pays for it stays. */
+function underOther(context: Context, order: PedidoJson, line: PedidoProdutoJson, product: ProdutoJson, nome: string): PedidoProdutoJson {
+  const { un: _2, codigo: _3, composicao: _4, batch: _5, serial: _6, ...kept } = line;
+  const parentId = product.variation?.parentId;
+  const own = productLine(context, order, { ...kept, nome, produtoId: parentId || product.id, variationProductId: parentId ? product.id : "" }, { ...line, produtoId: "" });
+  return { ...own, valorUnitario: line.valorUnitario };
+}
+
+/** What was sold under the wrong product: stock follows, also of closed sales. */
+rule(PedidoToolsService.method.correcaoMovimentacao, ({ ids = [], produtoOrigemId = "", produtoDestinoId = "", produtoDestinoNome = "" }, context) => {
+  context.demand("estoque.correcao.efetiva");
   if (!ids.length) throw invalid("Escolha ao menos um documento.", "ids");
   if (!produtoOrigemId || produtoOrigemId === produtoDestinoId) throw invalid("Escolha dois produtos diferentes.", "produtoDestinoId");
   const product = context.records(ProdutoSchema).get(produtoDestinoId);
-  const correct = (line: PedidoProdutoJson): PedidoProdutoJson =>
-    line.produtoId === produtoOrigemId
-      ? { ...line, produtoId: produtoDestinoId, nome: product.nome, codigo: product.codigoProduto, un: product.un, ncm: product.ncm, variationProductId: "", batch: undefined, serial: undefined }
-      : line;
+  if (Object.keys(product.variations ?? {}).length) throw invalid(`${product.nome} tem variações: escolha uma delas.`, "produtoDestinoId");
+  demandSameKind(context, produtoOrigemId, produtoDestinoId);
   context.transaction(() => {
     for (const id of new Set(ids)) {
       changeOrder(context, id, (order) => {
-        if (order.situacao === "CANCELADO" || order.situacao === "USADO EM MESCLAGEM" || !order.produtos?.some((line) => line.produtoId === produtoOrigemId)) return order;
+        if (order.situacao === "CANCELADO" || order.situacao === "USADO EM MESCLAGEM" || !order.produtos?.some((line) => isOf(line, produtoOrigemId))) return order;
         const [note] = sentNotes(order);
         if (note) throw invalid(`${documentLabel(order)} tem a ${note} emitida: o produto da nota não pode mais mudar.`, "ids");
-        return { ...order, produtos: order.produtos.map(correct) };
+        if (order.devolucaoId) throw invalid(`${documentLabel(order)} tem uma devolução: o produto não pode mais mudar.`, "ids");
+        return { ...order, produtos: order.produtos.map((line) => (isOf(line, produtoOrigemId) ? underOther(context, order, line, product, produtoDestinoNome || product.nome!) : line)) };
       });
     }
   });

@@ -69,6 +69,16 @@ it("lets another customer take a sale whose note was never sent, and refuses onc
   expect(await outcome(change("Outro"))).toMatch("NF-e 3 emitida");
 });
 
+it("puts the right product into closed sales: stock follows, and what was paid stays", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Chá", un: "CX", valorUnitario: 25, situacao: "ATIVO" }, "cha");
+  const { id = "" } = await sale(2, "rita");
+  await post(`/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 20 }] });
+  const before = [stockOf("cafe"), stockOf("cha")];
+  await post("/correcao-movimentacao", { ids: [id], produtoOrigemId: "cafe", produtoDestinoId: "cha" });
+  expect(orders(ana).get(id)).toMatchObject({ situacao: "FECHADO", valorTotal: 20, produtos: [{ produtoId: "cha", nome: "Chá", un: "CX", quantidade: 2, valorUnitario: 10, numeroItem: 1 }] });
+  expect([stockOf("cafe"), stockOf("cha")]).toEqual([before[0] + 2, before[1] - 2]);
+});
+
 it("reminds the customer of a quote once before its end and once after it, and never who has answered", async () => {
   const { remindCustomers } = await import("./reminders.rules.ts");
   ana.records(ConfigSchema).create({ nome: "Loja", vendas: { orcamentoLembreteCliente: true, orcamentoDiasAvisoValidade: 3 } }, "loja");

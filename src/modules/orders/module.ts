@@ -47,6 +47,8 @@ export default defineModule({
     ExportacaoPedidos: () => import("./tools/PedidoExportacao.vue"),
     ImportacaoPedidos: () => import("./tools/ImportOrder.vue"),
     RecalcularComissao: () => import("./tools/RecalcularComissaoModal.vue"),
+    DefinirTransportador: () => import("./tools/DefinirTransportador.vue"),
+    CorrigirProduto: () => import("./tools/CorrigirProduto.vue"),
     RenumerarPedidos: () => import("./tools/RenumerarPedidos.vue"),
   },
 });

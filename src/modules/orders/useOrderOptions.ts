@@ -4,6 +4,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { $alert } from "@/core/dialogs";
 import type { OptionsMenuEntry } from "@/core/kit/OptionsMenu.vue";
 import { findScreen } from "@/core/screens";
+import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import { documentType } from "@/modules/orders/shared/documentTypes";
 import type { OrderForm } from "@/modules/orders/shared/useOrderForm";
@@ -33,6 +34,8 @@ const dialogs: Record<string, { screen: string; props: (orders: PedidoJson[], se
   },
   gerarDevolucao: { screen: "GerarDevolucao", props: ([pedido], service) => ({ service, pedido }) },
   recalcularComissao: { screen: "RecalcularComissao", props: (pedidos, service) => ({ service, pedidos }) },
+  transportador: { screen: "DefinirTransportador", props: (pedidos, service) => ({ service, pedidos }) },
+  corrigirProduto: { screen: "CorrigirProduto", props: (pedidos, service) => ({ service, pedidos }) },
   renumerar: { screen: "RenumerarPedidos", props: (_orders, service) => ({ service, tipo: service.tipoDocumento }) },
   mesclarPedidos: { screen: "MesclaPedidos", props: (_orders, service) => ({ service }) },
   importacaoPedidos: { screen: "ImportacaoPedidos", props: (_orders, service) => ({ service }) },
@@ -135,6 +138,8 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
       { text: "Emitir notas fiscais", icon: "ri-bill-line", cmd: "gerarNf", needsRows: true, when: changes },
       { text: "Enviar cobrança", icon: "ri-money-dollar-circle-line", cmd: "enviarCobranca", needsRows: true, when: changes },
       { text: "Recalcular comissão", icon: "ri-percent-line", cmd: "recalcularComissao", needsRows: true, when: changes },
+      { text: "Definir transportador", icon: "ri-truck-line", cmd: "transportador", needsRows: true, when: changes },
+      { text: "Corrigir produto", icon: "ri-exchange-line", cmd: "corrigirProduto", needsRows: true, when: changes && useAppStore().hasPermission("estoque.correcao.efetiva") },
       { text: `Mesclar ${plural.toLowerCase()}`, icon: "ri-git-merge-line", cmd: "mesclarPedidos", when: may("altera") && may("cria") },
       { text: `Importar ${plural.toLowerCase()}`, icon: "ri-upload-2-line", cmd: "importacaoPedidos", when: may("cria") },
       { text: "Ler documento com IA", icon: "ri-sparkling-line", cmd: "lerDocumentoIa", when: may("cria") },

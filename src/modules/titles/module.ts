@@ -43,7 +43,7 @@ export default defineModule({
         : [],
     }),
   },
-  screens: { ContasPagar, ContasReceber, ContaPagarLookup: ContasPagar, ContaReceberLookup: ContasReceber, Recibo, CartaCredito, Cashback, Convenio },
+  screens: { ContasPagar, ContasReceber, ContaPagarLookup: ContasPagar, ContaReceberLookup: ContasReceber, Recibo, CartaCredito, Cashback, Convenio, GerarBoletosDialog: () => import("./GerarBoletosDialog.vue") },
   guests: {
     home: [{ key: "titles", component: () => import("./DashboardContasPendentes.vue"), order: 30, visible: hasFinance }],
   },

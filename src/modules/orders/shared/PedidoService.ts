@@ -268,7 +268,12 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   override getModel(): PedidoJson {
     const lembreteCliente = this.tipoDocumento === "orc" && Boolean(useConfigStore().config?.vendas?.orcamentoLembreteCliente);
-    return { tipo: this.tipoDocumento, situacao: "", pessoa: {}, vendedor: {}, produtos: [], servicos: [], pagamentos: [], ...(lembreteCliente && { lembreteCliente }) };
+    const contract: PedidoJson["contract"] = { type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", recurrenceIncrement: 1 };
+    return {
+      tipo: this.tipoDocumento, situacao: "", pessoa: {}, vendedor: {}, produtos: [], servicos: [], pagamentos: [],
+      ...(lembreteCliente && { lembreteCliente }),
+      ...(this.tipoDocumento === "TIPO_CONTRACT" && { contract }),
+    };
   }
 
   override setModel(order: OlderOrder): void {
