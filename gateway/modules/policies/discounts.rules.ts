@@ -40,11 +40,14 @@ function largestPercent(context: Context, { descontoPercentual, descontoValor, v
   return Math.min(100, Math.max(Number(descontoPercentual ?? 0), ofSale, ...entries.map((entry) => Number(entry.descontoPercentual ?? 0)), ...ofUnits));
 }
 
+/** A rule that is not stored yet goes by its name. */
+const NEW = "nova:";
+
 defineApproval({
   type: CEILING,
   describe(id, context) {
     const record = context.records(DescontoSchema).find(id);
-    return { recordLabel: record ? `Regra de desconto ${record.nome}` : "Nova regra de desconto", recordRoute: "/descontos" };
+    return { recordLabel: `Regra de desconto "${record?.nome ?? id.replace(NEW, "")}"`, recordRoute: "/descontos" };
   },
 });
 
@@ -55,7 +58,7 @@ function withConsent(context: Context, next: DescontoJson, stored: DescontoJson 
   const { autorizadoAcimaDoTeto: _1, autorizadoPorUserId: _2, autorizadoPorUserName: _3, percentualEfetivoAutorizado: _4, ...plain } = next;
   if (!limit || percent <= limit) return plain;
   if (stored?.autorizadoAcimaDoTeto && percent <= Number(stored.percentualEfetivoAutorizado ?? 0)) return next;
-  const recordId = stored?.id ?? `nova:${next.nome}`;
+  const recordId = stored?.id ?? `${NEW}${next.nome}`;
   const reason = `A regra "${next.nome}" dá até ${percentText(percent)} de desconto, acima do máximo da empresa (${percentText(limit)}).`;
   demandApproval(context, { type: CEILING, recordId, reason, scope: { percentual: percent, limite: limit } });
   const grant = context.can(CEILING)
