@@ -1,44 +1,16 @@
 /** Lines enter, change and leave one by one; each is taken once, by the id that its page gave it. */
 import { ApprovalSchema } from "#schema/approval/approval_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import type { Context } from "../../core/context.ts";
-import { Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { isExpired } from "../approvals/shared/approvals.ts";
-import { asTyped, withDiscounts, withoutShare, withoutShares } from "./shared/discounts.ts";
+import { asTyped, withoutShare } from "./shared/discounts.ts";
 import { listPrice, numbered, productLine, serviceLine } from "./shared/lines.ts";
-import { changeOrder, demandOpen, ENTERED, findLine, hasEntered, orders, salesSettings, settled, withAlteration } from "./shared/orders.ts";
-import { asksAtEntry, demandNoPendingRelease, demandRelease, DISCOUNT } from "./shared/releases.ts";
-
-/** Changes what is sold, where that may still be done. */
-export function changeSale(
-  context: Context,
-  id: string,
-  change: (order: PedidoJson) => PedidoJson,
-  finish: (order: PedidoJson, before: PedidoJson) => PedidoJson = (order) => order,
-): PedidoJson {
-  return changeOrder(context, id, (order) => {
-    const own = withoutShares(order);
-    const result = change(own);
-    if (result === own) return order;
-    demandOpen(order);
-    demandNoPendingRelease(context, order);
-    if (order.acompanhamento?.id && isLocked(context, order)) {
-      throw new Refusal(409, "ETAPA_TRAVADA", `A etapa "${order.acompanhamento.name}" trava o documento. Mude a etapa para alterar itens e valores.`);
-    }
-    const changed = finish(withDiscounts(context, result, order), order);
-    if (asksAtEntry(context)) demandRelease(context, settled(context, changed));
-    return changed;
-  });
-}
-
-/** Filled by the stages of this area. */
-let isLocked: (context: Context, order: PedidoJson) => boolean = () => false;
-export const lockBy = (test: typeof isLocked): void => void (isLocked = test);
+import { changeOrder, ENTERED, findLine, hasEntered, orders, salesSettings, withAlteration } from "./shared/orders.ts";
+import { DISCOUNT } from "./shared/releases.ts";
+import { changeSale } from "./shared/sale.ts";
 
 const sameItem = (a: PedidoProdutoJson, b: PedidoProdutoJson) =>
   a.produtoId === b.produtoId &&

@@ -16,7 +16,7 @@ import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { seal, unseal } from "../../core/vault.ts";
 import { localDay } from "../../core/zone.ts";
-import { lockBy } from "./lines.rules.ts";
+import { lockBy } from "./shared/sale.ts";
 import { sentNotes, validNotes } from "./shared/cancel.ts";
 import { keptDiscounts, withDiscounts, withoutShare } from "./shared/discounts.ts";
 import { numbered, productLine, serviceLine } from "./shared/lines.ts";

@@ -649,9 +649,3 @@ export class OrcamentoService extends PedidoService {
     super("orc");
   }
 }
-
-export class OrdemServicoService extends PedidoService {
-  constructor() {
-    super("os");
-  }
-}

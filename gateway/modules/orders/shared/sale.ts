@@ -1,0 +1,33 @@
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { Context } from "../../../core/context.ts";
+import { Refusal } from "../../../core/errors.ts";
+import { withDiscounts, withoutShares } from "./discounts.ts";
+import { changeOrder, demandOpen, type DocumentRight, settled } from "./orders.ts";
+import { asksAtEntry, demandNoPendingRelease, demandRelease } from "./releases.ts";
+
+/** Changes what is sold, where that may still be done. */
+export function changeSale(
+  context: Context,
+  id: string,
+  change: (order: PedidoJson) => PedidoJson,
+  finish: (order: PedidoJson, before: PedidoJson) => PedidoJson = (order) => order,
+  right: DocumentRight | null = "altera",
+): PedidoJson {
+  return changeOrder(context, id, (order) => {
+    const own = withoutShares(order);
+    const result = change(own);
+    if (result === own) return order;
+    demandOpen(order);
+    demandNoPendingRelease(context, order);
+    if (order.acompanhamento?.id && isLocked(context, order)) {
+      throw new Refusal(409, "ETAPA_TRAVADA", `A etapa "${order.acompanhamento.name}" trava o documento. Mude a etapa para alterar itens e valores.`);
+    }
+    const changed = finish(withDiscounts(context, result, order), order);
+    if (asksAtEntry(context)) demandRelease(context, settled(context, changed));
+    return changed;
+  }, { right });
+}
+
+/** Filled by the stages of this area. */
+let isLocked: (context: Context, order: PedidoJson) => boolean = () => false;
+export const lockBy = (test: typeof isLocked): void => void (isLocked = test);

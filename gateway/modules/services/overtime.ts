@@ -1,0 +1,45 @@
+/** Which of the worked hours are overtime, and which lie in the night. A suggestion: the user has the last word. */
+import type { HorasSugeridasJson, RdoEquipeJson } from "#schema/rdo/rdo_pb.js";
+import { nationalHoliday } from "../../../src/core/brazil/holidays.ts";
+import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { minutosTrabalhados } from "../../../src/modules/orders/shared/horas.ts";
+import { mesmoNome } from "../../../src/modules/services/shared/crew.ts";
+
+/** What is beyond it in a day is paid at 50 %. */
+const DAY_MINUTES = 8 * 60;
+
+/** Minutes between 22:00 and 05:00. */
+function nightMinutes(from: Date, to: Date): number {
+  let minutes = 0;
+  const night = new Date(from);
+  night.setDate(night.getDate() - 1);
+  for (; night <= to; night.setDate(night.getDate() + 1)) {
+    const [year, month, day] = [night.getFullYear(), night.getMonth(), night.getDate()];
+    const start = Math.max(+from, +new Date(year, month, day, 22));
+    const end = Math.min(+to, +new Date(year, month, day + 1, 5));
+    if (end > start) minutes += Math.floor((end - start) / 60_000);
+  }
+  return minutes;
+}
+
+/** For each row, in their order. Whoever comes twice in a day has one working day; the day on which a shift begins decides. */
+export function suggestHours(equipe: readonly RdoEquipeJson[]): HorasSugeridasJson[] {
+  const soFar = new Map<string, number>();
+  const suggested = new Map<RdoEquipeJson, HorasSugeridasJson>();
+  for (const row of equipe.toSorted((a, b) => +new Date(a.entrada ?? 0) - +new Date(b.entrada ?? 0))) {
+    const worked = minutosTrabalhados(row);
+    if (!worked) continue;
+    const [from, to] = [new Date(row.entrada!), new Date(row.saida!)];
+    const day = formatDatetime(from, "YYYY-MM-DD");
+    const person = `${day} ${row.pessoaId || mesmoNome(row.pessoaNome)}`;
+    const before = soFar.get(person) ?? 0;
+    soFar.set(person, before + worked);
+    const isFree = from.getDay() === 0 || Boolean(nationalHoliday(day));
+    suggested.set(row, {
+      horas50Minutos: isFree ? 0 : Math.min(worked, Math.max(0, before + worked - DAY_MINUTES)),
+      horas100Minutos: isFree ? worked : 0,
+      noturnoMinutos: Math.min(worked, nightMinutes(from, to)),
+    });
+  }
+  return equipe.map((row) => suggested.get(row) ?? { horas50Minutos: 0, horas100Minutos: 0, noturnoMinutos: 0 });
+}

@@ -1,0 +1,90 @@
+/** Daily work reports of service orders. */
+import { RdoSchema, RdoService, type RdoJson } from "#schema/rdo/rdo_pb.js";
+import { erroDaLinha } from "../../../src/modules/services/shared/crew.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+import { filesOf } from "../files/shared/ownerFiles.ts";
+import { readOrder } from "../orders/shared/orders.ts";
+import { suggestHours } from "./overtime.ts";
+import { demandDraft, demandFree, ofOrder, reports, shower } from "./reports.ts";
+
+const { method } = RdoService;
+
+const settled = (rdo: RdoJson): RdoJson => ({
+  ...rdo,
+  codigo: rdo.codigo?.trim(),
+  situacaoServico: rdo.situacaoServico === "SITUACAO_SERVICO_UNSPECIFIED" ? "SITUACAO_SERVICO_EM_ANDAMENTO" : rdo.situacaoServico,
+  equipe: rdo.equipe?.map((row) => ({ ...row, id: row.id || newId(), pessoaNome: row.pessoaNome?.trim() })),
+});
+
+rule(method.list, ({ ids = [], pedidoId, filter = {} }, context) => {
+  const query = { ...filter, ids: [...(filter.ids ?? []), ...ids] };
+  const found = pedidoId
+    ? reports(context).list({ ...query, match: { pedidoId }, orderBy: [{ fieldName: "dataExecucao" }, { fieldName: "sequencia" }] })
+    : reports(context).list({ ...query, orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "dataExecucao", direction: "DESC" }] });
+  return { rdoList: found.map(shower(context)) };
+});
+
+rule(method.get, ({ id = "" }, context) => {
+  const rdo = shower(context)(reports(context).get(id));
+  const fotos = filesOf(context, id).map(({ id: fileId, link, name, fileName }) => ({ id: fileId, fileId, url: link || `/api/filemanager/${fileId}`, displayName: name || fileName }));
+  return { rdo: { ...rdo, fotos } };
+});
+
+rule(method.create, ({ rdo = {} }, context) => {
+  const { pedidoId = "", status: _status, lancamentoId: _posting, ...given } = rdo;
+  if (!pedidoId) throw invalid("Escolha a ordem de serviço do relatório.", "rdo.pedidoId");
+  if (!given.dataExecucao) throw invalid("Informe a data do serviço.", "rdo.dataExecucao");
+  return context.transaction(() => {
+    const order = readOrder(context, pedidoId);
+    if (order.tipo !== "os") throw invalid("Relatórios diários são de ordens de serviço.", "rdo.pedidoId");
+    if (order.situacao === "CANCELADO") throw invalid("Esta ordem de serviço foi cancelada.", "rdo.pedidoId");
+    const sequencia = reports(context).nextNumber("sequencia", { pedidoId });
+    const codigo = given.codigo?.trim() || `${order.numero}-${sequencia}`;
+    return { rdo: reports(context).create(settled({ ...given, ...ofOrder(order), pedidoId, sequencia, codigo, status: "RDO_STATUS_RASCUNHO" })) };
+  });
+});
+
+/** Changes a report that may still be changed. */
+const change = (context: Context, id: string, demand: (rdo: RdoJson) => void, work: (rdo: RdoJson) => RdoJson) =>
+  context.transaction(() => {
+    const stored = reports(context).get(id);
+    demand(stored);
+    return { rdo: shower(context)(reports(context).update(id, work(stored))) };
+  });
+
+rule(method.update, ({ id = "", rdo = {}, updateMask }, context) =>
+  change(context, id || rdo.id || "", demandDraft, (stored) => {
+    const next = settled(changed(RdoSchema, stored, rdo, updateMask));
+    if (!next.dataExecucao) throw invalid("Informe a data do serviço.", "rdo.dataExecucao");
+    return { ...next, pedidoId: stored.pedidoId, codigo: next.codigo || stored.codigo };
+  }),
+);
+
+rule(method.delete, ({ id = "" }, context) => {
+  context.transaction(() => {
+    demandDraft(reports(context).get(id));
+    reports(context).hide(id);
+  });
+  return {};
+});
+
+rule(method.finaliza, ({ id = "" }, context) =>
+  // A second click, or one whose answer was lost, finds it done.
+  reports(context).get(id).status === "RDO_STATUS_FINALIZADO"
+    ? { rdo: shower(context)(reports(context).get(id)) }
+    : change(context, id, demandDraft, (rdo) => {
+        const problem = rdo.equipe?.map(erroDaLinha).find(Boolean);
+        if (problem) throw invalid(problem, "rdo.equipe");
+        return { ...rdo, status: "RDO_STATUS_FINALIZADO", finalizadoEm: new Date().toISOString() };
+      }),
+);
+
+rule(method.reabre, ({ id = "" }, context) =>
+  change(context, id, demandFree, ({ finalizadoEm: _, ...rdo }) => ({ ...rdo, status: "RDO_STATUS_RASCUNHO" })),
+);
+
+rule(method.sugereHoras, ({ equipe = [] }) => ({ itens: suggestHours(equipe) }));

@@ -1,0 +1,93 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { DashboardResponseJson, LancamentoJson, RdoEquipeJson, RdoJson } from "#schema/rdo/rdo_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { collect } from "../../core/collect.ts";
+import type { Context } from "../../core/context.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { createOrder, orders } from "../orders/shared/orders.ts";
+import { suggestHours } from "./overtime.ts";
+
+const at = (text: string) => new Date(text).toISOString();
+const shift = (pessoaNome: string, entrada: string, saida: string, more: RdoEquipeJson = {}): RdoEquipeJson => ({ pessoaNome, entrada: at(entrada), saida: at(saida), ...more });
+
+it.each<[string, RdoEquipeJson[], [number, number, number][]]>([
+  ["a long Monday", [shift("Ana", "2026-11-16T08:00", "2026-11-16T19:00", { intervaloMinutos: 60 })], [[120, 0, 0]]],
+  ["a Sunday and a holiday", [shift("Ana", "2026-11-15T08:00", "2026-11-15T12:00"), shift("Bia", "2026-11-20T08:00", "2026-11-20T18:00")], [[0, 240, 0], [0, 600, 0]]],
+  ["two shifts in one day, written the wrong way round", [shift("Ána ", "2026-11-16T14:00", "2026-11-16T20:00"), shift("ana", "2026-11-16T07:00", "2026-11-16T12:00")], [[180, 0, 0], [0, 0, 0]]],
+  ["a night", [shift("Ana", "2026-11-16T21:00", "2026-11-17T06:00", { intervaloMinutos: 60 })], [[0, 0, 420]]],
+  ["an early morning", [shift("Ana", "2026-11-17T03:30", "2026-11-17T09:00")], [[0, 0, 90]]],
+  ["a row without hours", [{ pessoaNome: "Ana" }], [[0, 0, 0]]],
+])("suggests the hours of %s", (_name, rows, expected) => {
+  expect(suggestHours(rows).map(({ horas50Minutos, horas100Minutos, noturnoMinutos }) => [horas50Minutos, horas100Minutos, noturnoMinutos])).toEqual(expected);
+});
+
+let shop: TestCompanies;
+let ana: Context;
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  shop = makeTestCompanies([{ id: "loja", name: "Oficina" }], findRoute);
+  ana = shop.as("loja.admin");
+});
+afterAll(() => shop.close());
+
+const call = <T>(verb: string, path: string, body?: object) => shop.call<T>(ana, verb, path, body);
+const makeReport = async (pedidoId: string, equipe: RdoEquipeJson[], dataExecucao = at("2026-11-16T12:00")) =>
+  (await call<{ rdo: RdoJson }>("POST", "/rdo", { rdo: { pedidoId, dataExecucao, equipe } })).rdo;
+const finish = (id = "") => call<{ rdo: RdoJson }>("POST", `/rdo/${id}/finaliza`);
+const post = async (pedidoId = "") => (await call<{ lancamento: LancamentoJson }>("POST", "/rdo/lancamentos", { pedidoId })).lancamento;
+const newOrder = (more: PedidoJson = {}) => createOrder(ana, { tipo: "os", pessoa: { nome: "Hotel Serra" }, os: { unidade: "Centro" }, ...more }).id!;
+const total = (id: string) => orders(ana).get(id).valorTotal;
+
+it("bills each hour once, and again only after the posting is undone", async () => {
+  const pedidoId = newOrder();
+  const crew = ["Davi", "Eva"].map((name) => shift(name, "2026-11-16T08:00", "2026-11-16T19:00", { intervaloMinutos: 60, horas50Minutos: 120 }));
+  const report = await makeReport(pedidoId, crew);
+  expect(report).toMatchObject({ codigo: `${orders(ana).get(pedidoId).numero}-1`, status: "RDO_STATUS_RASCUNHO", pessoa: { nome: "Hotel Serra" }, unidade: "Centro" });
+  expect(await outcome(post(pedidoId))).toMatch(/serviço de código "HT"/);
+  ana.records(ServicoSchema).create({ nome: "Hora técnica", codigo: "HT", un: "H", valorUnitario: 90, situacao: "ATIVO" });
+  expect(await outcome(post(pedidoId))).toMatch(/Não há horas a lançar/);
+  await finish(report.id);
+  await finish(report.id);
+  const posting = await post(pedidoId);
+  expect([posting.itens!.length, total(pedidoId)]).toEqual([4, 1980]);
+  expect(await outcome(post(pedidoId))).toMatch(/Não há horas a lançar/);
+  for (const step of [() => call("PUT", "/rdo", { id: report.id, rdo: report }), () => call("POST", `/rdo/${report.id}/reabre`), () => call("DELETE", `/rdo/${report.id}`)]) {
+    expect(await outcome(step())).toMatch(/RELATORIO_TRAVADO: .*Desfaça o lançamento/);
+  }
+  await call("DELETE", `/rdo/lancamentos/${posting.id}`);
+  expect([orders(ana).get(pedidoId).servicos ?? [], total(pedidoId) ?? 0]).toEqual([[], 0]);
+  await post(pedidoId);
+  expect([orders(ana).get(pedidoId).servicos!.length, total(pedidoId)]).toEqual([4, 1980]);
+});
+
+it("counts 50 minutes at 90.00 as 75.00, over all reports of a person", async () => {
+  const pedidoId = newOrder();
+  for (const [from, to] of [["08:00", "08:20"], ["09:00", "09:30"]]) await finish((await makeReport(pedidoId, [shift("Davi", `2026-11-16T${from}`, `2026-11-16T${to}`)])).id);
+  const { itens, codigos } = await post(pedidoId);
+  expect([itens, codigos!.length, total(pedidoId)]).toMatchObject([[{ minutos: 50, quantidade: 0.8333, total: 75 }], 2, 75]);
+});
+
+it("refuses hours that cannot be, and a closed order", async () => {
+  const pedidoId = newOrder();
+  const { id } = await makeReport(pedidoId, [shift("Davi", "2026-11-16T08:00", "2026-11-16T07:00")]);
+  expect(await outcome(finish(id))).toMatch(/A saída de Davi precisa ser depois da entrada/);
+  await call("PUT", "/rdo", { id, rdo: { equipe: [shift("Davi", "2026-11-16T08:00", "2026-11-16T10:00")] }, updateMask: { paths: ["equipe"] } });
+  await finish(id);
+  const order = orders(ana).get(pedidoId);
+  ana.store.put("pedido.Pedido", "loja", { id: pedidoId, data: { ...order, situacao: "FECHADO" } as never });
+  expect(await outcome(post(pedidoId))).toMatch(/já está fechada/);
+  expect((await call<{ rdo: RdoJson }>("GET", `/rdo/${id}`)).rdo.lancamentoId).toBeFalsy();
+  expect(await outcome(makeReport(createOrder(ana, { tipo: "ped" }).id!, []))).toMatch(/são de ordens de serviço/);
+});
+
+it("sums the hours of a period", async () => {
+  const pedidoId = newOrder({ os: { unidade: "Litoral" } });
+  const day = "2026-10-05";
+  await makeReport(pedidoId, [shift("Davi", `${day}T08:00`, `${day}T18:00`, { horas50Minutos: 120 }), shift("Eva", `${day}T08:00`, `${day}T10:00`)], at(`${day}T12:00`));
+  const sums = (more = {}) => call<DashboardResponseJson>("POST", "/rdo/dashboard", { from: at(`${day}T00:00`), to: at(`${day}T23:59`), ...more });
+  expect(await sums()).toMatchObject({ totalMinutos: 720, horasNormaisMinutos: 600, percentualExtras: 16.67, relatorios: 1, colaboradores: 2, ordens: 1, aLancarMinutos: 720, rascunhos: 1, unidades: [{ key: "Litoral" }] });
+  expect(await sums({ unidade: "Centro" })).toMatchObject({ totalMinutos: 0, percentualExtras: 0, unidades: [{ key: "Litoral" }] });
+});

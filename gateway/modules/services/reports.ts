@@ -1,0 +1,37 @@
+/** Daily work reports as they are read and changed here. */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { RdoSchema, type RdoJson } from "#schema/rdo/rdo_pb.js";
+import type { Context } from "../../core/context.ts";
+import { Refusal } from "../../core/errors.ts";
+import { orders } from "../orders/shared/orders.ts";
+
+export const reports = (context: Context) => context.records(RdoSchema);
+
+/** What a report says of its order, such as the customer who signs it, is the order's word of today. */
+export function ofOrder({ pessoa, numero, os }: PedidoJson): Pick<RdoJson, "pessoa" | "pedidoNumero" | "unidade"> {
+  const { id, nome, email, telefone, cpfCnpj } = pessoa ?? {};
+  return { pessoa: { id, nome, email, telefone, cpfCnpj }, pedidoNumero: numero, unidade: os?.unidade ?? "" };
+}
+
+export function shower(context: Context): (rdo: RdoJson) => RdoJson {
+  const known = new Map<string, PedidoJson | undefined>();
+  return (rdo) => {
+    const id = rdo.pedidoId ?? "";
+    if (!known.has(id)) known.set(id, orders(context).find(id));
+    const order = known.get(id);
+    return order ? { ...rdo, ...ofOrder(order) } : rdo;
+  };
+}
+
+const refusal = (text: string) => new Refusal(409, "RELATORIO_TRAVADO", text);
+
+/** Hours that were billed, and what somebody has signed, stay as they are. */
+export function demandFree({ codigo, status, lancamentoId }: RdoJson): void {
+  if (status === "RDO_STATUS_ASSINADO") throw refusal(`O relatório ${codigo} foi assinado e não pode mais ser alterado.`);
+  if (lancamentoId) throw refusal(`As horas do relatório ${codigo} estão lançadas na ordem de serviço. Desfaça o lançamento antes de alterar.`);
+}
+
+export function demandDraft(rdo: RdoJson): void {
+  demandFree(rdo);
+  if (rdo.status === "RDO_STATUS_FINALIZADO") throw refusal(`O relatório ${rdo.codigo} está finalizado. Reabra-o para alterar.`);
+}

@@ -1,0 +1,7 @@
+import { PedidoService } from "./PedidoService";
+
+export class OrdemServicoService extends PedidoService {
+  constructor() {
+    super("os");
+  }
+}

@@ -1,0 +1,15 @@
+import type { RdoJson } from "#schema/rdo/rdo_pb.js";
+import type { Fields } from "../../../core/fields/fields.ts";
+import { rotulosStatusRdo, situacoesServico } from "../../orders/shared/horas.ts";
+
+export const rdoFields = {
+  codigo: { caption: "Relatório" },
+  dataExecucao: { caption: "Data", type: "date" },
+  "pessoa.nome": { caption: "Cliente" },
+  unidade: { caption: "Unidade" },
+  servicoRealizado: { caption: "Serviço realizado" },
+  impedimentos: { caption: "Impedimentos" },
+  situacaoServico: { caption: "Situação", options: situacoesServico.map(({ value, text }) => ({ value, label: text })) },
+  status: { caption: "Relatório está", options: Object.entries(rotulosStatusRdo).map(([value, label]) => ({ value, label })) },
+  equipe: { caption: "Equipe" },
+} satisfies Fields<RdoJson>;
