@@ -18,7 +18,7 @@ export class RdoService extends BaseCrudService<RdoJson> {
       filterModule: "rdo",
       fields: rdoFields,
       findGridColumns: gridColumns(rdoFields, {
-        codigo: { width: 100 },
+        codigo: { width: 100, openRecordLink: true },
         dataExecucao: { width: 100 },
         "pessoa.nome": { width: "*", minWidth: 180 },
         servicoRealizado: { width: "*", minWidth: 200 },

@@ -10,6 +10,6 @@ export const rdoFields = {
   servicoRealizado: { caption: "Serviço realizado" },
   impedimentos: { caption: "Impedimentos" },
   situacaoServico: { caption: "Situação", options: situacoesServico.map(({ value, text }) => ({ value, label: text })) },
-  status: { caption: "Relatório está", options: Object.entries(rotulosStatusRdo).map(([value, label]) => ({ value, label })) },
+  status: { caption: "Estado", options: Object.entries(rotulosStatusRdo).map(([value, label]) => ({ value, label })) },
   equipe: { caption: "Equipe" },
 } satisfies Fields<RdoJson>;
