@@ -15,6 +15,8 @@ import { makeColleagues } from "./modules/identity/shared/sampleUsers.ts";
 import type { Store } from "./core/store.ts";
 import { acceptRequiredTerms } from "./modules/privacy/shared/terms.ts";
 
+const OPTICIAN = "Ótica";
+
 interface Company extends OrgJson {
   id: string;
   sample: "full" | "small";
@@ -115,6 +117,8 @@ export async function setUp(store: Store, wanted: FirstUser): Promise<SignIn | u
     const user = new Context(store).users.get(userId);
     makeColleagues(store, companies[0].id, user, credential);
     makeClients(store, companies[1].id, { orgId: companies[0].id, user }, credential);
+    // The optician among the clients is open as well.
+    for (const { id: orgId } of new Context(store).orgs.list({ match: { ramoAtividade: OPTICIAN } })) addExamples(new Context(store, { orgId }), samples, "small");
     startMigrated(store);
     const system = new Context(store);
     for (const user of system.users.list()) {

@@ -324,6 +324,8 @@ function addTables(context: Context, { fabricanteId, fabricanteNome }: ProdutoJs
 }
 
 const sample: Sample = (context, size) => {
+  // Nobody buys coffee at the optician's.
+  if (context.orgs.get(context.orgId).ramoAtividade === "Ótica") return;
   const shop = new Shop(context);
   if (size === "full") {
     for (const section of sections) shop.fill(section);

@@ -45,7 +45,7 @@ export const formataDinheiro = (value: unknown, currency?: string): string =>
 
 // A currency sign, a per cent sign and blanks may stand around the digits.
 const SIGNS = String.raw`(?:US\$|R\$|[$€£%]|\s)*`;
-const WRITTEN = new RegExp(`^(\\()?${SIGNS}([-−–])?${SIGNS}(\\()?([\\d.,]*\\d[\\d.,]*)${SIGNS}([-−–])?(\\))?${SIGNS}$`, "i");
+const WRITTEN = new RegExp(`^(\\()?${SIGNS}([-−–+])?${SIGNS}(\\()?([\\d.,]*\\d[\\d.,]*)${SIGNS}([-−–])?(\\))?${SIGNS}$`, "i");
 /** Digits, or groups of three: "31.12.2024" is no number. */
 const THOUSANDS = /^(?:\d*|\d{1,3}(?:([.,])\d{3}(?:\1\d{3})*))$/;
 /** More of them than a number holds exactly. */
@@ -60,9 +60,10 @@ export function readNumber(text: string, maxDecimals = 10): number | null {
   const written = text.trim();
   const parts = written.length <= 60 && WRITTEN.exec(written);
   if (!parts) return null;
-  const [, outer, before, inner, body = "", behind, closing] = parts;
+  const [, outer, sign, inner, body = "", behind, closing] = parts;
+  const before = sign !== "+" && sign;
   const opening = outer ?? inner;
-  if ((before && behind) || (outer && inner) || Boolean(opening) !== Boolean(closing)) return null;
+  if ((sign && behind) || (outer && inner) || Boolean(opening) !== Boolean(closing)) return null;
   const decimalAt = decimalPosition(body);
   if (!THOUSANDS.test(body.slice(0, decimalAt))) return null;
   const whole = body.slice(0, decimalAt).replace(/\D/g, "").replace(/^0+/, "");

@@ -23,6 +23,8 @@ interface Client {
   email: string;
   /** Days since somebody was there; missing: nobody ever was. */
   lastVisit?: number;
+  /** A line of business with goods and sales of its own; the others are only names. */
+  ramoAtividade?: string;
   later?: OrgJson;
 }
 
@@ -53,6 +55,7 @@ const clients: Client[] = [
     owner: "Paulo Arantes",
     email: "paulo@oticahorizonte.example",
     lastVisit: 12,
+    ramoAtividade: "Ótica",
   },
   {
     name: "Contorno Autopeças Ltda",
@@ -195,7 +198,7 @@ export function makeClients(
 
   const agent = { user: makeUser("Rafael Teles", "rafael@serraazulautomacao.example", reseller), org: reseller };
   const owners = new Map<string, { org: OrgJson; user: UserJson }>();
-  for (const [index, { name, codinome, root, city, owner, email, lastVisit, later }] of clients.entries()) {
+  for (const [index, { name, codinome, root, city, owner, email, lastVisit, ramoAtividade, later }] of clients.entries()) {
     const org = createCompany(context, {
       createdAt: before((30 + index * 83) * DAY),
       name,
@@ -205,6 +208,7 @@ export function makeClients(
       endCidade: city[0],
       endUf: city[1],
       email,
+      ramoAtividade,
       revendaId: reseller.id,
       revendaNome: reseller.orgCodinome,
     });

@@ -9,16 +9,19 @@ export interface NumberStyle {
   grouping: boolean;
   prefix: string;
   suffix: string;
+  /** "+0,75": where a number without a sign could be taken for either. */
+  signed?: boolean;
 }
 
 /** A named format, a pattern such as "R$ #,##0.00", or an object with the number of decimals. */
-export type NumberFormat = string | { type?: string; precision?: number };
+export type NumberFormat = string | { type?: string; precision?: number; signed?: boolean };
 
 const plain: NumberStyle = { minDecimals: 0, maxDecimals: 10, grouping: true, prefix: "", suffix: "" };
 const fixed = (decimals: number): NumberStyle => ({ ...plain, minDecimals: decimals, maxDecimals: decimals });
 
 export function numberStyle(format?: NumberFormat): NumberStyle {
   if (!format) return plain;
+  if (typeof format === "object" && format.signed) return { ...fixed(format.precision ?? 2), signed: true };
   const { type, precision } = typeof format === "string" ? { type: format, precision: undefined } : format;
   if (type === "decimal") return { ...plain, grouping: false };
   if (type === "currency") return { ...fixed(precision ?? 2), prefix: "R$ " };
@@ -36,11 +39,12 @@ export function numberStyle(format?: NumberFormat): NumberStyle {
   };
 }
 
-export const writeNumber = (value: number, { minDecimals, maxDecimals, grouping }: NumberStyle): string =>
+export const writeNumber = (value: number, { minDecimals, maxDecimals, grouping, signed }: NumberStyle): string =>
   value.toLocaleString("pt-BR", {
     minimumFractionDigits: minDecimals,
     maximumFractionDigits: maxDecimals,
     useGrouping: grouping,
+    signDisplay: signed ? "exceptZero" : "auto",
   });
 
 /** What was inserted to make the second text of the first. */
@@ -80,14 +84,14 @@ export class NumberReader {
 }
 
 /** The beginning of a number, as it stands in a field while somebody types. */
-export const isBegunNumber = (text: string): boolean => /^-?[.,]?$/.test(text);
+export const isBegunNumber = (text: string): boolean => /^[-+]?[.,]?$/.test(text);
 
 /** Whether a key could become part of the number in its field; what is pasted is judged as a whole. */
 export function fitsNumber({ inputType, data, target }: InputEvent): boolean {
   if (inputType !== "insertText" || !data) return true;
   const { value, selectionStart, selectionEnd } = target as HTMLInputElement;
   const text = value.slice(0, selectionStart ?? 0) + data + value.slice(selectionEnd ?? 0);
-  if (!/^[\d.,-]+$/.test(data) || (data === "," && text.split(",").length > 2)) return false;
+  if (!/^[\d.,+-]+$/.test(data) || (data === "," && text.split(",").length > 2)) return false;
   return isBegunNumber(text) || readNumber(text.replaceAll(".", "")) !== null;
 }
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { boardColumns, boardParameters, deliveredToday } from "./board";
+import { boardColumns, boardParameters, deliveredToday, pipelinesOf } from "./board";
 
 const pipeline = { id: "p", etapas: [{ id: "a", name: "Novo", active: true }, { id: "b", name: "Pausa" }, { id: "c", name: "Montagem", code: "MONTAGEM", active: true }] };
 const other = { id: "q", etapas: [{ id: "x", name: "Outra", active: true }] };
@@ -11,6 +11,14 @@ describe("columns", () => {
     expect(shown([order("1", "a"), order("2"), order("3", "gone"), order("4", "x")])).toEqual(["Sem etapa 2", "Novo 1", "Montagem 0"]));
   it("a stage out of use shows while documents stand in it", () => expect(shown([order("1", "b")])).toEqual(["Novo 0", "Pausa 1", "Montagem 0"]));
   it("can be limited to the stages of one kind of work", () => expect(shown([order("1", "a")], ["MONTAGEM"])).toEqual(["Montagem 0"]));
+});
+
+it("a board of certain stages stands on the pipeline that has them, not on one that only ends alike", () => {
+  const stages = (id: string, ...codes: string[]) => ({ id, etapas: codes.map((code) => ({ code, active: true })) });
+  const all = [stages("sales", "", "ENTREGUE"), stages("lab", "MONTAGEM", "ENTREGUE")];
+  expect(pipelinesOf(all, ["MONTAGEM", "ENTREGUE"]).map(({ id }) => id)).toEqual(["lab"]);
+  expect(pipelinesOf(all.slice(0, 1), ["MONTAGEM", "ENTREGUE"])).toEqual([]);
+  expect(pipelinesOf(all)).toHaveLength(2);
 });
 
 describe("what is asked for", () => {

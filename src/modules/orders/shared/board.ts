@@ -45,8 +45,13 @@ export interface BoardColumn {
   items: PedidoJson[];
 }
 
-export const holds = ({ etapas = [] }: AcompanhamentoJson, codes?: readonly string[]): boolean =>
-  codes ? etapas.some(({ active, code }) => active && codes.includes(code ?? "")) : etapas.length > 0;
+/** Pipelines with stages. For a board of certain codes the one that has most of them: "ENTREGUE" alone stands in many. */
+export function pipelinesOf(pipelines: readonly AcompanhamentoJson[], codes?: readonly string[]): AcompanhamentoJson[] {
+  if (!codes) return pipelines.filter(({ etapas = [] }) => etapas.length > 0);
+  const count = ({ etapas = [] }: AcompanhamentoJson) => etapas.filter(({ active, code }) => active && codes.includes(code ?? "")).length;
+  const most = Math.max(...pipelines.map(count));
+  return most > Math.min(1, codes.length - 1) ? pipelines.filter((pipeline) => count(pipeline) === most).slice(0, 1) : [];
+}
 
 /** The stages in their order. Documents whose stage is gone come first, and those of another pipeline stay on its own board. */
 export function boardColumns(pipeline: AcompanhamentoJson | undefined, pipelines: readonly AcompanhamentoJson[], orders: readonly PedidoJson[], codes?: readonly string[]): BoardColumn[] {

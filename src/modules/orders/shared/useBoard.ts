@@ -8,7 +8,7 @@ import { fromCents, toCents } from "@/core/money/money";
 import type { ListParams } from "@/core/services/BaseService";
 import { getErrorMessage } from "@/core/services/errors";
 import { AcompanhamentoService } from "./AcompanhamentoService";
-import { BOARD_LIMIT, type BoardColumn, boardColumns, boardParameters, deliveredToday, holds } from "./board";
+import { BOARD_LIMIT, type BoardColumn, boardColumns, boardParameters, deliveredToday, pipelinesOf } from "./board";
 import { documentType, pipelineTypeOf } from "./documentTypes";
 import type { PedidoService } from "./PedidoService";
 
@@ -28,7 +28,7 @@ export function useBoard(service: PedidoService, search: () => ListParams) {
   const isLoading = ref(false);
   let newest = 0;
 
-  const usable = computed(() => pipelines.value.filter((pipeline) => holds(pipeline, service.kanbanEtapas)));
+  const usable = computed(() => pipelinesOf(pipelines.value, service.kanbanEtapas));
   const pipeline = computed(() => usable.value.find(({ id }) => id === chosenId.value) ?? usable.value[0]);
   const columns = computed<BoardColumn[]>(() => boardColumns(pipeline.value, pipelines.value, orders.value, service.kanbanEtapas));
 

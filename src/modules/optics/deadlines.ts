@@ -1,0 +1,30 @@
+/** When a laboratory delivers, and what the customer is promised. */
+import type { OticaConfigJson } from "#schema/config/sales_pb.js";
+import { isBusinessDay } from "@/core/brazil/holidays";
+import { toDayText, toTimestamp } from "@/core/format/dates";
+import { addDays, type Day } from "@/core/money/dueDates";
+
+export function addBusinessDays(day: Day, count: number): Day {
+  let next = day;
+  for (let left = Math.max(0, Math.trunc(count)); left > 0; ) {
+    next = addDays(next, 1);
+    if (isBusinessDay(next)) left--;
+  }
+  return next;
+}
+
+/** Working days of this laboratory, else those of any. */
+export const prazoDoLaboratorio = ({ prazoLaboratorioDiasUteis = {}, prazoPadraoDiasUteis }: OticaConfigJson, pessoaId = ""): number =>
+  Number((Object.hasOwn(prazoLaboratorioDiasUteis, pessoaId) && prazoLaboratorioDiasUteis[pessoaId]) || prazoPadraoDiasUteis || 0);
+
+export const previsaoLaboratorio = (sent: Day, settings: OticaConfigJson, pessoaId?: string): Day => addBusinessDays(sent, prazoDoLaboratorio(settings, pessoaId));
+
+/** The last pair decides; the shop still has to assemble it. */
+export const entregaPrometida = (forecasts: readonly Day[], settings: OticaConfigJson): Day | undefined => {
+  const last = forecasts.toSorted().at(-1);
+  return last && addBusinessDays(last, Number(settings.diasMontagem ?? 0));
+};
+
+/** A day as records keep it: its local midnight. */
+export const dayToTimestamp = (day: Day | undefined): string | null => toTimestamp(day ?? null) || null;
+export const dayOf = (timestamp: unknown): Day => toDayText(timestamp as string);
