@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { describe, it } from "node:test";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { desktop, useSystem } from "./system.ts";
 
 const system = useSystem();
@@ -60,6 +60,32 @@ describe("any register", () => {
     await page.keyboard.press("F4");
     await page.getByLabel("Nome").waitFor();
     assert.equal(await page.getByLabel("Nome").inputValue(), "CLIENTE NOVO");
+  });
+
+  it("keeps what is done to its first rows before the list itself is there", async () => {
+    const page = await system.signIn({ ...desktop, serviceWorkers: "block" });
+    let goOn = () => {};
+    await page.route("**/engine-*.js", async (route) => {
+      await new Promise<void>((resolve) => (goOn = resolve));
+      await route.continue();
+    });
+    const third = page.getByRole("row").nth(3);
+    const nameOf = (row: Locator) => row.getByRole("gridcell").first().innerText();
+
+    await page.goto(`${system.url}/tags`);
+    const fourth = await nameOf(page.getByRole("row").nth(4));
+    await third.click();
+    await page.keyboard.press("ArrowDown");
+    assert.equal(await page.locator(".ag-row").count(), 0);
+    goOn();
+    await page.locator("[role=row][aria-selected=true]").filter({ hasText: fourth }).waitFor();
+
+    await page.goto(`${system.url}/tags`);
+    const name = await nameOf(third);
+    await third.dblclick();
+    goOn();
+    await page.getByLabel("Nome").waitFor();
+    assert.equal(await page.getByLabel("Nome").inputValue(), name);
   });
 
   it("gets nothing of the double click that answered a question over it", async () => {

@@ -2,9 +2,8 @@ import type { ICellRendererComp, ICellRendererParams } from "ag-grid-community";
 import { setCellHtml } from "@/core/format/html";
 import { iconClass } from "../icons";
 import { CellField } from "./cellField";
+import { ROW_ACTIONS } from "./columns";
 import type { CellInfo, GridColumn, GridRowAction } from "./types";
-
-export const ROW_ACTIONS = "__row_actions__";
 
 /** A slot of the grid, as it is drawn in a cell. */
 export interface DrawnSlot {

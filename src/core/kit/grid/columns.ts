@@ -12,6 +12,9 @@ export interface ColumnFormat {
 
 const SYNONYMS: Record<string, string> = { money: "currency", float: "number", int: "number", integer: "number", percent: "%" };
 
+/** Column of the buttons at the end of each row. */
+export const ROW_ACTIONS = "__row_actions__";
+
 export const columnName = (column: Pick<GridColumn, "field" | "name">): string => column.field || column.name || "";
 export const columnTitle = (column: Pick<GridColumn, "title" | "caption">): string => column.title ?? column.caption ?? "";
 
@@ -41,6 +44,46 @@ export function columnFormat({ type = "", format, decimals = 0 }: Pick<GridColum
     default:
       return { display: format };
   }
+}
+
+/** Room for the longest usual value, so that texts get the rest. */
+const USUAL_WIDTHS: Record<string, number> = { date: 100, datetime: 160, boolean: 84, currency: 130, money: 130, "currency-no-symbol": 110, number: 100 };
+
+/** Pixels of a column; nothing for one that shares the rest. */
+function fixedWidth({ width, type = "" }: GridColumn): number | undefined {
+  if (width == null || width === "") return USUAL_WIDTHS[type];
+  return String(width).endsWith("%") ? undefined : Number.parseFloat(String(width)) || undefined;
+}
+
+export interface ColumnLayout extends ColumnFormat {
+  column: GridColumn;
+  name: string;
+  side: "left" | "center" | "right";
+  width?: number;
+  minWidth: number;
+  takesRest: boolean;
+}
+
+/** How wide the columns stand, and to which side their values. */
+export function columnLayouts(columns: readonly GridColumn[], isNarrow: boolean): ColumnLayout[] {
+  const shown = columns.filter((column) => column.visible !== false && columnName(column) !== ROW_ACTIONS);
+  // Where no column takes the rest of the width, the widest does.
+  const widest = shown.every(fixedWidth) ? shown.toSorted((a, b) => fixedWidth(b)! - fixedWidth(a)!)[0] : undefined;
+  return columns.map((column) => {
+    const width = fixedWidth(column);
+    const { alignment = "left", ...format } = columnFormat(column);
+    return {
+      ...format,
+      column,
+      name: columnName(column),
+      side: column.alignment ?? (column.type === "boolean" ? "center" : alignment),
+      width,
+      // A column that is described narrower than the usual minimum may be that narrow. On a narrow page the list scrolls
+      // sideways anyway, so texts keep room to be read.
+      minWidth: column.minWidth ?? (width ? Math.min(width, 80) : isNarrow ? 140 : 80),
+      takesRest: !width || column === widest,
+    };
+  });
 }
 
 const numberFormats = new Map<string, (value: number) => string>();

@@ -19,8 +19,8 @@ import {
   type ColDef,
   type GridOptions,
 } from "ag-grid-community";
-import { belongsToField, GridCell, ROW_ACTIONS, type CellHost } from "./cells";
-import { columnFormat, columnName, columnTitle, formatValue, valueAt } from "./columns";
+import { belongsToField, GridCell, type CellHost } from "./cells";
+import { type ColumnLayout, columnLayouts, columnTitle, formatValue, ROW_ACTIONS, valueAt } from "./columns";
 import { GroupLine } from "./GroupLine";
 import { compareValues } from "./rows";
 import type { GridColumn } from "./types";
@@ -120,28 +120,12 @@ export interface ColumnRules {
   isNarrow: boolean;
 }
 
-/** Room for the longest usual value, so that texts get the rest. */
-const USUAL_WIDTHS: Record<string, number> = { date: 100, datetime: 160, boolean: 84, currency: 130, money: 130, "currency-no-symbol": 110, number: 100 };
-
-/** Pixels of a column; nothing for one that shares the rest. */
-function fixedWidth({ width, type = "" }: GridColumn): number | undefined {
-  if (width == null || width === "") return USUAL_WIDTHS[type];
-  return String(width).endsWith("%") ? undefined : Number.parseFloat(String(width)) || undefined;
-}
-
 /** The grid's own columns from the descriptions. */
 export function buildColumns(columns: readonly GridColumn[], rules: ColumnRules): ColDef[] {
-  const shown = columns.filter((column) => column.visible !== false && columnName(column) !== ROW_ACTIONS);
-  // Where no column takes the rest of the width, the widest does.
-  const widest = shown.every(fixedWidth) ? shown.toSorted((a, b) => fixedWidth(b)! - fixedWidth(a)!)[0] : undefined;
-  return columns.map((column, index) => buildColumn(column, rules, column === widest, index));
+  return columnLayouts(columns, rules.isNarrow).map((layout, index) => buildColumn(layout, rules, index));
 }
 
-function buildColumn(column: GridColumn, rules: ColumnRules, takesRest: boolean, index: number): ColDef {
-  const name = columnName(column);
-  const { display, alignment = "left", isNumber } = columnFormat(column);
-  const side = column.alignment ?? (column.type === "boolean" ? "center" : alignment);
-  const width = fixedWidth(column);
+function buildColumn({ column, name, side, isNumber, display, width, minWidth, takesRest }: ColumnLayout, rules: ColumnRules, index: number): ColDef {
   const isActions = name === ROW_ACTIONS;
   return {
     colId: name || `column-${index}`,
@@ -161,11 +145,9 @@ function buildColumn(column: GridColumn, rules: ColumnRules, takesRest: boolean,
     resizable: !isActions && rules.allowResizing,
     suppressMovable: isActions || !rules.allowReordering || column.allowReordering === false,
     hide: column.visible === false,
-    // A column that is described narrower than the usual minimum may be that narrow. On a narrow page the list scrolls
-    // sideways anyway, so texts keep room to be read.
-    minWidth: column.minWidth ?? (width ? Math.min(width, 80) : rules.isNarrow ? 140 : 80),
+    minWidth,
     initialWidth: width,
-    initialFlex: width && !takesRest ? undefined : 1,
+    initialFlex: takesRest ? 1 : undefined,
     rowDrag: rules.rowDragging && index === 0,
     suppressKeyboardEvent: ({ event }) => belongsToField(event),
     pinned: isActions ? "right" : undefined,

@@ -1,5 +1,6 @@
 import type { Column, GridApi, IRowNode } from "ag-grid-community";
-import { ROW_ACTIONS, type CellHost } from "./cells";
+import type { CellHost } from "./cells";
+import { ROW_ACTIONS } from "./columns";
 import type { GridColumn } from "./types";
 
 /** What the list does with keys that lead out of its rows. */

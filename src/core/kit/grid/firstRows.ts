@@ -1,0 +1,135 @@
+import { afterPaint } from "../afterPaint";
+import { type CellHost, GridCell } from "./cells";
+import { columnLayouts, columnTitle, ROW_ACTIONS } from "./columns";
+import { cellValue, shownText } from "./rows";
+import type { GridColumn } from "./types";
+
+export interface FirstRowsOptions<Row extends object> {
+  columns: readonly GridColumn[];
+  rows: readonly Row[];
+  host: CellHost;
+  hasCheckBoxes: boolean;
+  isNarrow: boolean;
+  /** As `restWidth` of the grid. */
+  restWidth?: number;
+  keyOf: (row: Row) => string;
+  rowHeight: (row: Row) => number;
+  rowStyle?: (row: Row) => Record<string, string> | undefined;
+}
+
+const CHECK_BOXES = "ag-Grid-SelectionColumn";
+const CONTROLS = "a, button, input, [data-action]";
+const EVENTS = ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "dblclick", "keydown"];
+
+const create = (className: string, role: string, ...children: Node[]) => {
+  const element = document.createElement("div");
+  element.className = className;
+  element.role = role;
+  element.append(...children);
+  return element;
+};
+
+/**
+ * The rows in view as plain markup. A person reads them while the working grid is still being made; what he does to
+ * them meanwhile is done to the grid's own rows as soon as they are there.
+ */
+export function drawFirstRows<Row extends object>(frame: HTMLElement, options: FirstRowsOptions<Row>) {
+  const { host, rows } = options;
+  const layouts = columnLayouts(options.columns, options.isNarrow).filter(({ column }) => column.visible !== false);
+  const width = frame.clientWidth - 2;
+  const taken = layouts.reduce((sum, { width: fixed = 0, takesRest }) => sum + (takesRest ? 0 : fixed), options.hasCheckBoxes ? 50 : 0);
+  const elastic = layouts.filter(({ takesRest }) => takesRest);
+  const hasEnough = Boolean(options.restWidth) && width - taken > elastic.length * options.restWidth!;
+
+  const cells: GridCell[] = [];
+  const place = (cell: HTMLElement, { name, side, width: fixed, minWidth, takesRest }: (typeof layouts)[number]) => {
+    cell.dataset.col = name;
+    cell.classList.add(`is-${side}`);
+    cell.style.minWidth = `${minWidth}px`;
+    if (takesRest) cell.classList.add("is-elastic");
+    else cell.style.flex = `0 0 ${fixed}px`;
+    if (name === ROW_ACTIONS) cell.classList.add("is-pinned");
+    return cell;
+  };
+  const checkBox = () => {
+    const box = document.createElement("input");
+    box.type = "checkbox";
+    const cell = create("f-first__cell is-check", "gridcell", box);
+    cell.dataset.col = CHECK_BOXES;
+    return cell;
+  };
+
+  const head = create("f-first__head", "row", ...(options.hasCheckBoxes ? [checkBox()] : []));
+  for (const layout of layouts) head.append(place(create("f-first__cell", "columnheader", document.createTextNode(columnTitle(layout.column))), layout));
+
+  const body = create("f-first__body", "rowgroup");
+  let height = 0;
+  for (const [rowIndex, data] of rows.entries()) {
+    const line = create("f-first__row", "row", ...(options.hasCheckBoxes ? [checkBox()] : []));
+    line.dataset.row = options.keyOf(data);
+    line.style.height = `${options.rowHeight(data)}px`;
+    Object.assign(line.style, options.rowStyle?.(data));
+    for (const layout of layouts) {
+      const { column } = layout;
+      const eGridCell = place(create(`f-first__cell ${column.cssClass ?? ""}${layout.isNumber ? " is-number" : ""}`, "gridcell"), layout);
+      const cell = new GridCell();
+      cell.init({ column, host, data, node: { rowIndex }, eGridCell, value: cellValue(data, column), valueFormatted: shownText(data, column) } as never);
+      cells.push(cell);
+      // So that the keys after a click come here.
+      eGridCell.tabIndex = -1;
+      eGridCell.append(cell.getGui());
+      line.append(eGridCell);
+    }
+    body.append(line);
+    if ((height += options.rowHeight(data)) > frame.clientHeight) break;
+  }
+  const layer = create("f-first", "grid", head, body);
+  layer.classList.toggle("has-enough", hasEnough);
+  layer.style.setProperty("--enough", `${options.restWidth}px`);
+  frame.parentElement!.append(layer);
+  if (hasEnough && [...body.querySelectorAll(".is-elastic .f-cell")].some((cell) => cell.scrollWidth > cell.clientWidth)) {
+    layer.classList.remove("has-enough");
+  }
+
+  const missed: Event[] = [];
+  let scrolled = 0;
+  const keep = (event: Event) => {
+    missed.push(event);
+    event.stopPropagation();
+    if (event instanceof KeyboardEvent && event.key !== "Tab") event.preventDefault();
+  };
+  for (const type of EVENTS) layer.addEventListener(type, keep);
+  layer.addEventListener("wheel", (event) => void (scrolled += event.deltaY), { passive: true });
+
+  /** The same place in the grid's own rows. */
+  function sameIn(target: HTMLElement): HTMLElement | null {
+    const cell = target.closest<HTMLElement>("[data-col]");
+    if (!cell) return null;
+    const row = cell.parentElement!.dataset.row;
+    const column = `[col-id="${CSS.escape(cell.dataset.col!)}"]`;
+    const own = frame.querySelector<HTMLElement>(row ? `.ag-row[row-id="${CSS.escape(row)}"] ${column}` : `.ag-header-cell${column}`);
+    const control = target.closest(CONTROLS);
+    const inside = control && own?.querySelectorAll<HTMLElement>(CONTROLS)[[...cell.querySelectorAll(CONTROLS)].indexOf(control)];
+    return inside || own?.querySelector<HTMLElement>(".ag-header-cell-label") || own;
+  }
+
+  return {
+    painted: afterPaint(),
+    /** Gives way to the grid's own rows. */
+    leave() {
+      const targets = missed.map(({ target }) => sameIn(target as HTMLElement));
+      for (const cell of cells) cell.destroy();
+      layer.remove();
+      const view = frame.querySelector<HTMLElement>(".ag-grid-viewport");
+      if (scrolled > 0 && view) view.scrollTop += scrolled;
+      for (const [index, event] of missed.entries()) {
+        const again = new (event.constructor as typeof Event)(event.type, event);
+        // The keys go on from where the one before has led.
+        const target = event instanceof KeyboardEvent ? document.activeElement : targets[index];
+        target?.dispatchEvent(again);
+        // A repeated event moves no focus by itself.
+        if (event.type === "mousedown") targets[index]?.closest<HTMLElement>("[tabindex]")?.focus();
+      }
+    },
+  };
+}
