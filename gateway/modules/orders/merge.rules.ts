@@ -1,6 +1,6 @@
 /** Several pending documents of one customer become one. What was paid moves along, and is not booked again. */
 import type { DescontoItemAplicadoJson } from "#schema/pedido/items_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { OrdemServicoJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -23,6 +23,20 @@ const OWN = new Set(["origem", "origemId", "origin", "externalReference", "trans
 const isEmpty = (value: unknown): boolean =>
   value == null || value === "" || value === 0 || value === false || (typeof value === "object" && Object.values(value).every(isEmpty));
 
+const machineText = ["defeitoReclamado", "acessorios", "parecerTecnico", "observacoesInternas"] as const;
+
+/** One machine stands on top; what was said of the others is told with their names. */
+function machinesOf(sources: readonly PedidoJson[]): OrdemServicoJson | undefined {
+  const all = sources.flatMap(({ os }) => (os && !isEmpty(os) ? os : []));
+  const nameOf = ({ tipoObjetoNome, marcaNome, modelo, numeroSerie }: OrdemServicoJson) => [tipoObjetoNome, marcaNome, modelo, numeroSerie].filter(Boolean).join(" ");
+  if (new Set(all.map(nameOf)).size < 2) return all[0];
+  const joined = machineText.map((member) => {
+    const texts = all.flatMap((os) => (os[member]?.trim() || member === "defeitoReclamado" ? [nameOf(os), os[member]?.trim()].filter(Boolean).join(": ") : []));
+    return [member, texts.join("\n")];
+  });
+  return { ...all[0], ...Object.fromEntries(joined) };
+}
+
 /** The first document's header, with what only the others say. */
 function headerOf(sources: readonly PedidoJson[]): PedidoJson {
   const members = headerMembers.filter((name) => !OWN.has(name)).flatMap((name) => {
@@ -34,6 +48,7 @@ function headerOf(sources: readonly PedidoJson[]): PedidoJson {
   const nearest = (name: "validade" | "previsaoEntrega") => sources.flatMap((order) => order[name] || []).toSorted()[0];
   return {
     ...Object.fromEntries(members),
+    os: machinesOf(sources),
     tags: [...tags.values()],
     obs: [...new Set(sources.map(({ obs = "" }) => obs.trim()).filter(Boolean))].join("\n").slice(0, 5000),
     validade: nearest("validade"),

@@ -170,7 +170,13 @@ function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: readonly str
   const allowed = (paths.length ? paths : [...headerMembers, ...amountMembers]).filter((path) => isHeaderMember(camel(path.split(".")[0])));
   const parts = allowed.filter((path) => path.startsWith(PART_OF_GLASSES));
   const others = allowed.filter((path) => !parts.includes(path));
-  return withGlasses(others.length ? changed(PedidoSchema, stored, sent, { paths: others }) : stored, sent, parts);
+  return sameCycle(withGlasses(others.length ? changed(PedidoSchema, stored, sent, { paths: others }) : stored, sent, parts), stored);
+}
+
+/** Whether a contract's next cycle exists is not for a page to say: it would be made a second time. */
+function sameCycle(next: PedidoJson, { contract = {} }: PedidoJson): PedidoJson {
+  const { recurrenceCreatedId, recurrenceCreatedNumber } = contract;
+  return next.contract ? { ...next, contract: { ...next.contract, recurrenceCreatedId, recurrenceCreatedNumber } } : next;
 }
 
 const differs = (a: PedidoJson, b: PedidoJson, fields: readonly (keyof PedidoJson)[]) =>

@@ -6,6 +6,7 @@ import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { defaultPipelines } from "./shared/defaultPipelines.ts";
+import { mergeStages } from "./shared/mergeStages.ts";
 import { orders } from "./shared/orders.ts";
 
 const types = ["ORDER", "SERVICE_ORDER", "QUOTE"];
@@ -50,6 +51,15 @@ function renameInDocuments(context: Context, before: AcompanhamentoJson, { etapa
   }
 }
 
+/** Somebody saved the pipeline after the sender had opened it: the stages of both stay. */
+function sideBySide(context: Context, before: AcompanhamentoJson, next: AcompanhamentoJson, { fields }: AcompanhamentoJson): AcompanhamentoJson {
+  const openedAt = fields?.updatedAt;
+  if (!openedAt || openedAt === before.fields?.updatedAt || next.etapas === before.etapas) return next;
+  const versions = context.store.versions(AcompanhamentoSchema.typeName, context.orgId, before.id!).map(({ data }) => data as AcompanhamentoJson);
+  const base = versions.find((version) => version.fields?.updatedAt === openedAt);
+  return base ? { ...next, etapas: mergeStages(base.etapas ?? [], before.etapas ?? [], next.etapas ?? []) } : next;
+}
+
 rule(AcompanhamentoService.method.create, ({ acompanhamento = {} }, _context, generic) => generic({ acompanhamento: completed(acompanhamento) }));
 
 rule(AcompanhamentoService.method.update, ({ id: named = "", acompanhamento: sent = {}, updateMask }, context) =>
@@ -57,7 +67,7 @@ rule(AcompanhamentoService.method.update, ({ id: named = "", acompanhamento: sen
     const id = named || sent.id || "";
     const records = context.records(AcompanhamentoSchema);
     const before = records.get(id);
-    const acompanhamento = records.update(id, completed(changed(AcompanhamentoSchema, before, sent, updateMask)));
+    const acompanhamento = records.update(id, completed(sideBySide(context, before, changed(AcompanhamentoSchema, before, sent, updateMask), sent)));
     renameInDocuments(context, before, acompanhamento);
     return { acompanhamento };
   }),

@@ -42,6 +42,9 @@ it("makes each cycle of a contract once, also those that are missing", async () 
   expect(renewContracts(clock, "2031-03-02").made).toBe(2);
   expect(renewContracts(clock, "2031-03-02").made).toBe(0);
   expect(machine()).toBe(stock);
+  // A page that was opened before writes the contract as it knows it.
+  await shop.call(ana, "PUT", `/pedidos/${first.id}`, { pedido: { contract: first.contract }, updateMask: { paths: ["contract"] } });
+  expect(renewContracts(clock, "2031-03-02").made).toBe(0);
 
   const cycles = orders(ana).list({ match: { tipo: "TIPO_CONTRACT" }, orderBy: [{ fieldName: "numero" }] });
   expect(cycles.map(({ valorTotal, situacao, contract: { number, renewalNumber } = {} }) => [valorTotal, situacao, number, renewalNumber])).toEqual([

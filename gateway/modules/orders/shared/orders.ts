@@ -161,7 +161,7 @@ function withSituation(context: Context, order: PedidoJson): PedidoJson {
   if (documentType(order.tipo).isOffer) return order;
   // What an agreement pays in full closes by its discount: nobody has anything to pay.
   const isFree = order.tipo === "TIPO_AUTHORIZATION" && toCents(order.descontoValor) > 0 && toCents(order.valorTotal) === 0;
-  const isPaid = isCovered(order) && (isFree || order.pagamentos!.some(isEffective));
+  const isPaid = isCovered(order) && (isFree || Boolean(order.pagamentos?.some(isEffective)));
   if (order.situacao === "PENDENTE" && isPaid) {
     const closed = { ...order, situacao: "FECHADO", dataHoraFechamento: new Date().toISOString() };
     return withEvent(context, closed, "PEDIDO_EVENT_TYPE_CLOSED", `${documentType(order.tipo).nome} fechad${documentType(order.tipo).artigo}`);
