@@ -1,15 +1,21 @@
 /** Notes on their way to people: printed, as XML, by mail, and behind links without sign-in. */
 import { strToU8, zipSync } from "fflate";
+import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import type { NfeEventoJson, NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService, NfeEntradaService, NfeService, type NfeEnviaXmlRequestJson } from "#schema/nfe/service_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
+import { sum } from "../../../src/core/money/money.ts";
+import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
 import type { TipoDocumento } from "../../../src/modules/nfe/shared/codes.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, unavailable } from "../../core/errors.ts";
 import { sendMail, type MailFile } from "../../core/outbox.ts";
-import { publicAddress } from "../../core/pages.ts";
+import { escapeHtml, publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
+import { templateFor } from "../messages/shared/chosenTemplate.ts";
+import { send, whatsAppOf } from "../messages/shared/sending.ts";
 import { readOrder } from "../orders/shared/orders.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { danfeData, danfeName, danfePdf, reportKey } from "./shared/danfe.ts";
@@ -34,23 +40,64 @@ const addEvents = (context: Context, list: NfeJson[], event: NfeEventoJson) =>
     }
   });
 
-async function sendNotes(context: Context, tipo: TipoDocumento, { ids = [], email = "", whatsappNumero = "" }: NfeEnviaXmlRequestJson) {
+/** What a message about notes may name. */
+function valuesOf(context: Context, list: NfeJson[], name = "", link: string): Record<string, string> {
+  const org = context.orgs.get(context.orgId);
+  return {
+    "cliente.nome": name || list[0].pessoa?.nome || "",
+    "empresa.nome": org.orgCodinome || org.name || "",
+    "empresa.telefone": org.telefone ?? "",
+    "nota.numero": list.map(({ numero }) => numero).join(", "),
+    "nota.valor": formataDinheiro(sum(list.map(({ total }) => total))),
+    "nota.link": link,
+  };
+}
+
+const SENT = "fiscal.nota.emitida";
+
+async function sendByMail(context: Context, list: NfeJson[], files: MailFile[], link: string, request: NfeEnviaXmlRequestJson): Promise<void> {
+  const { email = "", messageTemplateId, emailIntegrationId } = request;
+  const channel = "CHANNEL_EMAIL" as const;
+  const template = await templateFor(context, { eventType: SENT, channel, id: messageTemplateId });
+  const values = valuesOf(context, list, "", link);
+  const content = fillVariables(template.content ?? "", values, escapeHtml);
+  const attached = [...files, ...(await Promise.all(list.map((note) => danfePdf(context, note))))];
+  const message: MessageJson = {
+    channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [email], title: fillVariables(template.subject ?? "", values), content,
+    integrationId: emailIntegrationId || template.integrationId, documentId: list[0].id,
+  };
+  context.transaction(() => {
+    send(context, [message], undefined, attached);
+    addEvents(context, list, noteEvent(context, "EMAIL_ENVIADO", `E-mail enviado para ${email}`));
+  });
+}
+
+/** Through one of the company's accounts; without one the answer is the text that the user sends himself. */
+async function sendByWhatsApp(context: Context, list: NfeJson[], link: string, request: NfeEnviaXmlRequestJson): Promise<string> {
+  const { whatsappNumero = "", whatsappNomeDestinatario, whatsappIntegrationId, messageTemplateId: id, whatsappTemplateName: name, whatsappTemplateLanguage: language } = request;
+  const channel = whatsAppOf(context, whatsappIntegrationId);
+  const template = await templateFor(context, { eventType: SENT, channel, id, name, language });
+  const content = fillVariables(template.content ?? "", valuesOf(context, list, whatsappNomeDestinatario, link));
+  context.transaction(() => {
+    if (whatsappIntegrationId) {
+      send(context, [{ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [whatsappNumero], content, integrationId: whatsappIntegrationId, documentId: list[0].id }]);
+    }
+    addEvents(context, list, noteEvent(context, "WHATSAPP", `WhatsApp para ${whatsappNumero}`));
+  });
+  return whatsappIntegrationId ? "" : content;
+}
+
+async function sendNotes(context: Context, tipo: TipoDocumento, request: NfeEnviaXmlRequestJson) {
+  const { ids = [], email = "", whatsappNumero = "" } = request;
   const chosen = ids.map((id) => noteOf(context, id, tipo));
   if (!chosen.length) throw invalid("Escolha as notas.", "ids");
   if (!email && !whatsappNumero) throw invalid("Informe o e-mail ou o WhatsApp do destinatário.", "email");
   if (email && !isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
   const files = chosen.map((note) => demandXml(context, note));
-  const company = context.orgs.get(context.orgId).orgCodinome || context.orgs.get(context.orgId).name;
-  const link = publicAddress(publicPath(context, ids));
-  const names = chosen.map(labelOf).join(", ");
-  if (email) {
-    for (const note of chosen) files.push(await danfePdf(context, note));
-    sendMail(context, { to: email, subject: `${names} de ${company}`, text: `Segue a sua nota fiscal (${names}) em XML e PDF.\n\n${link}`, files });
-    addEvents(context, chosen, noteEvent(context, "EMAIL_ENVIADO", `E-mail enviado para ${email}`));
-    return { publicDownloadLink: link };
-  }
-  addEvents(context, chosen, noteEvent(context, "WHATSAPP", `WhatsApp para ${whatsappNumero}`));
-  return { publicDownloadLink: link, whatsappWebMessage: `Olá! Aqui está a sua nota fiscal (${names}) de ${company}: ${link}` };
+  const publicDownloadLink = publicAddress(publicPath(context, ids));
+  if (email) await sendByMail(context, chosen, files, publicDownloadLink, request);
+  const whatsappWebMessage = whatsappNumero ? await sendByWhatsApp(context, chosen, publicDownloadLink, request) : "";
+  return { publicDownloadLink, whatsappWebMessage };
 }
 
 function serve(tipo: TipoDocumento, { method }: typeof NfeService | typeof NfceService | typeof NfeEntradaService): void {

@@ -1,7 +1,11 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
+import { MessageTemplateSchema } from "#schema/message_template/message_template_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { NfeEnviaXmlResponseJson } from "#schema/nfe/service_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -9,6 +13,7 @@ import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
+import { mailsTo } from "../../core/outbox.ts";
 import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
@@ -87,4 +92,19 @@ it("a note costs what its sale costs, with surcharges of lines and of the whole,
   const order = await sale([{ produtoId, quantidade: 3, acrescimoValor: 1.11 }], { acrescimoValor: 7.77, descontoValor: 3.33, valorFrete: 12.5 });
   const note = await noteOf(order);
   expect(note).toMatchObject({ situacao: "AUTORIZADA", total: order.valorTotal });
+});
+
+it("notes are mailed with their files, in the words and from the account that were chosen", async () => {
+  settings({});
+  const note = await noteOf(await sale([{ produtoId: product(12.5), quantidade: 2 }]));
+  const accounts = ana.records(IntegrationSchema);
+  accounts.create({ name: "Financeiro", channel: "CHANNEL_EMAIL", status: "INTEGRATION_STATUS_CONNECTED" }, "mail");
+  ana.records(MessageTemplateSchema).create({ name: "Curto", eventType: "fiscal.nota.emitida", channel: "CHANNEL_EMAIL", subject: "NF {{nota.numero}}", content: "São {{nota.valor}}." }, "short");
+  const send = (more: object) => ask<NfeEnviaXmlResponseJson>("POST", "/nfe/envia-xml", { ids: [note.id], tipoDocumento: "nfe", ...more });
+  await send({ email: "rita@x.example", emailIntegrationId: "mail", messageTemplateId: "short" });
+  const [mail] = mailsTo(shop.store, "rita@x.example");
+  expect(mail).toMatchObject({ subject: `NF ${note.numero}`, files: [{ name: `nfe-${note.chave}.xml` }, { name: `nfe-${note.chave}.pdf` }] });
+  expect(mail.text).toMatch(/São R\$\s25,00\./);
+  expect(ana.records(MessageSchema).list()).toMatchObject([{ integrationName: "Financeiro" }]);
+  expect((await send({ whatsappNumero: "31988887777" })).whatsappWebMessage).toContain(`nota fiscal ${note.numero}`);
 });

@@ -12,7 +12,7 @@ import type { Context } from "../../../core/context.ts";
 import { makeDice, type Dice } from "../../../core/samples/dice.ts";
 import { invalid } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
-import { sendMail, type Mail } from "../../../core/outbox.ts";
+import { sendMail, type Mail, type MailFile } from "../../../core/outbox.ts";
 import { newId } from "../../../core/records.ts";
 
 const SECOND = 1000;
@@ -158,21 +158,21 @@ export function accept(context: Context, messages: MessageJson[], from = Date.no
 /** What stands below a message's own text, such as the way out of mailings. */
 type Foot = (message: MessageJson) => Mail["action"];
 
-function show(context: Context, messages: MessageJson[], footOf: Foot = () => undefined): void {
+function show(context: Context, messages: MessageJson[], footOf: Foot = () => undefined, files?: MailFile[]): void {
   const mails = messages.map((message) => {
     const { channel, participantIds = [], title = "", content = "" } = message;
     const isMail = channel === "CHANNEL_EMAIL";
     const to = participantIds.map((address) => (isMail ? address : formatPhone(phoneDigits(address)) || address)).join(", ");
     const body = isMail ? { subject: title, text: plainTextOf(content), html: content } : { subject: "", text: content };
-    return { channel: channels[channel!]?.text, to, ...body, action: footOf(message) };
+    return { channel: channels[channel!]?.text, to, ...body, action: footOf(message), ...(isMail && files && { files }) };
   });
   sendMail(context, ...mails);
 }
 
-/** Accepts messages for sending, and shows them in the outbox page. */
-export function send(context: Context, messages: MessageJson[], footOf?: Foot): MessageJson[] {
+/** Accepts messages for sending, and shows them in the outbox page. Files go with e-mails. */
+export function send(context: Context, messages: MessageJson[], footOf?: Foot, files?: MailFile[]): MessageJson[] {
   const sent = accept(context, messages);
-  show(context, sent, footOf);
+  show(context, sent, footOf, files);
   return sent;
 }
 
