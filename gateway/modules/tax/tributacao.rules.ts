@@ -4,27 +4,19 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { TributacaoSchema, TributacaoService, type TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import { today } from "../../../src/core/money/days.ts";
-import { regimeOf } from "../../../src/modules/tax/shared/itemTaxes.ts";
 import { classificationsOn, withRatesOf, withRegimes } from "../../../src/modules/tax/shared/profile.ts";
-import { standardRate } from "../../../src/modules/tax/shared/states.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { saleIcms } from "./shared/profiles.ts";
 import { ratesOn } from "./shared/rates.ts";
 
-/** Codes under which the issuer charges ICMS on a sale. */
-const charging = new Set(["00", "10", "20", "70", "90"]);
-
 function shower(context: Context): (profile: TributacaoJson | undefined) => TributacaoJson {
-  const { endUf: uf = "", simples } = context.orgs.get(context.orgId);
-  const regime = regimeOf(context.records(ConfigSchema).find(context.orgId)?.dfe?.regimeTributario || (simples ? "SIMPLES" : "NORMAL"));
+  const icmsOf = saleIcms(context);
   const day = today();
   return (stored = {}) => {
     const profile = withRatesOf(withRegimes(stored), day, ratesOn(day));
-    const own = profile.icmsPorUf?.[uf];
-    const cst = own?.cst || profile.icmsPorRegime?.[regime]?.cst || "00";
-    const icmsAliquota = regime === "NORMAL" && charging.has(cst) ? own?.aliquota || standardRate(uf, uf) : 0;
-    return { ...profile, icmsAliquota };
+    return { ...profile, icmsAliquota: icmsOf(profile) };
   };
 }
 

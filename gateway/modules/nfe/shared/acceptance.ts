@@ -15,6 +15,7 @@ import { callRuleNow } from "../../../core/rules.ts";
 import type { StockLine } from "../../stock/shared/moveStock.ts";
 import { makeTitles, takeBackTitles } from "../../titles/shared/titles.ts";
 import { entryOperation } from "../../tax/shared/tables.ts";
+import { saleTaxes } from "./incoming.ts";
 import { issuerOf } from "./issuer.ts";
 import { keepNote, noteEvent, noteOf } from "./notes.ts";
 import { receiveStock, returnStock, stockQuantity } from "./stock.ts";
@@ -68,7 +69,7 @@ function registered(context: Context, item: NfeProdutoJson): NfeProdutoJson {
     },
     context,
   );
-  return { ...item, produtoId: produto!.id, produtoNome: produto!.nome, conversaoUn: un, entradaCadastraProduto: true, entradaVinculadoPor: "Cadastrado no aceite" };
+  return { ...item, ...saleTaxes(context, produto!), produtoId: produto!.id, produtoNome: produto!.nome, conversaoUn: un, entradaCadastraProduto: true, entradaVinculadoPor: "Cadastrado no aceite" };
 }
 
 function updateProduct(context: Context, item: NfeProdutoJson, product: ProdutoJson, withPrices: boolean): void {

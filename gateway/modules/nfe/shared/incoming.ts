@@ -8,6 +8,7 @@ import { fromCents, sum, toCents } from "../../../../src/core/money/money.ts";
 import { joinTags } from "../../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
+import { profileOf, saleIcms } from "../../tax/shared/profiles.ts";
 import { findByOwnCode } from "../../products/shared/find.ts";
 import { fetched, knownNote } from "./authority.ts";
 import { issuerOf } from "./issuer.ts";
@@ -32,7 +33,15 @@ function supplierId(context: Context, issuer: NfePessoaJson, mayCreate: boolean)
   }).id!;
 }
 
-const linkedTo = (product: ProdutoJson, linkedBy: string): NfeProdutoJson => ({
+/** The taxes that the company pays when it sells the product: its price has to earn them. */
+export function saleTaxes(context: Context, product: ProdutoJson): NfeProdutoJson {
+  const profile = profileOf(context, product);
+  const custoIcmsAliquota = profile ? saleIcms(context)(profile) : 0;
+  return { custoIcmsAliquota, custoIpiAliquota: Number(profile?.ipiAliquota ?? 0) };
+}
+
+const linkedTo = (context: Context, product: ProdutoJson, linkedBy: string): NfeProdutoJson => ({
+  ...saleTaxes(context, product),
   produtoId: product.id,
   produtoNome: product.nome,
   entradaVinculadoPor: linkedBy,
@@ -55,10 +64,10 @@ function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson) => NfePr
     const known = before && products.find(before.produtoId!);
     if (before && known) {
       const { conversaoFator, conversaoUn, variationProductId, produtoNome } = before;
-      return { ...item, ...linkedTo(known, "Vinculado como na nota anterior"), conversaoFator, conversaoUn, variationProductId, produtoNome };
+      return { ...item, ...linkedTo(context, known, "Vinculado como na nota anterior"), conversaoFator, conversaoUn, variationProductId, produtoNome };
     }
     const [product] = item.codigoEan ? findByOwnCode(context, item.codigoEan) : [];
-    return product ? { ...item, ...linkedTo(product, "Vinculado pelo GTIN") } : item;
+    return product ? { ...item, ...linkedTo(context, product, "Vinculado pelo GTIN") } : item;
   };
 }
 

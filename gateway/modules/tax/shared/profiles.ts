@@ -6,7 +6,8 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { TributacaoSchema, type TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { saleCfop } from "../../../../src/modules/tax/shared/cfops.ts";
-import { itemTaxes, type ItemTaxes, type TaxBuyer, type TaxIssuer } from "../../../../src/modules/tax/shared/itemTaxes.ts";
+import { itemTaxes, regimeOf, type ItemTaxes, type TaxBuyer, type TaxIssuer } from "../../../../src/modules/tax/shared/itemTaxes.ts";
+import { standardRate } from "../../../../src/modules/tax/shared/states.ts";
 import type { Context } from "../../../core/context.ts";
 import { fuelsOn } from "./fuels.ts";
 import { ratesOn } from "./rates.ts";
@@ -36,6 +37,20 @@ export function profileOf(context: Context, product: Pick<ProdutoJson, "tributac
     ((revenda && found(category()?.tributacaoRevendaId)) || found(category()?.tributacaoId)) ??
     found(context.records(ConfigSchema).find(context.orgId)?.dfe?.tributacaoId)
   );
+}
+
+/** Codes under which the issuer charges ICMS on a sale. */
+const charging = new Set(["00", "10", "20", "70", "90"]);
+
+/** ICMS on a sale within the company's own state, by profile: what its prices have to earn. */
+export function saleIcms(context: Context): (profile: TributacaoJson) => number {
+  const { endUf: uf = "", simples } = context.orgs.get(context.orgId);
+  const regime = regimeOf(context.records(ConfigSchema).find(context.orgId)?.dfe?.regimeTributario || (simples ? "SIMPLES" : "NORMAL"));
+  return ({ icmsPorUf, icmsPorRegime }) => {
+    const own = icmsPorUf?.[uf];
+    const cst = own?.cst || icmsPorRegime?.[regime]?.cst || "00";
+    return regime === "NORMAL" && charging.has(cst) ? own?.aliquota || standardRate(uf, uf) : 0;
+  };
 }
 
 /**

@@ -1,0 +1,22 @@
+/** The profit margins of linked products and their categories, as the register has them. */
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import { CategoriaService } from "@/modules/products/shared/CategoriaService";
+import { ProdutoService } from "@/modules/products/shared/ProdutoService";
+import type { Margins } from "./acceptance";
+
+/** A failure leaves the items' own margins and the company's. */
+export async function marginsOf(items: readonly NfeProdutoJson[]): Promise<Pick<Margins, "produto" | "categoria">> {
+  const margins: Pick<Margins, "produto" | "categoria"> = { produto: {}, categoria: {} };
+  const ids = [...new Set(items.flatMap(({ produtoId }) => produtoId || []))];
+  if (!ids.length) return margins;
+  try {
+    for (const { id, margemLucro, margemLucroAprazo, categoriaId } of await new ProdutoService().crudListByIds(ids)) {
+      margins.produto[id!] = { margemLucro: Number(margemLucro ?? 0), margemLucroAprazo: Number(margemLucroAprazo ?? 0), categoriaId: categoriaId ?? "" };
+    }
+    const wanted = [...new Set(Object.values(margins.produto).flatMap(({ margemLucro, categoriaId }) => (!margemLucro && categoriaId) || []))];
+    for (const { id, margemLucroPadrao } of wanted.length ? await new CategoriaService().crudListByIds(wanted) : []) margins.categoria[id!] = Number(margemLucroPadrao ?? 0);
+  } catch (failure) {
+    console.warn("Não foi possível carregar as margens de produto/categoria", failure);
+  }
+  return margins;
+}
