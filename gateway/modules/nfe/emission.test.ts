@@ -184,6 +184,7 @@ describe("returns", () => {
     expect(made).toMatchObject({ finalidadeEmissao: "dev", tipoOperacao: "e", total: 300, produtos: [{ cfop: "1202" }], referencias: [{ chave: nfe.chave }] });
     expect(await outcome(back(1))).toContain("já tem uma devolução");
     expect(await outcome(back(8, true))).toContain("restam 7 UN");
+    expect(await ask("POST", "/nfe/itens-para-devolver", { ids: [nfe.id] })).toMatchObject({ itens: [{ quantidade: 10, quantidadeDevolver: 7 }] });
     expect((await emit(made.id!)).nfe.situacao).toBe("AUTORIZADA");
     expect(await outcome(ask("POST", `/nfe/${nfe.id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" }))).toContain("Cancele a devolução antes");
   });

@@ -9,10 +9,19 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { makeNote, noteOf, notes } from "./shared/notes.ts";
 import { recipientFrom } from "./shared/recipient.ts";
-import { makeReturn } from "./shared/returns.ts";
+import { leftOf, makeReturn } from "./shared/returns.ts";
 
 for (const { method } of [NfeService, NfceService, NfeEntradaService]) {
   rule(method.gerarDevolucao, (request, context) => ({ nfe: makeReturn(context, request) }));
+  rule(method.itensParaDevolver, ({ ids = [] }, context) => ({
+    itens: ids.flatMap((id) => {
+      const note = notes(context).get(id);
+      const left = leftOf(context, note);
+      return (note.produtos ?? []).map(({ id: item = "", codigo, produtoNomeNfe, valorUnitario, quantidade, un }) => ({
+        id: item, codigo, produtoNomeNfe, valorUnitario, quantidade, un, quantidadeDevolver: Math.max(0, left.get(item)!),
+      }));
+    }),
+  }));
 }
 
 function buyerOf(context: Context, cpfCnpj: string, sources: NfeJson[]): NfePessoaJson {

@@ -5,7 +5,7 @@ import type { OptionsMenuEntry } from "@/core/kit/OptionsMenu.vue";
 type Entry = OptionsMenuEntry & { when?: boolean };
 const offered = (entries: Entry[]): OptionsMenuEntry[] => entries.filter(({ when = true }) => when).map(({ when: _1, ...entry }) => entry);
 
-export function noteOptions(tipo: string, { situacao = "", chave }: NfeJson, may: (action: string) => boolean): OptionsMenuEntry[] {
+export function noteOptions(tipo: string, { situacao = "", chave, finalidadeEmissao }: NfeJson, may: (action: string) => boolean): OptionsMenuEntry[] {
   const [isNfce, isEntrada] = [tipo === "nfce", tipo === "nfeentrada"];
   const isAuthorised = situacao === "AUTORIZADA";
   const isSettled = isAuthorised || situacao === "ACEITA";
@@ -15,6 +15,7 @@ export function noteOptions(tipo: string, { situacao = "", chave }: NfeJson, may
     { text: "Enviar XML", icon: "ri-mail-send-line", cmd: "enviaXml", when: isSettled },
     { text: "Baixar XML", icon: "ri-download-2-line", cmd: "downloadXml", when: isSettled || (isEntrada && Boolean(chave)) },
     { text: "Gerar devolução", icon: "ri-arrow-go-back-line", cmd: "geraDevolucao", when: isSettled },
+    { text: "Adicionar notas à devolução", icon: "ri-file-add-line", cmd: "adicionaNotasDevolucao", when: tipo === "nfe" && finalidadeEmissao === "dev" && situacao === "DIGITADA" && may("altera") },
     { text: "Clonar nota", icon: "ri-file-copy-line", cmd: "duplicaNF", when: !isEntrada && may("cria") },
     { text: "Recuperar protocolo", icon: "ri-refresh-line", cmd: "recuperaProtocolo", when: !isEntrada && Boolean(chave) && situacao === "PENDENTE" },
     { text: "NF-e vinculadas", icon: "ri-links-line", cmd: "verVinculadas", when: isSettled },

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { returnRow, trocaUnidade } from "./returnRows";
+import { restaNaUnidade, returnRow, trocaUnidade } from "./returnRows";
 
 it("counts in the stock's unit, and cuts what would be too much", () => {
   const row = returnRow({ quantidade: 10, un: "CX", valorUnitario: 120, conversaoUn: "UN", conversaoFator: 12 });
@@ -7,6 +7,10 @@ it("counts in the stock's unit, and cuts what would be too much", () => {
   expect(row).toMatchObject({ quantidade: 120, valorUnitario: 10, quantidadeDevolver: 10 });
   trocaUnidade(row, "CX");
   expect(row).toMatchObject({ quantidade: 10, valorUnitario: 120, quantidadeDevolver: 10 });
+  const rest = returnRow({ quantidade: 10, un: "CX", conversaoUn: "UN", conversaoFator: 12 }, 7);
+  expect(rest.quantidadeDevolver).toBe(7);
+  trocaUnidade(rest, "UN");
+  expect(restaNaUnidade(rest)).toBe(84);
   const halves = returnRow({ quantidade: 10, un: "CX", conversaoUn: "PAR", conversaoFator: 0.5 });
   trocaUnidade(halves, "PAR");
   expect(halves.quantidadeDevolver).toBe(5);

@@ -8,11 +8,21 @@ export interface ReturnRow extends ItemDevolucaoJson {
   conversaoFator?: number;
   valorUnitarioOrigem: number;
   quantidadeOrigem: number;
+  /** What is left to return, in the note's unit. */
+  resta: number;
 }
 
-export const returnRow = ({ id, codigo, produtoNomeNfe, valorUnitario, quantidade, un, conversaoUn, conversaoFator }: NfeProdutoJson): ReturnRow => ({
-  id, codigo, produtoNomeNfe, valorUnitario, quantidade, un,
-  quantidadeDevolver: quantidade,
+/** The same in the unit that was chosen. */
+export const restaNaUnidade = ({ resta, un, conversaoUn, unOrigem, conversaoFator }: ReturnRow): number =>
+  resta * (un === conversaoUn && un !== unOrigem ? conversaoFator || 1 : 1);
+
+/** At first everything goes back that has not done so already. */
+export const returnRow = (
+  { id, codigo, produtoNomeNfe, valorUnitario, quantidade, un, conversaoUn, conversaoFator }: NfeProdutoJson,
+  resta = Number(quantidade ?? 0),
+): ReturnRow => ({
+  id, codigo, produtoNomeNfe, valorUnitario, quantidade, un, resta,
+  quantidadeDevolver: resta,
   unOrigem: un,
   conversaoUn,
   conversaoFator: Number(conversaoFator ?? 0),

@@ -4,10 +4,12 @@ import type { NfeJson, NfePagamentoJson, NfePessoaJson } from "#schema/nfe/nfe_p
 import type { PersonJson } from "#schema/person/person_pb.js";
 import type CrudScreen from "@/core/crud/CrudScreen.vue";
 import { $alert, $confirm, $showMessage, $showReport } from "@/core/dialogs";
+import type { PersonAddress } from "@/core/kit/records/GetEndereco.vue";
 import type { ConfirmOptions } from "@/core/stores/confirm";
 import { useConfigStore } from "@/core/stores/config";
 import type { ErrorRecord } from "@/core/services/errors";
 import { getErrorMessage } from "@/core/services/errors";
+import { PersonService } from "@/modules/people/shared/PersonService";
 import { resolveIe } from "@/modules/people/shared/stateRegistration";
 import { nomeArquivoPorChave } from "@/modules/reports/shared/print";
 import { itensSeraoRefeitos } from "./notices";
@@ -23,6 +25,9 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
     mostraPagamento: false,
     /** The register of the person chosen last, for his state registrations. */
     pessoa: undefined as PersonJson | undefined,
+    /** Where the person can be found; shown while one of them is being chosen. */
+    enderecosList: [] as PersonAddress[],
+    mostraSelectEndereco: false,
   });
   const isNfe = service.tipoDocumento === "nfe";
   const isNfce = service.tipoDocumento === "nfce";
@@ -186,6 +191,30 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
     sugerirConsumidorFinal();
   }
 
+  async function escolheEndereco(): Promise<void> {
+    const { id } = note.value.pessoa!;
+    try {
+      if (state.pessoa?.id !== id) [state.pessoa] = id ? await new PersonService().getRecordsByIds([id]) : [];
+    } catch (failure) {
+      return $showMessage({ title: "Endereços", type: "error", message: getErrorMessage(failure) });
+    }
+    state.enderecosList = (state.pessoa?.address ?? []).map(({ zipCode, address, number, neighborhood, city, cityCode, state: uf, stateIdent }) => ({
+      cep: zipCode, endereco: address, numero: number, bairro: neighborhood, cidade: city, cidadeCodigo: cityCode, uf, ie: stateIdent,
+    }));
+    state.mostraSelectEndereco = true;
+  }
+
+  function setEndereco({ cep, endereco, numero, bairro, cidade, cidadeCodigo, uf = "", ie }: PersonAddress): void {
+    const pessoa = note.value.pessoa!;
+    Object.assign(pessoa, {
+      endCep: cep, endEndereco: endereco, endNumero: numero, endBairro: bairro, endCidade: cidade, endCidadeCod: cidadeCodigo, endUf: uf,
+      ie: resolveIe(state.pessoa && { ...state.pessoa, address: [{ state: uf, stateIdent: ie }] }, uf),
+    });
+    state.enderecosList = [];
+    state.mostraSelectEndereco = false;
+    sugerirConsumidorFinal();
+  }
+
   function onEndUfChange(uf: string): void {
     const pessoa = note.value.pessoa!;
     pessoa.endUf = uf;
@@ -274,7 +303,7 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
   return {
     state, isNfe, isNfce, isEntrada, ensureOpen, during, absorb, refresh, reload,
     autoriza, addPagamento, onPago, imprimir, imprimirAlteracaoPreco, clonarNf,
-    setPessoa, onEndUfChange, setIeSituacao, sugerirConsumidorFinal, confirmaRefazerItens,
+    setPessoa, escolheEndereco, setEndereco, onEndUfChange, setIeSituacao, sugerirConsumidorFinal, confirmaRefazerItens,
     importaSefaz, consultaSituacaoSefaz, desfazAceite,
     emitirEventoConfirmacao: () => emitirEvento("Confirmação", "Confirmação", (id) => service.confirmarOperacao(id)),
     emitirEventoCiencia: () => emitirEvento("Ciência", "Ciência", (id) => service.cienciaOperacao(id)),

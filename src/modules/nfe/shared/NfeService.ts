@@ -2,7 +2,7 @@ import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService as nfce, NfeEntradaService as entrada, NfeService as nfe } from "#schema/nfe/service_calls.js";
 import type {
-  AceitaNotaEntradaRequestJson, ConsultaSituacaoResponseJson, DanfeResponseJson, ItemDevolucaoJson, ListNfeRequestJson, NfeEnviaXmlRequestJson, NfeEnviaXmlResponseJson,
+  AceitaNotaEntradaRequestJson, ConsultaSituacaoResponseJson, DanfeResponseJson, ExplainRejectionResponseJson, ItemDevolucaoJson, ListNfeRequestJson, NfeEnviaXmlRequestJson, NfeEnviaXmlResponseJson,
   TributacaoItensJson,
 } from "#schema/nfe/service_pb.js";
 import { type AnyRecord, BaseService, type FindFilter, type GridColumn, type ListParams } from "@/core/services/BaseService";
@@ -268,12 +268,22 @@ export class NfeService extends BaseService<NfeJson> {
     return { data: await this.call(methodsOf[segmentOf(segment ?? this.tipoDocumento)].gerarDevolucao, request, { once: this.returning }) };
   }
 
+  /** What has not gone back yet of the items of notes, by their ids and in the unit of the note. */
+  async restaDevolver(ids: string[], segment: string = this.tipoDocumento): Promise<Map<string, number>> {
+    const { itens = [] } = await this.call(methodsOf[segmentOf(segment)].itensParaDevolver, { ids });
+    return new Map(itens.map(({ id = "", quantidadeDevolver = 0 }) => [id, quantidadeDevolver]));
+  }
+
   async geraNfReimpressao(ids: string[], pessoaCpfCnpj?: string): Promise<NfeJson> {
     return (await this.call(nfce.gerarReimpressao, { ids, pessoaCpfCnpj: pessoaCpfCnpj ?? "" }, { once: this.replacing })).nfe!;
   }
 
   async alteraItens(itemIds: string[], tributacao: TributacaoItensJson): Promise<number> {
     return (await this.call(this.methods.alteracaoConjuntaItens, { nfeId: this.record.id, itemIds, tributacao })).itensAlterados ?? 0;
+  }
+
+  explicaRejeicao(aiIntegrationId: string): Promise<ExplainRejectionResponseJson> {
+    return this.call(this.own.explainRejection, { id: this.record.id, aiIntegrationId }, { timeout: LONG });
   }
 
   // --- XML
