@@ -8,7 +8,7 @@ import { findPath, type Match, type Query } from "./filter.ts";
 import { checkLimits } from "./limits.ts";
 import { keepSecrets, readMessage, type JsonObject } from "./protoJson.ts";
 import { optionOf } from "./options.ts";
-import type { Author, Entry, Store, Version } from "./store.ts";
+import type { Author, Entry, Group, Store, Version } from "./store.ts";
 
 /** Runs after each change of a record, within its transaction. */
 type Follower = (store: Store, desc: DescMessage, change: { org: string; id: string; action: string; author: Author }) => void;
@@ -70,7 +70,12 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
    * to be added up. Values are folded as in filters, so look them up with `fold(id)`.
    */
   sumBy(field: FieldOf<T>, group: FieldOf<T>, query: Query<T> = {}): Map<string, number> {
-    return this.store.sumBy(this.desc, this.org, field, group, query as Query);
+    return new Map(this.groupBy(field, [group], query).map(({ values: [value = ""], sum }) => [value, sum]));
+  }
+
+  /** As `sumBy`, by the values of several texts, and with how many records stand behind each sum. */
+  groupBy(field: FieldOf<T>, groups: readonly FieldOf<T>[], query: Query<T> = {}): Group[] {
+    return this.store.groupBy(this.desc, this.org, field, groups, query as Query);
   }
 
   /** How many matches carry each value of a field, the most frequent first. */

@@ -38,6 +38,13 @@ export interface Version {
   data: JsonObject;
 }
 
+export interface Group {
+  /** Folded as in filters. */
+  values: string[];
+  sum: number;
+  count: number;
+}
+
 interface Row {
   row: number;
   id: string;
@@ -310,14 +317,18 @@ export class Store {
     return sum;
   }
 
-  /** The sums of a number by the values of a text; both are fields that an index can hold. */
-  sumBy(desc: DescMessage, org: string, fieldName: string, groupName: string, query: Query): Map<string, number> {
+  /** The sums of a number, and how many there are, by the values of texts; all are fields that an index can hold. */
+  groupBy(desc: DescMessage, org: string, fieldName: string, groupNames: readonly string[], query: Query): Group[] {
     const compiled = compile(desc, org, query);
-    const [column, group] = [fieldName, groupName].map((name) => columnOf(findPath(desc, { fieldName: name })));
-    if (!column || !group || compiled.tests.length) throw new Error(`${desc.typeName} cannot be summed like this.`);
-    if (!this.has(desc.typeName)) return new Map();
-    const groups = this.answer(`${group.sql} AS value, total(${column.sql}) AS sum`, compiled, "GROUP BY 1");
-    return new Map(groups.map(({ value, sum }) => [String(value ?? ""), Number(sum)]));
+    const [column, ...groups] = [fieldName, ...groupNames].map((name) => columnOf(findPath(desc, { fieldName: name })));
+    if (!column || groups.includes(undefined) || compiled.tests.length) throw new Error(`${desc.typeName} cannot be summed like this.`);
+    if (!this.has(desc.typeName)) return [];
+    const names = groups.map((_, place) => `value${place}`);
+    this.questions = compiled.questions;
+    // With the limit SQLite reads the inner part from the index alone; grouped directly, it would open every record.
+    const inner = `SELECT ${[...groups.map((group, place) => `${group!.sql} AS ${names[place]}`), `${column.sql} AS amount`].join(", ")} ${compiled.from} LIMIT -1`;
+    const rows = this.run(`SELECT ${names.join(", ")}, total(amount) AS sum, count(*) AS count FROM (${inner}) GROUP BY ${names.join(", ")}`).all(...compiled.values);
+    return rows.map((row) => ({ values: names.map((name) => String(row[name] ?? "")), sum: Number(row.sum), count: Number(row.count) }));
   }
 
   /** How many matches carry each value of a field, the most frequent first. */

@@ -6,6 +6,8 @@ import type { Catalog } from "../../core/catalogs.ts";
 const catalog: Catalog = {
   module: "vendacartao",
   record: VendaCartaoSchema,
+  // The list's own rule only sorts.
+  where: () => ({}),
   fields: filterFields(cardSaleFields, {
     dataHora: { pin: true },
     situacao: { pin: true },

@@ -10,13 +10,10 @@ import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { everyDay } from "./shared/daily.ts";
-import { gatherTitles } from "./shared/gather.ts";
+import { gatherTitles, INVOICE } from "./shared/gather.ts";
 import { titles } from "./shared/titles.ts";
 
-/** An invoice is no sale: gathered again, it would never fall overdue and block nobody. */
-const INVOICE = "FATURA";
-
-/** Titles of sales by the agreement's payment method, made until a day. */
+/** Titles of sales by the agreement's payment method, made until a day. An invoice is none: gathered again, it would never fall overdue and block nobody. */
 function openTitles(context: Context, { pessoaId, formaPagamentoId }: ConvenioJson, until?: Day): ContasJson[] {
   if (!pessoaId || !formaPagamentoId) return [];
   return titles(context).list({

@@ -6,7 +6,7 @@ import { toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
-import { demandOpen, gatherTitles } from "./shared/gather.ts";
+import { demandOpen, gatherTitles, MERGE } from "./shared/gather.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf, readTitles } from "./shared/rights.ts";
 import { bookPayment, outstandingBalance, titleLabel, titles } from "./shared/titles.ts";
@@ -98,7 +98,7 @@ rule(ContasService.method.mesclaContas, ({ ids = [] }, context) => {
   if (list.length < 2) throw invalid("Selecione ao menos duas contas.", "ids");
   demandTitleRight(context, list[0].tipo, "cria");
   const numbers = list.map(({ numero }) => numero).join(", ");
-  const { numero } = gatherTitles(context, list, { descricao: `Mesclagem das contas nº ${numbers}` });
+  const { numero } = gatherTitles(context, list, { descricao: `Mesclagem das contas nº ${numbers}`, origem: MERGE });
   return { result: `Conta nº ${numero}` };
 });
 

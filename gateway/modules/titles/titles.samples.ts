@@ -16,7 +16,7 @@ import { makeDice, type Dice } from "../../core/samples/dice.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { creditCashback, findAccount, spendCashback } from "./shared/cashback.ts";
 import { issueLetter, spendLetter } from "./shared/creditLetters.ts";
-import { gatherTitles } from "./shared/gather.ts";
+import { gatherTitles, INVOICE } from "./shared/gather.ts";
 import { bookPayment, cancelTitle, keepTitle, titles } from "./shared/titles.ts";
 
 /** What is due each month: whose trade, what, account of the chart, about how much, on which day. */
@@ -200,7 +200,7 @@ function fleetAgreements(context: Context, dice: Dice): void {
         pessoaId, pessoaNome, pessoaCpfCnpj, formaPagamentoPadrao: usual, tipoPagamento: "CREDIARIO", createdAt: startOf(addDays(today(), -days)), orgId: context.orgId,
       }),
     );
-    if (!index) gatherTitles(context, sold, { descricao: `Fatura do convênio de ${dayText(today())}`, origem: "FATURA", origemId: agreement.id, dueDay: addDays(today(), 10) });
+    if (!index) gatherTitles(context, sold, { descricao: `Fatura do convênio de ${dayText(today())}`, origem: INVOICE, origemId: agreement.id, dueDay: addDays(today(), 10) });
   });
 }
 

@@ -9,6 +9,10 @@ import { newId } from "../../../core/records.ts";
 import { debtOn, settled } from "./debt.ts";
 import { describe, keepTitle, titleLabel, titles } from "./titles.ts";
 
+/** Titles that stand for others: an agreement's invoice, or a merge. */
+export const INVOICE = "FATURA";
+export const MERGE = "MESCLAGEM";
+
 /** Says which one stands in the way of work on many. */
 export function demandOpen(list: readonly ContasJson[]): void {
   const blocked = list.find(({ situacao }) => situacao !== "PENDENTE");
@@ -23,7 +27,7 @@ function demandAlike(list: readonly ContasJson[]): void {
   if (list.some(({ tipoMoeda }) => (tipoMoeda || "BRL") !== (first.tipoMoeda || "BRL"))) throw invalid("As contas devem ser todas na mesma moeda.");
 }
 
-export function gatherTitles(context: Context, list: readonly ContasJson[], further: ContasJson & { dueDay?: Day }): ContasJson {
+export function gatherTitles(context: Context, list: readonly ContasJson[], further: ContasJson & { origem: typeof INVOICE | typeof MERGE; dueDay?: Day }): ContasJson {
   demandOpen(list);
   demandAlike(list);
   const [first] = list;

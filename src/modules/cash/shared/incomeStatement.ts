@@ -5,9 +5,12 @@ import { escapeXml as escapeHtml } from "../../reports/shared/escape.ts";
 import { asPercent, fromCents, toCents, type Cents } from "../../../core/money/money.ts";
 import { formataNumero, toNumber } from "../../../core/format/numbers.ts";
 
+/** What was earned or spent on an account; entries and exits are told apart. */
 export interface Posting {
   accountId: string;
   amount: Cents;
+  /** How many it stands for. */
+  count?: number;
 }
 
 const natural = new Intl.Collator("pt-BR", { numeric: true });
@@ -17,7 +20,7 @@ export function addUp(postings: Iterable<Posting>, chart: readonly PlanoContaJso
   const accounts = new Map(chart.map((account) => [account.id!, account]));
   const sums = new Map<string, { count: number; cents: Cents }>();
   let [income, result] = [0, 0];
-  for (const { accountId, amount } of postings) {
+  for (const { accountId, amount, count: own = 1 } of postings) {
     result += amount;
     const account = accounts.get(accountId);
     // An account that takes back income, such as a cancelled sale, makes the income smaller.
@@ -29,7 +32,7 @@ export function addUp(postings: Iterable<Posting>, chart: readonly PlanoContaJso
       if (!id && account) break;
       seen.add(id);
       const { count = 0, cents = 0 } = sums.get(id) ?? {};
-      sums.set(id, { count: count + 1, cents: cents + amount });
+      sums.set(id, { count: count + own, cents: cents + amount });
       if (!id) break;
     }
   }

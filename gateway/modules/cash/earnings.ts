@@ -1,0 +1,130 @@
+/**
+ * What a company has earned and spent. By competence a sale counts on its day and a title on its own, or when due if it
+ * recurs; what pays them counts no more. By cash only what was paid counts, so a sale on credit does with its titles.
+ */
+import type { DescMessage } from "@bufbuild/protobuf";
+import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
+import type { DreEntryJson } from "#schema/financial/financial_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import type { Posting } from "../../../src/modules/cash/shared/incomeStatement.ts";
+import type { Context } from "../../core/context.ts";
+import { fold } from "../../core/filter.ts";
+import type { Records } from "../../core/records.ts";
+import type { Group } from "../../core/store.ts";
+import { INVOICE, MERGE } from "../titles/shared/gather.ts";
+import { during } from "./shared/balances.ts";
+import { neutralSources } from "./shared/movements.ts";
+
+export interface Wanted {
+  start: Date;
+  end: Date;
+  isCash: boolean;
+  currency: string;
+  centroCustoId?: string;
+}
+
+type Row = MovimentoCaixaJson & ContasJson;
+
+/** Records of one kind that may count. */
+interface Part {
+  records: Records<DescMessage, Row>;
+  match: Record<string, string | string[]>;
+  conditions: FilterConditionJson[];
+  /** When they count. */
+  date: "createdAt" | "competence" | "vencimento";
+  /** By these they are told apart; their values are folded. */
+  by: ("source" | "tipoPagamento" | "operacao" | "tipo" | "origem")[];
+  /** Whether those with these values count; of those with `doubtful` values, their key tells it. */
+  counts: (values: readonly string[]) => boolean | ((key: string) => boolean);
+  doubtful: Part["match"];
+  key: "sourceKey" | "origemChave";
+  sign: (values: readonly string[]) => 1 | -1;
+}
+
+const SALE = fold("PEDIDO");
+const neutral = new Set(neutralSources.map(fold));
+/** Cards were settled with a sale that the till has; an invoice stands for the titles that it gathers. */
+const noEarnings = new Set(["CARTAO", INVOICE, MERGE].map(fold));
+
+/** "PEDIDO:payment" and "PEDIDO:payment:estorno" move a payment; "PEDIDO:payment-2:payment-2" is owed for its second instalment. */
+const paymentOf = (key: string) => fold(key.split(":")[1] ?? "").replace(/-\d+$/, "");
+
+function partsOf(context: Context, { start, end, isCash, currency, centroCustoId }: Wanted): Part[] {
+  const movements = context.records(MovimentoCaixaSchema);
+  const titles = context.records(ContasSchema);
+  const within = (fieldName: string) => during(["GTE", start], ["LTE", end]).map((condition) => ({ ...condition, fieldName }));
+  const centre: Part["match"] = centroCustoId ? { centroCustoId } : {};
+
+  // All of them, under the values with which the index of sums begins.
+  const owedSales: Part["match"] = { situacao: ["PENDENTE", "QUITADO", "CANCELADO"], origem: "PEDIDO" };
+  const creditTypes = titles.groupBy("valor", ["tipoPagamento"], { match: owedSales }).map(({ values: [type = ""] }) => type);
+  const creditSales: Part["match"] = { tipoMoeda: currency, source: "PEDIDO", tipoPagamento: creditTypes };
+  let owed: Set<string> | undefined;
+  const isOwed = (key: string) => (owed ??= new Set(titles.groupBy("valor", ["origemChave"], { match: owedSales }).map(({ values: [own = ""] }) => paymentOf(own)))).has(paymentOf(key));
+  let sold: Set<string> | undefined;
+  const isSold = (key: string) => (sold ??= new Set(movements.groupBy("valor", ["sourceKey"], { match: creditSales }).map(({ values: [own = ""] }) => paymentOf(own)))).has(paymentOf(key));
+
+  const date = isCash ? "createdAt" : "competence";
+  const moved: Part = {
+    records: movements as unknown as Part["records"], match: { tipoMoeda: currency, ...centre }, conditions: within(date), date,
+    by: ["source", "tipoPagamento", "operacao"], doubtful: creditSales, key: "sourceKey",
+    counts([source = "", type = ""]) {
+      // A sale that turned out to be paid by card was no cash: what the acquirer pays counts.
+      if (neutral.has(source)) return isCash && source === fold("CARTAO") && type === fold("DINHEIRO");
+      if (!isCash) return source !== fold("TITULO");
+      return source !== SALE || !creditTypes.includes(type) || ((key) => !isOwed(key));
+    },
+    sign: () => 1,
+  };
+  if (isCash) return [moved];
+  const due = [false, true].map((isRecurring): Part => {
+    const day = isRecurring ? "vencimento" : "createdAt";
+    return {
+      records: titles as unknown as Part["records"], date: day,
+      match: { situacao: ["PENDENTE", "QUITADO"], tipoMoeda: currency === "BRL" ? ["BRL", ""] : currency, ...centre },
+      conditions: [...within(day), { fieldName: "periodicidade", value: "PERIODICIDADE_UNSPECIFIED", not: isRecurring }],
+      by: ["tipo", "origem"], doubtful: { origem: "PEDIDO" }, key: "origemChave",
+      counts: ([, origin = ""]) => (origin === SALE ? (key) => !isSold(key) : !noEarnings.has(origin)),
+      sign: ([kind]) => (kind === "pag" ? -1 : 1),
+    };
+  });
+  return [moved, ...due];
+}
+
+/** Added up by accounts, entries and exits apart: hundreds of thousands take a moment. */
+export function* earnings(context: Context, wanted: Wanted): Generator<Posting> {
+  const ids = new Map(context.records(PlanoContaSchema).list().map(({ id = "" }) => [fold(id), id]));
+  for (const { records, match, conditions, by, counts, doubtful, key, sign } of partsOf(context, wanted)) {
+    const posting = ({ values, sum, count }: Group): Posting => ({ accountId: ids.get(values[by.length]!) ?? "", amount: sign(values) * toCents(sum), count });
+    const groups = records.groupBy("valor", [...by, "planoContaId"], { match, conditions });
+    yield* groups.filter(({ values }) => counts(values) === true).map(posting);
+    if (!groups.some(({ values }) => typeof counts(values) === "function")) continue;
+    for (const group of records.groupBy("valor", [...by, "planoContaId", key], { match: { ...match, ...doubtful }, conditions })) {
+      const isCounted = counts(group.values);
+      if (typeof isCounted === "function" && isCounted(group.values.at(-1)!)) yield posting(group);
+    }
+  }
+}
+
+const MOST = 1000;
+
+/** The newest postings of some accounts, or of everything outside of them, in the order of their days. */
+export function entriesOf(context: Context, wanted: Wanted, accounts: { within: string[] } | { outside: string[] }): DreEntryJson[] {
+  const place = "within" in accounts ? accounts.within : accounts.outside;
+  const entries: DreEntryJson[] = [];
+  for (const { records, match, conditions, date, by, key, counts, sign } of partsOf(context, wanted)) {
+    const ofAccounts: FilterConditionJson = { fieldName: "planoContaId", operator: "IN", value: place.join(","), not: "outside" in accounts };
+    let count = 0;
+    for (const row of records.iterate({ match, conditions: [...conditions, ofAccounts], orderBy: [{ fieldName: date, direction: "DESC" }] })) {
+      const values = by.map((name) => fold(row[name] ?? ""));
+      const isCounted = counts(values);
+      if (typeof isCounted === "function" ? !isCounted(row[key] ?? "") : !isCounted) continue;
+      entries.push({ date: row[date], description: row.descricao, person: row.pessoaNome, value: fromCents(sign(values) * toCents(row.valor)) });
+      if (++count === MOST) break;
+    }
+  }
+  return entries.toSorted((a, b) => (a.date! < b.date! ? -1 : 1)).slice(-MOST);
+}
