@@ -81,7 +81,8 @@ it("makes jam at what it cost, for the sales that are due first", async () => {
   expect((await step("finish")).producedQuantity).toBe(18);
   expect([stockOf(parts.fruit), stockOf(parts.sugar), stockOf(parts.glass), now(jam).custoMedio]).toEqual([90, 94, 80, 10]);
   const batch = shop.records(BatchSchema).first({ match: { batchNumber: order.batchCode } });
-  expect(batch).toMatchObject({ productId: jam.id, quantity: 18, id: order.batchId });
+  // 17 of the 18 were sold before.
+  expect(batch).toMatchObject({ productId: jam.id, quantity: 1, id: order.batchId });
   // From the fruit's batch to the jam and its customers.
   const { productionOrderList: traced } = await ask<{ productionOrderList: ProductionOrderJson[] }>("POST", "/production/orders/list", { consumedBatchNumber: "f1", productId: jam.id });
   expect(traced).toMatchObject([{ id: order.id, demands: [{ customerName: "Ana" }, { customerName: "Rui" }], inputs: [{ consumedBatches: [{ batchNumber: "F1", quantity: 10 }] }, {}, {}] }]);

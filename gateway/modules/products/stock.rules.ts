@@ -44,14 +44,20 @@ rule(ProdutoService.method.getMovimentacaoEstoque, ({ filter = {}, produtoId = "
   const ids = produtoIds.length ? produtoIds : [produtoId].filter(Boolean);
   if (!ids.length) throw invalid("A chamada não diz de qual produto são os movimentos.", "produtoId");
   const conditions: FilterConditionJson[] = [
-    { fieldName: "produtoId", operator: "IN", value: `'${ids.join("','")}'` },
     ...(tipoMovimento ? [{ fieldName: "tipo", value: tipoMovimento }] : []),
     ...(origem ? [{ fieldName: "origem", value: origem }] : []),
     ...(filter.conditions ?? []),
   ];
   const orderBy = filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" } as const];
-  const limit = filter.limit || 50;
-  return { movimentoList: context.records(MovimentoEstoqueSchema).list({ ...filter, limit, conditions, orderBy }) };
+  const [limit, page] = [filter.limit || 50, filter.page || 1];
+  const movements = context.records(MovimentoEstoqueSchema);
+  if (ids.length === 1 || filter.orderBy?.length) {
+    return { movimentoList: movements.list({ ...filter, match: { produtoId: ids }, limit, conditions, orderBy }) };
+  }
+  // The latest of each one are found at once, however much has moved of everything else.
+  const latest = ids.flatMap((id) => movements.list({ ...filter, match: { produtoId: id }, limit: limit * page, page: 1, conditions, orderBy }));
+  latest.sort((a, b) => Date.parse(b.createdAt!) - Date.parse(a.createdAt!));
+  return { movimentoList: latest.slice(limit * (page - 1), limit * page) };
 });
 
 rule(ProdutoService.method.getEstoqueGrupo, ({ id = "" }, context) => {

@@ -83,6 +83,24 @@ describe("batches", () => {
     expect(held()).toEqual({ A: 2.4, B: 5, X: 9 });
   });
 
+  it("hold no goods that were sold before they came in", () => {
+    product = products.create({ nome: `Geleia ${turn}`, un: "UN", hasBatchControl: true }).id!;
+    moveStock(context, sale(product), [line(-17)]);
+    const made = { origem: "PRODUCAO", origemId: product };
+    for (const quantity of [38, 40]) {
+      for (let i = 0; i < 2; i++) moveStock(context, made, [line(quantity, { batch: { batchNumber: "OP1" } })]);
+      expect([held(), products.get(product).quantidadeEstoqueTotal]).toEqual([{ OP1: quantity - 17 }, quantity - 17]);
+    }
+    reverseStock(context, made);
+    expect([held(), products.get(product).quantidadeEstoqueTotal]).toEqual([{ OP1: 0 }, -17]);
+  });
+
+  it("lose what a count has missed, and others the rest when they were sold empty since", () => {
+    moveStock(context, sale(product), [line(-2)]);
+    moveStock(context, { origem: "AJUSTE", origemId: product }, [line(-1, { batch: { id: batch("A").id } })]);
+    expect(held()).toEqual({ A: 0, B: 4.4, X: 9 });
+  });
+
   it("refuse that an entry is taken back once its goods are gone", () => {
     moveStock(context, sale(product), [line(-1, { batch: { id: batch("B").id } })]);
     expect(() => reverseStock(context, entry(product), ["late"])).toThrow(/restam 4/);

@@ -30,11 +30,13 @@ function heldBatches(context: Context, productId: string, stockId: string): Batc
     .sort((a, b) => (day(a) === day(b) ? age(a).localeCompare(age(b)) : day(a) - day(b)));
 }
 
+/** What all batches of a product in one location hold. */
+export const inBatches = (context: Context, productId: string, stockId: string): number =>
+  context.records(BatchSchema).sum("quantity", { match: { productId, stockId } });
+
 /** What a product has in a location without belonging to any batch. */
-export function withoutBatch(context: Context, { id: productId = "", estoques = {} }: ProdutoJson, stockId: string): number {
-  const inBatches = context.records(BatchSchema).sum("quantity", { match: { productId, stockId } });
-  return exactly(Math.max((estoques[stockId]?.quantidade ?? 0) - inBatches, 0));
-}
+export const withoutBatch = (context: Context, { id = "", estoques = {} }: ProdutoJson, stockId: string): number =>
+  exactly(Math.max((estoques[stockId]?.quantidade ?? 0) - inBatches(context, id, stockId), 0));
 
 /** "L0001" and so on, for batches whose number nobody knows. */
 export function freeBatchNumber(context: Context): string {
@@ -91,8 +93,8 @@ function outgoing(context: Context, { nome, un, hasBatchControl }: ProdutoJson, 
   const wanted = -movement.quantidade!;
   const isAllowed = (one: BatchJson) => !hasBatchControl || !wantsFresh(movement) || known.has(one.id!) || isUsable(one);
   const { here, named } = batch ? batchThere(context, batch, movement) : {};
-  // A fiscal note has been issued already: what it says of its lots is followed as far as they go.
-  if ((batch?.id || batch?.batchNumber) && origem !== "NFE") {
+  // A fiscal note has been issued already, and what a count missed is gone: their batch is followed as far as it goes.
+  if ((batch?.id || batch?.batchNumber) && !["NFE", "AJUSTE"].includes(origem!)) {
     const number = here?.batchNumber ?? named?.batchNumber ?? batch.batchNumber;
     const refuse = (reason: string) => new Refusal(409, "LOTE_INDISPONIVEL", `O lote ${number} de ${nome} ${reason} Escolha outro lote.`);
     if (!here) throw refuse(`não está em ${estoqueNome}.`);

@@ -15,7 +15,7 @@ import { invalid, notFound, Refusal } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId } from "../../../core/records.ts";
 import { keepWithOwner } from "../../../core/samples/examples.ts";
-import { moveBatches, returnedBatches } from "./batches.ts";
+import { inBatches, moveBatches, returnedBatches } from "./batches.ts";
 import { stockLocation } from "./locations.ts";
 import { cleanSerial, moveSerials, returnedSerials } from "./serials.ts";
 
@@ -143,7 +143,9 @@ function moveLine(context: Context, document: StockDocument, line: StockLine): M
     estoqueId: location.id,
     estoqueNome: location.nome,
   };
-  return post(context, product, stateOf(context, document, line.lineId).nextId, movement, last?.lotes);
+  const moved = post(context, product, stateOf(context, document, line.lineId).nextId, movement, last?.lotes);
+  if (quantity > 0) takeSoldBefore(context, moved);
+  return moved;
 }
 
 /** Where the chosen batch or unit stands, or stood when it was sold. */
@@ -174,17 +176,38 @@ function returned(context: Context, { lineId, ...source }: NonNullable<StockLine
 /** Gives goods that belong to no batch yet to one, without changing what there is of the product. */
 export function moveIntoBatch(context: Context, { id = "", productId = "", stockId, stockName, batchNumber }: BatchJson, quantity: number): void {
   if (!(quantity > 0)) return;
-  post(context, storedProduct(context, productId), idOf("lote", id, newId()), {
-    origem: "LOTE",
-    origemId: id,
-    referencia: `Lote ${batchNumber}`,
-    motivo: "Mercadoria já em estoque",
-    quantidade: 0,
-    produtoId: productId,
-    estoqueId: stockId,
-    estoqueNome: stockName,
-    lotes: [{ id, batchNumber, quantidade: quantity }],
+  const place = { produtoId: productId, estoqueId: stockId, estoqueNome: stockName };
+  shareOut(context, idOf("lote", id, newId()), place, [{ id, batchNumber, quantidade: quantity }], "Mercadoria já em estoque");
+}
+
+/** Changes what batches hold, and not what there is of the product. */
+function shareOut(context: Context, id: string, place: MovimentoEstoqueJson, lotes: MovedBatchJson[], motivo: string): void {
+  const { produtoId = "", estoqueId, estoqueNome } = place;
+  const [{ id: origemId, batchNumber }] = lotes;
+  const movement = { origem: "LOTE", origemId, referencia: `Lote ${batchNumber}`, motivo, quantidade: 0, produtoId, estoqueId, estoqueNome, lotes };
+  post(context, storedProduct(context, produtoId), id, movement);
+}
+
+/** What was sold before it came in has left its batch already; else the batch would hold goods that nobody finds. */
+function takeSoldBefore(context: Context, movement: MovimentoEstoqueJson): void {
+  const { id = "", lotes = [], produtoId = "", estoqueId = "", saldo = 0 } = movement;
+  if (!lotes.length) return;
+  let sold = exactly(inBatches(context, produtoId, estoqueId) - Math.max(saldo, 0));
+  const gone = lotes.flatMap(({ saldo: _, quantidade = 0, ...batch }) => {
+    const part = Math.min(sold, quantidade);
+    if (part <= 0) return [];
+    sold = exactly(sold - part);
+    return { ...batch, quantidade: -part };
   });
+  if (gone.length) shareOut(context, idOf("vendido antes", id), movement, gone, "Saiu antes de dar entrada");
+}
+
+/** The other way round, when what came in is taken back. */
+function giveSoldBefore(context: Context, { id = "" }: MovimentoEstoqueJson): void {
+  const taken = context.records(MovimentoEstoqueSchema).find(idOf("vendido antes", id));
+  if (!taken) return;
+  const lotes = taken.lotes!.map(({ saldo: _, quantidade = 0, ...batch }) => ({ ...batch, quantidade: -quantidade }));
+  shareOut(context, idOf("estorno", taken.id!), taken, lotes, "Estorno: saiu antes de dar entrada");
 }
 
 /** Also a deleted one: what was sold of it can still come back. */
@@ -246,6 +269,7 @@ const openMovements = (context: Context, { origem, origemId }: StockDocument) =>
 
 function takeBack(context: Context, movement: MovimentoEstoqueJson): MovimentoEstoqueJson {
   const { id = "", createdAt: _1, fields: _2, saldo: _3, correcaoIds = [], quantidadeCorrigida: _4, ...same } = movement;
+  if (movement.tipo === "ENTRADA") giveSoldBefore(context, movement);
   const back = post(context, storedProduct(context, movement.produtoId!), idOf("estorno", id), {
     ...same,
     quantidade: -sizeOf(movement),
