@@ -2,8 +2,9 @@
 import { AjusteEstoqueSchema, AjusteEstoqueService, type AjusteEstoqueJson, type ProdutoJson as LineJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema, type ProdutoJson, type SerialInfoJson } from "#schema/produto/produto_pb.js";
-import { SerialSchema } from "#schema/serial/serial_pb.js";
+import { SerialSchema, type SerialJson } from "#schema/serial/serial_pb.js";
 import { fromCents, lineTotal, round } from "../../../src/core/money/money.ts";
 import { activeVariations } from "../../../src/modules/products/shared/variations.ts";
 import type { Context } from "../../core/context.ts";
@@ -194,23 +195,41 @@ rule(AjusteEstoqueService.method.addCategoria, ({ ajusteId = "", categoria = {} 
   }),
 );
 
+/** Of the units that have moved since a moment: whether they were there then. */
+function thereBefore(context: Context, produtoId: string, estoqueId: string, moment: string): Map<string, boolean> {
+  const units = new Map<string, boolean>();
+  const query = {
+    match: { produtoId, estoqueId },
+    conditions: [{ fieldName: "createdAt", operator: "GT" as const, value: moment }],
+    orderBy: [{ fieldName: "createdAt", direction: "ASC" as const }],
+  };
+  for (const { tipo, serial } of context.records(MovimentoEstoqueSchema).iterate(query)) {
+    for (const id of serial?.ids ?? []) if (!units.has(id)) units.set(id, tipo === "SAIDA");
+  }
+  return units;
+}
+
 /** Of units with numbers: those that were there and nobody found leave, and those that were found and missing come back. */
-function movedUnits(context: Context, { estoqueId }: AjusteEstoqueJson, line: LineJson): StockLine[] {
+function movedUnits(context: Context, { estoqueId = "" }: AjusteEstoqueJson, line: LineJson): StockLine[] {
   const { id = "", produtoId = "", variationProductId, serial = {}, contadoEm = "", diferenca = 0 } = line;
   const productId = variationProductId || produtoId;
-  const known = new Map(context.records(SerialSchema).list({ match: { productId } }).map((unit) => [unit.serialNumber!.toLowerCase(), unit]));
+  const units = context.records(SerialSchema).list({ match: { productId } });
+  const known = new Map(units.map((unit) => [unit.serialNumber!.toLowerCase(), unit]));
   const found = new Set((serial.serialNumbers ?? []).map((number) => cleanSerial(number).toLowerCase()));
-  // What came or went after the count is no difference of the count.
-  const isBefore = ({ movedAt = "" }) => Date.parse(movedAt || contadoEm) <= Date.parse(contadoEm);
-  const lost = [...known.values()].filter((unit) => isAvailable(unit) && unit.stockId === estoqueId && isBefore(unit) && !found.has(unit.serialNumber!.toLowerCase()));
-  const back = [...found].filter((number) => !known.has(number) || (!isAvailable(known.get(number)!) && isBefore(known.get(number)!)));
+  const isFound = ({ serialNumber = "" }) => found.has(serialNumber.toLowerCase());
+  // What came or went after the count is no difference of the count: it has been booked already.
+  const before = thereBefore(context, productId, estoqueId, contadoEm);
+  const booked = units.reduce((sum, unit) => sum + (before.has(unit.id!) ? Number(before.get(unit.id!)) - Number(isFound(unit)) : 0), 0);
+  const isThere = (unit: SerialJson) => isAvailable(unit) && unit.stockId === estoqueId;
+  const lost = units.filter((unit) => !before.has(unit.id!) && isThere(unit) && !isFound(unit));
+  const back = [...found].filter((number) => !known.has(number) || (!before.has(known.get(number)!.id!) && !isAvailable(known.get(number)!)));
   const base = { produtoId, variationProductId, estoqueId };
   const numbers = new Map((serial.serialNumbers ?? []).map((number) => [cleanSerial(number).toLowerCase(), cleanSerial(number)]));
   return [
     { ...base, lineId: `${id}/perdidas`, quantidade: -lost.length, serial: { ids: lost.map((unit) => unit.id!), serialNumbers: lost.map((unit) => unit.serialNumber!) } },
     { ...base, lineId: `${id}/achadas`, quantidade: back.length, serial: { serialNumbers: back.map((number) => numbers.get(number)!) } },
     // Units that never had a number.
-    { ...base, lineId: id, quantidade: diferenca + lost.length - back.length },
+    { ...base, lineId: id, quantidade: diferenca + lost.length - back.length + booked },
   ];
 }
 

@@ -87,3 +87,20 @@ it("units that a count misses are lost, and those sold meanwhile are not", async
   expect(states).toEqual(["M1 SOLD", "M2 AVAILABLE", "M3 LOST", "M4 LOST", "M9 AVAILABLE"]);
   expect(stock("moedor")).toBe(2);
 });
+
+it("a unit that a count misses and a customer takes afterwards is not gone twice, nor found twice when it came in later", async () => {
+  const pause = () => new Promise((done) => setTimeout(done, 5));
+  product("balanca", 0, { hasSerialControl: true });
+  move("balanca", 3, { serial: { serialNumbers: ["B1", "B2", "B3"] } });
+  move("balanca", -1, { serial: { serialNumbers: ["B3"] } });
+  await pause();
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  // B3 stands on the shelf again, and its return is written later. B2 stands somewhere else, and is sold from there.
+  await ask("/produto", { ajusteId, produto: { id: "a", produtoId: "balanca", quantidade: 2, serial: { serialNumbers: ["B1", "B3"] } } });
+  await pause();
+  move("balanca", 1, { serial: { serialNumbers: ["B3"] } });
+  move("balanca", -1, { serial: { serialNumbers: ["B2"] } });
+  await ask("/finaliza", { ajusteId });
+  const available = ana.records(SerialSchema).list({ match: { productId: "balanca", status: "SERIAL_STATUS_AVAILABLE" } });
+  expect([stock("balanca"), available.map(({ serialNumber }) => serialNumber).sort()]).toEqual([2, ["B1", "B3"]]);
+});
