@@ -13,6 +13,7 @@ import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { balanceAt } from "./shared/balances.ts";
+import { withoutBatch } from "./shared/batches.ts";
 import { stockLocation } from "./shared/locations.ts";
 import { moveStock, type StockLine } from "./shared/moveStock.ts";
 import { cleanSerial, isAvailable } from "./shared/serials.ts";
@@ -40,9 +41,11 @@ function changeLines(context: Context, id: string, change: (adjustment: AjusteEs
   });
 }
 
-/** What the system holds to be there, of a batch or of the whole product. */
+/** What the system holds to be there: of a batch, of what belongs to none, or of the whole product. */
 function expected(context: Context, { estoqueId = "" }: AjusteEstoqueJson, { produtoId = "", variationProductId, batch, contadoEm }: LineJson): number {
   if (batch?.id) return context.records(BatchSchema).get(batch.id).quantity ?? 0;
+  const product = contadoEm ? undefined : context.records(ProdutoSchema).find(variationProductId || produtoId);
+  if (product?.hasBatchControl) return withoutBatch(context, product, estoqueId);
   return balanceAt(context, variationProductId || produtoId, estoqueId, contadoEm);
 }
 
@@ -162,18 +165,18 @@ rule(AjusteEstoqueService.method.deleteProduto, ({ ajusteId = "", itemId = "" },
   changeLines(context, ajusteId, ({ produtos = [] }) => ({ produtos: produtos.filter(({ id }) => id !== itemId) })),
 );
 
-/** What there is to count of a product: each variation, and each batch that holds something. */
-function toCount(context: Context, { estoqueId }: AjusteEstoqueJson, product: ProdutoJson): LineJson[] {
+/** What there is to count of a product: each variation, each batch that holds something, and what belongs to none. */
+function toCount(context: Context, { estoqueId = "" }: AjusteEstoqueJson, product: ProdutoJson): LineJson[] {
   const family = activeVariations(product);
   const goods = family.length ? family.map(({ id }) => ({ produtoId: product.id, variationProductId: id })) : [{ produtoId: product.id }];
   if (!product.hasBatchControl) return goods;
-  return goods.flatMap((line: LineJson) =>
-    context
-      .records(BatchSchema)
-      .list({ match: { productId: line.variationProductId || line.produtoId, stockId: estoqueId } })
-      .filter(({ quantity }) => quantity)
-      .map(({ id, batchNumber }) => ({ ...line, batch: { id, batchNumber } })),
-  );
+  return goods.flatMap((line: LineJson) => {
+    const id = line.variationProductId || line.produtoId!;
+    const held = context.records(BatchSchema).list({ match: { productId: id, stockId: estoqueId } }).filter(({ quantity }) => quantity);
+    const batches = held.map((batch) => ({ ...line, batch: { id: batch.id, batchNumber: batch.batchNumber } }));
+    const isComplete = batches.length && !withoutBatch(context, context.records(ProdutoSchema).get(id), estoqueId);
+    return isComplete ? batches : [...batches, line];
+  });
 }
 
 rule(AjusteEstoqueService.method.addCategoria, ({ ajusteId = "", categoria = {} }, context) =>
@@ -246,8 +249,9 @@ rule(AjusteEstoqueService.method.finalizaAjuste, ({ ajusteId = "" }, context) =>
       { origem: "AJUSTE", origemId: ajusteId, origemNumero: String(numero), referencia: labelOf(adjustment), motivo },
       lines.flatMap((line) => {
         const { id = "", produtoId = "", variationProductId, diferenca = 0, batch } = line;
-        if (products.find(variationProductId || produtoId)?.hasSerialControl) return movedUnits(context, adjustment, line);
-        return { lineId: id, produtoId, variationProductId, estoqueId, quantidade: diferenca, batch };
+        const { hasSerialControl, hasBatchControl } = products.find(variationProductId || produtoId) ?? {};
+        if (hasSerialControl) return movedUnits(context, adjustment, line);
+        return { lineId: id, produtoId, variationProductId, estoqueId, quantidade: diferenca, batch, ofNoBatch: hasBatchControl && !batch?.id };
       }),
     );
     const done = { situacao: "SITUACAO_FINALIZADO", finalizadoEm: new Date().toISOString(), finalizadoUsuarioNome: context.caller.user?.name } as const;

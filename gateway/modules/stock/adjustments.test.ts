@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { AjusteEstoqueJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
@@ -86,6 +87,19 @@ it("units that a count misses are lost, and those sold meanwhile are not", async
   const states = ana.records(SerialSchema).list({ orderBy: [{ fieldName: "serialNumber" }] }).map(({ serialNumber, status }) => `${serialNumber} ${status!.slice(14)}`);
   expect(states).toEqual(["M1 SOLD", "M2 AVAILABLE", "M3 LOST", "M4 LOST", "M9 AVAILABLE"]);
   expect(stock("moedor")).toBe(2);
+});
+
+it("goods from before the batches are counted beside them", async () => {
+  const categoriaId = ana.records(CategoriaSchema).create({ nome: "Laticínios" }).id;
+  product("requeijao", 5, { categoriaId });
+  ana.records(ProdutoSchema).update("requeijao", { ...ana.records(ProdutoSchema).get("requeijao"), hasBatchControl: true });
+  move("requeijao", 8, { batch: { batchNumber: "R1" } });
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  const { produtos = [] } = await ask("/categoria", { ajusteId, categoria: { categoriaId } });
+  expect(produtos.map(({ batch, saldo }) => [batch?.batchNumber, saldo])).toEqual([["R1", 8], [undefined, 5]]);
+  for (const [index, quantidade] of [8, 3].entries()) await ask("/produto", { ajusteId, itemId: produtos[index].id, produto: { quantidade } }, "PUT");
+  await ask("/finaliza", { ajusteId });
+  expect([stock("requeijao"), ana.records(BatchSchema).first({ match: { batchNumber: "R1" } })!.quantity]).toEqual([11, 8]);
 });
 
 it("a unit that a count misses and a customer takes afterwards is not gone twice, nor found twice when it came in later", async () => {

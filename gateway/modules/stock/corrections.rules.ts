@@ -9,7 +9,7 @@ import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { balanceAt } from "./shared/balances.ts";
-import { correctable, correctMovements, demandSameKind } from "./shared/corrections.ts";
+import { changeOf, correctable, correctMovements, demandSameKind } from "./shared/corrections.ts";
 import { stockLocation } from "./shared/locations.ts";
 
 /** More than anybody looks through; a later initial date finds fewer. */
@@ -31,11 +31,9 @@ function movementsOf(context: Context, { produtoOrigemId = "", estoqueOrigemId =
     orderBy: [{ fieldName: "createdAt", direction: "DESC" as const }],
   };
   for (const movement of context.records(MovimentoEstoqueSchema).iterate(query)) {
-    const quantidade = correctable(movement);
-    if (!quantidade) continue;
+    if (!correctable(movement)) continue;
     if (found.length === MOST) throw invalid(`São mais de ${MOST.toLocaleString("pt-BR")} movimentos. Informe uma data inicial mais recente.`, "correcaoMovimento.dataInicial");
-    const { id, createdAt, referencia, tipo, origem, origemId, origemNumero, pessoaId, pessoaNome } = movement;
-    found.push({ id, createdAt, referencia, tipo, origem, origemId, origemNumero, pessoaId, pessoaNome, quantidade, quantidadeMovimento: quantidade });
+    found.push(changeOf(movement));
   }
   return found;
 }

@@ -1,7 +1,8 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import type { CorrecaoMovimentoJson, EfetivarResponseJson } from "#schema/correcaomovimento/correcao_movimento_pb.js";
+import { CorrecaoMovimentoSchema, type CorrecaoMovimentoJson, type EfetivarResponseJson } from "#schema/correcaomovimento/correcao_movimento_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
@@ -65,6 +66,22 @@ it("moves the part that was chosen, and no movement that came after the list was
   await effect(stored.id);
   expect([stock("mel"), stock("favo")]).toEqual([15, 18]);
   expect((await save(from("mel", "favo"))).alteracoes!.map(({ quantidade }) => quantidade)).toEqual([1, 4]);
+});
+
+it("what a whole note has moved goes to the right product once, and leaves a correction behind", async () => {
+  for (const id of ["moído", "grãos"]) product(id, 20);
+  for (const id of ["n1", "n2"]) ana.records(NfeSchema).create({ tipo: "nfce", numero: 7, situacao: "AUTORIZADA" }, id);
+  const note = { origem: "NFE", origemId: "n1" };
+  moveStock(ana, note, [3, 2].map((quantity, index) => ({ lineId: String(index), produtoId: "moído", quantidade: -quantity })));
+  const correct = (...ids: string[]) => outcome(shop.call(ana, "POST", "/nfe/correcao-movimentacao", { ids, produtoOrigemId: "moído", produtoDestinoId: "grãos" }));
+  expect(await correct("n1", "n2")).toContain("não movimentou este produto");
+  expect(stock("moído")).toBe(15);
+  for (let i = 0; i < 2; i++) expect(await correct("n1")).toBe("done");
+  expect([stock("moído"), stock("grãos")]).toEqual([20, 15]);
+  const listed = ana.records(CorrecaoMovimentoSchema).list({ match: { produtoOrigemId: "moído" } });
+  expect(listed).toMatchObject([{ situacao: "SITUACAO_EFETIVADA", produtoOrigemQuantidadeFinal: 20, alteracoes: [{ quantidade: 2 }, { quantidade: 3 }] }]);
+  reverseStock(ana, note);
+  expect([stock("moído"), stock("grãos")]).toEqual([20, 20]);
 });
 
 it("batches change their location, never their product", async () => {

@@ -8,7 +8,7 @@ import type { Context } from "../../../core/context.ts";
 import { moveStock as move, reverseStock, type StockDocument, type StockLine } from "../../stock/shared/moveStock.ts";
 import { labelOf } from "./notes.ts";
 
-const documentOf = (note: NfeJson): StockDocument => ({
+export const documentOf = (note: NfeJson): StockDocument => ({
   origem: note.tipo === "nfeentrada" ? "NFE_ENTRADA" : "NFE",
   origemId: note.id!,
   origemNumero: String(note.numero ?? ""),

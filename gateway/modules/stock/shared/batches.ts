@@ -125,7 +125,7 @@ export function moveBatches(
   const { quantidade = 0, batch, lotes, estornoDeId } = movement;
   const isOut = quantidade < 0;
   let shares = sharesOf(lotes);
-  if (!estornoDeId && !shares.length) {
+  if (!estornoDeId && !lotes) {
     if (!product || !(isOut || product.hasBatchControl)) return [];
     if (isOut) shares = outgoing(context, product, movement, known);
     else if (batch?.id || batch?.batchNumber) shares = [{ info: batch, quantity: quantidade }];

@@ -1,9 +1,11 @@
 /** Movements that were posted on the wrong product or in the wrong location: what they did there is done elsewhere. */
+import { CorrecaoMovimentoSchema, type AlteracaoJson } from "#schema/correcaomovimento/correcao_movimento_pb.js";
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema, type BatchInfoJson, type SerialInfoJson } from "#schema/produto/produto_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
+import { newId } from "../../../core/records.ts";
 import { CORRECTION, moveStock, type StockDocument, type StockLine } from "./moveStock.ts";
 
 export interface CorrectedMovement {
@@ -33,6 +35,13 @@ export function demandSameKind(context: Context, from: string, to: string): void
   if (from !== to && [from, to].some((id) => isTracked(context, id))) {
     throw invalid("Produtos com controle de lote ou de série só podem mudar de local, não de produto.", "correcaoMovimento.produtoDestinoId");
   }
+}
+
+/** A movement as corrections list it, with what of it they can move. */
+export function changeOf(movement: MovimentoEstoqueJson): AlteracaoJson {
+  const { id, createdAt, referencia, tipo, origem, origemId, origemNumero, pessoaId, pessoaNome } = movement;
+  const quantidade = correctable(movement);
+  return { id, createdAt, referencia, tipo, origem, origemId, origemNumero, pessoaId, pessoaNome, quantidade, quantidadeMovimento: quantidade };
 }
 
 interface Share {
@@ -87,4 +96,43 @@ export function correctMovements(
       movements.update(id, { ...movement, correcaoIds: [...correcaoIds, document.origemId], quantidadeCorrigida: round(quantidadeCorrigida + quantity, 6) }, { version: false });
     }
   });
+}
+
+/**
+ * What a whole document has moved of one product goes to another one, and stands in the register of corrections. Asked
+ * again, it changes nothing. False: the document has moved nothing of the product.
+ */
+export function correctDocument(
+  context: Context,
+  { origem, origemId, motivo }: Pick<StockDocument, "origem" | "origemId" | "motivo">,
+  produtoOrigemId: string,
+  produtoDestinoId: string,
+): boolean {
+  const products = context.records(ProdutoSchema);
+  const [from, to] = [products.get(produtoOrigemId), products.get(produtoDestinoId)];
+  const moved = context
+    .records(MovimentoEstoqueSchema)
+    .list({ match: { origemId, origem, produtoId: produtoOrigemId } })
+    .filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId);
+  const { user } = context.caller;
+  const balance = (produtoId: string, estoqueId: string) => products.get(produtoId).estoques?.[estoqueId]?.quantidade ?? 0;
+  context.transaction(() => {
+    for (const [estoqueId, movements] of Map.groupBy(moved.filter((movement) => correctable(movement)), (movement) => movement.estoqueId!)) {
+      const id = newId();
+      const before = [balance(produtoOrigemId, estoqueId), balance(produtoDestinoId, estoqueId)];
+      const alteracoes = movements.map(changeOf);
+      correctMovements(context, { origemId: id, referencia: "Correção de movimento", motivo }, movements.map((movement) => ({ id: movement.id! })), { produtoId: produtoDestinoId, estoqueId });
+      const kinds = [...new Set(movements.map(({ tipo }) => tipo))].map((nome) => ({ nome }));
+      context.records(CorrecaoMovimentoSchema).create(
+        {
+          motivo, alteracoes, tipoMovimento: kinds, situacao: "SITUACAO_EFETIVADA", estoqueOrigemId: estoqueId, estoqueDestinoId: estoqueId,
+          produtoOrigemId, produtoOrigemNome: from.nome, produtoOrigemQuantidadeInicial: before[0], produtoOrigemQuantidadeFinal: balance(produtoOrigemId, estoqueId),
+          produtoDestinoId, produtoDestinoNome: to.nome, produtoDestinoQuantidadeInicial: before[1], produtoDestinoQuantidadeFinal: balance(produtoDestinoId, estoqueId),
+          usuarioId: user?.id, usuarioNome: user?.name, usuarioEfetivarId: user?.id, usuarioEfetivarNome: user?.name,
+        },
+        id,
+      );
+    }
+  });
+  return moved.length > 0;
 }

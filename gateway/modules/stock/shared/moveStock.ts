@@ -52,6 +52,8 @@ export interface StockLine {
    * comes in is found by its id or number, and made with its days where the location has none of that number.
    */
   batch?: BatchInfoJson;
+  /** What belongs to no batch leaves, and all batches stay as they are. */
+  ofNoBatch?: boolean;
   /** Of a product under serial control: what goes out by id or number, what comes in also by numbers that are new. */
   serial?: SerialInfoJson;
   /** The line whose goods come back: they go into the batches from which they were taken. */
@@ -133,10 +135,11 @@ function moveLine(context: Context, document: StockDocument, line: StockLine): M
   if (!product) throw notFound("O produto não está mais no cadastro.");
   if (document.origem !== "AJUSTE") checkVariation(product, line);
   const location = stockLocation(context, line.estoqueId || placeOf(context, line) || open?.estoqueId);
-  const { lineId: _1, variationProductId: _2, quantidade: _3, returnOf, ...details } = line;
+  const { lineId: _1, variationProductId: _2, quantidade: _3, returnOf, ofNoBatch, ...details } = line;
   const movement: MovimentoEstoqueJson = {
     ...document,
     ...details,
+    ...(ofNoBatch && { lotes: [] }),
     ...(returnOf && returned(context, returnOf, line, quantity)),
     quantidade: quantity,
     produtoId: productId,
