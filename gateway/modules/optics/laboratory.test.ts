@@ -92,3 +92,12 @@ it("a copy of the sale has the prescription, and not what became of the first gl
   expect(copy.otica).toMatchObject({ od: { esferico: -1.25 }, pares: [{ lenteDescricao: "CR-39" }] });
   expect(JSON.stringify(copy.otica)).not.toMatch(/Lab Sul|1,38/);
 });
+
+it("only the laboratory's paper has the prescription", async () => {
+  const id = await sale({ ...glasses, oe: { esferico: 0.5, cilindro: -0.75, eixo: 10 } });
+  const print = async (modelo: string, who = ana) => (await shop.call<{ response: { data: string } }>(who, "POST", "/pedidos/print", { ids: [id], modelo })).response.data;
+  const [paper] = (JSON.parse(await print("OticaOsLaboratorio")) as { data: object[] }).data;
+  expect(paper).toMatchObject({ olhos: [{ esferico: "−1,25", cilindro: "" }, { esferico: "+0,50", cilindro: "−0,75", eixo: "10°" }], pares: [{ titulo: "Par 1 (longe)", lente: "CR-39", numeroOs: "7" }] });
+  for (const name of ["PedidoA4", "PedidoTermoGarantia"]) expect(await print(name)).not.toMatch(/Inês|1[.,]25/);
+  expect(await outcome(print("OticaOsLaboratorio", seller))).toMatch(/permiss/i);
+});

@@ -250,6 +250,8 @@ const reports: ReportDefinition[] = [
       number, customer, device,
       { text: "{org.name} garante os itens abaixo, contra defeitos de material e de execução, pelo prazo ao lado de cada um, contado da entrega.", space: 3 },
       { space: 3, table: { rows: "garantias", empty: "Nenhum item deste documento tem prazo de garantia.", columns: [{ title: "Item", value: "{nome}", width: 56 }, { title: "Garantia", value: "{dias|numero:0} dias", width: 16, align: "right" }, { title: "Até", value: "{ate|data}", width: 16, align: "right" }] } },
+      { when: "oculos", space: 3, table: { rows: "oculos", columns: [{ title: "Óculos", value: "{titulo}", width: 20 }, { title: "Lente", value: "{lente}", width: 36 }, { title: "Armação", value: "{armacao}", width: 36 }] } },
+      { when: "adaptacao", label: "Prazo de adaptação às lentes", text: "{adaptacao}", space: 2 },
       { text: "A garantia não cobre mau uso, queda, contato com líquidos nem conserto por terceiros. Apresente este termo ao pedir atendimento.", size: 9, space: 4 },
       signature("Assinatura do cliente"),
     ]),
@@ -262,7 +264,13 @@ const reports: ReportDefinition[] = [
     padrao: true,
     template: sheet([
       number,
-      { columns: [{ label: "Cliente", text: "{pessoa.nome}", width: 3 }, { when: "previsaoEntrega", label: "Entrega", text: "{previsaoEntrega|dataHora}", width: 2 }] },
+      {
+        columns: [
+          { label: "Cliente", text: "{pessoa.nome}", width: 3 },
+          { when: "tipoReceita", label: "Receita", text: "{tipoReceita}", width: 2 },
+          { when: "previsaoEntrega", label: "Entrega", text: "{previsaoEntrega|data}", width: 2 },
+        ],
+      },
       {
         space: 3,
         table: {
@@ -270,16 +278,46 @@ const reports: ReportDefinition[] = [
           empty: "Nenhuma receita neste documento.",
           columns: [
             { title: "Olho", value: "{olho}", width: 12 },
-            ...["Esférico:esferico", "Cilindro:cilindro", "Adição:adicao", "DNP:dnp", "DNP perto:dnpPerto", "Prisma:prisma"].map((pair) => {
+            ...["Esférico:esferico", "Cilindro:cilindro", "Eixo:eixo", "Adição:adicao", "DNP:dnp", "DNP perto:dnpPerto", "Prisma:prisma"].map((pair) => {
               const [title, member] = pair.split(":");
-              return { title, value: `{${member}|numero}`, align: "right" as const };
+              return { title, value: `{${member}}`, align: "right" as const };
             }),
-            { title: "Eixo", value: "{eixo|numero:0}", align: "right" },
           ],
         },
       },
-      { when: "produtos", space: 3, table: { rows: "produtos", columns: [{ title: "Produto", value: "{nome}{detalhes}", width: 70 }, quantity] } },
+      {
+        each: "pares",
+        content: [
+          {
+            box: true,
+            space: 3,
+            content: [
+              { text: "{titulo}", bold: true },
+              { columns: [{ label: "Lente", text: "{lente}", width: 3 }, { when: "armacao", label: "Armação", text: "{armacao}", width: 3 }] },
+              { when: "alturas", label: "Altura de montagem (mm)", text: "{alturas}" },
+              { when: "medidas", label: "Medidas (mm e graus)", text: "{medidas}" },
+              {
+                columns: [
+                  { when: "laboratorio", label: "Laboratório", text: "{laboratorio}", width: 3 },
+                  { when: "numeroOs", label: "OS do laboratório", text: "{numeroOs}", width: 2 },
+                  { when: "previsao", label: "Previsão", text: "{previsao|data}", width: 2 },
+                ],
+              },
+            ],
+          },
+        ],
+      },
+      {
+        when: "lentes",
+        space: 3,
+        table: {
+          rows: "lentes",
+          columns: [{ title: "Olho", value: "{olho}", width: 12 }, { title: "Curva base", value: "{curvaBase}", width: 14 }, { title: "Diâmetro", value: "{diametro}", width: 14 }, { title: "Marca e modelo", value: "{marcaModelo}", width: 50 }],
+        },
+      },
+      { when: "descarte", label: "Descarte", text: "{descarte}", space: 2 },
       notes,
+      { when: "optico", label: "Óptico responsável", text: "{optico}", space: 3 },
     ]),
   },
   {

@@ -8,10 +8,11 @@ import { changeCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { glassesUnderWarranty, laboratoryOrder } from "../optics/shared/print.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { findReport } from "../reports/shared/store.ts";
 import { documentLink } from "./sending.rules.ts";
-import { readOrder } from "./shared/orders.ts";
+import { readOrder, salesSettings } from "./shared/orders.ts";
 
 const DAY = 86_400_000;
 const decimal = (value: unknown) => Number(value).toLocaleString("pt-BR");
@@ -19,6 +20,8 @@ const decimal = (value: unknown) => Number(value).toLocaleString("pt-BR");
 interface Parts {
   composition: boolean;
   images: boolean;
+  /** Only the laboratory's paper has the prescription. */
+  prescription?: boolean;
 }
 
 /** What stands under an item's name. */
@@ -34,8 +37,8 @@ const measuresOf = ({ comprimento, largura, profundidade }: PedidoProdutoJson): 
 
 const isPicture = (name = "") => /\.(jpe?g|png|gif|webp|bmp)$/i.test(name);
 
-export function printData(context: Context, order: PedidoJson, { composition, images }: Parts, index = 0) {
-  const { pessoa = {}, os = {}, otica, produtos = [], servicos = [], pagamentos = [], files = [] } = order;
+export function printData(context: Context, order: PedidoJson, { composition, images, prescription }: Parts, index = 0) {
+  const { pessoa = {}, os = {}, produtos = [], servicos = [], pagamentos = [], files = [] } = order;
   const place = [pessoa.endEndereco, pessoa.endNumero, pessoa.endComplemento, pessoa.endBairro, [pessoa.endCidade, pessoa.endUf].filter(Boolean).join("/")];
   const received = pagamentos.filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO");
   const from = Date.parse(order.dataHoraEntrega ?? order.dataHoraFechamento ?? order.createdAt ?? "") || Date.now();
@@ -46,7 +49,7 @@ export function printData(context: Context, order: PedidoJson, { composition, im
   return {
     ...order,
     // Nothing of these is the customer's business.
-    events: undefined, alteracoes: undefined, webhooks: undefined, comissaoValor: undefined,
+    otica: undefined, events: undefined, alteracoes: undefined, webhooks: undefined, comissaoValor: undefined,
     numero: String(order.numero ?? ""),
     documento: documentType(order.tipo).nome,
     outraPagina: index > 0,
@@ -60,7 +63,8 @@ export function printData(context: Context, order: PedidoJson, { composition, im
     recebimentos: received,
     troco: fromCents(changeCents(order)),
     garantias: warranty.map((entry) => ({ ...entry, ate: new Date(from + entry.dias * DAY).toISOString() })),
-    olhos: otica ? [{ olho: "Direito", ...otica.od }, { olho: "Esquerdo", ...otica.oe }] : [],
+    ...glassesUnderWarranty(order, salesSettings(context).otica),
+    ...(prescription && laboratoryOrder(order, salesSettings(context).otica)),
     fotos: images ? files.filter(({ fileName, name }) => isPicture(fileName || name)).map(({ link, name }) => ({ url: link, nome: name })) : [],
     linkDocumento: order.qrCodeDocumento?.ativo ? documentLink(context, order) : "",
   };
@@ -69,7 +73,9 @@ export function printData(context: Context, order: PedidoJson, { composition, im
 rule(PedidoService.method.printPedido, async ({ ids = [], modelo = "", mostraComposicao = false, mostraMedidas = false, incluirImagens = false }, context) => {
   if (!ids.length) throw invalid("Escolha o que deve ser impresso.", "ids");
   const { modulo } = findReport(context, { nome: modelo, modulo: "pedido_impressao" });
-  const parts = { composition: mostraComposicao || mostraMedidas || modulo === "pedido_impressao_medidas", images: incluirImagens };
+  const prescription = modulo === "pedido_otica_os";
+  if (prescription) context.demand("vendas.otica.consulta");
+  const parts = { prescription, composition: mostraComposicao || mostraMedidas || modulo === "pedido_impressao_medidas", images: incluirImagens };
   const data = ids.map((id, index) => printData(context, readOrder(context, id), parts, index));
   // Each page names its own document; the others have a name of their own, such as "Termo de garantia".
   const title = modulo!.startsWith("pedido_impressao") ? { title: "" } : {};
