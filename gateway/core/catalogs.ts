@@ -1,6 +1,6 @@
 /** What lists can be filtered by, and their presets: plain data, one `<name>.catalog.ts` for each register. */
 import type { DescMessage } from "@bufbuild/protobuf";
-import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { FilterDataJson, FilterFieldJson } from "#schema/filter/filter_pb.js";
 import { collect } from "./collect.ts";
 import type { Context } from "./context.ts";
@@ -28,6 +28,8 @@ export interface Catalog {
   presets?: CatalogPreset[];
   /** Which records of its register the module lists. Without `where` or `list`, a list with a rule of its own has no counts. */
   where?: (context: Context) => FilterJson;
+  /** What a filter that only this list knows stands for, such as "late"; any other comes back as it is. */
+  meaning?: (condition: FilterConditionJson) => FilterConditionJson[];
   /** Asked by a list of its own, where the register names none. */
   permission?: string;
   /** The records themselves, where they come from elsewhere; it refuses users who may not see them. */

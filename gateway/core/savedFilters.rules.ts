@@ -2,7 +2,7 @@
 import type { DescMessage, DescService } from "@bufbuild/protobuf";
 import { FilterDataSchema, FilterService, type FilterDataJson, type FilterFieldJson } from "#schema/filter/filter_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
-import { catalogs, systemFilters } from "./catalogs.ts";
+import { catalogs, systemFilters, type Catalog } from "./catalogs.ts";
 import type { Context } from "./context.ts";
 import { forbidden, notFound, unavailable } from "./errors.ts";
 import { applyConditions, countValues as countInList, findPath } from "./filter.ts";
@@ -70,9 +70,10 @@ const countsInList = (record: DescMessage, records: JsonObject[]): Counts => ({
   countValues: (field, filter) => countInList(findPath(record, field), applyConditions(record, records, filter)),
 });
 
-function countsInRegister(record: DescMessage, context: Context, where: FilterJson): Counts {
+function countsInRegister(record: DescMessage, context: Context, where: FilterJson, meaning?: Catalog["meaning"]): Counts {
   const records = context.records(record);
-  const all = (filter: FilterJson) => ({ ...filter, conditions: [...(where.conditions ?? []), ...(filter.conditions ?? [])] });
+  const read = (conditions: readonly FilterConditionJson[] = []) => (meaning ? conditions.flatMap(meaning) : conditions);
+  const all = (filter: FilterJson) => ({ ...filter, conditions: [...(where.conditions ?? []), ...read(filter.conditions)] });
   return {
     count: (filter) => records.count(all(filter)),
     countValues: (field, filter) => records.countValues(field, all(filter)),
@@ -88,7 +89,7 @@ function countsOf(module: string, context: Context, ownConditions: FilterConditi
   if (catalog?.list) return countsInList(catalog.record, catalog.list(context) as JsonObject[]);
   if (catalog?.where) {
     const where = catalog.where(context);
-    return countsInRegister(catalog.record, context, { ...where, conditions: [...(where.conditions ?? []), ...ownConditions] });
+    return countsInRegister(catalog.record, context, { ...where, conditions: [...(where.conditions ?? []), ...ownConditions] }, catalog.meaning);
   }
   if (!found || hasOwnList(...found)) throw unavailable(`A contagem de registros de "${module}"`);
   return countsInRegister(found[1].record, context, { conditions: ownConditions });

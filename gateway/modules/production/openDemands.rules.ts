@@ -3,7 +3,7 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProductionOrderService } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { rule } from "../../core/rules.ts";
-import { exactQuantity } from "../../../src/modules/production/shared/allocation.ts";
+import { byUrgency, exactQuantity } from "../../../src/modules/production/shared/allocation.ts";
 import { CANCELLED } from "../../../src/modules/production/shared/orderFields.ts";
 import { isWaiting, madeProductId, openDemandsOf } from "./shared/demands.ts";
 import { productionOrders } from "./shared/orders.ts";
@@ -22,7 +22,7 @@ rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, con
       demands.push({ ...demand, productName: product.nome, productCode: product.codigoProduto, unit: product.un, availableStock: product.quantidadeEstoqueTotal ?? 0 });
     }
   }
-  return { demands };
+  return { demands: demands.sort(byUrgency) };
 });
 
 const DAY = 86_400_000;

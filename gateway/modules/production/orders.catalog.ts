@@ -2,6 +2,7 @@ import { ProductionOrderSchema } from "#schema/productionorder/productionorder_p
 import { filterFields } from "../../../src/core/fields/filters.ts";
 import { IN_PROGRESS, orderFields, PENDING } from "../../../src/modules/production/shared/orderFields.ts";
 import type { Catalog } from "../../core/catalogs.ts";
+import { lateConditions } from "./shared/late.ts";
 
 const catalog: Catalog = {
   module: "productionorder",
@@ -17,6 +18,7 @@ const catalog: Catalog = {
     ...filterFields(orderFields, { expectedDate: {}, finishDate: {}, createdAt: {}, batchCode: {}, plannedQuantity: {}, totalCost: {}, "inputs[*].productName": {} }),
   ],
   where: () => ({}),
+  meaning: (condition) => (condition.fieldName === "onlyLate" ? lateConditions() : [condition]),
   presets: [{ id: "open", name: "Em aberto", conditions: [{ fieldName: "status", fieldType: "MULTI_SELECT", operator: "IN", value: `${PENDING},${IN_PROGRESS}` }] }],
 };
 export default catalog;

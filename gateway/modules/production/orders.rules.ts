@@ -3,16 +3,17 @@ import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { ProductionOrderSchema, ProductionOrderService, type ListRequestJson, type ProductionOrderJson } from "#schema/productionorder/productionorder_pb.js";
 import { exactQuantity } from "../../../src/modules/production/shared/allocation.ts";
-import { CANCELLED, IN_PROGRESS, PENDING } from "../../../src/modules/production/shared/orderFields.ts";
+import { CANCELLED, IN_PROGRESS } from "../../../src/modules/production/shared/orderFields.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { followRecords } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
-import { completeOrders } from "../orders/shared/orders.ts";
+import { completeOrders, readOrder } from "../orders/shared/orders.ts";
 import { followSale, moveSales, ordersForSale, withDemands } from "./shared/demands.ts";
 import { addEntry, finishOrder, withFigures } from "./shared/entries.ts";
+import { lateConditions } from "./shared/late.ts";
 import { batchKey, linkedOrderIds, saleKey, saleNumberKey } from "./shared/links.ts";
 import { changeProductionOrder, createProductionOrder, productFields, productionOrders, settledInputs, shownOrder, standardCosts } from "./shared/orders.ts";
 import { asInput, estimate, madeProduct } from "./shared/recipe.ts";
@@ -46,10 +47,7 @@ function listFilter(context: Context, request: ListRequestJson): FilterJson | un
   ask("createdAt", request.createdAtGte, "GTE");
   ask("createdAt", request.createdAtLte && lastMoment(request.createdAtLte), "LTE");
   if (request.withFulfilledDemands) ask("demands[*].fulfilledQuantity", "0.00001", "GTE");
-  if (request.onlyLate) {
-    ask("status", `${PENDING},${IN_PROGRESS}`, "IN");
-    ask("expectedDate", new Date(localDay(Date.now()).start - 1).toISOString(), "LTE");
-  }
+  if (request.onlyLate) conditions.push(...lateConditions());
   const linked = [
     consumedBatchNumber && [batchKey(consumedBatchNumber)],
     Number(saleOrderNumber) > 0 && [saleNumberKey(saleOrderNumber)],
@@ -203,7 +201,17 @@ rule(method.removeDemand, ({ id, demandId }, context) =>
   ),
 );
 
-rule(method.listBySaleOrder, ({ saleOrderId }, context) => ({ productionOrders: ordersForSale(context, saleOrderId).map((order) => shownOrder(context, order)) }));
+/** Whoever sees a sale sees how far its goods are; what they are made of and cost is production's business. */
+rule(method.listBySaleOrder, ({ saleOrderId = "" }, context) => {
+  const found = ordersForSale(context, saleOrderId);
+  if (context.can("producao.ordem.consulta")) return { productionOrders: found.map((order) => shownOrder(context, order)) };
+  readOrder(context, saleOrderId);
+  return {
+    productionOrders: found.map(({ id, number, status, productId, productName, productUnit, expectedDate, demands }) => ({
+      id, number, status, productId, productName, productUnit, expectedDate, demands: demands?.filter((demand) => demand.saleOrderId === saleOrderId),
+    })),
+  };
+});
 
 completeOrders((context, sale, before) => {
   if (before) followSale(context, sale);

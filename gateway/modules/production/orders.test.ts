@@ -1,4 +1,5 @@
 import "../../core/zone.ts";
+import "../../core/savedFilters.rules.ts";
 import "./costs.rules.ts";
 import "./openDemands.rules.ts";
 import "./orders.rules.ts";
@@ -10,6 +11,7 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProductionCostSchema } from "#schema/productioncost/productioncost_pb.js";
 import type { EstimateResponseJson, OpenDemandJson, ProductionOrderJson } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { Context } from "../../core/context.ts";
 import { findRoute } from "../../core/routes.ts";
@@ -114,6 +116,26 @@ it("promises nothing twice, and lets go what a sale no longer wants", async () =
   shop.records(PedidoSchema).hide(sale.id!);
   expect(await open()).toEqual([]);
   expect((await read()).demands).toEqual([]);
+});
+
+it("tells whoever sees the sale how far its goods are, and nothing of their cost", async () => {
+  const [sale, other] = [sell("Ivo", 2, 15), sell("Noa", 3, 16)];
+  await make({ productId: jam.id, plannedQuantity: 5 });
+  await step("demands", { demands: [demandOf(sale, 2), demandOf(other, 3)] });
+  const group = shop.records(UserGroupSchema).create({ name: "Balcão", permissions: { "vendas.pedido.consulta": {} } });
+  const admin = companies.system.users.get("shop.admin");
+  companies.system.users.create({ name: "Vendedor", email: "v@x.example", username: "seller", defaultOrgId: "shop", orgs: { shop: { ...admin.orgs!.shop, groupId: group.id } } }, "seller");
+  const { productionOrders } = await ask<{ productionOrders: ProductionOrderJson[] }>("GET", `/production/orders/by-sale-order/${sale.id}`, undefined, companies.as("seller"));
+  expect(productionOrders).toMatchObject([{ number: order.number, demands: [{ customerName: "Ivo", quantity: 2 }] }]);
+  expect(productionOrders[0]).toMatchObject({ inputs: [], plannedTotalCost: 0 });
+});
+
+it("counts late orders as the list shows them", async () => {
+  await make({ productId: jam.id, plannedQuantity: 5, expectedDate: "2020-01-05T12:00:00Z" });
+  const filter = { conditions: [{ fieldName: "onlyLate", value: "true" }] };
+  const { filteredTotal } = await ask<{ filteredTotal: string }>("POST", "/filters/facets", { module: "productionorder", filter });
+  const { total } = await ask<{ total: string }>("POST", "/production/orders/list", { onlyLate: true });
+  expect([filteredTotal, total]).toEqual(["1", "1"]);
 });
 
 it("makes orders from sales with the costs that join by themselves", async () => {

@@ -1,7 +1,7 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
-import { isModuleEnabled, useAppStore } from "@/core/stores/app";
+import { isModuleEnabled } from "@/core/stores/app";
 
 const ProductionOrder = () => import("./ProductionOrder.vue");
 const ProductionCost = () => import("./ProductionCost.vue");
@@ -45,7 +45,7 @@ export default defineModule({
         key: "producao",
         text: "Produção",
         component: () => import("./SaleProductionTab.vue"),
-        visible: (org) => isModuleEnabled(org, "production.order") && useAppStore().hasPermission(permission),
+        visible: (org) => isModuleEnabled(org, "production.order"),
         suits: (order: PedidoJson) => Boolean(order.id) && order.tipo !== "orc",
       },
     ],

@@ -13,7 +13,8 @@ const moment = (date: string | undefined) => (date ? Date.parse(date) : Infinity
 /** Two missing dates are equal, and infinity minus infinity is no number. */
 const compare = (a: number, b: number) => (a === b ? 0 : a - b);
 
-const byUrgency = (a: DemandJson, b: DemandJson) =>
+/** What is due first, else what was ordered first. */
+export const byUrgency = (a: Pick<DemandJson, "deliveryDate" | "orderDate">, b: typeof a): number =>
   compare(moment(a.deliveryDate), moment(b.deliveryDate)) || compare(moment(a.orderDate), moment(b.orderDate));
 
 /** The sales that are due first get theirs; what remains goes into stock, as the last row. */
