@@ -11,6 +11,8 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProductionCostSchema } from "#schema/productioncost/productioncost_pb.js";
 import type { EstimateResponseJson, OpenDemandJson, ProductionOrderJson } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
+import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { Context } from "../../core/context.ts";
@@ -136,6 +138,20 @@ it("counts late orders as the list shows them", async () => {
   const { filteredTotal } = await ask<{ filteredTotal: string }>("POST", "/filters/facets", { module: "productionorder", filter });
   const { total } = await ask<{ total: string }>("POST", "/production/orders/list", { onlyLate: true });
   expect([filteredTotal, total]).toEqual(["1", "1"]);
+});
+
+it("gives each piece its serial number, and takes the inputs from the chosen location", async () => {
+  const kitchen = shop.records(EstoqueSchema).create({ nome: "COZINHA" }).id;
+  moveStock(shop, { origem: "MANUAL", origemId: "kitchen" }, [{ lineId: jam.id!, produtoId: parts.glass.id!, quantidade: 7, estoqueId: kitchen }]);
+  const mill = product({ nome: "Moinho", composto: true, composicaoFixa: true, composicao: [{ itemId: parts.glass.id, quantidade: 2 }], hasSerialControl: true });
+  await make({ productId: mill.id, plannedQuantity: 3, inputStockName: "COZINHA" });
+  expect(order.inputs).toMatchObject([{ availableStock: 7 }]);
+  await step("entries", { goodQuantity: 2, serial: { serialNumbers: ["M 1", "M2"] } });
+  const made = shop.records(SerialSchema).list({ match: { productId: mill.id }, orderBy: [{ fieldName: "serialNumber" }] });
+  expect(made).toMatchObject([{ serialNumber: "M1", stockName: "PADRAO" }, { serialNumber: "M2" }]);
+  expect(order.inputs).toMatchObject([{ availableStock: 3 }]);
+  expect(await outcome(step("entries", { goodQuantity: 1, serial: { serialNumbers: ["M2"] } }))).toContain("já está no estoque");
+  expect(stockOf(mill)).toBe(2);
 });
 
 it("makes orders from sales with the costs that join by themselves", async () => {

@@ -29,10 +29,10 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
   async function refreshInputs(): Promise<void> {
     const own = ++turn;
     const record = order.value;
-    const { productId, plannedQuantity, explodeSubAssemblies } = record;
+    const { productId, plannedQuantity, explodeSubAssemblies, inputStockName } = record;
     if (!productId) return;
     try {
-      const { inputs } = await service.estimateProduction(productId, plannedQuantity, explodeSubAssemblies);
+      const { inputs } = await service.estimateProduction(productId, plannedQuantity, explodeSubAssemblies, inputStockName ?? "");
       // Another product was chosen, or another order opened, while the server was asked.
       if (own !== turn || order.value !== record) return;
       if (inputs) {
@@ -52,6 +52,18 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
     } catch (failure) {
       console.error("Erro ao atualizar insumos:", failure);
     }
+  }
+
+  /** Another location holds other quantities; what was typed into the rows stays. */
+  async function refreshStock(): Promise<void> {
+    const record = order.value;
+    const { productId, plannedQuantity, explodeSubAssemblies, inputStockName } = record;
+    if (!productId || !record.inputs?.length) return;
+    const { inputs = [] } = await service.estimateProduction(productId, plannedQuantity, explodeSubAssemblies, inputStockName ?? "").catch(() => ({ inputs: [] }));
+    if (order.value !== record || record.inputStockName !== inputStockName) return;
+    const there = new Map(inputs.map(({ productId: id, availableStock }) => [id, availableStock]));
+    record.inputs = record.inputs.map((row) => ({ ...row, availableStock: there.get(row.productId) ?? row.availableStock }));
+    service.selectChildrenData();
   }
 
   const addEntry = (cost: ProductionCostJson) => {
@@ -113,5 +125,5 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
     recalculate();
   }
 
-  return { chooseProduct, refreshInputs, changeQuantity, recalculate, addCost, changeCost, removeCost };
+  return { chooseProduct, refreshInputs, refreshStock, changeQuantity, recalculate, addCost, changeCost, removeCost };
 }

@@ -1,6 +1,6 @@
 /** What was made: inputs leave stock, the product enters it, and the sales that wait get theirs, all in one step. */
 import type { AllocationJson, ProductionEntryJson, ProductionInputJson, ProductionOrderJson } from "#schema/productionorder/productionorder_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type SerialInfoJson } from "#schema/produto/produto_pb.js";
 import { multiply, round, sum } from "../../../../src/core/money/money.ts";
 import { exactQuantity, openQuantity, suggestAllocations } from "../../../../src/modules/production/shared/allocation.ts";
 import { neededQuantity, otherCosts, perPiece } from "../../../../src/modules/production/shared/costs.ts";
@@ -26,6 +26,7 @@ interface Made {
   prioritizeStock?: boolean;
   notes?: string;
   allocations?: readonly AllocationJson[];
+  serial?: SerialInfoJson;
 }
 
 /** Takes the input of so many pieces out of stock, and answers its row with what it came to. */
@@ -121,6 +122,7 @@ export function withEntry(context: Context, order: ProductionOrderJson, made: Ma
       quantidade: goodQuantity,
       estoqueId: locationNamed(context, order.outputStockName).id,
       custoUnitario: next.unitCost,
+      serial: made.serial,
       ...(product.hasBatchControl && {
         batch: { batchNumber: batchCode, manufacturingDate: order.batchManufactureDate ?? now, expirationDate: order.batchExpirationDate },
       }),
@@ -144,10 +146,11 @@ export interface Ending {
   batchManufactureDate?: string;
   batchExpirationDate?: string;
   notes?: string;
+  serial?: SerialInfoJson;
 }
 
 /** Once there are entries, they alone say what was made and under which batch. */
-export function finishOrder(context: Context, id: string | undefined, { producedQuantity = 0, lostQuantity = 0, notes = "", ...batch }: Ending): ProductionOrderJson {
+export function finishOrder(context: Context, id: string | undefined, { producedQuantity = 0, lostQuantity = 0, notes = "", serial, ...batch }: Ending): ProductionOrderJson {
   return context.transaction(() => {
     const finished = changeProductionOrder(
       context, id,
@@ -156,7 +159,7 @@ export function finishOrder(context: Context, id: string | undefined, { produced
         if (stored.status === FINISHED) return stored;
         if (stored.status === "CANCELLED") throw invalid(`${orderLabel(stored)} foi cancelada.`);
         const given = Object.fromEntries(Object.entries(batch).filter(([, value]) => value));
-        const order = stored.entries?.length ? stored : withEntry(context, { ...stored, ...given }, { goodQuantity: producedQuantity, lostQuantity });
+        const order = stored.entries?.length ? stored : withEntry(context, { ...stored, ...given }, { goodQuantity: producedQuantity, lostQuantity, serial });
         const remark = notes.trim();
         const ended = withFigures({
           ...order,

@@ -1,6 +1,7 @@
 /** Production orders as all their rules read, make and store them. */
 import { ProductionCostSchema } from "#schema/productioncost/productioncost_pb.js";
 import { ProductionOrderSchema, type ProductionInputJson, type ProductionOrderJson } from "#schema/productionorder/productionorder_pb.js";
+import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { extraCostOf, suits, withPlan } from "../../../../src/modules/production/shared/costs.ts";
 import { isOpen, PENDING } from "../../../../src/modules/production/shared/orderFields.ts";
@@ -21,10 +22,12 @@ const isLate = (order: ProductionOrderJson): boolean => Boolean(order.expectedDa
 /** What follows from today and from the stock is reckoned for every answer. */
 export function shownOrder(context: Context, order: ProductionOrderJson): ProductionOrderJson {
   const products = context.records(ProdutoSchema);
+  const place = isOpen(order) ? context.records(EstoqueSchema).first({ match: { nome: order.inputStockName } }) : undefined;
   const inputs = isOpen(order)
     ? order.inputs?.map((input) => {
         const product = products.find(input.productId!);
-        return product ? { ...input, availableStock: product.quantidadeEstoqueTotal ?? 0, minStock: product.quantidadeMinima ?? 0 } : input;
+        const availableStock = (place ? product?.estoques?.[place.id!]?.quantidade : product?.quantidadeEstoqueTotal) ?? 0;
+        return product ? { ...input, availableStock, minStock: product.quantidadeMinima ?? 0 } : input;
       })
     : order.inputs;
   return { ...order, inputs, isLate: isLate(order) };

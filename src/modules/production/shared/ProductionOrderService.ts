@@ -1,5 +1,6 @@
 import { ProductionOrderService as calls } from "#schema/productionorder/productionorder_calls.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import type { SerialInfoJson } from "#schema/produto/produto_pb.js";
 import type {
   AllocationJson,
   GeneratedOrderJson,
@@ -31,6 +32,7 @@ export interface EntryValues {
   allocations?: AllocationJson[] | null;
   prioritizeStock?: boolean;
   notes?: string;
+  serial?: SerialInfoJson;
 }
 export interface FinishValues {
   producedQuantity?: number | null;
@@ -39,6 +41,7 @@ export interface FinishValues {
   batchManufactureDate?: DateValue;
   batchExpirationDate?: DateValue;
   notes?: string | null;
+  serial?: SerialInfoJson;
 }
 
 /** Only products with a recipe are made before they are sold. */
@@ -246,6 +249,7 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
       batchManufactureDate: this.toTimestamp(values.batchManufactureDate),
       batchExpirationDate: this.toTimestamp(values.batchExpirationDate),
       notes: values.notes ?? "",
+      ...(values.serial && { serial: values.serial }),
     };
     return this.enrichRecord((await this.call(calls.finish, request, { once })).productionOrder ?? {});
   }
@@ -263,14 +267,15 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
       inputStockName: values.inputStockName ?? "",
       outputStockName: values.outputStockName ?? "",
       notes: values.notes ?? "",
+      ...(values.serial && { serial: values.serial }),
       ...(toNumber(values.otherCost) > 0 && { extraCosts: [{ description: "OUTROS CUSTOS", value: toNumber(values.otherCost) }] }),
     };
     return this.enrichRecord((await this.call(calls.quick, request, { once })).productionOrder ?? {});
   }
 
-  async addEntry(id: string, { goodQuantity = 0, lostQuantity = 0, allocations, prioritizeStock = false, notes = "" }: EntryValues, once?: OnceKey) {
+  async addEntry(id: string, { goodQuantity = 0, lostQuantity = 0, allocations, prioritizeStock = false, notes = "", serial }: EntryValues, once?: OnceKey) {
     const rows = (allocations ?? []).map(({ demandId, quantity }) => ({ demandId: demandId ?? "", quantity: toNumber(quantity) }));
-    const request = { id, goodQuantity: toNumber(goodQuantity), lostQuantity: toNumber(lostQuantity), prioritizeStock, notes, ...(rows.length && { allocations: rows }) };
+    const request = { id, goodQuantity: toNumber(goodQuantity), lostQuantity: toNumber(lostQuantity), prioritizeStock, notes, ...(rows.length && { allocations: rows }), ...(serial && { serial }) };
     const { productionOrder, entry } = await this.call(calls.addEntry, request, { once });
     return { order: this.enrichRecord(productionOrder ?? {}), entry };
   }
