@@ -76,7 +76,7 @@ function lineOf(product: ProdutoJson, quantidade: number, parent?: ProdutoJson):
   };
   const total = (price: number) => fromCents(lineTotal(price, quantidade));
   return {
-    id: product.id, produtoId: product.id, produtoNome: product.nome, codigo: product.codigoProduto, un: product.un, quantidade, ...prices,
+    id: product.id, produtoId: product.id, produtoNome: product.nome, codigo: product.codigoProduto || parent?.codigoProduto, un: product.un, quantidade, ...prices,
     totalCusto: total(prices.precoCusto), totalAtacado: total(prices.precoVendaAtacado), total: total(prices.valorUnitario), totalAprazo: total(prices.precoVendaAprazo),
   };
 }
