@@ -54,6 +54,9 @@ describe("issuing", () => {
     expect(first).toMatchObject({ situacao: "AUTORIZADA", total: 100, serie: 1, tipoAmbiente: "2" });
     expect(isValidAccessKey(first.chave!)).toBe(true);
     expect(second.numero).toBe(first.numero! + 1);
+    const id = await typed();
+    for (let i = 0; i < 2; i++) await ask("POST", "/nfe/produtos", { nfeId: id, produto: { ...item, id: "line" } });
+    expect((await read(id)).produtos).toHaveLength(2);
     const { xmlAutorizacao = "" } = await read(first.id!);
     expect(xmlAutorizacao).toContain("<cStat>100</cStat>");
     expect(xmlAutorizacao).toContain(`Id="NFe${first.chave}"`);

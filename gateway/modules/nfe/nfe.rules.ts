@@ -211,8 +211,12 @@ function serve(tipo: TipoDocumento, { method }: typeof NfeService | typeof NfceS
 
   rule(method.addProduto, ({ nfeId, produto = {} }, context) => {
     demandOwnItems(tipo);
-    const nfe = change(context, nfeId, (note) => ({ ...note, produtos: added(note.produtos, completed(context, produto)) }));
-    return { nfe, produto: nfe.produtos!.at(-1) };
+    // The page names the line, so that a repeated call adds no second one.
+    const id = produto.id || newId();
+    const nfe = change(context, nfeId, (note) =>
+      note.produtos?.some((item) => item.id === id) ? note : { ...note, produtos: [...(note.produtos ?? []), { ...completed(context, produto), id }] },
+    );
+    return { nfe, produto: nfe.produtos!.find((item) => item.id === id) };
   });
   rule(method.updateProduto, ({ nfeId, id, produto = {} }, context) => {
     const nfe = change(context, nfeId, (note) => {

@@ -201,10 +201,12 @@ export class NfeService extends BaseService<NfeJson> {
 
   async addProduto(product: AnyRecord) {
     this.produtosSchema.newRecord();
-    const { id, nome, variationProductId, quantidade, valorUnitario, un, cfop, obs } = product;
+    const { id, nome, variationProductId, quantidade, valorUnitario, descontoValor, un, cfop, obs, lineId } = product;
     Object.assign(this.produtosSchema.record, {
       produtoId: id, produtoNome: nome, variationProductId: variationProductId || "", quantidade, valorUnitario, un, cfop, obs: obs ?? null,
+      ...(Number(descontoValor) && { descontoValor }),
     });
+    this.produtosSchema.lineId = lineId as string | undefined;
     return this.produtosSchema.save();
   }
 

@@ -3,6 +3,7 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeDuplicataJson, NfeJson, NfePagamentoJson, NfeVolumeJson, ReferenciaModelJson } from "#schema/nfe/nfe_pb.js";
 import { type AnyRecord, BaseService, type CallOptions, type GridColumn } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
+import { OnceKey } from "@/core/services/once";
 import { initializeImpostos } from "./noteModel";
 import type { NfeService } from "./NfeService";
 
@@ -18,12 +19,23 @@ interface Texts {
 abstract class NoteList<Row extends AnyRecord> extends BaseService<Row> {
   readonly tipoDocumento: string;
   protected readonly note: NfeService;
+  private readonly creating = new OnceKey();
   protected abstract readonly texts: Texts;
 
   constructor(note: NfeService, parentField: string) {
     super({ parent: note, parentField });
     this.note = note;
     this.tipoDocumento = note.tipoDocumento;
+  }
+
+  /** A row that is saved again after a lost answer is not a second one. */
+  protected get once(): CallOptions {
+    return { ...EACH, once: this.creating };
+  }
+
+  override newRecord() {
+    this.creating.renew();
+    return super.newRecord();
   }
 
   protected get nfeId(): string {
@@ -49,6 +61,8 @@ const money = (name: string, caption: string, width = 110): GridColumn => ({ nam
 
 export class NfeProdutoService extends NoteList<NfeProdutoJson> {
   protected readonly texts = { add: "Erro ao adicionar produto na NFe:" };
+  /** Of the line that is being added: entered again after a lost answer, it is still the same one. */
+  lineId?: string;
   override findGridColumns: GridColumn[] = [
     { name: "produtoNomeNfe", caption: "Produto NF", width: "*", minWidth: 200 },
     { name: "codigo", caption: "Código", width: 90 },
@@ -77,7 +91,8 @@ export class NfeProdutoService extends NoteList<NfeProdutoJson> {
   }
 
   override crudCreate() {
-    return this.told("add", this.call(this.note.methods.addProduto, { nfeId: this.nfeId, produto: initializeImpostos(this.record) }, EACH));
+    const produto = { ...initializeImpostos(this.record), id: this.lineId };
+    return this.told("add", this.call(this.note.methods.addProduto, { nfeId: this.nfeId, produto }, EACH));
   }
 
   override crudUpdate() {
@@ -104,7 +119,7 @@ export class NfePagamentoService extends NoteList<NfePagamentoJson> {
   }
 
   addPagamentos(pagamentos: NfePagamentoJson[]) {
-    return this.told("add", this.call(this.note.methods.addPagamento, { nfeId: this.nfeId, pagamentos }, EACH)) as unknown as Promise<{ record: NfeJson }>;
+    return this.told("add", this.call(this.note.methods.addPagamento, { nfeId: this.nfeId, pagamentos }, this.once)) as unknown as Promise<{ record: NfeJson }>;
   }
 
   override crudCreate() {
@@ -141,7 +156,7 @@ export class NfeReferenciaService extends NoteList<ReferenciaModelJson> {
   }
 
   override crudCreate() {
-    return this.told("add", this.call(this.note.methods.addReferencia, { nfeId: this.nfeId, referencia: this.record }, EACH));
+    return this.told("add", this.call(this.note.methods.addReferencia, { nfeId: this.nfeId, referencia: this.record }, this.once));
   }
 
   override crudUpdate() {
@@ -175,7 +190,7 @@ export class NfeDuplicataService extends NoteList<NfeDuplicataJson> {
   }
 
   override crudCreate() {
-    return this.told("add", this.call(this.note.methods.addDuplicata, { nfeId: this.nfeId, duplicata: this.record }, EACH));
+    return this.told("add", this.call(this.note.methods.addDuplicata, { nfeId: this.nfeId, duplicata: this.record }, this.once));
   }
 
   override crudUpdate() {
@@ -212,7 +227,7 @@ export class NfeVolumeService extends NoteList<NfeVolumeJson> {
   }
 
   override crudCreate() {
-    return this.told("add", this.call(this.note.methods.addVolume, { nfeId: this.nfeId, volume: this.record }, EACH));
+    return this.told("add", this.call(this.note.methods.addVolume, { nfeId: this.nfeId, volume: this.record }, this.once));
   }
 
   override crudUpdate() {
