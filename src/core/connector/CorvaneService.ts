@@ -113,9 +113,9 @@ export class CorvaneService extends ServiceTransport {
     return state.cupomNfcePdf;
   }
 
-  /** Whether a connector answers on this machine. */
-  verificaConexao(): Promise<boolean> {
-    if (!probe || Date.now() - askedAt > ASK_AGAIN_MS) {
+  /** Whether a connector answers on this machine; `agora` asks it even if it was asked a moment ago. */
+  verificaConexao(agora = false): Promise<boolean> {
+    if (!probe || agora || Date.now() - askedAt > ASK_AGAIN_MS) {
       askedAt = Date.now();
       probe = this.probe();
     }

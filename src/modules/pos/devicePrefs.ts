@@ -38,4 +38,12 @@ const lastSaleKey = (org: string) => `pdv_ultima_venda_${org}`;
 export const readLastSale = (org: string): string => read(lastSaleKey(org)) ?? "";
 export const keepLastSale = (org: string, id: string): void => write(lastSaleKey(org), id);
 
-export const isOn = (key: "pdv_sempreUsarDialogMesas" | "pdv_dica_impressao_direta_ocultar"): boolean => read(key) === "true";
+/** Products on cards: each way of selling has its own choice. */
+const quickAddKeys = { "": "pdv_mostrarQuickAdd", consumption_card: "consumo_mostrarQuickAdd", table: "mesa_mostrarQuickAdd" };
+const quickAddKey = (type: string) => quickAddKeys[type as keyof typeof quickAddKeys] ?? quickAddKeys.table;
+export const showsQuickAdd = (type: string): boolean => read(quickAddKey(type)) === "true";
+export const keepQuickAdd = (type: string, isShown: boolean): void => write(quickAddKey(type), String(isShown));
+
+const TIP_KEY = "pdv_dica_impressao_direta_ocultar";
+export const hidesPrintTip = (): boolean => read(TIP_KEY) === "true";
+export const hidePrintTip = (): void => write(TIP_KEY, "true");

@@ -27,6 +27,7 @@ export interface Entry extends Typed {
 
 interface Stored {
   entry: Entry;
+  find: () => Promise<Hit[]>;
   hits: Promise<Hit[]>;
   /** Keeps its line's id through every try. */
   item?: Hit;
@@ -51,8 +52,8 @@ export function useEntryQueue({ find, take, onStuck, retryMs = 1500 }: QueueOpti
   const stuckOnes = new Map<string, Stored>();
   let running: Promise<void> | undefined;
 
-  const lookUp = (text: string) => {
-    const hits = find(text);
+  const lookUp = (search: () => Promise<Hit[]>) => {
+    const hits = search();
     // It is read in its turn; until then nobody listens.
     hits.catch(() => undefined);
     return hits;
@@ -91,7 +92,7 @@ export function useEntryQueue({ find, take, onStuck, retryMs = 1500 }: QueueOpti
         return true;
       }
       Object.assign(entry, { state: "offline", message: "Sem conexão: entra assim que ela voltar" });
-      if (!stored.item) stored.hits = later(retryMs).then(() => lookUp(entry.text));
+      if (!stored.item) stored.hits = later(retryMs).then(() => lookUp(stored.find));
       else await later(retryMs);
       return false;
     }
@@ -110,10 +111,11 @@ export function useEntryQueue({ find, take, onStuck, retryMs = 1500 }: QueueOpti
     });
   }
 
-  function push(text: string, typed: Typed = {}) {
+  /** `own` finds what no code names, such as a product that was chosen from a picture. */
+  function push(text: string, typed: Typed = {}, own: () => Promise<Hit[]> = () => find(text)) {
     const entry = reactive<Entry>({ ...typed, key: newUuid(), text, nome: text, state: "working", message: "" });
     entries.value.push(entry);
-    waiting.push({ entry, hits: lookUp(text) });
+    waiting.push({ entry, find: own, hits: lookUp(own) });
     start();
   }
 
@@ -123,7 +125,7 @@ export function useEntryQueue({ find, take, onStuck, retryMs = 1500 }: QueueOpti
     if (!stored) return;
     stuckOnes.delete(entry.key);
     Object.assign(entry, { state: "working", message: "", isAsked: true });
-    if (!stored.item) stored.hits = lookUp(entry.text);
+    if (!stored.item) stored.hits = lookUp(stored.find);
     waiting.push(stored);
     start();
   }

@@ -3,6 +3,7 @@ import { ProdutoService } from "#schema/produto/service_calls.js";
 import { ServicoService } from "#schema/servico/servico_calls.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import type { ListProdutoRequestJson } from "#schema/produto/service_pb.js";
 import { round } from "@/core/money/money";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
 import { useConfigStore } from "@/core/stores/config";
@@ -91,10 +92,11 @@ export function useItemLookup({ produto, venda, servicosIds, precoDeCusto, busca
   const transport = new ServiceTransport();
   const settings = () => useConfigStore().config?.vendas;
 
-  async function products(main: string, limit: number): Promise<Hit[]> {
-    const conditions = [{ fieldName: "situacao", value: "ATIVO" }];
+  const conditions = [{ fieldName: "situacao", value: "ATIVO" }];
+
+  async function products(request: ListProdutoRequestJson): Promise<Hit[]> {
     // Two equal scans are two questions: nothing about them is shared.
-    const { produtoList = [] } = await transport.call(ProdutoService.list, { filter: { main, limit, conditions }, bestFirst: true }, { skipDedup: true });
+    const { produtoList = [] } = await transport.call(ProdutoService.list, request, { skipDedup: true });
     const list = venda()?.tabelaPreco || settings()?.precoVendaPadrao;
     const hits = produtoList.map((product) => hitOf(product, list));
     return precoDeCusto?.() ? hits.map((hit) => ({ ...hit, valorUnitario: costOf(hit.produto!) })) : hits;
@@ -110,7 +112,10 @@ export function useItemLookup({ produto, venda, servicosIds, precoDeCusto, busca
       .map(({ id, nome, codigo, un, valorUnitario, recompraDias }) => ({ id: id!, nome: nome!, codigo, un, valorUnitario: Number(valorUnitario ?? 0), recompraDias }));
   }
 
-  const find = (main: string, limit = 12): Promise<Hit[]> => (produto() ? products(main, limit) : services(main, limit));
+  const find = (main: string, limit = 12): Promise<Hit[]> => (produto() ? products({ filter: { main, limit, conditions }, bestFirst: true }) : services(main, limit));
+
+  /** What is no longer sold is not found either. */
+  const findProduct = async (id: string): Promise<Hit[]> => (await products({ ids: [id] })).filter((hit) => hit.produto!.situacao !== "INATIVO");
 
   /** One that bears exactly this code comes alone, with the weight or the money that a scale's label says. */
   async function findCode(text: string): Promise<Hit[]> {
@@ -122,5 +127,5 @@ export function useItemLookup({ produto, venda, servicosIds, precoDeCusto, busca
       .map((hit) => ({ ...hit, quantidade: label.peso ?? quantityFor(label.total!, Number(hit.valorUnitario) || 1) }));
   }
 
-  return { find, findCode };
+  return { find, findCode, findProduct };
 }
