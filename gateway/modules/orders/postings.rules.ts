@@ -62,8 +62,10 @@ export function post(context: Context, order: PedidoJson, payment: PedidoPagamen
     spendCashback(context, holderOf(order), { originId: payment.id!, amount, description: label });
     return;
   }
-  if (method?.lancarContasReceber && past?.titles !== false) owe(context, order, payment, method, Boolean(past));
-  if (method?.naoMovimentaCaixa || past?.till === false) return;
+  // A boleto that the bank reports as paid leaves nothing to be received.
+  const isReceived = Boolean(payment.pagamentoOnlineId) && !isCard(payment.tipoPagamento) && Boolean(method?.lancarContasReceber);
+  if (method?.lancarContasReceber && !isReceived && past?.titles !== false) owe(context, order, payment, method, Boolean(past));
+  if ((method?.naoMovimentaCaixa && !isReceived) || past?.till === false) return;
   postMovement(context, {
     account: payment.caixaId || method?.caixaId,
     amount,

@@ -67,6 +67,10 @@ export async function dispatch(context: Context, { order, channel, to, eventType
   return "";
 }
 
+/** Where the customer can pay now: the document's own page, else the newest charge that is still open. */
+const openPaymentPage = ({ transactionsOnline }: PedidoJson): string | undefined =>
+  transactionsOnline?.checkoutUrl || transactionsOnline?.links?.findLast(({ status, expirationDate = "" }) => status === "ABERTO" && expirationDate > new Date().toISOString())?.url;
+
 const sentEvent = (order: PedidoJson) => (order.tipo === "orc" ? "vendas.orcamento.enviado" : "vendas.pedido.confirmado");
 
 rule(PedidoService.method.sendByEmail, async (request, context) => {
@@ -124,7 +128,7 @@ rule(PedidoService.method.sendPaymentLink, async (request, context) => {
   const whatsappWeb: { numero: string; mensagem: string }[] = [];
   const sent: PedidoJson[] = [];
   for (const { order, to } of parcels) {
-    const link = order.transactionsOnline?.checkoutUrl || documentLink(context, order);
+    const link = openPaymentPage(order) || documentLink(context, order);
     const integrationId = { CHANNEL_EMAIL: emailIntegrationId, CHANNEL_SMS: smsIntegrationId }[channel as string] ?? whatsappIntegrationId;
     const text = await dispatch(context, { order, channel, to, eventType: "financeiro.cobranca.link", templateId: messageTemplateId, templateName, templateLanguage, integrationId, link });
     if (text) whatsappWeb.push({ numero: to, mensagem: text });

@@ -6,7 +6,7 @@ import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import type { Store } from "../../core/store.ts";
-import { changeOrder } from "../orders/shared/orders.ts";
+import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { giveBackPayment, receivePayments } from "../orders/shared/receiving.ts";
 
 export const charges = (context: Context) => context.records(TransactionSchema);
@@ -23,9 +23,18 @@ export function contextOf(store: Store, orgId: string, { userId = "" }: Transact
   return new Context(store, { orgId, user });
 }
 
+/** A page on which the customer pays stands in the document until it is over. */
+export function withLink(order: PedidoJson, { id, url, value, expiration, createdAt }: TransactionJson, status: string): PedidoJson {
+  if (!url) return order;
+  const links = (order.transactionsOnline?.links ?? []).filter((link) => link.id !== id);
+  return { ...order, transactionsOnline: { ...order.transactionsOnline, links: [...links, { id, url, value, expirationDate: expiration, createdAt, status }] } };
+}
+const closeLink = (context: Context, charge: TransactionJson, status: string) =>
+  charge.url && orders(context).find(charge.originId!) ? changeOrder(context, charge.originId!, (order) => withLink(order, charge, status), { right: null }) : undefined;
+
 /** What nobody paid in time is over. */
 export function withExpiry(context: Context, charge: TransactionJson): TransactionJson {
-  const isLate = isOpen(charge) && !charge.paid && charge.expiration && charge.expiration < new Date().toISOString();
+  const isLate = isOpen(charge) && !charge.paid && !charge.timeout && charge.expiration && charge.expiration < new Date().toISOString();
   return isLate ? changeCharge(context, charge, { status: "TRANSACTION_STATUS_EXPIRED" }, "Não foi paga a tempo") : charge;
 }
 
@@ -40,13 +49,14 @@ export function settleCharge(context: Context, id: string): TransactionJson {
     }
     const payment = {
       id, formaPagamentoId: charge.paymentMethodId, formaPagamentoNome: charge.paymentMethodName, valorPago: charge.value, pagamentoOnlineId: id,
-      transactionId: charge.transactionId, transactionNumber: String(charge.number ?? ""),
+      transactionId: charge.transactionId, transactionNumber: String(charge.number ?? ""), numeroParcelas: charge.installments || 1, cartaoCodigoAutorizacao: charge.autorizationCode,
     };
     try {
-      changeOrder(context, charge.originId!, (order) => receivePayments(context, order, [payment]));
+      changeOrder(context, charge.originId!, (order) => withLink(receivePayments(context, order, [payment]), charge, "PAGO"));
     } catch (failure) {
       if (!(failure instanceof Refusal)) throw failure;
       // The sale was paid otherwise, or is gone: the payer gets his money back.
+      closeLink(context, charge, "DEVOLVIDO");
       return changeCharge(context, charge, { status: "TRANSACTION_STATUS_REFUNDED", transactionReturn: failure.message }, `Devolvido: ${failure.message}`);
     }
     return changeCharge(context, charge, { status: "TRANSACTION_STATUS_AUTHORIZED", paid: true }, "Pago");
@@ -54,7 +64,11 @@ export function settleCharge(context: Context, id: string): TransactionJson {
 }
 
 export function endCharge(context: Context, charge: TransactionJson, status: TransactionStatusJson, description: string): TransactionJson {
-  return isOpen(charge) ? changeCharge(context, charge, { status }, description) : charge;
+  if (!isOpen(charge)) return charge;
+  return context.transaction(() => {
+    closeLink(context, charge, "ENCERRADO");
+    return changeCharge(context, charge, { status }, description);
+  });
 }
 
 /** Cancels an open charge, or gives back a paid one, with the payment that stands in the sale. */
@@ -62,7 +76,9 @@ export function cancelCharge(context: Context, charge: TransactionJson, reason: 
   const { user } = context.caller;
   const cancelDetails = { code: "USER", userId: user?.id, userName: user?.name, reason, dateTime: new Date().toISOString() };
   return context.transaction(() => {
-    if (isOpen(charge)) return { charge: changeCharge(context, charge, { status: "TRANSACTION_STATUS_CANCELED", cancelDetails }, `Cancelada: ${reason}`) };
+    const isOpened = isOpen(charge);
+    if (isOpened) closeLink(context, charge, "CANCELADO");
+    if (isOpened) return { charge: changeCharge(context, charge, { status: "TRANSACTION_STATUS_CANCELED", cancelDetails }, `Cancelada: ${reason}`) };
     if (charge.status !== "TRANSACTION_STATUS_AUTHORIZED") return { charge };
     const order = withPayment
       ? changeOrder(context, charge.originId!, (stored) => {

@@ -8,12 +8,14 @@ import { toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { openCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
-import { invalid, notFound } from "../../core/errors.ts";
+import { NoAnswer } from "../../core/counterparts.ts";
+import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { definePage, demoPage, escapeHtml } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { readOrder } from "../orders/shared/orders.ts";
+import { catchUp } from "./cardGateway.ts";
 import { amountOf, cancelCharge, changeCharge, charges, contextOf, endCharge, isOpen, settleCharge, withExpiry } from "./charges.ts";
 
 const USUAL_SECONDS = 600;
@@ -69,8 +71,18 @@ const messages: Partial<Record<string, string>> = {
   TRANSACTION_STATUS_REFUNDED: "Foi devolvida.", TRANSACTION_STATUS_REFUSED: "Foi recusada.",
 };
 
-rule(TransactionService.method.sync, ({ id = "" }, context) => {
-  const charge = withExpiry(context, charges(context).get(id));
+/** The charge as the gateway knows it: what it approved and nobody heard of counts first. */
+async function known(context: Context, id: string): Promise<TransactionJson> {
+  try {
+    return await catchUp(context, charges(context).get(id));
+  } catch (failure) {
+    if (!(failure instanceof NoAnswer)) throw failure;
+    throw new Refusal(503, "GATEWAY_SEM_RESPOSTA", "O gateway não respondeu. Tente de novo em instantes.");
+  }
+}
+
+rule(TransactionService.method.sync, async ({ id = "" }, context) => {
+  const charge = await known(context, id);
   const { status } = charge.paid && isOpen(charge) ? settleCharge(context, id) : charge;
   return { status, message: messages[status ?? ""] ?? "" };
 });
@@ -80,9 +92,9 @@ rule(TransactionService.method.simulate, ({ id = "" }, context) => {
   return { transaction: settleCharge(context, id) };
 });
 
-rule(TransactionService.method.cancel, ({ id = "", reason = "", cancelOrderPayment = false }, context) => {
+rule(TransactionService.method.cancel, async ({ id = "", reason = "", cancelOrderPayment = false }, context) => {
   if (!reason.trim()) throw invalid("Informe o motivo do cancelamento.", "reason");
-  const { charge, order } = cancelCharge(context, withExpiry(context, charges(context).get(id)), reason.trim(), cancelOrderPayment);
+  const { charge, order } = cancelCharge(context, await known(context, id), reason.trim(), cancelOrderPayment);
   return { status: charge.status, message: messages[charge.status ?? ""] ?? "", ...(order && { order }) };
 });
 
@@ -108,7 +120,7 @@ rule(TransactionService.method.rejectReview, ({ id = "", reason = "" }, context)
 
 const openCharges = (store: Store) =>
   store.list(OrgSchema.typeName, "").flatMap(({ id: org }) =>
-    charges(new Context(store, { orgId: org })).list({ match: { status: "TRANSACTION_STATUS_PENDING" } }).filter(({ paid }) => !paid).map((data) => ({ org, data })));
+    charges(new Context(store, { orgId: org })).list({ match: { status: "TRANSACTION_STATUS_PENDING" } }).filter(({ paid, paymentType }) => !paid && !paymentType?.startsWith("CARTAO")).map((data) => ({ org, data })));
 
 path(
   "POST",
@@ -126,13 +138,13 @@ path(
 );
 
 definePage("/banco-pix", (store) => {
-  const rows = openCharges(store).map(({ data: { id = "", value, originDescription = "", pixDetails } }) => `<form data-id="${escapeHtml(id)}">
+  const rows = openCharges(store).map(({ data: { id = "", value, originDescription = "", pixDetails, gatewayCode = "" } }) => `<form data-id="${escapeHtml(id)}">
     <strong>${escapeHtml(Number(value).toLocaleString("pt-BR", { style: "currency", currency: "BRL" }))}</strong> ${escapeHtml(originDescription)}
-    <p class="intro">${escapeHtml(pixDetails?.qrCodeString ?? "")}</p>
+    <p class="intro">${escapeHtml(pixDetails?.qrCodeString || gatewayCode)}</p>
     <button name="pay">Pagar</button> <button name="refuse">Recusar</button> <button name="expire">Expirar</button></form>`);
   return demoPage({
     title: "Banco do cliente",
-    intro: "Aqui o cliente paga as cobranças Pix deste servidor. Nenhum dinheiro se move.",
+    intro: "Aqui o cliente paga as cobranças Pix e os boletos deste servidor. Nenhum dinheiro se move.",
     body: rows.join("") || "<p>Nenhuma cobrança aberta.</p>",
     style: "form { margin-top: 16px; padding: 16px 20px; border: 1px solid var(--line); border-radius: 10px; background: var(--card); } p { overflow-wrap: anywhere; } button { padding: 6px 14px; font: inherit; }",
     script: `for (const form of document.querySelectorAll("form")) form.addEventListener("submit", async (event) => {

@@ -41,6 +41,13 @@ export default defineModule({
     "Config:panels": [{ key: "MesasConfig", text: "Mesas e comandas", component: () => import("./MesasConfig.vue") }],
     "Pedido:tabs": [
       {
+        key: "transacoes",
+        text: "Transações Online",
+        order: 20,
+        component: () => import("./shared/TransactionsOnlineForm.vue"),
+        suits: ({ id, tipo = "" }: PedidoJson) => Boolean(id) && ["ped", "os"].includes(tipo),
+      },
+      {
         key: "mesa",
         text: "Mesa e cozinha",
         order: 10,

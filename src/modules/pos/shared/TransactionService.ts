@@ -13,7 +13,7 @@ const statuses = {
   TRANSACTION_STATUS_ERROR: ["Erro", "danger"],
 } as const;
 
-const statusBadge = ({ status = "TRANSACTION_STATUS_PENDING" }: TransactionJson) => {
+export const statusBadge = ({ status = "TRANSACTION_STATUS_PENDING" }: TransactionJson) => {
   const [text, kind] = statuses[status as keyof typeof statuses] ?? ["", "default"];
   return statusBadgeHtml(text, kind);
 };

@@ -1,0 +1,68 @@
+/** Cards that are charged from afar. Under one charge a card is charged once, whatever is asked again or lost on the way. */
+import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
+import type { Context } from "../../core/context.ts";
+import { defineCounterpart, NoAnswer, type Decision, type Refused } from "../../core/counterparts.ts";
+import { newId } from "../../core/records.ts";
+import { changeCharge, charges, isOpen, settleCharge, withExpiry } from "./charges.ts";
+
+/** What may be known of a card. */
+export interface CardFacts {
+  holderName: string;
+  lastFourDigits: string;
+  brand: string;
+  expMonth: number;
+  expYear: number;
+}
+interface Approval {
+  autorizationCode: string;
+  nsu: string;
+  tid: string;
+}
+
+const gateway = defineCounterpart({
+  name: "gateway-cartoes",
+  title: "Gateway de cartões",
+  refusals: { "05": "Não autorizada pelo banco", "51": "Saldo ou limite insuficiente", "54": "Cartão vencido" },
+  decide: ({ expMonth, expYear, lastFourDigits }: CardFacts): Approval | Refused<"51" | "54"> => {
+    if (new Date(expYear, expMonth, 1).getTime() <= Date.now()) return { refused: "54" };
+    // By this ending, a refusal can be tried out.
+    if (lastFourDigits === "0051") return { refused: "51" };
+    const id = newId();
+    return { autorizationCode: id.slice(-6).toUpperCase(), nsu: String(Number.parseInt(id.slice(8, 16), 16)), tid: id };
+  },
+});
+
+/** With `again` the payer may try another card after a refusal. */
+function apply(context: Context, id: string, { answer, refused }: Decision<Approval>, again: boolean): TransactionJson {
+  return context.transaction(() => {
+    const charge = charges(context).get(id);
+    if (!isOpen(charge) || charge.paid) return charge;
+    if (refused) {
+      const status = again ? charge.status : "TRANSACTION_STATUS_REFUSED";
+      return changeCharge(context, charge, { status, timeout: false, returnCode: refused.code, transactionReturn: refused.text }, `Cartão recusado: ${refused.text}`);
+    }
+    changeCharge(context, charge, { ...answer, timeout: false, returnCode: "00", transactionReturn: "Transação autorizada" }, "Autorizada pelo gateway");
+    return settleCharge(context, id);
+  });
+}
+
+export async function authorize(context: Context, id: string, card: CardFacts, again = false): Promise<TransactionJson> {
+  try {
+    return apply(context, id, await gateway.ask(context, id, card), again);
+  } catch (failure) {
+    if (!(failure instanceof NoAnswer)) throw failure;
+    const charge = charges(context).get(id);
+    const isUnknown = failure.reason === "timeout";
+    const transactionReturn = isUnknown ? "O gateway ainda não respondeu. Não pague de novo: o resultado chega sozinho." : "O gateway está fora do ar. Tente de novo mais tarde.";
+    return isOpen(charge) ? changeCharge(context, charge, { timeout: isUnknown, transactionReturn }, isUnknown ? "Sem resposta do gateway" : "Gateway fora do ar") : charge;
+  }
+}
+
+/** Asks how a charge stands whose answer was lost. */
+export async function catchUp(context: Context, stored: TransactionJson): Promise<TransactionJson> {
+  // The money may have left in time, even if nobody has heard of it yet.
+  if (!stored.timeout || !isOpen(stored)) return withExpiry(context, stored);
+  const decision = await gateway.find(context, stored.id!);
+  if (decision) return apply(context, stored.id!, decision, true);
+  return changeCharge(context, charges(context).get(stored.id!), { timeout: false, transactionReturn: "" }, "O gateway não conhece esta transação");
+}

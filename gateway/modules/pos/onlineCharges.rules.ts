@@ -1,0 +1,207 @@
+/** Charges for customers who are not at the counter: boletos, and cards on the gateway's own page. */
+import { randomBytes } from "node:crypto";
+import { CheckoutService, type CardDataJson, type TransactionJson } from "#schema/checkout/checkout_pb.js";
+import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { barcodeOfLine, makeBoleto } from "../../../src/core/brazil/boleto.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { discountsOfForms } from "../../../src/modules/orders/shared/payments.ts";
+import { openCents } from "../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, notFound, Refusal } from "../../core/errors.ts";
+import { definePage, demoPage, publicAddress } from "../../core/pages.ts";
+import { path, rule } from "../../core/rules.ts";
+import type { Store } from "../../core/store.ts";
+import { changeOrder, readOrder } from "../orders/shared/orders.ts";
+import { receivePayments } from "../orders/shared/receiving.ts";
+import { drawInterleaved } from "../titles/shared/interleaved.ts";
+import { authorize, type CardFacts } from "./cardGateway.ts";
+import { charges, contextOf, endCharge, isOpen, withExpiry, withLink } from "./charges.ts";
+
+const PAGE = "/cobranca";
+const KEYS = "gateway.ChargeKey";
+const USUAL_DAYS = 3;
+const LINK_DAYS = 7;
+
+function methodFor(context: Context, id: string, type: "BOLETO" | "CARTAO CREDITO"): PaymentMethodJson {
+  const method = context.records(PaymentMethodSchema).find(id);
+  if (method?.tipoPagamento === type) return method;
+  throw invalid(`Escolha uma forma de pagamento do tipo "${type === "BOLETO" ? "Boleto" : "Cartão de crédito"}".`, "paymentMethodId");
+}
+
+/** All that is open, less what the method takes off. Whatever would refuse the payment refuses the charge. */
+function amountFor(context: Context, order: PedidoJson, method: PaymentMethodJson): Cents {
+  const open = openCents(order, { withEntered: true });
+  if (open <= 0) throw new Refusal(409, "NADA_A_PAGAR", `${documentLabel(order)} não tem valor a receber.`);
+  const [share] = discountsOfForms(open, [{ valor: fromCents(open), tipoPagamento: method.tipoPagamento, descontoPercentual: method.descontoPercentual }]);
+  const amount = open - share.discount;
+  receivePayments(context, order, [{ formaPagamentoId: method.id, valorPago: fromCents(amount) }]);
+  return amount;
+}
+
+interface Making {
+  order: PedidoJson;
+  method: PaymentMethodJson;
+  amount: Cents;
+  /** End of the last day on which it can be paid. */
+  until: string;
+  more?: TransactionJson;
+}
+
+/** One that still says what is owed serves again: two of them could both be paid. */
+function chargeFor(context: Context, { order, method, amount, until, more }: Making): { charge: TransactionJson; order: PedidoJson } {
+  return context.transaction(() => {
+    const known = charges(context).list({ match: { originId: order.id, paymentMethodId: method.id, status: "TRANSACTION_STATUS_PENDING" } }).map((charge) => withExpiry(context, charge)).filter(isOpen);
+    const same = known.find(({ value, installments, url }) => url && toCents(value) === amount && installments === (more?.installments ?? 1));
+    if (same) return { charge: same, order: readOrder(context, order.id!) };
+    const unsure = known.find(({ timeout }) => timeout);
+    if (unsure) throw new Refusal(409, "COBRANCA_SEM_RESPOSTA", `A cobrança Nº ${unsure.number} ainda espera a resposta do gateway. Sincronize antes de cobrar de novo.`);
+    for (const old of known) endCharge(context, old, "TRANSACTION_STATUS_CANCELED", "Substituída por outra cobrança");
+    const { user } = context.caller;
+    const now = new Date().toISOString();
+    const key = randomBytes(18).toString("base64url");
+    const charge = charges(context).create({
+      userId: user?.id, userName: user?.name, status: "TRANSACTION_STATUS_PENDING", number: charges(context).nextNumber("number"), paymentType: method.tipoPagamento, paymentMethodId: method.id,
+      paymentMethodName: method.nome, paymentGateway: method.integration?.gateway, transactionId: key, originId: order.id, originNumber: String(order.numero ?? ""), originType: order.tipo,
+      originDescription: documentLabel(order), currency: "BRL", value: fromCents(amount), installments: 1, testEnvironment: method.integration?.gatewayAmbiente !== "PRODUCAO", expiration: until,
+      url: publicAddress(`${PAGE}?c=${key}`), history: [{ dateTime: now, status: "TRANSACTION_STATUS_PENDING", description: "Cobrança criada" }], ...more,
+    });
+    context.store.put(KEYS, "", { id: key, data: { orgId: context.orgId, id: charge.id! } });
+    return { charge, order: changeOrder(context, order.id!, (stored) => withLink(stored, charge, "ABERTO")) };
+  });
+}
+
+const endOf = (day: string) => new Date(Date.parse(startOf(addDays(day, 1))) - 1000).toISOString();
+
+rule(CheckoutService.method.boleto, ({ paymentMethodId = "", originId = "", personData = {} }, context) => {
+  const order = readOrder(context, originId, "altera");
+  const method = methodFor(context, paymentMethodId, "BOLETO");
+  if (!(personData.cpfCnpj || order.pessoa?.cpfCnpj)) throw invalid("Informe o CPF ou CNPJ do cliente para emitir o boleto.", "personData.cpfCnpj");
+  const amount = amountFor(context, order, method);
+  const { gatewayDiasValidade, diasPagamentoAposVencimento, convenioCobranca = "", carteiraCobranca = "" } = method.integration ?? {};
+  const wanted = order.transactionsOnline?.preferredDueDate ? dayOf(order.transactionsOnline.preferredDueDate) : "";
+  const due = wanted >= today() ? wanted : addDays(today(), Number(gatewayDiasValidade) || USUAL_DAYS);
+  const digits = (text: string, length: number) => text.replace(/\D/g, "").slice(-length).padStart(length, "0");
+  const free = `${digits(convenioCobranca, 7)}${digits(String(Date.now()), 16)}${digits(carteiraCobranca || "17", 2)}`;
+  const until = endOf(addDays(due, Number(diasPagamentoAposVencimento) || 0));
+  const made = chargeFor(context, { order, method, amount, until, more: { gatewayCode: makeBoleto("001", due, amount, free).line, dueDate: startOf(due) } });
+  return { status: made.charge.status, message: "", url: made.charge.url, dueDate: made.charge.dueDate, order: made.order };
+});
+
+const factsOf = ({ holderName = "", lastFourDigits = "", brand = "", expMonth = 0, expYear = 0 }: CardDataJson): CardFacts => ({ holderName, lastFourDigits, brand, expMonth, expYear });
+
+rule(CheckoutService.method.card, async ({ paymentMethodId = "", originId = "", cardData = {} }, context) => {
+  const order = readOrder(context, originId, "altera");
+  const method = methodFor(context, paymentMethodId, "CARTAO CREDITO");
+  const most = order.transactionsOnline?.maxInstallments || method.parcelas?.length || 1;
+  const installments = Number(cardData.installments) || 1;
+  if (installments > most) throw invalid(`Esta cobrança aceita até ${most} ${most === 1 ? "parcela" : "parcelas"}.`, "cardData.installments");
+  const until = order.transactionsOnline?.paymentLinkExpirationDate || endOf(addDays(today(), Number(method.integration?.gatewayDiasValidade) || LINK_DAYS));
+  const made = chargeFor(context, { order, method, amount: amountFor(context, order, method), until, more: { installments } });
+  const charge = cardData.token ? await authorize(context, made.charge.id!, factsOf(cardData)) : made.charge;
+  return { status: charge.status, message: charge.transactionReturn, transactionId: charge.id, url: charge.url, order: readOrder(context, originId) };
+});
+
+rule(CheckoutService.method.ofDocument, ({ id = "" }, context) => {
+  readOrder(context, id);
+  const found = charges(context).list({ match: { originId: id }, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 100 });
+  return { transactionList: found.map((charge) => withExpiry(context, charge)) };
+});
+
+// --- The page on which the customer pays
+
+function behind(store: Store, key: unknown): { context: Context; charge: TransactionJson } {
+  const known = store.get(KEYS, "", String(key ?? ""))?.data as { orgId: string; id: string } | undefined;
+  if (!known) throw notFound("Esta cobrança não existe.");
+  const context = contextOf(store, known.orgId, {});
+  const charge = charges(context).find(known.id);
+  if (!charge) throw notFound("Esta cobrança não existe.");
+  return { context: contextOf(store, known.orgId, charge), charge: withExpiry(context, charge) };
+}
+
+path(
+  "GET",
+  "/public/gateway/cobranca/{key}",
+  ({ key }, { store }) => {
+    const { context, charge } = behind(store, key);
+    const org = context.orgs.find(context.orgId);
+    const isPaying = isOpen(charge) && !charge.paid;
+    const line = isPaying ? (charge.gatewayCode ?? "") : "";
+    return {
+      empresa: org?.orgCodinome || org?.name || "", descricao: charge.originDescription ?? "", valor: formataDinheiro(charge.value), parcelas: charge.installments ?? 1, tipo: charge.paymentType ?? "",
+      situacao: isPaying ? "ABERTA" : charge.paid ? "PAGA" : "ENCERRADA", vencimento: charge.dueDate ? dayText(dayOf(charge.dueDate)) : "", aviso: charge.transactionReturn ?? "",
+      linha: line, barrasSvg: line ? drawInterleaved(barcodeOfLine(line)) : "",
+    };
+  },
+  { public: true },
+);
+
+path(
+  "POST",
+  "/public/gateway/cartao",
+  async ({ key, ...card }, { store }) => {
+    const { context, charge } = behind(store, key);
+    if (charge.paymentType !== "CARTAO CREDITO" || !isOpen(charge) || charge.paid) throw invalid("Esta cobrança não está mais aberta.");
+    const { holderName, lastFourDigits, brand, expMonth, expYear } = card as Record<string, unknown>;
+    const facts = { holderName: String(holderName ?? "").slice(0, 100), lastFourDigits: String(lastFourDigits ?? "").replace(/\D/g, "").slice(-4), brand: String(brand ?? "").slice(0, 30), expMonth: Number(expMonth), expYear: Number(expYear) };
+    const { status, transactionReturn } = await authorize(context, charge.id!, facts, true);
+    return { paga: status === "TRANSACTION_STATUS_AUTHORIZED", aviso: transactionReturn ?? "" };
+  },
+  { public: true },
+);
+
+definePage(PAGE, () =>
+  demoPage({
+    title: "Pagamento",
+    intro: "Página do gateway de pagamento, feita por este servidor. Nenhum dinheiro se move.",
+    body: '<div id="charge" class="card" aria-live="polite">Carregando…</div>',
+    style: `
+      .card { display: grid; gap: 10px; margin-top: 16px; padding: 20px; border: 1px solid var(--line); border-radius: 10px; background: var(--card); }
+      .card p { margin: 0; } .value { font-size: 30px; font-weight: 650; } .bars svg { width: 100%; height: 56px; background: #fff; }
+      form { display: grid; gap: 10px; } label { display: grid; gap: 2px; font-size: 13px; }
+      input, textarea { box-sizing: border-box; width: 100%; padding: 8px; border: 1px solid var(--line); border-radius: 6px; background: var(--page); color: CanvasText; font: 15px system-ui; }
+      button { padding: 10px 16px; border: 0; border-radius: 6px; background: var(--accent); color: var(--on); font: 600 15px system-ui; cursor: pointer; }`,
+    script: `
+      const place = document.getElementById("charge");
+      const key = new URLSearchParams(location.search).get("c") || "-";
+      const add = (tag, text, name) => { const node = document.createElement(tag); node.textContent = text; if (name) node.className = name; place.append(node); return node; };
+      const isCard = (digits) => /^\\d{13,19}$/.test(digits) && [...digits].reverse().reduce((sum, digit, index) => sum + (index % 2 ? [0,2,4,6,8,1,3,5,7,9][digit] : +digit), 0) % 10 === 0;
+      const show = async () => {
+        const answer = await fetch("/api/public/gateway/cobranca/" + encodeURIComponent(key));
+        const facts = await answer.json();
+        place.textContent = "";
+        if (!answer.ok) return add("p", facts.message);
+        add("strong", facts.empresa); add("p", facts.descricao);
+        add("p", facts.valor + (facts.parcelas > 1 ? " em " + facts.parcelas + " vezes" : ""), "value");
+        if (facts.situacao !== "ABERTA") return add("p", facts.situacao === "PAGA" ? "Pagamento recebido. Obrigado!" : "Esta cobrança não está mais aberta.");
+        if (facts.linha) {
+          add("p", "Vencimento: " + facts.vencimento);
+          const line = add("textarea", facts.linha); line.readOnly = true; line.rows = 2; line.setAttribute("aria-label", "Linha digitável"); line.onfocus = () => line.select();
+          add("div", "", "bars").innerHTML = facts.barrasSvg;
+          return;
+        }
+        const form = add("form", "");
+        form.innerHTML = '<label>Número do cartão<input name="number" inputmode="numeric" autocomplete="cc-number" required></label><label>Nome no cartão<input name="holder" autocomplete="cc-name" required></label><label>Validade (MM/AA)<input name="expiry" placeholder="12/29" pattern="(0[1-9]|1[0-2])/[0-9]{2}" autocomplete="cc-exp" required></label><label>Código de segurança<input name="cvv" inputmode="numeric" pattern="[0-9]{3,4}" autocomplete="cc-csc" required></label><button>Pagar</button><p role="status"></p>';
+        const told = form.querySelector("[role=status]");
+        told.textContent = facts.aviso;
+        form.onsubmit = async (event) => {
+          event.preventDefault();
+          const digits = form.number.value.replace(/\\D/g, "");
+          if (!isCard(digits)) return void (told.textContent = "Confira o número do cartão.");
+          const [month, year] = form.expiry.value.split("/");
+          const button = form.querySelector("button"); button.disabled = true; told.textContent = "Processando…";
+          const card = { key, holderName: form.holder.value, lastFourDigits: digits.slice(-4), brand: digits[0] === "4" ? "VISA" : "MASTERCARD", expMonth: +month, expYear: 2000 + +year };
+          const reply = await fetch("/api/public/gateway/cartao", { method: "POST", body: JSON.stringify(card) });
+          const result = await reply.json();
+          if (result.paga) return show();
+          told.textContent = result.aviso || result.message; button.disabled = false;
+        };
+      };
+      show();`,
+  }),
+);
+

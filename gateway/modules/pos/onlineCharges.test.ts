@@ -1,0 +1,72 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { collect } from "../../core/collect.ts";
+import type { Context } from "../../core/context.ts";
+import { switchCounterpart } from "../../core/counterparts.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+const pessoa = { id: "rita", nome: "Rita Prado", cpfCnpj: "52998224725" };
+
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  ana = shop.as("loja.admin");
+  ana.records(ProdutoSchema).create({ nome: "Vinho", un: "UN", valorUnitario: 100, situacao: "ATIVO" }, "vinho");
+  const methods = ana.records(PaymentMethodSchema);
+  methods.create({ nome: "Boleto", tipoPagamento: "BOLETO", lancarContasReceber: true, naoMovimentaCaixa: true, parcelas: [{ numeroParcela: 1, dias: 30 }], descontoPercentual: 5 }, "boleto");
+  methods.create({ nome: "Crédito", tipoPagamento: "CARTAO CREDITO", parcelas: [1, 2, 3].map((numeroParcela) => ({ numeroParcela, dias: 30 * numeroParcela })) }, "card");
+});
+afterAll(() => shop.close());
+
+const call = <Answer = { status: string; message?: string; url: string; transactionId: string }>(method: string, path: string, body: object = {}) => shop.call<Answer>(ana, method, path, body);
+async function sale(customer: object = pessoa): Promise<string> {
+  const { id = "" } = (await call<{ pedido: PedidoJson }>("POST", "/pedidos", { pedido: { tipo: "ped", pessoa: customer } })).pedido;
+  await call("POST", `/pedidos/${id}/produtos`, { productId: `${id}-1`, product: { produtoId: "vinho", quantidade: 1 } });
+  return id;
+}
+const read = async (id: string) => (await call<{ pedido: PedidoJson }>("GET", `/pedidos/${id}`)).pedido;
+const chargesOf = async (id: string) => (await call<{ transactionList: TransactionJson[] }>("GET", `/checkout/documento/${id}`)).transactionList;
+const keyOf = (url: string) => new URL(url, "http://x").searchParams.get("c");
+
+it("makes one boleto for what is owed, and books it once as money that came in", async () => {
+  expect(await outcome(sale({}).then((id) => call("POST", "/checkout/boleto", { paymentMethodId: "boleto", originId: id })))).toMatch("CPF ou CNPJ");
+  const originId = await sale();
+  const [first, second] = [await call("POST", "/checkout/boleto", { paymentMethodId: "boleto", originId }), await call("POST", "/checkout/boleto", { paymentMethodId: "boleto", originId })];
+  expect(second.url).toBe(first.url);
+  const before = ana.records(MovimentoCaixaSchema).sum("valor");
+  const [charge] = await chargesOf(originId);
+  await call("POST", "/public/banco-pix", { id: charge!.id, action: "pay" });
+  const { situacao, valorTotal, pagamentos, transactionsOnline } = await read(originId);
+  expect([situacao, valorTotal, pagamentos?.length, transactionsOnline?.links?.map(({ status }) => status)]).toEqual(["FECHADO", 95, 1, ["PAGO"]]);
+  expect([ana.records(MovimentoCaixaSchema).sum("valor") - before, ana.records(ContasSchema).count({ match: { situacao: "PENDENTE" } })]).toEqual([95, 0]);
+  // A changed sale makes another boleto, and the old one can no longer be paid.
+  const other = await sale();
+  await call("POST", "/checkout/boleto", { paymentMethodId: "boleto", originId: other });
+  await call("POST", `/pedidos/${other}/produtos`, { productId: `${other}-2`, product: { produtoId: "vinho", quantidade: 1 } });
+  await call("POST", "/checkout/boleto", { paymentMethodId: "boleto", originId: other });
+  expect((await chargesOf(other)).map(({ status, value }) => [status, value]).sort()).toEqual([["TRANSACTION_STATUS_CANCELED", 95], ["TRANSACTION_STATUS_PENDING", 190]]);
+});
+
+it("charges a card once, though the answer was lost and the customer tries again", async () => {
+  const originId = await sale();
+  expect(await outcome(call("POST", "/checkout/card", { paymentMethodId: "card", originId, cardData: { installments: 4 } }))).toMatch("até 3 parcelas");
+  const { url, transactionId } = await call("POST", "/checkout/card", { paymentMethodId: "card", originId, cardData: { installments: 2 } });
+  const pay = (lastFourDigits: string) => call<{ paga?: boolean; aviso?: string }>("POST", "/public/gateway/cartao", { key: keyOf(url), holderName: "RITA", lastFourDigits, expMonth: 12, expYear: 2099 });
+  expect(await pay("0051")).toMatchObject({ aviso: "Saldo ou limite insuficiente" });
+  switchCounterpart(ana.store, "gateway-cartoes", { mode: "silent", seconds: 0 });
+  expect((await pay("1111")).aviso).toMatch("Não pague de novo");
+  expect(await outcome(call("POST", "/checkout/card", { paymentMethodId: "card", originId, cardData: { installments: 1 } }))).toMatch("COBRANCA_SEM_RESPOSTA");
+  switchCounterpart(ana.store, "gateway-cartoes", { mode: "ok" });
+  expect((await call("POST", `/transactions/${transactionId}/sync`)).status).toBe("TRANSACTION_STATUS_AUTHORIZED");
+  expect(await outcome(pay("2222"))).toMatch("não está mais aberta");
+  expect(await read(originId)).toMatchObject({ situacao: "FECHADO", pagamentos: [{ id: transactionId, valorPago: 100, numeroParcelas: 2 }] });
+});
