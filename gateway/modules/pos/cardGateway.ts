@@ -23,7 +23,7 @@ const gateway = defineCounterpart({
   name: "gateway-cartoes",
   title: "Gateway de cartões",
   refusals: { "05": "Não autorizada pelo banco", "51": "Saldo ou limite insuficiente", "54": "Cartão vencido" },
-  decide: ({ expMonth, expYear, lastFourDigits }: CardFacts): Approval | Refused<"51" | "54"> => {
+  decide: ({ expMonth, expYear, lastFourDigits }: CardFacts): Approval | Refused<"05" | "51" | "54"> => {
     if (new Date(expYear, expMonth, 1).getTime() <= Date.now()) return { refused: "54" };
     // By this ending, a refusal can be tried out.
     if (lastFourDigits === "0051") return { refused: "51" };
