@@ -251,7 +251,11 @@ rule(AjusteEstoqueService.method.finalizaAjuste, ({ ajusteId = "" }, context) =>
         const { id = "", produtoId = "", variationProductId, diferenca = 0, batch } = line;
         const { hasSerialControl, hasBatchControl } = products.find(variationProductId || produtoId) ?? {};
         if (hasSerialControl) return movedUnits(context, adjustment, line);
-        return { lineId: id, produtoId, variationProductId, estoqueId, quantidade: diferenca, batch, ofNoBatch: hasBatchControl && !batch?.id };
+        const all = { lineId: id, produtoId, variationProductId, estoqueId, quantidade: diferenca, batch };
+        if (!hasBatchControl || batch?.id || diferenca >= 0) return all;
+        // What has been sold since of the goods without a batch is missing from the batches.
+        const loose = Math.min(-diferenca, withoutBatch(context, products.get(variationProductId || produtoId), estoqueId!));
+        return [{ ...all, quantidade: -loose, ofNoBatch: true }, { ...all, lineId: `${id}/lotes`, quantidade: diferenca + loose }];
       }),
     );
     const done = { situacao: "SITUACAO_FINALIZADO", finalizadoEm: new Date().toISOString(), finalizadoUsuarioNome: context.caller.user?.name } as const;

@@ -147,7 +147,7 @@ function moveLine(context: Context, document: StockDocument, line: StockLine): M
     estoqueNome: location.nome,
   };
   const moved = post(context, product, stateOf(context, document, line.lineId).nextId, movement, last?.lotes);
-  if (quantity > 0) takeSoldBefore(context, moved);
+  if (quantity > 0 && ARRIVALS.includes(document.origem)) takeSoldBefore(context, moved);
   return moved;
 }
 
@@ -190,6 +190,9 @@ function shareOut(context: Context, id: string, place: MovimentoEstoqueJson, lot
   const movement = { origem: "LOTE", origemId, referencia: `Lote ${batchNumber}`, motivo, quantidade: 0, produtoId, estoqueId, estoqueNome, lotes };
   post(context, storedProduct(context, produtoId), id, movement);
 }
+
+/** New goods. What somebody has counted or brought back is really there. */
+const ARRIVALS = ["MANUAL", "COMPRA", "NFE_ENTRADA", "PRODUCAO"];
 
 /** What was sold before it came in has left its batch already; else the batch would hold goods that nobody finds. */
 function takeSoldBefore(context: Context, movement: MovimentoEstoqueJson): void {
