@@ -13,6 +13,7 @@ import type { Context } from "../../core/context.ts";
 import { callRuleNow } from "../../core/rules.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { createOrder } from "../orders/shared/orders.ts";
+import { firstStage } from "../orders/shared/stages.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { changeProductionOrder, createProductionOrder, standardCosts } from "./shared/orders.ts";
 import { withDemands } from "./shared/demands.ts";
@@ -55,7 +56,7 @@ class Kitchen {
     const customer = customers[place * 3] ?? customers[0];
     if (!customer) return undefined;
     const produtos = [{ id: `${produtoId}${place}`, produtoId, nome, un, codigo, quantidade, valorUnitario, valorUnitarioOriginal: valorUnitario }];
-    return createOrder(this.context, { tipo: "ped", pessoa: customerOf(customer), previsaoEntrega: on(dueIn), produtos });
+    return createOrder(this.context, { tipo: "ped", acompanhamento: firstStage(this.context, "ped"), pessoa: customerOf(customer), previsaoEntrega: on(dueIn), produtos });
   }
 
   order(product: ProdutoJson, plannedQuantity: number, expectedIn: number, more: ProductionOrderJson = {}): ProductionOrderJson {

@@ -135,6 +135,10 @@ const withLines = (context: Context, order: PedidoJson, file: PedidoJson, option
 
 const money = (cents: number) => fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
 
+/** Sales of the past wait for nothing, unless their delivery is still to come: else a company's history would fill its board. */
+const deliveryOf = ({ dataHoraEntrega, dataHoraFechamento, previsaoEntrega }: PedidoJson, createdAt: string): string | undefined =>
+  dataHoraEntrega ?? (Date.parse(previsaoEntrega ?? "") > Date.now() ? undefined : (dataHoraFechamento ?? createdAt));
+
 export function importOrder(context: Context, file: PedidoJson, options: ImportOptions, post: Post): "created" | "updated" {
   const { tipo } = options;
   const { numero, situacao = "PENDENTE" } = file;
@@ -171,7 +175,7 @@ export function importOrder(context: Context, file: PedidoJson, options: ImportO
   const base: PedidoJson = {
     ...header, id: newId(), tipo, numero, situacao, createdAt, dataHoraRegistro: new Date().toISOString(), importado: true,
     acompanhamento: situacao === "PENDENTE" ? firstStage(context, tipo) : undefined,
-    ...(situacao === "FECHADO" && { dataHoraFechamento: file.dataHoraFechamento ?? createdAt }),
+    ...(situacao === "FECHADO" && { dataHoraFechamento: file.dataHoraFechamento ?? createdAt, dataHoraEntrega: deliveryOf(file, createdAt) }),
     ...(situacao === "CANCELADO" && { dataHoraCancelamento: file.dataHoraCancelamento ?? createdAt, cancelamentoMotivo: file.cancelamentoMotivo }),
     userId: user?.id, userName: user?.name, orgId: context.orgId, orgNome: org?.orgCodinome || org?.name,
   };

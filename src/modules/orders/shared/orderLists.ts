@@ -18,16 +18,25 @@ const counted = (quantity: unknown, name = "") => (Number(quantity) === 1 ? name
 
 const drawn = (html: (order: PedidoJson) => string): Pick<GridColumn, "cellTemplate"> => ({ cellTemplate: (_cell, { data }) => html(data) });
 
+/** Their documents are about services in the first place. */
+export const sellsServices = (tipo = ""): boolean => tipo === "os" || tipo === "TIPO_CONTRACT";
+
+const contractColumns: GridColumn[] = [
+  { name: "contract.number", caption: "Número Contrato", width: 130 },
+  { name: "contract.recurrenceDueDate", caption: "Próximo ciclo", type: "date", width: 110 },
+];
+
 export const orderColumns = (tipo = ""): GridColumn[] => [
   { name: "situacao", caption: "Situação", width: 114, ...drawn(({ situacao }) => situationBadge(situacao)) },
   { name: "numero", caption: "Número", width: 78, alignment: "right" },
   { name: "localId", caption: "Número do caixa", width: 130, visible: false },
   { name: "createdAt", caption: "Data/Hora Criação", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 142 },
   { name: "pessoa.nome", caption: "Cliente", width: "*", minWidth: 160 },
+  ...(tipo === "TIPO_CONTRACT" ? contractColumns : []),
   { name: "vendedor.nome", caption: "Vendedor", width: 124 },
   { name: "origin.name", caption: "Origem", width: 110, visible: false },
-  { name: "produtos", caption: "Produtos", width: 176, allowSorting: false, visible: tipo !== "os", ...drawn(({ produtos }) => linesHtml(produtos, ({ quantidade, nome }) => counted(quantidade, nome))) },
-  { name: "servicos", caption: "Serviços", width: 176, allowSorting: false, visible: tipo === "os", ...drawn(({ servicos }) => linesHtml(servicos, ({ quantidade, servicoNome }) => counted(quantidade, servicoNome))) },
+  { name: "produtos", caption: "Produtos", width: 176, allowSorting: false, visible: !sellsServices(tipo), ...drawn(({ produtos }) => linesHtml(produtos, ({ quantidade, nome }) => counted(quantidade, nome))) },
+  { name: "servicos", caption: "Serviços", width: 176, allowSorting: false, visible: sellsServices(tipo), ...drawn(({ servicos }) => linesHtml(servicos, ({ quantidade, servicoNome }) => counted(quantidade, servicoNome))) },
   {
     name: "pagamentos", caption: "Pagamentos", width: 220, allowSorting: false, visible: false,
     ...drawn(({ pagamentos = [] }) => linesHtml(pagamentos.filter(({ situacao }) => situacao !== "CANCELADO"), ({ formaPagamentoNome, valorPago }) => `${formaPagamentoNome} ${formataDinheiro(valorPago)}`)),
