@@ -36,6 +36,7 @@ export class ServicoMediaService extends BaseService<ProdutoMediaJson> {
   }
 
   private done() {
+    this.parent!.dispatch("onRecordChange", this.servico);
     return { record: this.servico as never };
   }
 
