@@ -9,10 +9,10 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { makeNote, noteOf, notes } from "./shared/notes.ts";
 import { recipientFrom } from "./shared/recipient.ts";
-import { leftOf, makeReturn } from "./shared/returns.ts";
+import { leftOf, returnByNotes } from "./shared/returns.ts";
 
 for (const { method } of [NfeService, NfceService, NfeEntradaService]) {
-  rule(method.gerarDevolucao, (request, context) => ({ nfe: makeReturn(context, request) }));
+  rule(method.gerarDevolucao, (request, context) => ({ nfe: returnByNotes(context, request) }));
   rule(method.itensParaDevolver, ({ ids = [] }, context) => ({
     itens: ids.flatMap((id) => {
       const note = notes(context).get(id);

@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
+import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { MessageTemplateSchema } from "#schema/message_template/message_template_pb.js";
@@ -14,7 +15,7 @@ import { newConfig } from "../../../src/core/config/model.ts";
 import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
-import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 
@@ -107,4 +108,31 @@ it("notes are mailed with their files, in the words and from the account that we
   expect(mail.text).toMatch(/São R\$\s25,00\./);
   expect(ana.records(MessageSchema).list()).toMatchObject([{ integrationName: "Financeiro" }]);
   expect((await send({ whatsappNumero: "31988887777" })).whatsappWebMessage).toContain(`nota fiscal ${note.numero}`);
+});
+
+it("goods come back once, whether by a return or by a note of their own", async () => {
+  settings({ baixaEstoqueMomento: "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO" });
+  const produtoId = product(10);
+  const order = await sale([{ produtoId, quantidade: 5 }]);
+  const note = await noteOf(order);
+  await ask("POST", `/pedidos/${order.id}/payments`, { payments: [{ id: "a", formaPagamentoId: "cash", valorPago: 50 }] });
+  const [{ id: line }] = order.produtos!;
+  const giveBack = async (quantidade: number) => {
+    const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", { pedidoId: order.id, itens: [{ vendaItemId: line, quantidade }] });
+    await ask("POST", `/devolucao/${devolucao.id}/finaliza`, {});
+    return devolucao.id!;
+  };
+  const byNote = (quantidadeDevolver: number) =>
+    ask<{ nfe: NfeJson }>("POST", "/nfe/gerar-devolucao", { ids: [note.id], force: true, itensADevolver: [{ id: note.produtos![0].id, un: "UN", quantidadeDevolver }] });
+
+  const devolucao = await giveBack(2);
+  expect(stockOf(produtoId)).toBe(-3);
+  expect(await outcome(byNote(2))).toContain("já voltaram ao estoque");
+  const made = (await ask<{ devolucao: DevolucaoJson }>("POST", `/devolucao/${devolucao}/nfe`)).devolucao;
+  expect([made.nfeSituacao, stockOf(produtoId)]).toEqual(["AUTORIZADA", -3]);
+
+  const { nfe } = await byNote(1);
+  await ask("POST", `/nfe/${nfe.id}/emitir`);
+  expect(stockOf(produtoId)).toBe(-2);
+  expect(await outcome(giveBack(3))).toContain("restam 2 UN");
 });

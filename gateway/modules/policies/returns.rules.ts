@@ -14,6 +14,8 @@ import { rule } from "../../core/rules.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { notes } from "../nfe/shared/notes.ts";
+import { ordersOf } from "../nfe/shared/orders.ts";
+import { beforeReturning } from "../nfe/shared/returns.ts";
 import { beforeCancelling } from "../orders/shared/cancel.ts";
 import { followOrders, orders, readOrder, storeOrder, tellPages } from "../orders/shared/orders.ts";
 import { partsBack } from "../orders/shared/stock.ts";
@@ -264,6 +266,13 @@ function cancelReturn(context: Context, record: DevolucaoJson, cancelamentoMotiv
   tellSale(context, record.vendaId);
   return cancelled;
 }
+
+/** The goods are in stock again; a second note would bring them a second time. */
+beforeReturning((context, note) => {
+  const back = ordersOf(note).flatMap((id) => finishedReturnsOf(context, id));
+  const open = back.find(({ nfeId }) => !isLiving(nfeId ? notes(context).find(nfeId) : undefined));
+  if (open) throw new Refusal(409, "DEVOLUCAO_SEM_NOTA", `As mercadorias da devolução nº ${open.numero} desta venda já voltaram ao estoque. Gere a nota a partir dela, em Devoluções.`);
+});
 
 // --- The sale after its return
 

@@ -108,6 +108,16 @@ function sourcesOf(context: Context, ids: readonly string[]): NfeJson[] {
 const recipientOf = (context: Context, { pessoa = {} }: NfeJson, id = ""): NfeJson["pessoa"] =>
   !id || id === pessoa.id ? pessoa : recipientFrom(context.records(PersonSchema).get(id));
 
+const checks: ((context: Context, note: NfeJson) => void)[] = [];
+/** Refuses a return that is made from the note alone, such as where its goods came back another way. */
+export const beforeReturning = (check: (typeof checks)[number]): void => void checks.push(check);
+
+/** A return that a user makes from the notes themselves. */
+export function returnByNotes(context: Context, request: GerarDevolucaoNfeRequestJson): NfeJson {
+  for (const note of sourcesOf(context, request.ids ?? [])) for (const check of checks) check(context, note);
+  return makeReturn(context, request);
+}
+
 export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJson): NfeJson {
   const { ids = [], itensADevolver = [], force = false, destinatarioId, devolucaoId, tributacaoItens = {} } = request;
   return context.transaction(() => {
@@ -152,5 +162,5 @@ export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJs
 export function returnAll(context: Context, note: NfeJson): NfeJson {
   const left = leftOf(context, note);
   const itensADevolver = (note.produtos ?? []).map(({ id, un }) => ({ id, un, quantidadeDevolver: left.get(id!) }));
-  return makeReturn(context, { ids: [note.id!], itensADevolver, force: true });
+  return returnByNotes(context, { ids: [note.id!], itensADevolver, force: true });
 }

@@ -8,6 +8,8 @@ import { documentLabel, documentType } from "../../../../src/modules/orders/shar
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
+import { returnsOf } from "../../nfe/shared/returns.ts";
+import { stockQuantity } from "../../nfe/shared/stock.ts";
 import { orders } from "../../orders/shared/orders.ts";
 
 export const returns = (context: Context): Records<typeof DevolucaoSchema> => context.records(DevolucaoSchema);
@@ -32,16 +34,35 @@ interface Left {
   serials: string[];
 }
 
+/** What came back with notes that were made from the sale's own note, by product. */
+function backByNotes(context: Context, order: PedidoJson): Map<string, number> {
+  const back = new Map<string, number>();
+  for (const note of returnsOf(context, { chave: saleKey(order) })) {
+    // The goods of the others came with a return.
+    for (const item of note.estoquePeloPedido ? [] : (note.produtos ?? [])) {
+      const id = item.variationProductId || item.produtoId || "";
+      back.set(id, (back.get(id) ?? 0) + stockQuantity(item));
+    }
+  }
+  return back;
+}
+
 /** What is left of each line: goods count as returned once their return is finished. */
 export function leftOf(context: Context, order: PedidoJson): Map<string, Left> {
   const back = finishedReturnsOf(context, order.id!).flatMap(({ produtos = [] }) => produtos);
+  const byNotes = backByNotes(context, order);
   return new Map(
     (order.produtos ?? []).filter(isSold).map((line) => {
       const mine = back.filter(({ vendaItemId }) => vendaItemId === line.id);
-      const quantity = round(Number(line.quantidade) - mine.reduce((total, item) => total + Number(item.quantidade), 0), 6);
+      const kept = round(Number(line.quantidade) - mine.reduce((total, item) => total + Number(item.quantidade), 0), 6);
+      const product = line.variationProductId || line.produtoId || "";
+      const noted = Math.min(kept, byNotes.get(product) ?? 0);
+      if (noted) byNotes.set(product, byNotes.get(product)! - noted);
+      const quantity = round(kept - noted, 6);
+      const cents = paidFor(line) - toCents(sum(mine.map(({ total }) => total)));
       const returned = new Set(mine.flatMap(({ serialIds = [] }) => serialIds));
       const serials = (line.serial?.ids ?? []).filter((id) => !returned.has(id));
-      return [line.id!, { line, quantity, serials, cents: paidFor(line) - toCents(sum(mine.map(({ total }) => total))) }];
+      return [line.id!, { line, quantity, serials, cents: quantity ? cents - proportion(paidFor(line), noted, line.quantidade) : 0 }];
     }),
   );
 }
