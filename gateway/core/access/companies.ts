@@ -26,7 +26,7 @@ const groups = {
     name: "Vendas",
     description: "Atende clientes e registra vendas",
     permissions: grant(
-      ...selling, "cadastros.pessoa: consulta cria altera", "vendas.orcamento: consulta cria altera", "vendas.os: consulta cria altera",
+      ...selling, "cadastros.pessoa: consulta cria altera", "vendas.orcamento: consulta cria altera", "vendas.os: consulta cria altera", "vendas.otica: consulta altera",
       "vendas.os.marca: consulta cria", "vendas.os.tipoobjeto: consulta cria", "vendas.os.rdo: consulta cria altera lanca",
       "comunicacao.mensagem: consulta cria", "comunicacao.modelo: consulta",
       "vendas.devolucao: consulta cria altera", "vendas.recompra: consulta altera", "vendas.meta: consulta",
@@ -35,7 +35,7 @@ const groups = {
   cashier: {
     name: "Caixa",
     description: "Recebe no caixa",
-    permissions: grant(...selling, "cadastros.pessoa: consulta", "vendas.pdv: consulta", "vendas.mesa: consulta cria altera", "fiscal.nfce: consulta cria emite", "vendas.devolucao: consulta cria altera finaliza"),
+    permissions: grant(...selling, "cadastros.pessoa: consulta", "vendas.pdv: consulta", "vendas.otica: consulta", "vendas.mesa: consulta cria altera", "fiscal.nfce: consulta cria emite", "vendas.devolucao: consulta cria altera finaliza"),
   },
 } satisfies Record<string, UserGroupJson>;
 

@@ -17,11 +17,15 @@ export function addBusinessDays(day: Day, count: number): Day {
 export const prazoDoLaboratorio = ({ prazoLaboratorioDiasUteis = {}, prazoPadraoDiasUteis }: OticaConfigJson, pessoaId = ""): number =>
   Number((Object.hasOwn(prazoLaboratorioDiasUteis, pessoaId) && prazoLaboratorioDiasUteis[pessoaId]) || prazoPadraoDiasUteis || 0);
 
-export const previsaoLaboratorio = (sent: Day, settings: OticaConfigJson, pessoaId?: string): Day => addBusinessDays(sent, prazoDoLaboratorio(settings, pessoaId));
+/** Nothing where the company has not said how long it takes. */
+export function previsaoLaboratorio(sent: Day, settings: OticaConfigJson, pessoaId?: string): Day | undefined {
+  const days = prazoDoLaboratorio(settings, pessoaId);
+  return days > 0 ? addBusinessDays(sent, days) : undefined;
+}
 
 /** The last pair decides; the shop still has to assemble it. */
-export const entregaPrometida = (forecasts: readonly Day[], settings: OticaConfigJson): Day | undefined => {
-  const last = forecasts.toSorted().at(-1);
+export const entregaPrometida = (forecasts: readonly (Day | undefined)[], settings: OticaConfigJson): Day | undefined => {
+  const last = forecasts.filter((day) => day !== undefined).toSorted().at(-1);
   return last && addBusinessDays(last, Number(settings.diasMontagem ?? 0));
 };
 

@@ -14,7 +14,8 @@ it.each([
   ["2026-12-22", undefined, "2026-12-30", "2026-12-31"],
 ])("sent on %s to %s: forecast %s, promised for %s", (sent, laboratory, forecast, promise) => {
   expect(previsaoLaboratorio(sent, settings, laboratory)).toBe(forecast);
-  expect(entregaPrometida([sent, forecast], settings)).toBe(promise);
+  expect(entregaPrometida([sent, forecast, undefined], settings)).toBe(promise);
+  expect(previsaoLaboratorio(sent, { diasMontagem: 1 })).toBeUndefined();
 });
 
 const lab = { pessoaNome: "Lab Sul", numeroOs: "77", previsao: "2026-11-26T03:00:00Z" };
