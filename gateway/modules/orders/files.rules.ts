@@ -47,7 +47,7 @@ const IN_PART = 100;
 
 const reportOf = (title: string, taken: Taken<PedidoJson>): string => {
   const rows = taken.refused.map(({ line, record, message }) => `<tr><td>${line}</td><td>${escapeHtml(String(record.numero ?? ""))}</td><td>${escapeHtml(record.pessoa?.nome ?? "")}</td><td>${escapeHtml(message)}</td></tr>`);
-  const counts = `<p>${taken.created} incluído(s), ${taken.updated} atualizado(s), ${taken.refused.length} falha(s).</p>`;
+  const counts = `<p>${taken.created} incluído(s), ${taken.updated} atualizado(s), ${taken.refused.length} falha(s)${taken.unchanged ? `, ${taken.unchanged} já finalizado(s) e sem mudança` : ""}.</p>`;
   const table = rows.length ? `<table border="1" cellpadding="6" style="border-collapse:collapse"><tr><th>Linha</th><th>Número</th><th>Cliente</th><th>Por que não entrou</th></tr>${rows.join("")}</table>` : "";
   return `<div style="font-family:sans-serif"><h1>${escapeHtml(title)}</h1>${counts}${table}</div>`;
 };
@@ -79,6 +79,7 @@ rule(PedidoToolsService.method.import, async ({ data = "", fileName = "", tipo =
     );
     taken.created += part.created;
     taken.updated += part.updated;
+    taken.unchanged += part.unchanged;
     taken.refused.push(...part.refused);
     // Others work on while a long file comes in.
     await new Promise((resolve) => setImmediate(resolve));

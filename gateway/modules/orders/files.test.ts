@@ -67,6 +67,8 @@ it.each(["EXPORT_FORMAT_CSV", "EXPORT_FORMAT_JSON"])("brings into another compan
   expect(await take(file, { importFormasPagamento: true, updateIfExists: false })).toBeDefined();
   expect(orders(fresh).first({ match: { numero: pedido.numero } })).toMatchObject({ situacao: "FECHADO", valorTotal: 28.5, valorTotalPago: 28.5, obs: "Linha 1\nLinha \"2\"" });
   expect(movements()).toBe(before);
+  // The same file again, as it comes back with changes in other documents.
+  expect(await take(file, { updateIfExists: true })).toMatchObject({ htmlReport: expect.stringContaining("1 já finalizado") });
   for (const { id = "" } of orders(fresh).list()) orders(fresh).remove(id);
   await take(file, { importFormasPagamento: true, lancaCaixa: true });
   expect(movements()).toBe(before + 1);

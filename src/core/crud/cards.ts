@@ -19,7 +19,8 @@ export function cardColumns(columns: readonly GridColumn[]): CardColumns {
   // What a row is about comes before what follows from it, such as a balance or what is still owed.
   const amount = amounts.find((column) => /^(valor|total)$/i.test(columnTitle(column))) ?? amounts.at(-1);
   const others = shown.filter((column) => column !== title && column !== amount && columnPriority(column) < 999);
-  return { title, amount, others: others.slice(0, MOST_LINES) };
+  const named = others.filter(({ onCard }) => onCard);
+  return { title, amount, others: [...others.filter(({ onCard }) => !onCard).slice(0, MOST_LINES - named.length), ...named] };
 }
 
 /** The value of a column as text. A mark for "yes" says what is so; a "no" says nothing. */

@@ -63,6 +63,8 @@ export interface GridColumn {
   visible?: boolean;
   allowSorting?: boolean;
   openRecordLink?: boolean;
+  /** A phone shows it in any case, such as whom the record is about where many names come before. */
+  onCard?: boolean;
   helpMessage?: string;
   /** Name of a cell template of the screen, or a function that writes the cell. */
   cellTemplate?: string | ((cell: HTMLElement, info: { data: AnyRecord; value?: unknown }) => unknown);

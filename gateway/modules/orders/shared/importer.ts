@@ -135,13 +135,19 @@ const withLines = (context: Context, order: PedidoJson, file: PedidoJson, option
 
 const money = (cents: number) => fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
 
+/** An exported list comes back with a few changes in it: what was finished before, and is so in the file, is no failure. */
+const isDoneAsInFile = (known: PedidoJson, file: PedidoJson): boolean =>
+  known.situacao !== "PENDENTE" && known.situacao === file.situacao && toCents(settleOrder({ ...file, pagamentos: [] }).valorTotal) === toCents(known.valorTotal);
+
 /** Sales of the past wait for nothing, unless their delivery is still to come: else a company's history would fill its board. */
 const deliveryOf = ({ dataHoraEntrega, dataHoraFechamento, previsaoEntrega }: PedidoJson, createdAt: string): string | undefined =>
   dataHoraEntrega ?? (Date.parse(previsaoEntrega ?? "") > Date.now() ? undefined : (dataHoraFechamento ?? createdAt));
 
-export function importOrder(context: Context, file: PedidoJson, options: ImportOptions, post: Post): "created" | "updated" {
+export function importOrder(context: Context, file: PedidoJson, options: ImportOptions, post: Post): "created" | "updated" | "unchanged" {
   const { tipo } = options;
   const { numero, situacao = "PENDENTE" } = file;
+  const known = options.importPedido ? orders(context).first({ match: { tipo, numero } }) : undefined;
+  if (known && options.updateIfExists && isDoneAsInFile(known, file)) return "unchanged";
   if (situacao === "USADO EM MESCLAGEM") throw invalid("Foi usado em uma mesclagem; o documento que resultou dela é que vale.");
   const pessoa = customerFor(context, file.pessoa, options);
   const vendedor = sellerFor(context, file.vendedor, options);
@@ -156,7 +162,6 @@ export function importOrder(context: Context, file: PedidoJson, options: ImportO
     withLines(context, { id: newId(), tipo, ...header }, file, options);
     return "updated";
   }
-  const known = orders(context).first({ match: { tipo, numero } });
   if (known) {
     if (!options.updateIfExists) throw invalid(`${documentLabel(known)} já existe.`);
     changeOrder(context, known.id!, (stored) => {

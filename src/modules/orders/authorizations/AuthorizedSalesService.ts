@@ -12,7 +12,7 @@ const columns = (): GridColumn[] => [
   { name: "numero", caption: "Número", width: 78, alignment: "right" },
   { name: "origem", caption: "Origem", width: 120, calculateCellValue: ({ origem }) => originText(origem as string) },
   { name: "partnership.partnershipName", caption: "Convênio", width: "*", minWidth: 150 },
-  { name: "partnership.titularName", caption: "Titular", width: "*", minWidth: 150 },
+  { name: "partnership.titularName", caption: "Titular", width: "*", minWidth: 150, onCard: true },
   { name: "partnership.dependentName", caption: "Dependente", width: 140 },
   { name: "partnership.professionalName", caption: "Profissional", width: 150 },
   { name: "partnership.requestingProfessionalName", caption: "Solicitante", width: 130 },
