@@ -1,5 +1,4 @@
 /** SPED Fiscal: one file for each record, made anew as often as asked, and sent to the accountant. */
-import { ConfigSchema } from "#schema/config/config_pb.js";
 import { SpedFiscalSchema, SpedFiscalService, type SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
 import { formatDocument, isEmail } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
@@ -7,6 +6,7 @@ import { invalid } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
 import { removeFile, readContent, signedAddress, storeFile } from "../files/shared/contents.ts";
+import { follows } from "../partner/shared/followed.ts";
 import { writeBooks } from "./shared/spedBooks.ts";
 
 const { method } = SpedFiscalService;
@@ -91,12 +91,6 @@ rule(method.enviarEmail, ({ id = "", email = "", nomeDestinatario }, context) =>
   });
   return { spedFiscal: records.update(id, { ...record, enviadoContadorEm: new Date().toISOString(), enviadoPara: email }) };
 });
-
-/** Companies whose accountant the user is, and who let him follow them. */
-function follows(context: Context, orgId: string): boolean {
-  const { email, acompanhamento } = context.records(ConfigSchema, orgId).find(orgId)?.dfe?.contador ?? {};
-  return acompanhamento?.situacao === "CONTADOR_ACOMPANHAMENTO_SITUACAO_ATIVO" && Boolean(email) && email?.toLowerCase() === context.user.email?.toLowerCase();
-}
 
 rule(method.listSituacaoCarteira, ({ orgIds = [], competencias = [] }, context) => ({
   itens: [...new Set(orgIds)].filter((orgId) => follows(context, orgId)).flatMap((orgId) =>

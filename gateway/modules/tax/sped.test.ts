@@ -1,11 +1,14 @@
 import "../../core/zone.ts";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { ArquivoJson, ListSpedResponseJson } from "#schema/parceiro/parceiro_pb.js";
 import type { GeraResponseJson, ListSituacaoCarteiraResponseJson, SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
 import { Context } from "../../core/context.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import "../files/filemanager.rules.ts";
+import "../partner/partner.rules.ts";
 import "./dashboard.rules.ts";
 import "./sped.rules.ts";
 
@@ -74,6 +77,20 @@ it("belongs to one month, and shows accountants only those who let them", async 
   expect(changed.spedFiscal.arquivoFilePath).toBeFalsy();
   const { itens } = await call<ListSituacaoCarteiraResponseJson>("POST", "/sped-fiscal/carteira", { orgIds: ["loja", "outra"] });
   expect(itens).toEqual([]);
+});
+
+it("hands an accountant the files of the companies that have him, and no others", async () => {
+  const { id } = (await generate(await create("2026-10"))).spedFiscal!;
+  const accountant = shops.as("outra.admin");
+  const list = async () => (await shops.call<ListSpedResponseJson>(accountant, "POST", "/parceiro/sped", { competencia: "2026-10" })).clientes ?? [];
+  const load = () => shops.call<ArquivoJson>(accountant, "POST", "/parceiro/sped/arquivo", { orgId: "loja", id });
+  expect(await list()).toEqual([]);
+  expect(await outcome(load())).toContain("não acompanha");
+  const contador = { email: accountant.user.email?.toUpperCase(), acompanhamento: { situacao: "CONTADOR_ACOMPANHAMENTO_SITUACAO_ATIVO" as const } };
+  context.records(ConfigSchema).create({ nome: "Loja", dfe: { contador } }, "loja");
+  expect(await list()).toMatchObject([{ orgId: "loja", id }]);
+  const { nome, conteudo = "" } = await load();
+  expect([nome, Buffer.from(conteudo, "base64").toString("latin1").slice(0, 6)]).toEqual(["sped-fiscal-2026-10.txt", "|0000|"]);
 });
 
 it("sums the documents up", async () => {

@@ -49,5 +49,5 @@ export function downloadFile(content: Blob, name: string): void {
   link.download = name;
   link.click();
   // The download reads the address after this step.
-  setTimeout(() => URL.revokeObjectURL(link.href), 10_000);
+  setTimeout(() => URL.revokeObjectURL(link.href), 30_000);
 }

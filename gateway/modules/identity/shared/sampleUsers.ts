@@ -25,6 +25,11 @@ const groups: Record<string, UserGroupJson> = {
     permissions: grant("cadastros.pessoa.consulta", "cadastros.pessoa.altera", "cadastros.tag.consulta"),
     accessSchedule: { enabled: true, ranges: [...weekdays("08:00", "12:00"), ...weekdays("13:00", "18:00")] },
   },
+  accountant: {
+    name: "Contabilidade",
+    description: "O contador: notas, impostos e arquivos do mês",
+    permissions: grant(...["fiscal.nfe", "fiscal.nfce", "fiscal.nfe_entrada", "fiscal.dashboard", "fiscal.tributacao"].map((key) => `${key}.consulta`), ...all("fiscal.sped")),
+  },
 };
 
 const browsers = {
@@ -52,6 +57,7 @@ const colleagues: Colleague[] = [
     visits: [["phone", 20], ["notebook", 3], ["counter", 1]],
   },
   { name: "Elisa Prado", email: "elisa@serraazul.example", designation: "Assistente administrativa", group: "office", visits: [["notebook", 4]] },
+  { name: "Otávio Rezende", email: "otavio@rezendecontabil.example", designation: "Contador", group: "accountant", visits: [["notebook", 6]] },
   { name: "Fábio Lins", email: "fabio@serraazul.example", group: "sales", status: "USER_STATUS_INACTIVE", visits: [["counter", 95]] },
   { name: "Gustavo Reis", email: "gustavo@serraazul.example", group: "cashier", status: "USER_STATUS_BLOCKED", visits: [["phone", 40]] },
 ];
