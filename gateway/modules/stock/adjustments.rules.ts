@@ -13,7 +13,7 @@ import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { balanceAt } from "./shared/balances.ts";
-import { withoutBatch } from "./shared/batches.ts";
+import { heldBatches, withoutBatch } from "./shared/batches.ts";
 import { stockLocation } from "./shared/locations.ts";
 import { moveStock, type StockLine } from "./shared/moveStock.ts";
 import { cleanSerial, isAvailable } from "./shared/serials.ts";
@@ -78,8 +78,8 @@ function counted(context: Context, adjustment: AjusteEstoqueJson, line: LineJson
   };
 }
 
-const sameGoods = (a: LineJson, b: LineJson) =>
-  a.produtoId === b.produtoId && (a.variationProductId ?? "") === (b.variationProductId ?? "") && (a.batch?.id ?? "") === (b.batch?.id ?? "");
+/** Lines with the same one count the same goods. */
+const goodsOf = ({ produtoId, variationProductId, batch }: LineJson) => [produtoId, variationProductId, batch?.id].join("/");
 
 /** The units of both counts, each once. */
 function joined(a: SerialInfoJson = {}, b: SerialInfoJson = {}): SerialInfoJson {
@@ -137,7 +137,7 @@ rule(AjusteEstoqueService.method.addProduto, ({ ajusteId = "", produto = {} }, c
     // The answer got lost: this count stands in the list already.
     if (lines.some((line) => line.contagens?.includes(id))) return {};
     const line = lineOf(context, { ...produto, id, contagens: isCounted(produto) ? [id] : [] });
-    const known = lines.findIndex((other) => sameGoods(other, line));
+    const known = lines.findIndex((other) => goodsOf(other) === goodsOf(line));
     if (!isCounted(line)) return known < 0 ? { produtos: [...lines, { ...line, saldo: expected(context, adjustment, line) }] } : {};
     const stored = lines[known];
     if (stored && isCounted(stored)) return { produtos: lines.with(known, added(stored, line)) };
@@ -172,8 +172,7 @@ function toCount(context: Context, { estoqueId = "" }: AjusteEstoqueJson, produc
   if (!product.hasBatchControl) return goods;
   return goods.flatMap((line: LineJson) => {
     const id = line.variationProductId || line.produtoId!;
-    const held = context.records(BatchSchema).list({ match: { productId: id, stockId: estoqueId } }).filter(({ quantity }) => quantity);
-    const batches = held.map((batch) => ({ ...line, batch: { id: batch.id, batchNumber: batch.batchNumber } }));
+    const batches = heldBatches(context, id, estoqueId).map((batch) => ({ ...line, batch: { id: batch.id, batchNumber: batch.batchNumber } }));
     const isComplete = batches.length && !withoutBatch(context, context.records(ProdutoSchema).get(id), estoqueId);
     return isComplete ? batches : [...batches, line];
   });
@@ -186,11 +185,12 @@ rule(AjusteEstoqueService.method.addCategoria, ({ ajusteId = "", categoria = {} 
     const now = new Date().toISOString();
     const isKnown = categorias.some((other) => other.categoriaId === categoriaId);
     const lines = [...produtos];
+    const known = new Set(lines.map(goodsOf));
     for (const product of context.records(ProdutoSchema).iterate({ match: { categoriaId, situacao: "ATIVO" }, orderBy: [{ fieldName: "nome" }] })) {
       // Variations come with their product, and what is put together for a sale lies on no shelf.
       if (product.variation?.parentId || product.composto) continue;
       for (const line of toCount(context, adjustment, product)) {
-        if (lines.some((other) => sameGoods(other, line))) continue;
+        if (known.has(goodsOf(line))) continue;
         lines.push({ ...lineOf(context, line), id: newId(), saldo: expected(context, adjustment, line) });
       }
     }

@@ -20,13 +20,12 @@ const wantsFresh = ({ origem = "" }: MovimentoEstoqueJson) => ["VENDA", "PRODUCA
 export const settled = (batch: BatchJson): BatchJson => ({ ...batch, status: statusOf(batch) });
 
 /** The batches of a product in one location that hold something, the one that expires first at the head. */
-function heldBatches(context: Context, productId: string, stockId: string): BatchJson[] {
+export function heldBatches(context: Context, productId: string, stockId: string): BatchJson[] {
   const day = ({ expirationDate }: BatchJson) => (expirationDate ? Date.parse(expirationDate) : Infinity);
   const age = ({ createdAt = "", batchNumber = "" }: BatchJson) => `${createdAt} ${batchNumber}`;
   return context
     .records(BatchSchema)
-    .list({ match: { productId, stockId } })
-    .filter(({ quantity = 0 }) => quantity > 0)
+    .list({ match: { productId, stockId }, conditions: [{ fieldName: "quantity", operator: "GT", value: "0" }] })
     .sort((a, b) => (day(a) === day(b) ? age(a).localeCompare(age(b)) : day(a) - day(b)));
 }
 
