@@ -15,6 +15,7 @@ import { useConfigStore } from "@/core/stores/config";
 import { type ItemModel, type PaymentEntry, PedidoService } from "@/modules/orders/shared/PedidoService";
 import { changeCents, isEffective } from "@/modules/orders/shared/totals";
 import { useOrderForm } from "@/modules/orders/shared/useOrderForm";
+import { useOrderNews } from "@/modules/orders/shared/useOrderNews";
 import { useOrderPrints } from "@/modules/orders/shared/useOrderPrints";
 import { FormaPagamentoService } from "@/modules/pos/shared/FormaPagamentoService";
 import { geraComprovanteVenda, geraCupomNfce } from "@/modules/pos/shared/cupomEscPos";
@@ -84,6 +85,12 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   const prescription = usePrescription(service);
   const imprimeCupomAutomatico = computed(() => printsReceipt(state.imprimeCupomLocal, sales.value?.impressaoPadrao));
   watch(imprimeCupomAutomatico, (prints_) => (prints.state.imprimeCupomAutomatico = prints_), { immediate: true });
+
+  // Waiters add to the sale that stands on this screen.
+  useOrderNews(service, async () => {
+    await entry()?.idle();
+    await service.atualizaEtapaEHistorico();
+  });
 
   // --- From one sale to the next
 

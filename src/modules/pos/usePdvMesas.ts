@@ -200,6 +200,8 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
 
   /** The payment dialog asks for what the sale holds, so the fee is stored before it opens. */
   async function fecharVenda() {
+    // A colleague may have brought another round a moment ago.
+    if (control.value?.number && sale.value.id && !pdv.isClosed.value && (await pdv.settled())) await service.atualizaEtapaEHistorico().catch(() => undefined);
     const percent = Number(consumo.value?.defaultServiceFeePercent ?? 0);
     const isDue = temControleConsumo.value && Boolean(control.value?.number) && consumo.value?.autoApplyServiceFee && percent > 0 && !Number(sale.value.acrescimoPercentual ?? 0);
     if (isDue && sale.value.id && sale.value.situacao === "PENDENTE" && (await pdv.settled())) {

@@ -1,0 +1,25 @@
+import { ref, watch } from "vue";
+import { useRealtimeChannel } from "@/core/realtime";
+import type { PedidoService } from "./PedidoService";
+
+/** A colleague works in the same document: what he changes is fetched with `renew`, once nothing of our own is on its way. */
+export function useOrderNews(service: PedidoService, renew: () => Promise<unknown>): { bringUpToDate: () => void } {
+  const bringUpToDate = () => void (service.record.id && renew().catch(() => undefined));
+  /** The newest state of the open document that this page has heard of. */
+  const told = ref({ id: "", revisao: 0 });
+  const channel = useRealtimeChannel("orders", {
+    onMessage({ id = "", revisao = 0 }: { id?: string; revisao?: number }) {
+      if (id === service.record.id) told.value = { id, revisao: Number(revisao) };
+    },
+    onReconnect: bringUpToDate,
+  });
+  channel.connect();
+  // An own change answers by itself; only what is newer than its answer is fetched.
+  watch([told, () => service.loading], () => {
+    const { id, revisao } = told.value;
+    if (service.loading || id !== service.record.id || revisao <= Number(service.record.revisao ?? 0)) return;
+    told.value = { id: "", revisao: 0 };
+    bringUpToDate();
+  });
+  return { bringUpToDate };
+}
