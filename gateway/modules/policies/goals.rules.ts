@@ -35,6 +35,9 @@ function listed(context: Context, { filter = {}, status, startDateGte, startDate
       (!salespersonId || goal.salespeople?.some((seller) => seller.salespersonId === salespersonId))
     );
   });
+  // Who follows the active ones means today's, not the copies for later months.
+  const isLater = ({ startDate = "" }: GoalJson) => Number(Date.parse(startDate) > Date.now());
+  if (isActiveAsked && !query.orderBy?.length) found.sort((a, b) => isLater(a) - isLater(b));
   const shown = limit ? found.slice((Math.max(1, page) - 1) * limit, Math.max(1, page) * limit) : found;
   const count = salesCounter(context);
   return shown.map((goal) => withProgress(context, goal, count));

@@ -68,6 +68,10 @@ it("counts closed sales of the team, less what came back, on the first and the l
   const replicate = async () => (await post<ReplicateGoalResponseJson>(`/sales/goals/${goal.id}/replicate`, {})).goals;
   expect((await replicate())!.map(({ startDate, endDate }) => [startDate!.slice(0, 10), endDate!.slice(0, 10)])).toEqual([["2026-11-01", "2026-11-30"], ["2026-12-01", "2026-12-31"]]);
   expect(await replicate()).toEqual([]);
+  // Who follows the active goals sees this month's first.
+  at("2026-11-15T10:00");
+  const active = await post<{ goalList: GoalJson[] }>("/sales/goals/list", { filter: {}, onlyActive: true });
+  expect(active.goalList.map(({ startDate }) => startDate!.slice(0, 7))).toEqual(["2026-11", "2026-12"]);
 });
 
 it("gives a seller his own progress and rewards, whatever somebody reports", async () => {
