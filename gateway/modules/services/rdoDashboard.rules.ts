@@ -4,6 +4,7 @@ import { round } from "../../../src/core/money/money.ts";
 import { totaisDaEquipe } from "../../../src/modules/orders/shared/horas.ts";
 import { mesmoNome } from "../../../src/modules/services/shared/crew.ts";
 import { rule } from "../../core/rules.ts";
+import { orders } from "../orders/shared/orders.ts";
 import { reports, shower } from "./reports.ts";
 
 const percent = (part: number, whole: number) => (whole ? round((part * 100) / whole) : 0);
@@ -18,7 +19,13 @@ rule(RdoService.method.dashboard, ({ from, to, pessoaId, unidade, situacaoServic
   const units = new Map<string, number>();
   const rows: RdoEquipeJson[] = [];
   const counted: RdoJson[] = [];
-  let posted = 0;
+  let [posted, lost] = [0, 0];
+  const cancelled = new Map<string, boolean>();
+  /** Nobody pays for the hours of a cancelled order any more. */
+  const isCancelled = (id = "") => {
+    if (!cancelled.has(id)) cancelled.set(id, orders(context).find(id)?.situacao === "CANCELADO");
+    return cancelled.get(id);
+  };
   for (const stored of reports(context).iterate({ conditions })) {
     const rdo = show(stored);
     const equipe = (rdo.equipe ?? []).filter((row) => !pessoaId || row.pessoaId === pessoaId);
@@ -29,6 +36,7 @@ rule(RdoService.method.dashboard, ({ from, to, pessoaId, unidade, situacaoServic
     counted.push(rdo);
     rows.push(...equipe);
     if (rdo.lancamentoId) posted += total;
+    else if (isCancelled(rdo.pedidoId)) lost += total;
   }
   const { total, normais, horas50, horas100, noturno } = totaisDaEquipe(rows);
   const distinct = (values: (string | undefined)[]) => new Set(values).size;
@@ -43,7 +51,7 @@ rule(RdoService.method.dashboard, ({ from, to, pessoaId, unidade, situacaoServic
     colaboradores: distinct(rows.map((row) => row.pessoaId || mesmoNome(row.pessoaNome))),
     ordens: distinct(counted.map((rdo) => rdo.pedidoId)),
     comImpedimento: counted.filter((rdo) => rdo.situacaoServico === "SITUACAO_SERVICO_IMPEDIDO" || rdo.impedimentos?.trim()).length,
-    aLancarMinutos: total - posted,
+    aLancarMinutos: total - posted - lost,
     percentualLancado: percent(posted, total),
     rascunhos: counted.filter(({ status }) => status === "RDO_STATUS_RASCUNHO").length,
     unidades: [...units].map(([key, minutos]) => ({ key, minutos })),
