@@ -10,10 +10,11 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { passFiles } from "../files/shared/ownerFiles.ts";
 import { sentNotes } from "./shared/cancel.ts";
 import { numbered } from "./shared/lines.ts";
 import { linkTo } from "./shared/linked.ts";
-import { changeOrder, createOrder, demandRight, readOrder, storeOrder, tellPages, withEvent } from "./shared/orders.ts";
+import { changeOrder, createOrder, demandRight, readOrder, storeOrder, tellMerged, tellPages, withEvent } from "./shared/orders.ts";
 import { demandNoPendingRelease } from "./shared/releases.ts";
 import { firstStage, storedStage } from "./shared/stages.ts";
 
@@ -106,7 +107,7 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
     // Their goods are back before they leave for the new document, so that the last piece can be in both.
     for (const source of sources) {
       changeOrder(context, source.id!, (order) =>
-        withEvent(context, { ...order, situacao: "USADO EM MESCLAGEM", mesclagemId: id, pagamentos: [] }, "PEDIDO_EVENT_TYPE_MERGED", "Usado em mesclagem"));
+        withEvent(context, { ...order, situacao: "USADO EM MESCLAGEM", mesclagemId: id, pagamentos: [], files: [] }, "PEDIDO_EVENT_TYPE_MERGED", "Usado em mesclagem"));
     }
     const sum = (member: "descontoValor" | "acrescimoValor" | "valorFrete") => fromCents(sources.reduce((total, order) => total + toCents(order[member]), 0));
     const rates = new Set(sources.map(({ acrescimoPercentual = 0 }) => Number(acrescimoPercentual)));
@@ -129,8 +130,12 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
     });
     // The money was booked when it came in, so what follows payments hears nothing of them here.
     const paid = { ...created, pagamentos: sources.flatMap(({ pagamentos = [] }) => pagamentos) };
+    for (const source of sources) passFiles(context, source.id!, id);
     const text = `Mesclagem de ${sources.map((source) => documentLabel(source)).join(", ")}`;
-    return storeOrder(context, withEvent(context, paid, "PEDIDO_EVENT_TYPE_MERGED", text), paid);
+    const files = sources.flatMap((source) => source.files ?? []);
+    const merged = storeOrder(context, withEvent(context, { ...paid, files }, "PEDIDO_EVENT_TYPE_MERGED", text), paid);
+    tellMerged(context, sources, merged);
+    return merged;
   });
   tellPages(context, pedido);
   return { pedido };

@@ -8,7 +8,7 @@ import { MAIN_SECTOR, sectorOf, sectorsOf, unitName } from "../../../src/modules
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
-import { changeOrder, completeOrders, orders, readOrder, salesSettings, withEvent } from "../orders/shared/orders.ts";
+import { changeOrder, completeOrders, orders, readOrder, salesSettings, tellMerged, withEvent } from "../orders/shared/orders.ts";
 
 const PERMISSION = "vendas.mesa";
 const settings = (context: Context) => salesSettings(context).consumo;
@@ -174,6 +174,7 @@ rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector 
       const text = `Recebeu ${others.map((other) => other.consumptionControl?.displayName || documentLabel(other)).join(", ")}${reason ? `: ${reason}` : ""}`;
       return withEvent(context, { ...order, produtos, servicos, descontoValor: sum("descontoValor"), acrescimoValor: sum("acrescimoValor"), consumptionControl }, "PEDIDO_EVENT_TYPE_MERGED", text);
     });
+    tellMerged(context, others, merged);
     return { success: true, message: `Tudo está agora em ${merged.consumptionControl!.displayName}.` };
   });
 });

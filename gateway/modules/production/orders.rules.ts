@@ -10,8 +10,8 @@ import { followRecords } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
-import { completeOrders, readOrder } from "../orders/shared/orders.ts";
-import { followSale, moveSales, ordersForSale, withDemands } from "./shared/demands.ts";
+import { completeOrders, followMerges, readOrder } from "../orders/shared/orders.ts";
+import { followMerge, followSale, moveSales, ordersForSale, withDemands } from "./shared/demands.ts";
 import { addEntry, finishOrder, withFigures } from "./shared/entries.ts";
 import { lateConditions } from "./shared/late.ts";
 import { batchKey, linkedOrderIds, saleKey, saleNumberKey } from "./shared/links.ts";
@@ -217,6 +217,7 @@ completeOrders((context, sale, before) => {
   if (before) followSale(context, sale);
   return sale;
 });
+followMerges(followMerge);
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName === PedidoSchema.typeName && action === "DELETE") followSale(new Context(store, { orgId: org }), { id, situacao: "CANCELADO" });
 });

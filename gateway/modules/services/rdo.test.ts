@@ -91,3 +91,18 @@ it("sums the hours of a period", async () => {
   expect(await sums()).toMatchObject({ totalMinutos: 720, horasNormaisMinutos: 600, percentualExtras: 16.67, relatorios: 1, colaboradores: 2, ordens: 1, aLancarMinutos: 720, rascunhos: 1, unidades: [{ key: "Litoral" }] });
   expect(await sums({ unidade: "Centro" })).toMatchObject({ totalMinutos: 0, percentualExtras: 0, unidades: [{ key: "Litoral" }] });
 });
+
+it("keeps the reports of service orders that become one, and bills what is still open there", async () => {
+  const [first, other] = [newOrder(), newOrder()];
+  for (const [id, day] of [[first, "16"], [other, "17"]]) {
+    const report = await makeReport(id, [shift("Davi", `2026-11-${day}T08:00`, `2026-11-${day}T10:00`)], at(`2026-11-${day}T12:00`));
+    await finish(report.id);
+  }
+  const billed = await post(first);
+  const { pedido } = await call<{ pedido: PedidoJson }>("POST", "/pedidos/mescla", { tipo: "os", ids: [first, other] });
+  expect(total(pedido.id!)).toBe(180);
+  await post(pedido.id);
+  expect(total(pedido.id!)).toBe(360);
+  await call("DELETE", `/rdo/lancamentos/${billed.id}`);
+  expect(total(pedido.id!)).toBe(180);
+});

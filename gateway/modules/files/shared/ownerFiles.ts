@@ -22,6 +22,11 @@ export function mayUse(context: Context, resource: string, action: "consulta" | 
 export const filesOf = (context: Context, ownerId: string): FileJson[] =>
   context.records(FileSchema).list({ conditions: [{ fieldName: "ownerId", value: ownerId }] });
 
+/** The files of a record that went into another one of its register. */
+export function passFiles(context: Context, from: string, to: string): void {
+  for (const file of filesOf(context, from)) context.records(FileSchema).update(file.id!, { ...file, ownerId: to }, { version: false });
+}
+
 /** Stores files and gives the entries that the record keeps in its own list, if it has one. */
 export function addOwnerFiles(context: Context, { resource, id, pathTable = "" }: Owner, files: readonly FileJson[], skipUpload = false): FileJson[] {
   return context.transaction(() =>

@@ -135,6 +135,14 @@ export const followPayments = (follower: PaymentFollower): void => void paymentF
 /** Runs when a document is made and whenever its situation changes, within the same transaction. */
 export const followOrders = (follower: OrderFollower): void => void orderFollowers.push(follower);
 
+/** Documents became one; their lines kept their ids. */
+export type MergeFollower = (context: Context, sources: readonly PedidoJson[], merged: PedidoJson) => void;
+const mergeFollowers: MergeFollower[] = [];
+
+/** What an area keeps for a document, such as the production orders that work for it, goes along in the same transaction. */
+export const followMerges = (follower: MergeFollower): void => void mergeFollowers.push(follower);
+export const tellMerged: MergeFollower = (context, sources, merged) => mergeFollowers.forEach((follow) => follow(context, sources, merged));
+
 function tellFollowers(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
   const known = new Map(before?.pagamentos?.map((payment) => [payment.id, payment.situacao]));
   for (const payment of order.pagamentos ?? []) {

@@ -78,6 +78,8 @@ export function withDemands(context: Context, order: ProductionOrderJson, wanted
 
 /** A sale that was cancelled, or wants less now, lets go what was to be made for it. */
 export function followSale(context: Context, sale: PedidoJson): void {
+  // What it waited for goes to the sale that it became part of.
+  if (sale.situacao === "USADO EM MESCLAGEM") return;
   const working = ordersForSale(context, sale.id);
   for (const order of working.filter(isOpen)) {
     const demands = (order.demands ?? []).flatMap((demand): DemandJson[] => {
@@ -93,6 +95,18 @@ export function followSale(context: Context, sale: PedidoJson): void {
     });
     const isChanged = demands.length !== order.demands?.length || demands.some((demand, index) => demand !== order.demands![index]);
     if (isChanged) storeProductionOrder(context, { ...order, demands }, { version: false });
+  }
+}
+
+/** Sales became one: who worked for them works for that one, and nothing is made twice. */
+export function followMerge(context: Context, sources: readonly PedidoJson[], merged: PedidoJson): void {
+  const ids = new Set(sources.map(({ id }) => id));
+  const sale = { saleOrderId: merged.id, saleOrderNumber: String(merged.numero ?? 0) };
+  const facts = { ...sale, customerName: merged.pessoa?.nome, deliveryDate: merged.previsaoEntrega, orderDate: merged.createdAt };
+  const linked = linkedOrderIds(context, sources.map(({ id }) => saleKey(id)));
+  for (const order of linked.length ? productionOrders(context).list({ ids: linked }) : []) {
+    const demands = order.demands?.map((demand) => (ids.has(demand.saleOrderId) ? { ...demand, ...facts } : demand));
+    storeProductionOrder(context, { ...order, ...(ids.has(order.saleOrderId) && sale), demands }, { version: false });
   }
 }
 
