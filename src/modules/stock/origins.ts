@@ -48,9 +48,11 @@ const ownLink = (label: string, componente: string, permission: string): OriginL
 const orders = documentTypes.map((type) => [type.nome, orderLink(type, type.nome, type.tipo === "os" ? "OrdemServico" : "OrigemPedido")] as const);
 const byOrigin: Record<string, OriginLink> = {
   NFE: noteLink("Nota fiscal", "nfe", "Nfe", "fiscal.nfe.consulta"),
+  NFCE: noteLink("Nota fiscal de consumidor", "nfce", "Nfce", "fiscal.nfce.consulta"),
   NFE_ENTRADA: noteLink("Nota fiscal de entrada", "nfeentrada", "NfeEntrada", "fiscal.nfe_entrada.consulta"),
   COMPRA: ownLink("Pedido de compra", "PedidoCompra", "compras.pedido.consulta"),
   DEVOLUCAO: ownLink("Devolução", "Devolucao", "vendas.devolucao.consulta"),
+  PRODUCAO: ownLink("Ordem de produção", "ProductionOrder", "producao.ordem.consulta"),
   CORRECAO: ownLink("Correção de movimento", "CorrecaoMovimento", "estoque.correcao.consulta"),
 };
 /** These kinds also stand for movements without a document: only its own words tell. */
@@ -60,10 +62,18 @@ const byReference: Record<string, OriginLink> = {
   "Ajuste nº": ownLink("Ajuste", "AjustesEstoque", "estoque.ajuste.consulta"),
 };
 
+const isKey = (referencia: string) => /^\d{44}$/.test(referencia);
+/** Notes to consumers move stock as notes do; the model in their access key tells them apart. */
+const isForConsumers = (referencia: string) => (isKey(referencia) ? referencia.slice(20, 22) === "65" : referencia.startsWith("NFC-e"));
+
+/** The document as people call it: nobody reads an access key. */
+export const documentText = ({ referencia = "", origemNumero }: MovimentoEstoqueJson): string =>
+  isKey(referencia) && origemNumero ? `${isForConsumers(referencia) ? "NFC-e" : "NF-e"} nº ${origemNumero}` : referencia;
+
 export function linkOf({ origem = "", referencia = "" }: MovimentoEstoqueJson): OriginLink | undefined {
   const isNamed = ([words]: readonly [string, OriginLink]) => referencia.startsWith(words);
   if (origem === "VENDA") return (orders.find(isNamed) ?? orders[0]!)[1];
-  const link = byOrigin[origem] ?? Object.entries(byReference).find(isNamed)?.[1];
+  const link = byOrigin[origem === "NFE" && isForConsumers(referencia) ? "NFCE" : origem] ?? Object.entries(byReference).find(isNamed)?.[1];
   return link && findScreen(link.componente) ? link : undefined;
 }
 
