@@ -108,7 +108,8 @@ rule(CobrancaService.method.sendPaymentLink, async (request, context) => {
   });
   const own = { CHANNEL_EMAIL: request.emailIntegrationId, CHANNEL_SMS: request.smsIntegrationId }[channel as string] ?? whatsappIntegrationId;
   const integrationId = own || template.integrationId;
-  const goesByItself = channel === "CHANNEL_EMAIL" || hasAccount(context, channel, integrationId);
+  // WhatsApp without a chosen account: the user's own app sends it.
+  const goesByItself = channel === "CHANNEL_EMAIL" || (name === "whatsapp" ? Boolean(whatsappIntegrationId) : hasAccount(context, channel, integrationId));
   if (!goesByItself && channel === "CHANNEL_SMS") throw invalid("Nenhuma conta de envio de SMS está conectada.", "smsIntegrationId");
 
   const org = context.orgs.find(context.orgId);

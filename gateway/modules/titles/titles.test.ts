@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, expect, it } from "vitest";
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { ImportResponseJson } from "#schema/contas/operations_pb.js";
@@ -17,7 +18,8 @@ import { collect } from "../../core/collect.ts";
 import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
 import { continueRecurring, nextDue, settleAutomatically } from "./daily.rules.ts";
 import { closeAgreements } from "./agreements.rules.ts";
-import { makeTitles, titles } from "./shared/titles.ts";
+import { lastPeriod, sendConsumption } from "./consumption.rules.ts";
+import { keepTitle, makeTitles, titles } from "./shared/titles.ts";
 
 // What a call does is known once the rules are there.
 await collect("rules");
@@ -204,6 +206,26 @@ it("continues recurring titles and pays automatic ones, once a day's work", asyn
   expect(await reread(automatic.id)).toMatchObject({ situacao: "QUITADO" });
   expect(await balance()).toBeCloseTo(before - 100);
   expect(first.periodicidadeOrdem).toBe(1);
+});
+
+it("sends a customer the consumption of the last period once", async () => {
+  const customer = newPerson("Frota Azul", "frota@x.example");
+  const house = admin.records(PaymentMethodSchema).create({ nome: "Convênio", tipoPagamento: "CREDIARIO" });
+  const agreement = admin.records(ConvenioSchema).create({
+    pessoaId: customer.id, pessoaNome: customer.name, formaPagamentoId: house.id, ativo: true, envioConsumo: 2, envioConsumoPeriodo: "SEMANAL", envioConsumoEmail: true, envioConsumoWhatsapp: true,
+  });
+  expect([lastPeriod("SEMANAL", "2026-12-20"), lastPeriod("SEMANAL", "2026-12-21"), lastPeriod("MENSAL", "2027-01-01")]).toEqual([
+    ["2026-12-07", "2026-12-13"], ["2026-12-14", "2026-12-20"], ["2026-12-01", "2026-12-31"],
+  ]);
+  const [monday] = lastPeriod("SEMANAL", today());
+  for (const [valor, day] of [[200, monday], [150.5, addDays(monday, 6)], [99, addDays(monday, 7)]] as const) {
+    keepTitle(new Context(store, { orgId: "loja" }), { tipo: "rec", valor, createdAt: startOf(day), vencimento: startOf(day), pessoaId: customer.id, formaPagamentoPadrao: { formaPagamentoId: house.id }, descricao: "Diesel <S10>" });
+  }
+  const sent = () => admin.records(MessageSchema).list({ match: { documentId: agreement.id } });
+  await sendConsumption(admin);
+  await sendConsumption(admin);
+  expect(sent()).toHaveLength(1);
+  expect(sent()[0]).toMatchObject({ participantIds: ["frota@x.example"], content: expect.stringMatching(/R\$\s350,50.*Diesel &lt;S10&gt; · R\$\s200,00<br>/s) });
 });
 
 it("leaves books that add up", () => expect(moneyFaults(admin)).toEqual([]));

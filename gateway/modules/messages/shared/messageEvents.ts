@@ -140,6 +140,18 @@ export const messageEvents: MessageEvent[] = [
     text: "Não encontramos o pagamento de {{cobranca.valor}}, vencido em {{cobranca.vencimento}}. Se já pagou, desconsidere.\nPara pagar agora: {{cobranca.link}}",
   },
   {
+    id: "financeiro.convenio.consumo",
+    name: "Consumo do convênio",
+    group: "Financeiro",
+    variables: [
+      ["consumo.periodo", "Período", "01/03/2026 a 31/03/2026"],
+      ["consumo.valor", "Total consumido", "R$ 480,00"],
+      ["consumo.lista", "Vendas do período", "12/03/2026 · Pedido Nº 1284 · R$ 200,00"],
+    ],
+    subject: "Seu consumo de {{consumo.periodo}}: {{consumo.valor}}",
+    text: "Este é o consumo do convênio de {{consumo.periodo}}, no total de {{consumo.valor}}:\n{{consumo.lista}}",
+  },
+  {
     id: "fiscal.nota.emitida",
     name: "Nota fiscal emitida",
     group: "Fiscal",

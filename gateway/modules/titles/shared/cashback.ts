@@ -55,17 +55,19 @@ export interface Movement {
   originId: string;
   amount: Cents;
   description?: string;
+  /** Can be spent at once, whatever the settings make a sale's credit wait. */
+  isReturned?: boolean;
 }
 
 /** Credits what a sale earned. The settings say from which day it can be spent, and when it ends. */
-export function creditCashback(context: Context, holder: Holder, { originId, amount, description = "" }: Movement, now = new Date()): CashbackJson {
+export function creditCashback(context: Context, holder: Holder, { originId, amount, description = "", isReturned }: Movement, now = new Date()): CashbackJson {
   if (amount <= 0) throw invalid("Informe o valor do cashback.", "cashbackTransaction.value");
   return context.transaction(() => {
     const account = accountFor(context, holder);
     if (originId && account.credits?.some((credit) => credit.originId === originId && credit.status !== "CANCELADO")) return settledAccount(account);
     const { financeiro } = context.records(ConfigSchema).find(context.orgId) ?? {};
     const from = dayOf(now);
-    const availableAfter = financeiro?.cashbackDiasCredito ?? 0;
+    const availableAfter = isReturned ? 0 : (financeiro?.cashbackDiasCredito ?? 0);
     const endsAfter = financeiro?.cashbackDiasExpira ?? 0;
     const availableAt = availableAfter ? startOf(addDays(from, availableAfter)) : now.toISOString();
     const credit: CreditJson = {
@@ -148,5 +150,5 @@ function withUse(context: Context, account: CashbackJson, { originId, amount, de
 /** A payment that used cashback was taken back: the customer has it again, as a new credit of that payment. */
 export function returnCashback(context: Context, holder: Holder, originId: string): void {
   const use = findAccount(context, holder.personId)?.usages?.find((usage) => usage.originId === originId);
-  if (use) creditCashback(context, holder, { originId: `${originId}-estorno`, amount: toCents(use.value), description: `Devolução: ${use.description}`.slice(0, 200) });
+  if (use) creditCashback(context, holder, { originId: `${originId}-estorno`, amount: toCents(use.value), description: `Devolução: ${use.description}`.slice(0, 200), isReturned: true });
 }

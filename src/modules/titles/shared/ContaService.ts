@@ -251,6 +251,9 @@ export class ContaService extends BaseCrudService<ContasJson> {
     return contas;
   }
 
+  /** A second try after a lost answer sends nobody the same charge again. */
+  private readonly charge = new OnceKey();
+
   async sendPaymentLink(
     items: (string | ChargeRow)[] = [], email = "", channel = "", emailIntegrationId = "", whatsapp: ChannelOptions = {}, messageTemplateId = "",
   ): Promise<SentCharges> {
@@ -267,7 +270,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
       messageTemplateId: messageTemplateId || whatsapp.messageTemplateId || "",
       smsIntegrationId: whatsapp.smsIntegrationId ?? "",
     };
-    const { contasList = [], whatsappWeb = [] } = await this.call(chargeCalls.sendPaymentLink, request);
+    const { contasList = [], whatsappWeb = [] } = await this.call(chargeCalls.sendPaymentLink, request, { once: this.charge });
     return { records: contasList, whatsappWeb };
   }
 

@@ -61,6 +61,7 @@ export async function chargeByEmail<Row extends Charged>(service: ChargingServic
 
 export async function chargeByWhatsApp<Row extends Charged>(service: ChargingService<Row>, rows: Row[], card: Card, perClient: boolean, label: string): Promise<Outcome> {
   const { messageTemplateId, whatsappIntegrationId, templateName, templateLanguage, isLocalApp } = card;
+  if (!isLocalApp && !whatsappIntegrationId) throw new NobodyToCharge("Nenhuma conta de WhatsApp está conectada. Use o WhatsApp deste aparelho.");
   const options = isLocalApp ? { messageTemplateId } : { integrationId: whatsappIntegrationId, templateName, templateLanguage, messageTemplateId };
   const [nome, telefone] = perClient ? ["", ""] : [card.nome.trim(), card.telefone.trim()];
   const own = (web: Outcome["whatsappWeb"] = []) => (isLocalApp ? web : []);

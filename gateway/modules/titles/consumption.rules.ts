@@ -1,0 +1,116 @@
+/** What fleet customers have consumed is sent to them: after each sale, or when a week or a month is over. */
+import type { ChannelJson, MessageJson } from "#schema/apps/message/message_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { ConvenioSchema, type ConvenioJson } from "#schema/convenio/convenio_pb.js";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
+import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
+import { sum } from "../../../src/core/money/money.ts";
+import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
+import { Context } from "../../core/context.ts";
+import { escapeHtml } from "../../core/pages.ts";
+import { templateFor } from "../messages/shared/chosenTemplate.ts";
+import { isWorking, send } from "../messages/shared/sending.ts";
+import { followOrders } from "../orders/shared/orders.ts";
+import { everyDay } from "./shared/daily.ts";
+import { INVOICE, MERGE } from "./shared/gather.ts";
+import { titles } from "./shared/titles.ts";
+
+const EVENT = "financeiro.convenio.consumo";
+
+const EACH_SALE = 1;
+const BY_PERIOD = 2;
+
+/** The ways that the agreement names and that can be gone: WhatsApp needs a connected account. */
+function addressesOf(context: Context, { pessoaId = "", envioConsumoEmail, envioConsumoWhatsapp }: ConvenioJson): { channel: ChannelJson; to: string }[] {
+  const contacts = context.records(PersonSchema).find(pessoaId)?.contacts ?? [];
+  const sorted = contacts.toSorted((a, b) => Number(b.receivesBilling ?? false) - Number(a.receivesBilling ?? false));
+  const email = envioConsumoEmail && sorted.find((contact) => contact.email)?.email;
+  const isConnected = () => context.records(IntegrationSchema).list().some((account) => account.channel === "CHANNEL_WHATSAPP" && isWorking(account));
+  const phone = envioConsumoWhatsapp && isConnected() && sorted.find((contact) => contact.phone)?.phone;
+  return [...(email ? [{ channel: "CHANNEL_EMAIL", to: email } as const] : []), ...(phone ? [{ channel: "CHANNEL_WHATSAPP", to: phone } as const] : [])];
+}
+
+/** Answers false where nothing could be sent. `done` is stored together with the messages. */
+async function tell(context: Context, agreement: ConvenioJson, list: readonly ContasJson[], period: string, done = () => {}): Promise<boolean> {
+  const addresses = list.length ? addressesOf(context, agreement) : [];
+  if (!addresses.length) return false;
+  const org = context.orgs.find(context.orgId);
+  const values = {
+    "cliente.nome": agreement.pessoaNome ?? "",
+    "empresa.nome": org?.orgCodinome || org?.name || "",
+    "empresa.telefone": org?.telefone ?? "",
+    "consumo.periodo": period,
+    "consumo.valor": formataDinheiro(sum(list.map(({ valor }) => valor))),
+    "consumo.lista": list.map(({ createdAt, descricao, valor }) => `${dayText(dayOf(createdAt!))} · ${descricao} · ${formataDinheiro(valor)}`).join("\n"),
+  };
+  const messages: MessageJson[] = [];
+  for (const { channel, to } of addresses) {
+    const { subject = "", content = "", integrationId } = await templateFor(context, { eventType: EVENT, channel });
+    const write = channel === "CHANNEL_EMAIL" ? (text: string) => escapeHtml(text).replaceAll("\n", "<br>") : undefined;
+    messages.push({
+      channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [to], integrationId, documentId: agreement.id,
+      title: fillVariables(subject, values), content: fillVariables(content, values, write),
+    });
+  }
+  context.transaction(() => {
+    done();
+    send(context, messages);
+  });
+  return true;
+}
+
+const sales = (context: Context, { pessoaId, formaPagamentoId }: ConvenioJson, first: Day, last: Day): ContasJson[] =>
+  titles(context).list({
+    match: { tipo: "rec", situacao: ["PENDENTE", "QUITADO"], pessoaId, "formaPagamentoPadrao.formaPagamentoId": formaPagamentoId },
+    conditions: [
+      { fieldName: "origem", operator: "IN", value: `${INVOICE},${MERGE}`, not: true },
+      { fieldName: "createdAt", fieldType: "DATE", operator: "GTE", value: first },
+      { fieldName: "createdAt", fieldType: "DATE", operator: "LTE", value: last },
+    ],
+    orderBy: [{ fieldName: "createdAt" }],
+  });
+
+const report = (error: unknown) => console.error("The consumption of an agreement was not sent:", error);
+
+followOrders((context, order) => {
+  const pessoaId = order.pessoa?.id;
+  if (order.situacao !== "FECHADO" || !pessoaId) return;
+  const agreement = context.records(ConvenioSchema).first({ match: { pessoaId } });
+  if (!agreement?.ativo || agreement.envioConsumo !== EACH_SALE) return;
+  const paid = (order.pagamentos ?? []).filter(({ formaPagamentoId, situacao }) => formaPagamentoId === agreement.formaPagamentoId && situacao === "EFETIVADO");
+  const parts = paid.flatMap(({ id, parcelas = [] }) => parcelas.map(({ numero }) => `${id}-${numero}`));
+  // The sale is told of once it is stored.
+  const { store, orgId } = context;
+  context.afterwards(() => {
+    const own = new Context(store, { orgId });
+    const list = parts.length ? titles(own).list({ match: { origem: "PEDIDO", origemId: parts, situacao: ["PENDENTE", "QUITADO"] } }) : [];
+    tell(own, agreement, list, dayText(today())).catch(report);
+  });
+});
+
+/** The last week, from Monday to Sunday, or month that is over. */
+export function lastPeriod(kind: string | undefined, day: Day): [first: Day, last: Day] {
+  if (kind === "SEMANAL") {
+    const last = addDays(day, -(new Date(`${day}T12:00:00Z`).getUTCDay() || 7));
+    return [addDays(last, -6), last];
+  }
+  const last = addDays(`${day.slice(0, 7)}-01`, -1);
+  return [`${last.slice(0, 7)}-01`, last];
+}
+
+/** What was sent is noted, so that a second run sends nothing. */
+export async function sendConsumption(context: Context, day = today()): Promise<void> {
+  const records = context.records(ConvenioSchema);
+  for (const agreement of records.list({ match: { ativo: true } })) {
+    const { id = "", envioConsumo, envioConsumoPeriodo, consumoEnviadoAte } = agreement;
+    if (envioConsumo !== BY_PERIOD) continue;
+    const [first, last] = lastPeriod(envioConsumoPeriodo, day);
+    if (consumoEnviadoAte && dayOf(consumoEnviadoAte) >= last) continue;
+    const done = () => void records.update(id, { ...records.get(id), consumoEnviadoAte: startOf(last) }, { version: false });
+    await tell(context, agreement, sales(context, agreement, first, last), `${dayText(first)} a ${dayText(last)}`, done).catch(report);
+  }
+}
+everyDay((context) => void sendConsumption(context).catch(report));
