@@ -6,6 +6,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import type { ProductionOrderJson } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { DashboardVendasResponseJson } from "#schema/pedido/tools_pb.js";
 import type { Context } from "../../core/context.ts";
@@ -50,6 +51,21 @@ it("merges what one customer ordered: goods leave stock once, and money is booke
   await post(`/${pedido.id}/cancel`, { reason: "Desistiu" });
   expect(stockOf("cafe")).toBe(before);
   expect(ana.records(MovimentoCaixaSchema).list().map(({ valor }) => valor).sort()).toEqual([-20, 20]);
+});
+
+it("merges sales for which production works: it goes on for the new one", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Cesta", un: "UN", valorUnitario: 30, situacao: "ATIVO", composto: true, composicaoFixa: true, rendimento: 1, composicao: [{ itemId: "cafe", quantidade: 1 }] }, "cesta");
+  const cestas = async (quantidade: number) => (await post("", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita Prado" }, produtos: [{ produtoId: "cesta", quantidade }] } })).pedido;
+  const sales = [await cestas(6), await cestas(4)];
+  type Made = { productionOrder: ProductionOrderJson };
+  const { productionOrder: { id = "" } } = await shop.call<Made>(ana, "POST", "/production/orders", { productionOrder: { productId: "cesta", plannedQuantity: 10 } });
+  const demands = sales.map((order) => ({ saleOrderId: order.id, saleOrderItemId: order.produtos![0].id, quantity: order.produtos![0].quantidade }));
+  await shop.call(ana, "POST", `/production/orders/${id}/demands`, { demands });
+  const { pedido } = await merge(sales.map((order) => order.id));
+  const wanted = async () => (await shop.call<Made>(ana, "GET", `/production/orders/${id}`)).productionOrder.demands?.map(({ saleOrderId, quantity }) => [saleOrderId, quantity]);
+  expect(await wanted()).toEqual([[pedido.id, 6], [pedido.id, 4]]);
+  await post(`/${pedido.id}/cancel`, { reason: "Desistiu" });
+  expect(await wanted()).toEqual([]);
 });
 
 it("merges nobody's orders with somebody else's", async () => {

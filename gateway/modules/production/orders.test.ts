@@ -209,13 +209,3 @@ it("moves the sale along its pipeline, forwards only", async () => {
   expect(stage()).toBe("ENTREGUE");
   shop.records(AcompanhamentoSchema).remove(pipeline.id!);
 });
-
-it("works on for sales that became one", async () => {
-  const [one, other] = [sell("Ana", 6, 10), sell("Bia", 4, 12)];
-  await make({ productId: jam.id, plannedQuantity: 10 });
-  await step("demands", { demands: [demandOf(one, 6), demandOf(other, 4)] });
-  const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos/mescla", { tipo: "ped", ids: [one.id, other.id] });
-  expect((await read()).demands?.map(({ saleOrderId, quantity }) => [saleOrderId, quantity])).toEqual([[pedido.id, 6], [pedido.id, 4]]);
-  await ask("POST", `/pedidos/${pedido.id}/cancel`, { reason: "Desistiu" });
-  expect((await read()).demands ?? []).toEqual([]);
-});
