@@ -81,6 +81,8 @@ function analyse(context: Context, { method, categoryIds = [], productIds = [], 
     // Variations are bought, not what they have in common.
     if (Object.values(product.variations ?? {}).some(({ active }) => active)) continue;
     const { id = "", nome, codigoProduto, un, quantidadeEstoqueTotal: stock = 0, quantidadeMinima: minimum = 0, quantidadeMaxima: maximum = 0 } = product;
+    const parentId = codigoProduto ? undefined : product.variation?.parentId;
+    const productCode = parentId ? context.records(ProdutoSchema).find(parentId)?.codigoProduto : codigoProduto;
     const soldQuantity = sold(id);
     const dailySales = analysisWindowDays ? soldQuantity / analysisWindowDays : 0;
     const ordered = onOrder.get(id) ?? 0;
@@ -91,7 +93,7 @@ function analyse(context: Context, { method, categoryIds = [], productIds = [], 
       product,
       spare: Math.max(0, there - (isByMinimum ? minimum : wanted)),
       row: {
-        productId: id, productCode: codigoProduto, productName: nome, unit: un, suggestedQuantity, quantity: suggestedQuantity,
+        productId: id, productCode, productName: nome, unit: un, suggestedQuantity, quantity: suggestedQuantity,
         stockQuantity: stock, onOrderQuantity: ordered, soldQuantity, dailySales: round(dailySales, 4), minimumQuantity: minimum, maximumQuantity: maximum, fractional: product.isFracionavel,
       },
     });
