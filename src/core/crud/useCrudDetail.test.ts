@@ -281,6 +281,16 @@ describe("on a slow line", () => {
     expect(people.record).toMatchObject({ nome: "Ana Maria", grupo: "Caixa" });
     expect([people.oldRecord.nome, detail.status.value, detail.hasUnsavedChanges()]).toEqual(["Ana B.", "edit", true]);
   });
+
+  it("what is typed while a step of the server runs stays a change", async () => {
+    const { people, detail } = await editedAna();
+    people.record.nome = "Ana";
+    await detail.absorb(async () => {
+      detail.noteInput();
+      people.record.nome = "Ana Maria";
+    });
+    expect([people.record.nome, detail.hasUnsavedChanges()]).toEqual(["Ana Maria", true]);
+  });
 });
 
 describe("deleting", () => {

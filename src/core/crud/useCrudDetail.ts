@@ -187,12 +187,18 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     edit();
   }
 
+  let inputs = 0;
+  /** Somebody types into the record's own fields. */
+  const noteInput = () => void inputs++;
+
   /** Runs a step after which the server holds what it changed in the record, as it does with rows saved on their own. */
   async function absorb(step: () => unknown): Promise<void> {
     const before = status.value;
     const wasClean = !hasUnsavedChanges();
+    const inputsBefore = inputs;
     await (form.parentDetail ? form.parentDetail.absorb(step) : step());
-    if (!wasClean) return;
+    // What was typed while a slow step ran is known to nobody but this page.
+    if (!wasClean || inputs !== inputsBefore) return;
     form.schema.syncBaseline();
     isMarked = false;
     status.value = before;
@@ -551,6 +557,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     edit,
     startEditing,
     markChanged,
+    noteInput,
     absorb,
     save,
     guardedSave,

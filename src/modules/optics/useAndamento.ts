@@ -20,7 +20,7 @@ export interface AndamentoHost {
   service: PedidoService;
   /** The form's own save; it tells by itself why it refuses, and rejects. */
   save: () => unknown;
-  /** Reads the document again. */
+  /** Reads the document again, and tells by itself when it cannot; nobody has to wait for it. */
   reload: () => unknown;
   /** An entry of the form's options menu. */
   command: (id: string) => unknown;
@@ -139,7 +139,7 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
         await vaiPara("NO_LABORATORIO");
         laboratorio.aberto = false;
         done("Óculos enviados ao laboratório.");
-        await reload();
+        void reload();
         return;
       }
       laboratorio.aberto = false;
@@ -162,7 +162,7 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
       if (!(await gravado())) return;
       await vaiPara("MONTAGEM");
       done(action === "receber" ? "Óculos recebidos do laboratório." : "Óculos em montagem na loja.");
-      await reload();
+      void reload();
     });
   }
 
@@ -202,7 +202,7 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
       done("Óculos prontos para retirar.");
       const tells = await agrees($confirm("Avisar o cliente que os óculos estão prontos para retirar?", "Avisar cliente", { confirmButtonText: "Avisar", cancelButtonText: "Não avisar" }));
       if (tells) avisar("vendas.pedido.pronto");
-      await reload();
+      void reload();
     });
   }
 
@@ -217,7 +217,7 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
       await vaiPara("ENTREGUE");
       command("imprimirTermoGarantia");
       done("Óculos entregues.");
-      await reload();
+      void reload();
     });
   }
 
@@ -262,7 +262,7 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
       const charge = cobrarCliente ? await cobraRetrabalho(ocorrencia.id!) : "";
       done(`Retrabalho registrado.${charge}`);
       if (avisarCliente) avisar("vendas.pedido.novo_prazo");
-      await reload();
+      void reload();
     } catch (failure) {
       failed("Retrabalho", failure);
     } finally {
