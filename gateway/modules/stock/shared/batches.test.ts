@@ -123,7 +123,7 @@ describe("serial numbers", () => {
     moveStock(context, sale(`${product} a`), [line(-1, one)]);
     expect(() => moveStock(context, sale(`${product} b`), [line(-1, one)])).toThrow(/M1 .* já saiu do estoque/);
     expect(products.get(product).quantidadeEstoqueTotal).toBe(2);
-    expect(() => reverseStock(context, entry(product))).toThrow(/M1/);
+    expect(() => reverseStock(context, entry(product))).toThrow(/M1 .* não pode ser estornada/);
     reverseStock(context, sale(`${product} a`));
     expect(new Set(Object.values(units()))).toEqual(new Set(["SERIAL_STATUS_AVAILABLE"]));
     moveStock(context, sale(`${product} b`), [line(-1, one)]);

@@ -53,10 +53,11 @@ export function moveSerials(context: Context, product: ProdutoJson | undefined, 
   if (units.length > size || (isOut && !estornoDeId && units.length < size)) {
     throw invalid(`Informe um número de série para cada unidade de ${name}: há ${units.length} para ${size.toLocaleString("pt-BR")}.`, "serial");
   }
+  const wayOut = estornoDeId ? ": a entrada dela não pode ser estornada." : ". Escolha outra.";
   const stored = units.map((unit) => {
     const { id, serialNumber, status = AVAILABLE } = unit;
     if (isOut && !id) throw refuse(`A série ${serialNumber} de ${name} não está no estoque.`);
-    if (isOut && !isAvailable(unit)) throw refuse(`A série ${serialNumber} de ${name} ${whereabouts[status]}. Escolha outra.`);
+    if (isOut && !isAvailable(unit)) throw refuse(`A série ${serialNumber} de ${name} ${whereabouts[status]}${wayOut}`);
     if (isOut && unit.stockId !== estoqueId) throw refuse(`A série ${serialNumber} de ${name} está em ${unit.stockName}, não em ${estoqueNome}.`);
     if (!isOut && id && isAvailable(unit)) throw refuse(`A série ${serialNumber} de ${name} já está no estoque.`);
     const next: SerialJson = {
