@@ -30,6 +30,15 @@ const accounts: (IntegrationJson & { id: string })[] = [
     connectionFieldValues: { whatsapp_phone: "3132215500" },
   },
   { id: "conta-email", ...connected, name: "contato@serraazul.example", service: "smtp", channel: "CHANNEL_EMAIL", isDefault: true },
+  {
+    id: "gateway-cartoes", ...connected, name: "Cartões da loja", service: "mercadopago", environment: "ENVIRONMENT_TEST", providerInfo: { category: "PROVIDER_CATEGORY_PAYMENT" },
+  },
+  {
+    id: "gateway-pix", ...connected, name: "Pix da loja", service: "gerencianet", environment: "ENVIRONMENT_TEST", providerInfo: { category: "PROVIDER_CATEGORY_PAYMENT" },
+  },
+  {
+    id: "antifraude", ...connected, name: "Análise de risco", service: "antifraude", environment: "ENVIRONMENT_TEST", providerInfo: { category: "PROVIDER_CATEGORY_ANTIFRAUD" },
+  },
   { id: "conta-sms", ...connected, name: "SMS da loja", service: "twilio", channel: "CHANNEL_SMS", isDefault: true },
   {
     id: "conta-whatsapp-antiga",

@@ -3,6 +3,7 @@ import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
 import type { Context } from "../../core/context.ts";
 import { defineCounterpart, NoAnswer, type Decision, type Refused } from "../../core/counterparts.ts";
 import { newId } from "../../core/records.ts";
+import { riskOf } from "./policies.ts";
 import { changeCharge, charges, isOpen, settleCharge, withExpiry } from "./charges.ts";
 
 /** What may be known of a card. */
@@ -12,6 +13,7 @@ export interface CardFacts {
   brand: string;
   expMonth: number;
   expYear: number;
+  deviceId: string;
 }
 interface Approval {
   autorizationCode: string;
@@ -47,6 +49,8 @@ function apply(context: Context, id: string, { answer, refused }: Decision<Appro
 }
 
 export async function authorize(context: Context, id: string, card: CardFacts, again = false): Promise<TransactionJson> {
+  const risk = await riskOf(context, charges(context).get(id), card);
+  if (risk) return apply(context, id, { refused: risk }, again);
   try {
     return apply(context, id, await gateway.ask(context, id, card), again);
   } catch (failure) {

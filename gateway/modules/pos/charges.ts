@@ -7,6 +7,7 @@ import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import type { Store } from "../../core/store.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
+import { methodOf } from "./policies.ts";
 import { giveBackPayment, receivePayments } from "../orders/shared/receiving.ts";
 
 export const charges = (context: Context) => context.records(TransactionSchema);
@@ -44,7 +45,8 @@ export function settleCharge(context: Context, id: string): TransactionJson {
     const charge = withExpiry(context, charges(context).get(id));
     if (!isOpen(charge)) return charge;
     const review = charge.manualReview;
-    if (review?.required && review.status === "MANUAL_REVIEW_STATUS_PENDING") {
+    const isHeld = methodOf(context, charge)?.manualReviewPolicy?.holdPaymentWhilePending !== false;
+    if (isHeld && review?.required && review.status === "MANUAL_REVIEW_STATUS_PENDING") {
       return charge.paid ? charge : changeCharge(context, charge, { paid: true }, "Pago; aguarda a revisão manual");
     }
     const payment = {

@@ -16,6 +16,7 @@ import { path, rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { readOrder } from "../orders/shared/orders.ts";
 import { catchUp } from "./cardGateway.ts";
+import { reviewFor } from "./policies.ts";
 import { amountOf, cancelCharge, changeCharge, charges, contextOf, endCharge, isOpen, settleCharge, withExpiry } from "./charges.ts";
 
 const USUAL_SECONDS = 600;
@@ -32,8 +33,6 @@ rule(CheckoutService.method.pix, ({ paymentMethodId = "", originId = "", value =
   const txid = id.replace(/[^a-z\d]/gi, "").slice(0, 25);
   const code = pixCode({ key: gatewayPix.chavePix, merchant: org?.nome2 || org?.nome || "Loja", city: org?.endCidade || "Brasil", amount, txid });
   if (!code) throw invalid("A chave Pix do cadastro não é válida.", "paymentMethodId");
-  const policy = method.manualReviewPolicy;
-  const isReviewed = policy?.enabled && Number(policy.minAmount ?? 0) <= value;
   const expiration = new Date(Date.now() + (gatewayPix.segundosValidos || USUAL_SECONDS) * 1000).toISOString();
   const { user } = context.caller;
   const charge = context.transaction(() =>
@@ -42,7 +41,7 @@ rule(CheckoutService.method.pix, ({ paymentMethodId = "", originId = "", value =
       paymentMethodId, paymentMethodName: method.nome, paymentGateway: gateway, transactionId: txid, originId, originNumber: String(order.numero ?? ""), originType: order.tipo,
       originDescription: documentLabel(order), currency: "BRL", value: amountOf(value), installments: 1, testEnvironment: gatewayAmbiente !== "PRODUCAO", expiration,
       pixDetails: { id: txid, qrCodeString: code }, history: [{ dateTime: new Date().toISOString(), status: "TRANSACTION_STATUS_PENDING", description: "Cobrança criada" }],
-      ...(isReviewed && { manualReview: { required: true, status: "MANUAL_REVIEW_STATUS_PENDING" } }),
+      manualReview: reviewFor(method, { value, installments: 1, paymentType: "PIX" }),
     }, id));
   return { status: charge.status, message: "", qrCodeString: code, expiration, transactionId: charge.id };
 });
@@ -109,6 +108,8 @@ function review(context: Context, id: string, reason: string, isApproved: boolea
   } as const;
   return context.transaction(() => {
     const decided = changeCharge(context, charge, { manualReview }, `${isApproved ? "Revisão aprovada" : "Revisão reprovada"}: ${reason}`);
+    // Money that was not held back stands in the sale already.
+    if (decided.status === "TRANSACTION_STATUS_AUTHORIZED") return isApproved ? decided : cancelCharge(context, decided, `Reprovada na revisão: ${reason}`, true).charge;
     if (isApproved) return decided.paid ? settleCharge(context, id) : decided;
     return endCharge(context, decided, decided.paid ? "TRANSACTION_STATUS_REFUNDED" : "TRANSACTION_STATUS_REFUSED", "Reprovada na revisão");
   });

@@ -20,6 +20,7 @@ import { changeOrder, readOrder } from "../orders/shared/orders.ts";
 import { receivePayments } from "../orders/shared/receiving.ts";
 import { drawInterleaved } from "../titles/shared/interleaved.ts";
 import { authorize, type CardFacts } from "./cardGateway.ts";
+import { reviewFor } from "./policies.ts";
 import { charges, contextOf, endCharge, isOpen, withExpiry, withLink } from "./charges.ts";
 
 const PAGE = "/cobranca";
@@ -64,7 +65,9 @@ function chargeFor(context: Context, { order, method, amount, until, more }: Mak
     const { user } = context.caller;
     const now = new Date().toISOString();
     const key = randomBytes(18).toString("base64url");
+    const facts = { value: fromCents(amount), installments: 1, paymentType: method.tipoPagamento, ...more };
     const charge = charges(context).create({
+      manualReview: reviewFor(method, facts),
       userId: user?.id, userName: user?.name, status: "TRANSACTION_STATUS_PENDING", number: charges(context).nextNumber("number"), paymentType: method.tipoPagamento, paymentMethodId: method.id,
       paymentMethodName: method.nome, paymentGateway: method.integration?.gateway, transactionId: key, originId: order.id, originNumber: String(order.numero ?? ""), originType: order.tipo,
       originDescription: documentLabel(order), currency: "BRL", value: fromCents(amount), installments: 1, testEnvironment: method.integration?.gatewayAmbiente !== "PRODUCAO", expiration: until,
@@ -92,7 +95,7 @@ rule(CheckoutService.method.boleto, ({ paymentMethodId = "", originId = "", pers
   return { status: made.charge.status, message: "", url: made.charge.url, dueDate: made.charge.dueDate, order: made.order };
 });
 
-const factsOf = ({ holderName = "", lastFourDigits = "", brand = "", expMonth = 0, expYear = 0 }: CardDataJson): CardFacts => ({ holderName, lastFourDigits, brand, expMonth, expYear });
+const factsOf = ({ holderName = "", lastFourDigits = "", brand = "", expMonth = 0, expYear = 0, deviceId = "" }: CardDataJson): CardFacts => ({ holderName, lastFourDigits, brand, expMonth, expYear, deviceId });
 
 rule(CheckoutService.method.card, async ({ paymentMethodId = "", originId = "", cardData = {} }, context) => {
   const order = readOrder(context, originId, "altera");
@@ -146,8 +149,8 @@ path(
   async ({ key, ...card }, { store }) => {
     const { context, charge } = behind(store, key);
     if (charge.paymentType !== "CARTAO CREDITO" || !isOpen(charge) || charge.paid) throw invalid("Esta cobrança não está mais aberta.");
-    const { holderName, lastFourDigits, brand, expMonth, expYear } = card as Record<string, unknown>;
-    const facts = { holderName: String(holderName ?? "").slice(0, 100), lastFourDigits: String(lastFourDigits ?? "").replace(/\D/g, "").slice(-4), brand: String(brand ?? "").slice(0, 30), expMonth: Number(expMonth), expYear: Number(expYear) };
+    const { holderName, lastFourDigits, brand, expMonth, expYear, deviceId } = card as Record<string, unknown>;
+    const facts = { holderName: String(holderName ?? "").slice(0, 100), lastFourDigits: String(lastFourDigits ?? "").replace(/\D/g, "").slice(-4), brand: String(brand ?? "").slice(0, 30), expMonth: Number(expMonth), expYear: Number(expYear), deviceId: String(deviceId ?? "").slice(0, 200) };
     const { status, transactionReturn } = await authorize(context, charge.id!, facts, true);
     return { paga: status === "TRANSACTION_STATUS_AUTHORIZED", aviso: transactionReturn ?? "" };
   },
@@ -194,7 +197,7 @@ definePage(PAGE, () =>
           if (!isCard(digits)) return void (told.textContent = "Confira o número do cartão.");
           const [month, year] = form.expiry.value.split("/");
           const button = form.querySelector("button"); button.disabled = true; told.textContent = "Processando…";
-          const card = { key, holderName: form.holder.value, lastFourDigits: digits.slice(-4), brand: digits[0] === "4" ? "VISA" : "MASTERCARD", expMonth: +month, expYear: 2000 + +year };
+          const card = { key, holderName: form.holder.value, lastFourDigits: digits.slice(-4), brand: digits[0] === "4" ? "VISA" : "MASTERCARD", expMonth: +month, expYear: 2000 + +year, deviceId: localStorage.aparelho ||= Math.random().toString(36).slice(2) };
           const reply = await fetch("/api/public/gateway/cartao", { method: "POST", body: JSON.stringify(card) });
           const result = await reply.json();
           if (result.paga) return show();

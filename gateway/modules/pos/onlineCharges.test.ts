@@ -70,3 +70,28 @@ it("charges a card once, though the answer was lost and the customer tries again
   expect(await outcome(pay("2222"))).toMatch("não está mais aberta");
   expect(await read(originId)).toMatchObject({ situacao: "FECHADO", pagamentos: [{ id: transactionId, valorPago: 100, numeroParcelas: 2 }] });
 });
+
+it("asks the risk analysis before a card is charged, and a person where the method says so", async () => {
+  const methods = ana.records(PaymentMethodSchema);
+  methods.update("card", {
+    ...methods.get("card"),
+    antifraudPolicy: { enabled: true, criteria: { minAmount: 50, requireDeviceId: true } },
+    manualReviewPolicy: { enabled: true, minAmount: 1000, requiredAfterAntifraud: true },
+  });
+  const originId = await sale();
+  const { url, transactionId } = await call("POST", "/checkout/card", { paymentMethodId: "card", originId });
+  const pay = (lastFourDigits: string, deviceId = "a1") =>
+    call<{ aviso?: string }>("POST", "/public/gateway/cartao", { key: keyOf(url), holderName: "RITA", lastFourDigits, expMonth: 12, expYear: 2099, deviceId }).then(({ aviso }) => aviso);
+  expect([await pay("1111", ""), await pay("0066")]).toEqual(["O aparelho de quem paga não foi identificado", "Recusado pela análise de risco"]);
+  await pay("1111");
+  expect([(await read(originId)).situacao, (await chargesOf(originId))[0]!.paid]).toEqual(["PENDENTE", true]);
+  await call("POST", `/transactions/${transactionId}/review/approve`, { reason: "Cliente conhecida" });
+  expect((await read(originId)).situacao).toBe("FECHADO");
+  // What is not held back counts at once, and is given back if the review ends badly.
+  methods.update("card", { ...methods.get("card"), manualReviewPolicy: { enabled: true, holdPaymentWhilePending: false } });
+  const other = await sale();
+  const next = await call("POST", "/checkout/card", { paymentMethodId: "card", originId: other, cardData: { token: "t", lastFourDigits: "1111", expMonth: 12, expYear: 2099, deviceId: "a1" } });
+  expect([next.status, (await read(other)).situacao]).toEqual(["TRANSACTION_STATUS_AUTHORIZED", "FECHADO"]);
+  await call("POST", `/transactions/${next.transactionId}/review/reject`, { reason: "Cartão roubado" });
+  expect([(await read(other)).situacao, (await chargesOf(other))[0]!.status]).toEqual(["PENDENTE", "TRANSACTION_STATUS_REFUNDED"]);
+});

@@ -89,7 +89,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   // Waiters add to the sale that stands on this screen.
   useOrderNews(service, async () => {
     await entry()?.idle();
-    await service.atualizaEtapaEHistorico();
+    if (service.record.id) await service.atualizaEtapaEHistorico();
   });
 
   // --- From one sale to the next
@@ -154,7 +154,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
 
   async function addProduto(item: ItemModel) {
     // Whoever goes on scanning after the change was given back starts the next sale.
-    if (service.record.situacao === "FECHADO") startSale();
+    if (isClosed.value) startSale();
     const line = await service.addProduto(item);
     currentSelectedRow.value = line ?? null;
     ultimaVenda.value = undefined;

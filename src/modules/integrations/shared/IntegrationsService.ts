@@ -6,6 +6,9 @@ import { BaseService } from "@/core/services/BaseService";
 export const isOperational = ({ status, activationStatus }: IntegrationJson): boolean =>
   status === "INTEGRATION_STATUS_CONNECTED" && activationStatus !== "INTEGRATION_ACTIVATION_STATUS_INACTIVE";
 
+export const environmentLabel = ({ environment }: IntegrationJson): string =>
+  ({ ENVIRONMENT_TEST: "Homologação", ENVIRONMENT_PRODUCTION: "Produção" } as Record<string, string>)[environment ?? ""] ?? "";
+
 /** The company's connections to outside providers. */
 export class IntegrationsService extends BaseService<IntegrationJson> {
   override calls = calls;

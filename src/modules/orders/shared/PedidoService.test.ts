@@ -105,3 +105,15 @@ it("refuses what makes no sense before it asks", async () => {
   await expect(service.recalcularComissao([null, ""])).rejects.toMatchObject({ message: "Nenhum pedido informado para recalcular" });
   expect(sent).toEqual([]);
 });
+
+it("keeps a new document on screen when news of the one before arrive late", async () => {
+  const service = new PedidoService("ped");
+  service.setRecord({ id: "old", situacao: "PENDENTE" });
+  let answer!: (value: object) => void;
+  vi.spyOn(service, "call").mockReturnValue(new Promise((done) => (answer = done)) as never);
+  const news = service.atualizaEtapaEHistorico();
+  service.newRecord();
+  answer({ pedido: { id: "old", situacao: "CANCELADO" } });
+  await news;
+  expect(service.record.id).toBeFalsy();
+});

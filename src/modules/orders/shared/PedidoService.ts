@@ -519,8 +519,10 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   /** Brings the open document up to date; what was typed stays. */
   async atualizaEtapaEHistorico(): Promise<void> {
-    const { pedido } = await this.call(calls.get, { id: this.record.id }, { skipDedup: true });
-    if (pedido) this.take(pedido);
+    const { id } = this.record;
+    const { pedido } = await this.call(calls.get, { id }, { skipDedup: true });
+    // By now another document may be open, or a new one.
+    if (pedido && this.record.id === id) this.take(pedido);
   }
 
   /** Takes the kind and the id of a note as one object or as two texts. */
