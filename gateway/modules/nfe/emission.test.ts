@@ -160,6 +160,15 @@ describe("consumer notes", () => {
     expect(unusedNumbers(admin())).toEqual([]);
   });
 
+  it("keep the key that the customer has on paper, when they are mended after a rejection", async () => {
+    be("down");
+    const { nfe } = await emit(await sale(), "nfce");
+    switchCounterpart(companies.store, "sefaz", { mode: "refusing", code: "778" });
+    expect(await followUp(admin(), nfe.id!)).toMatchObject({ situacao: "REJEITADA" });
+    be("ok");
+    expect((await emit(nfe.id!, "nfce")).nfe).toMatchObject({ situacao: "AUTORIZADA", chave: nfe.chave, dataHoraEmissao: nfe.dataHoraEmissao });
+  });
+
   it("are refused while they are not paid", async () => {
     expect(await outcome(emit(await typed("nfce"), "nfce"))).toContain("não cobrem o total");
   });

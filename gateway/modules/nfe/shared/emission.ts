@@ -60,8 +60,12 @@ const secretCode = (number: number): string => {
   return String(code === number ? code + 1 : code);
 };
 
+/** Offline notes are in the customer's hands: mended after a rejection, one keeps the key and the time that he has on paper. */
+const printed = ({ chave = "", dataHoraEmissao }: NfeJson) => (chave[34] === "9" ? { code: chave.slice(35, 43), dataHoraEmissao } : undefined);
+
 /** Gives the note its number, key and document. A number that it has stays its own. */
-function prepare(context: Context, note: NfeJson, issuer: Issuer, signer: Signer, dataHoraEmissao = new Date().toISOString()): NfeJson {
+function prepare(context: Context, note: NfeJson, issuer: Issuer, signer: Signer, at = new Date().toISOString()): NfeJson {
+  const dataHoraEmissao = printed(note)?.dataHoraEmissao ?? at;
   const numero = Number(note.numero) || nextNumber(context, note.tipo as "nfe" | "nfce", Number(note.serie ?? 0), issuer.config.dfe);
   const dated = computed(context, { ...note, numero, dataHoraEmissao });
   const chave = makeAccessKey({
@@ -72,7 +76,7 @@ function prepare(context: Context, note: NfeJson, issuer: Issuer, signer: Signer
     series: Number(note.serie ?? 0),
     number: numero,
     emissionType: Number(note.formaEmissao || 1),
-    code: secretCode(numero),
+    code: printed(note)?.code ?? secretCode(numero),
   });
   const ready: NfeJson = { ...dated, chave, situacao: "PENDENTE", formaEmissaoDescricao: emissionForms[note.formaEmissao || "1"] };
   keepXml(context.store, context.orgId, "sent", chave, signedXml(ready, issuer, signer));
