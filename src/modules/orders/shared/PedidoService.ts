@@ -13,7 +13,7 @@ import type { FindView } from "@/core/crud/service";
 import { formatDatetime } from "@/core/format/dates";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, CallOptions, FindFilter, ListParams } from "@/core/services/BaseService";
-import { errorRecord } from "@/core/services/errors";
+import { type ErrorRecord, errorRecord } from "@/core/services/errors";
 import { cloneDeep, newUuid } from "@/core/services/records";
 import { useConfigStore } from "@/core/stores/config";
 import { normalizaOtica } from "@/modules/optics/shared/block";
@@ -553,8 +553,16 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   // --- Notes and prints
 
   async gerarNfeNfce(tipo: "nfe" | "nfce" | "nfse", ids: string[], pessoaId: string | null = null, apenasGerar = false, timeout?: number) {
-    const { pedido } = await this.call(calls.enviaNFe, { ids, tipo, pessoaId: pessoaId ?? "", apenasGerar }, { skipDedup: true, ...(timeout && { timeout }) });
-    return { record: pedido ? this.take(pedido) : this.record };
+    try {
+      const { pedido } = await this.call(calls.enviaNFe, { ids, tipo, pessoaId: pessoaId ?? "", apenasGerar }, { skipDedup: true, ...(timeout && { timeout }) });
+      return { record: pedido ? this.take(pedido) : this.record };
+    } catch (failure) {
+      if (tipo === "nfse" || (failure as ErrorRecord).code !== "NO_RESPONSE") throw failure;
+      // Only the answer may be lost: what became of the note stands in the document.
+      const { pedido = {} } = await this.call(calls.get, { id: ids[0] }, { skipDedup: true });
+      if (!(tipo === "nfe" ? pedido.nfeId : pedido.nfceId)) throw failure;
+      return { record: this.take(pedido) };
+    }
   }
 
   async imprimir(mostraComposicao = false, mostraMedidas = false, modelo = "", ids: string[] = [this.record.id!], incluirImagens = false) {
