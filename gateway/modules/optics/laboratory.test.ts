@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { OticaJson } from "#schema/pedido/optics_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { collect } from "../../core/collect.ts";
@@ -19,7 +19,7 @@ let seller: Context;
 beforeAll(async () => {
   await collect("rules");
   const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "otica", name: "Ótica" }], findRoute);
+  shop = makeTestCompanies([{ id: "otica", name: "Ótica" }, { id: "nova", name: "Ótica Nova", ramoAtividade: "Ótica" }], findRoute);
   ana = shop.as("otica.admin");
   const permissions = Object.fromEntries(["consulta", "cria", "altera"].map((action) => [`vendas.pedido.${action}`, {}]));
   const group = ana.records(UserGroupSchema).create({ name: "Vendas", permissions });
@@ -100,4 +100,13 @@ it("only the laboratory's paper has the prescription", async () => {
   expect(paper).toMatchObject({ olhos: [{ esferico: "−1,25", cilindro: "" }, { esferico: "+0,50", cilindro: "−0,75", eixo: "10°" }], pares: [{ titulo: "Par 1 (longe)", lente: "CR-39", numeroOs: "7" }] });
   for (const name of ["PedidoA4", "PedidoTermoGarantia"]) expect(await print(name)).not.toMatch(/Inês|1[.,]25/);
   expect(await outcome(print("OticaOsLaboratorio", seller))).toMatch(/permiss/i);
+});
+
+it("an optician who asks for examples gets glasses, and is rid of them again", async () => {
+  const owner = shop.as("nova.admin");
+  await shop.call(owner, "POST", "/onboarding/seed-data");
+  const made = owner.records(PedidoSchema).list({ match: { tipo: "ped" } });
+  expect(new Set(made.map(({ acompanhamento }) => acompanhamento?.code || "")).size).toBe(5);
+  expect(await shop.call(owner, "DELETE", "/onboarding/seed-data")).toMatchObject({ kept: 0 });
+  expect(owner.records(PedidoSchema).count()).toBe(0);
 });

@@ -1,6 +1,5 @@
 /** An optician's week: glasses at every stage, one late, one made again, and contact lenses. */
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
-import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { OticaFormulaJson, OticaParJson } from "#schema/pedido/optics_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -12,10 +11,14 @@ import { settleOrder } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { readMessage } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
+import { noteExample } from "../../core/samples/examples.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { createOrder } from "../orders/shared/orders.ts";
 import { firstStage } from "../orders/shared/stages.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
+import { isOptician } from "./shared/trade.ts";
+
+export const LABORATORY = "Laboratório Lentes do Vale";
 
 const DAY = 86_400_000;
 /** Noon of a day, so many days from now. */
@@ -48,7 +51,7 @@ class Optician {
     this.context = context;
     const people = context.records(PersonSchema);
     this.customers = people.list().filter(({ tags = [], cpfCnpj = "" }) => cpfCnpj.length === 11 && tags.some(({ value }) => value === "customer"));
-    this.laboratory = people.create({ name: "Laboratório Lentes do Vale", tags: [{ value: "supplier" }] });
+    this.laboratory = people.create({ name: LABORATORY, tags: [{ value: "supplier" }] });
     this.doctor = people.create({ name: "Dra. Inês Caldeira", specialty: "Oftalmologia", registrationNumber: "CRM-MG 41877" });
     for (const [nome, valorUnitario, ncm] of goods) {
       const { id = "" } = context.records(ProdutoSchema).create({ nome, valorUnitario, ncm, un: "UN", situacao: "ATIVO", precoCusto: valorUnitario * 0.4, codigoProduto: `O${this.products.size + 1}` });
@@ -103,6 +106,7 @@ class Optician {
     });
     // Told to nobody: this money was in the till before the company counted it.
     context.store.put(PedidoSchema.typeName, context.orgId, { id: sale.id!, data: readMessage(PedidoSchema, sale) });
+    noteExample(context.orgId, sale.id!, PedidoSchema.typeName);
   }
 }
 
@@ -110,19 +114,9 @@ const near = { esferico: -1.25, cilindro: -0.5, eixo: 90, dnp: 31.5 };
 const eyes = (od: OticaFormulaJson = near, oe: OticaFormulaJson = { esferico: -1.5, dnp: 31 }) => ({ od, oe });
 const reading = { esferico: 1, adicao: 2, dnp: 32, dnpPerto: 30 };
 
-export const demoOnly = true;
-
 const sample: Sample = (context) => {
-  if (context.orgs.get(context.orgId).ramoAtividade !== "Ótica") return;
-  const configs = context.records(ConfigSchema);
+  if (!isOptician(context)) return;
   const shop = new Optician(context);
-  const config = configs.find(context.orgId);
-  if (config) {
-    const otica = {
-      ...config.vendas?.otica, oticoResponsavelNome: "Paulo Arantes", oticoResponsavelRegistro: "CBOO 2214", prazoPadraoDiasUteis: 5, diasMontagem: 1, prazoLaboratorioDiasUteis: { [shop.laboratory.id!]: 4 },
-    };
-    configs.update(context.orgId, { ...config, vendas: { ...config.vendas, otica } });
-  }
   const simple = ["Lente CR-39", "Armação acetato"];
   const total = fromCents(toCents(480));
   const checked = { od: { esferico: -1.25, cilindro: -0.5, eixo: 91 }, oe: { esferico: -1.56 }, montadoPor: "Davi Moura", conferidoPor: "Paulo Arantes", conferidoEm: inDays(-1) };

@@ -14,6 +14,7 @@ import { makeDice, type Dice } from "../../core/samples/dice.ts";
 import { settleFamily } from "./family.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import type { Sample } from "../../core/samples/samples.ts";
+import { isOptician } from "../optics/shared/trade.ts";
 
 const split = (text: string) => text.split(",").map((part) => part.trim());
 
@@ -325,7 +326,7 @@ function addTables(context: Context, { fabricanteId, fabricanteNome }: ProdutoJs
 
 const sample: Sample = (context, size) => {
   // Nobody buys coffee at the optician's.
-  if (context.orgs.get(context.orgId).ramoAtividade === "Ótica") return;
+  if (isOptician(context)) return;
   const shop = new Shop(context);
   if (size === "full") {
     for (const section of sections) shop.fill(section);
