@@ -96,6 +96,7 @@ function publicDocument(context: Context, order: PedidoJson): DocumentoPublicoJs
     resposta: wasAnswered(order) ? publicAnswer(order.respostaClienteInfo!) : undefined,
     aceitaResposta: takesAnswers(order),
     vencido: tipo === "orc" && isPastValidity(order),
+    versao: versionOf(order),
   };
 }
 
@@ -137,7 +138,7 @@ const answers: Partial<Record<RespostaClienteJson, Answer>> = {
   RESPOSTA_CLIENTE_RECUSADO: { text: "não vai seguir", stage: "RECUSADO", needs: { member: "opcao", refusal: "Escolha um motivo." } },
 };
 
-rule(PublicPedidoService.method.respondDocumento, ({ token, resposta = "RESPOSTA_CLIENTE_UNSPECIFIED", nome = "", mensagem = "", opcao = "" }, { store }) => {
+rule(PublicPedidoService.method.respondDocumento, ({ token, resposta = "RESPOSTA_CLIENTE_UNSPECIFIED", nome = "", mensagem = "", opcao = "", versao: seen = "" }, { store }) => {
   const kind = answers[resposta];
   if (!kind) throw invalid("Escolha uma resposta.", "resposta");
   const given = { resposta, nome: nome.trim(), mensagem: mensagem.trim(), opcao: opcao.trim() };
@@ -148,16 +149,20 @@ rule(PublicPedidoService.method.respondDocumento, ({ token, resposta = "RESPOSTA
     order.id!,
     (stored) => {
       const known = stored.respostaClienteInfo;
+      const versao = seen || versionOf(stored);
       // A second click, or a second try after a lost answer.
-      const isSame = isAnswered(stored) && (["resposta", "nome", "mensagem", "opcao"] as const).every((member) => (known?.[member] || "") === given[member]);
+      const isSame = wasAnswered(stored) && (known!.versao || versao) === versao && (["resposta", "nome", "mensagem", "opcao"] as const).every((member) => (known?.[member] || "") === given[member]);
       if (isSame) return stored;
       if (stored.tipo !== "orc") throw invalid("Este documento não espera uma resposta.");
       if (isAnswered(stored)) throw new Refusal(409, "JA_RESPONDIDO", "Este orçamento já foi respondido. Para mudar a resposta, fale com a empresa.");
       if (!takesAnswers(stored)) throw new Refusal(409, "ORCAMENTO_ENCERRADO", "Este orçamento já foi encerrado. Fale com a empresa.");
+      if (resposta === "RESPOSTA_CLIENTE_APROVADO" && versao !== versionOf(stored)) {
+        throw new Refusal(409, "ORCAMENTO_MUDOU", "A empresa mudou este orçamento enquanto você lia. Confira os itens e o total, e aprove de novo.");
+      }
       if (resposta === "RESPOSTA_CLIENTE_APROVADO" && isPastValidity(stored)) {
         throw new Refusal(409, "ORCAMENTO_VENCIDO", `Este orçamento venceu em ${formatDatetime(stored.validade, "DD/MM/YYYY")}. Peça mais prazo à empresa.`);
       }
-      const respostaClienteInfo = { ...given, respondidoEm: new Date().toISOString(), versao: versionOf(stored) };
+      const respostaClienteInfo = { ...given, respondidoEm: new Date().toISOString(), versao };
       const details = [given.opcao, given.mensagem].filter(Boolean).join(": ");
       const told = withEvent(context, { ...stored, respostaCliente: resposta, respostaClienteInfo }, "PEDIDO_EVENT_TYPE_CUSTOMER_ANSWERED", `Cliente ${kind.text}${details && `: ${details}`}`);
       const hasStage = kind.stage && pipelinesFor(context, "orc").some(({ etapas = [] }) => etapas.some(({ code, active }) => active && code === kind.stage));

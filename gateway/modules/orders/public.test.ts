@@ -62,6 +62,19 @@ it("takes an approval once, moves the stage and tells the seller; a changed quot
   expect((await read(id)).acompanhamento!.code).toBe("RECUSADO");
 });
 
+it("approves nothing that the customer has not read", async () => {
+  const { id, token } = await make("orc");
+  const { versao } = await see(token);
+  await shop.call(ana, "POST", `/pedidos/${id}/servicos`, { serviceId: "n", service: { servicoNome: "Peça", valorUnitario: 20, quantidade: 1 } });
+  expect(await outcome(answer(token, { ...yes, versao }))).toMatch("ORCAMENTO_MUDOU");
+  // Any other answer counts for what he read, and the new quote waits for one of its own.
+  for (const _click of [1, 2]) await answer(token, { resposta: "RESPOSTA_CLIENTE_RECUSADO", opcao: "Preço", versao });
+  expect((await read(id)).events!.filter(({ type }) => type === "PEDIDO_EVENT_TYPE_CUSTOMER_ANSWERED")).toHaveLength(1);
+  const now = await see(token);
+  expect(now.aceitaResposta).toBe(true);
+  await answer(token, { ...yes, versao: now.versao });
+});
+
 it.each([
   [{}, "Escolha uma resposta"],
   [{ resposta: "RESPOSTA_CLIENTE_RECUSADO" }, "Escolha um motivo"],
