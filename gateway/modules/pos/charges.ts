@@ -6,7 +6,7 @@ import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import type { Store } from "../../core/store.ts";
-import { changeOrder, orders } from "../orders/shared/orders.ts";
+import { changeOrder, followOrders, orders } from "../orders/shared/orders.ts";
 import { methodOf } from "./policies.ts";
 import { giveBackPayment, receivePayments } from "../orders/shared/receiving.ts";
 
@@ -64,6 +64,15 @@ export function settleCharge(context: Context, id: string): TransactionJson {
     return changeCharge(context, charge, { status: "TRANSACTION_STATUS_AUTHORIZED", paid: true }, "Pago");
   });
 }
+
+/** Once a document is paid or cancelled, nobody shall pay another charge of it. Those that hang in the air are settled when they are heard of. */
+followOrders((context, order) => {
+  if (order.situacao === "PENDENTE") return;
+  for (const charge of charges(context).list({ match: { originId: order.id, status: "TRANSACTION_STATUS_PENDING" } })) {
+    const isOwn = charge.paid || charge.timeout || order.pagamentos?.some(({ id }) => id === charge.id);
+    if (!isOwn) changeCharge(context, charge, { status: "TRANSACTION_STATUS_CANCELED" }, order.situacao === "FECHADO" ? "O documento foi pago de outra forma" : "O documento foi encerrado");
+  }
+});
 
 export function endCharge(context: Context, charge: TransactionJson, status: TransactionStatusJson, description: string): TransactionJson {
   if (!isOpen(charge)) return charge;

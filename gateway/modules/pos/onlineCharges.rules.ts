@@ -28,8 +28,10 @@ const KEYS = "gateway.ChargeKey";
 const USUAL_DAYS = 3;
 const LINK_DAYS = 7;
 
-function methodFor(context: Context, id: string, type: "BOLETO" | "CARTAO CREDITO"): PaymentMethodJson {
+function methodFor(context: Context, { transactionsOnline }: PedidoJson, id: string, type: "BOLETO" | "CARTAO CREDITO"): PaymentMethodJson {
   const method = context.records(PaymentMethodSchema).find(id);
+  const allowed = transactionsOnline?.paymentMethods ?? [];
+  if (allowed.length && !allowed.some(({ paymentMethodId }) => paymentMethodId === id)) throw invalid("Este documento não aceita esta forma de pagamento on-line.", "paymentMethodId");
   if (method?.tipoPagamento === type) return method;
   throw invalid(`Escolha uma forma de pagamento do tipo "${type === "BOLETO" ? "Boleto" : "Cartão de crédito"}".`, "paymentMethodId");
 }
@@ -82,7 +84,7 @@ const endOf = (day: string) => new Date(Date.parse(startOf(addDays(day, 1))) - 1
 
 rule(CheckoutService.method.boleto, ({ paymentMethodId = "", originId = "", personData = {} }, context) => {
   const order = readOrder(context, originId, "altera");
-  const method = methodFor(context, paymentMethodId, "BOLETO");
+  const method = methodFor(context, order, paymentMethodId, "BOLETO");
   if (!(personData.cpfCnpj || order.pessoa?.cpfCnpj)) throw invalid("Informe o CPF ou CNPJ do cliente para emitir o boleto.", "personData.cpfCnpj");
   const amount = amountFor(context, order, method);
   const { gatewayDiasValidade, diasPagamentoAposVencimento, convenioCobranca = "", carteiraCobranca = "" } = method.integration ?? {};
@@ -99,7 +101,7 @@ const factsOf = ({ holderName = "", lastFourDigits = "", brand = "", expMonth = 
 
 rule(CheckoutService.method.card, async ({ paymentMethodId = "", originId = "", cardData = {} }, context) => {
   const order = readOrder(context, originId, "altera");
-  const method = methodFor(context, paymentMethodId, "CARTAO CREDITO");
+  const method = methodFor(context, order, paymentMethodId, "CARTAO CREDITO");
   const most = order.transactionsOnline?.maxInstallments || method.parcelas?.length || 1;
   const installments = Number(cardData.installments) || 1;
   if (installments > most) throw invalid(`Esta cobrança aceita até ${most} ${most === 1 ? "parcela" : "parcelas"}.`, "cardData.installments");

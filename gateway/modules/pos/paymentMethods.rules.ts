@@ -1,11 +1,30 @@
 /** Payment methods: what lists ask of them, and copies. */
-import { PaymentMethodSchema, PaymentMethodService } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PaymentMethodSchema, PaymentMethodService, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import { publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
+
+/** Gateways that send notices, and where they do. */
+const notices = ["cielo", "paghiper", "pagarme", "brazilpays", "gerencianet"];
+
+function withNotices(method: PaymentMethodJson): PaymentMethodJson {
+  const gateway = method.integration?.gateway?.toLowerCase() ?? "";
+  const gatewayWebhookUrl = notices.includes(gateway) ? publicAddress(`/api/public/gateways/${gateway}`) : "";
+  return method.integration ? { ...method, integration: { ...method.integration, gatewayWebhookUrl } } : method;
+}
+
+const { getPaymentMethod, createPaymentMethod, updatePaymentMethod } = PaymentMethodService.method;
+for (const method of [getPaymentMethod, createPaymentMethod, updatePaymentMethod]) {
+  rule(method as typeof getPaymentMethod, (request, _context, generic) => {
+    const { paymentMethod } = generic(request);
+    return { paymentMethod: paymentMethod && withNotices(paymentMethod) };
+  });
+}
 
 rule(PaymentMethodService.method.listPaymentMethod, ({ disponivelVenda, checkoutAvailable, ...request }, _context, generic) => {
   const flags = [disponivelVenda && "disponivelVenda", checkoutAvailable && "disponivelCheckout"].filter((flag) => flag !== false && flag !== undefined);
   const conditions = flags.map((fieldName) => ({ fieldName, value: "true" }));
-  return generic({ ...request, filter: { ...request.filter, conditions: [...(request.filter?.conditions ?? []), ...conditions] } });
+  const { paymentMethodList = [], ...answer } = generic({ ...request, filter: { ...request.filter, conditions: [...(request.filter?.conditions ?? []), ...conditions] } });
+  return { ...answer, paymentMethodList: paymentMethodList.map(withNotices) };
 });
 
 rule(PaymentMethodService.method.clonePaymentMethod, ({ id = "" }, context) => {

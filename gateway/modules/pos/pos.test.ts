@@ -135,7 +135,7 @@ it("sends each dish once to its printer, and again only when somebody asks", asy
   expect([await send(), await send({ reimprimir: true, itemIds: ["one"] })]).toEqual([[[kitchen.id, ["two"]]], [[kitchen.id, ["one"]]]]);
 });
 
-it("takes a Pix once, with its discount, and gives back what came too late", async () => {
+it("takes a Pix once, with its discount, and lets nobody pay what is paid", async () => {
   ana.records(PaymentMethodSchema).create({
     nome: "Pix no caixa", tipoPagamento: "PIX", descontoPercentual: 5, integration: { gatewayAmbiente: "HOMOLOGACAO", gatewayPix: { chavePix: "12345678000195", cobrancaPresencial: true } },
   }, "pix");
@@ -152,9 +152,9 @@ it("takes a Pix once, with its discount, and gives back what came too late", asy
   expect((await read(id)).situacao).toBe("PENDENTE");
   expect([await atBank(first), await atBank(first)]).toEqual(["done", expect.stringMatching("não está mais aberta")]);
   expect(await read(id)).toMatchObject({ situacao: "FECHADO", valorTotal: 95, pagamentos: [{ id: first, valorPago: 95, descontoValor: 5 }] });
-  await atBank(late);
+  expect(await atBank(late)).toMatch("não está mais aberta");
   const status = (of: string) => shop.call<{ transaction: { status: string } }>(ana, "GET", `/transactions/${of}`).then(({ transaction }) => transaction.status);
-  expect([await status(late), (await read(id)).pagamentos!.length]).toEqual(["TRANSACTION_STATUS_REFUNDED", 1]);
+  expect([await status(late), (await read(id)).pagamentos!.length]).toEqual(["TRANSACTION_STATUS_CANCELED", 1]);
 
   await shop.call(ana, "POST", `/transactions/${first}/cancel`, { reason: "Devolução", cancelOrderPayment: true });
   expect([await status(first), (await read(id)).situacao]).toEqual(["TRANSACTION_STATUS_REFUNDED", "PENDENTE"]);
