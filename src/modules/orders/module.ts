@@ -22,8 +22,8 @@ export default defineModule({
     orders: () => ({
       ...menuGroups.sales,
       items: [
-        { permission: "vendas.pedido.consulta", text: "Pedidos", description: "Vendas abertas, fechadas e canceladas", route: "/pedidos", iconClass: "ri-shopping-bag-3-line" },
-        { permission: "vendas.orcamento.consulta", text: "Orçamentos", description: "Propostas, validade e resposta do cliente", route: "/orcamentos", iconClass: "ri-file-list-3-line" },
+        { permission: "vendas.pedido.consulta", text: "Pedidos", description: "Vendas abertas, fechadas e canceladas", route: "/pedidos", iconClass: "ri-shopping-bag-3-line", order: 30 },
+        { permission: "vendas.orcamento.consulta", text: "Orçamentos", description: "Propostas, validade e resposta do cliente", route: "/orcamentos", iconClass: "ri-file-list-3-line", order: 40 },
         { permission: "vendas.carrinho.consulta", description: "O que ficou nos carrinhos da loja virtual", route: "/carrinhos", order: 112 },
         { permission: "vendas.contrato.consulta", description: "Vendas que se repetem a cada período", route: "/contratos", order: 111 },
         { permission: "vendas.pedido.consulta", description: "Doze meses de vendas, e o que mais vende", route: "/vendas/painel", order: 110 },

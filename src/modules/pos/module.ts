@@ -26,11 +26,11 @@ export default defineModule({
   menu: {
     pos: () => ({
       ...menuGroups.sales,
-      items: [{ permission: "vendas.pdv.consulta", text: "Ponto de venda", description: "Ler, receber, dar o troco, próximo", route: "/pdv", iconClass: "ri-store-3-line" }],
+      items: [{ permission: "vendas.pdv.consulta", text: "Ponto de venda", description: "Ler, receber, dar o troco, próximo", route: "/pdv", iconClass: "ri-store-3-line", order: 10 }],
     }),
     tables: () => {
       const hasTables = hasConsumption(useConfigStore().config?.vendas?.consumo);
-      return { ...menuGroups.sales, items: hasTables ? [{ permission: "vendas.mesa.consulta", description: "Quem está em cada mesa; transferir, juntar, reservar", route: "/mesas" }] : [] };
+      return { ...menuGroups.sales, items: hasTables ? [{ permission: "vendas.mesa.consulta", description: "Quem está em cada mesa; transferir, juntar, reservar", route: "/mesas", order: 20 }] : [] };
     },
     charges: () => ({ ...menuGroups.finance, items: [{ permission: "vendas.transacao.consulta", description: "Cobranças por Pix e gateway, e como estão", route: "/transacoes" }] }),
     printers: () => ({ ...menuGroups.company, items: [{ permission: "sistema.impressora.consulta", description: "Para onde vão os itens da cozinha e do bar", route: "/impressoras" }] }),

@@ -10,9 +10,9 @@ const Cashback = () => import("./Cashback.vue");
 const Convenio = () => import("./Convenio.vue");
 
 const entries = [
-  { route: "/financeiro", permission: "financeiro.contas_receber.consulta", description: "O que vence, o que atrasa e o que entrou hoje", searchText: "dashboard painel" },
-  { route: "/contas-receber", permission: "financeiro.contas_receber.consulta", description: "O que os clientes devem", searchText: "titulos cobrança boleto duplicata" },
-  { route: "/contas-pagar", permission: "financeiro.contas_pagar.consulta", description: "O que a empresa deve", searchText: "titulos fornecedores despesas" },
+  { route: "/financeiro", order: 10, permission: "financeiro.contas_receber.consulta", description: "O que vence, o que atrasa e o que entrou hoje", searchText: "dashboard painel" },
+  { route: "/contas-receber", order: 20, permission: "financeiro.contas_receber.consulta", description: "O que os clientes devem", searchText: "titulos cobrança boleto duplicata" },
+  { route: "/contas-pagar", order: 30, permission: "financeiro.contas_pagar.consulta", description: "O que a empresa deve", searchText: "titulos fornecedores despesas" },
   { route: "/recibo", permission: "financeiro.recibo.consulta", description: "Valores pagos e recebidos, para imprimir e assinar" },
   { route: "/cartas-credito", permission: "financeiro.carta_credito.consulta", description: "Crédito de clientes para usar em compras", searchText: "devolução vale troca" },
   { route: "/cashback", permission: "financeiro.cashback.consulta", description: "O que os clientes ganham comprando" },
