@@ -1,5 +1,6 @@
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { Sample } from "../../core/samples/samples.ts";
+import { isOptician } from "../optics/shared/trade.ts";
 
 type Row = [nome: string, codigo: string, un: string, valorUnitario: number, recompraDias?: number];
 
@@ -18,9 +19,14 @@ const services: Row[] = [
   ["Laudo técnico", "S030", "UN", 120],
 ];
 
+const forGlasses: Row[] = [
+  ["Montagem de lentes", "S001", "UN", 60], ["Ajuste de armação", "S002", "UN", 20], ["Troca de plaquetas", "S003", "UN", 15], ["Hora técnica", "HT", "H", 80],
+];
+
 const sample: Sample = (context, size) => {
+  const own = isOptician(context) ? forGlasses : services;
   const records = context.records(ServicoSchema);
-  for (const [nome, codigo, un, valorUnitario, recompraDias] of size === "full" ? services : services.slice(0, 3)) {
+  for (const [nome, codigo, un, valorUnitario, recompraDias] of size === "full" ? own : own.slice(0, 3)) {
     records.create({ nome, codigo, un, valorUnitario, recompraDias, situacao: "ATIVO" });
   }
 };

@@ -3,6 +3,7 @@ import { MarcaSchema } from "#schema/marca/marca_pb.js";
 import { type RdoEquipeJson, RdoSchema } from "#schema/rdo/rdo_pb.js";
 import { TipoObjetoSchema } from "#schema/tipoObjeto/tipoObjeto_pb.js";
 import type { Sample } from "../../core/samples/samples.ts";
+import { isOptician } from "../optics/shared/trade.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { suggestHours } from "./overtime.ts";
 import { postHours } from "./postings.ts";
@@ -13,6 +14,7 @@ const things = ["Máquina de espresso", "Moinho", "Cafeteira", "Balança", "Vitr
 const work = ["Desmontagem e limpeza do grupo.", "Troca das vedações e teste de pressão.", "Regulagem do moinho e entrega ao cliente."];
 
 const sample: Sample = (context, size) => {
+  if (isOptician(context)) return;
   for (const nome of brands) context.records(MarcaSchema).create({ nome });
   for (const nome of things) context.records(TipoObjetoSchema).create({ nome });
   const open = orders(context).list({ match: { tipo: "os", situacao: "PENDENTE" }, orderBy: [{ fieldName: "numero" }], limit: size === "full" ? 3 : 1 });
