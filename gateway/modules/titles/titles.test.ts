@@ -225,7 +225,7 @@ it("sends a customer the consumption of the last period once", async () => {
   await sendConsumption(admin);
   await sendConsumption(admin);
   expect(sent()).toHaveLength(1);
-  expect(sent()[0]).toMatchObject({ participantIds: ["frota@x.example"], content: expect.stringMatching(/R\$\s350,50.*Diesel &lt;S10&gt; · R\$\s200,00<br>/s) });
+  expect(sent()[0]).toMatchObject({ participantIds: ["frota@x.example"], content: expect.stringMatching(/R\$\s350,50.*Diesel &#60;S10&#62; · R\$\s200,00<br>/s) });
 });
 
 it("leaves books that add up", () => expect(moneyFaults(admin)).toEqual([]));
