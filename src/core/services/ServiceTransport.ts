@@ -269,6 +269,8 @@ export class ServiceTransport {
     } catch (failure) {
       this.usedTimeOut = timeout;
       const record = this.processHttpErrorResponse(failure, url);
+      // The user has been told what was done; what he asks for now is other work.
+      if (record.code === "ALREADY_DONE" && once?.id === requestId) once?.renew();
       if (record.code === "NO_RESPONSE" && isOwnServer(url, baseURL)) {
         record.message = await probeServerHealth(`${apiRoot()}/api/health`, record.timeout ? timeout / 1000 : 0);
       }

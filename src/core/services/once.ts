@@ -13,3 +13,19 @@ export class OnceKey {
     this.id = newUuid();
   }
 }
+
+/**
+ * For a screen that does the same to one record after the other: each piece of work keeps its own key, so that a lost
+ * answer about one record neither stops work on the next nor is forgotten when the first one is opened again.
+ */
+export class OnceKeys {
+  private readonly keys = new Map<string, OnceKey>();
+
+  /** What is done, and to which records. */
+  of(...work: readonly (string | undefined)[]): OnceKey {
+    const name = work.join("|");
+    const key = this.keys.get(name) ?? new OnceKey();
+    this.keys.set(name, key);
+    return key;
+  }
+}

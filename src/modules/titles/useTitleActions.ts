@@ -7,7 +7,7 @@ import type CrudScreen from "@/core/crud/CrudScreen.vue";
 import { $alert, $confirm, $showMessage, $showReport } from "@/core/dialogs";
 import type { NoticeType } from "@/core/stores/notice";
 import { type ErrorRecord, errorRecord, getErrorMessage } from "@/core/services/errors";
-import { OnceKey } from "@/core/services/once";
+import { OnceKey, OnceKeys } from "@/core/services/once";
 import type { ContaService, JointChange, JointSettlement } from "@/modules/titles/shared/ContaService";
 import { importaContasIa } from "./importaContasIa";
 import { montaRecibo, personProblem, referenteDasContas } from "./receiptOfTitles";
@@ -66,8 +66,7 @@ export function useTitleActions(service: ContaService, screen: Ref<Screen | null
     gerandoBoleto: false,
     cobrancaIds: [] as string[],
   });
-  // One piece of work has one key, until it succeeded.
-  const once = { merge: new OnceKey(), clone: new OnceKey(), change: new OnceKey(), settle: new OnceKey() };
+  const once = new OnceKeys();
   const selectedIds = () => selectedRecords.value.flatMap(({ id }) => id || []);
   const reload = () => screen.value?.reloadList();
 
@@ -95,7 +94,7 @@ export function useTitleActions(service: ContaService, screen: Ref<Screen | null
     const id = isOnList() ? selectedIds()[0] : service.record.id;
     if (!id) return;
     try {
-      const title = await service.clonarConta(id, once.clone);
+      const title = await service.clonarConta(id, once.of("clone", id));
       tell("Clonar conta", "success", `Conta clonada com o número ${title.numero}. Ajuste o que precisar e salve.`);
       await screen.value?.openRecord([{ id: title.id }]);
     } catch (error) {
@@ -134,7 +133,7 @@ export function useTitleActions(service: ContaService, screen: Ref<Screen | null
     const answer = await $confirm("Deseja mesmo mesclar as contas selecionadas?", "Mesclagem de contas", options).catch(() => "");
     if (answer !== "confirm") return;
     try {
-      await busy("Mesclando contas...", () => service.mesclaContas(ids, once.merge));
+      await busy("Mesclando contas...", () => service.mesclaContas(ids, once.of("merge", ...ids)));
       tell("Mesclagem de contas", "success", "Contas mescladas com sucesso!");
       void reload();
     } catch (error) {
@@ -144,7 +143,7 @@ export function useTitleActions(service: ContaService, screen: Ref<Screen | null
 
   async function executaAlteracaoConjunta(payload: JointChange) {
     try {
-      await busy("Alterando contas...", () => service.executaAlteracaoConjunta(payload, once.change));
+      await busy("Alterando contas...", () => service.executaAlteracaoConjunta(payload, once.of("change", JSON.stringify(payload))));
       tell("Alterações conjuntas", "success", "Contas ajustadas com sucesso!");
       void reload();
     } catch (error) {
@@ -155,7 +154,7 @@ export function useTitleActions(service: ContaService, screen: Ref<Screen | null
   /** True when the titles were settled: the dialog keeps what was typed until then. */
   async function executaFaturamentoConjunto(payload: JointSettlement): Promise<boolean> {
     try {
-      await busy<unknown>("Faturando contas...", () => service.executaFaturamentoConjunto(payload, once.settle));
+      await busy<unknown>("Faturando contas...", () => service.executaFaturamentoConjunto(payload, once.of("settle", ...payload.filtro.ids)));
       tell("Faturamento conjunto de contas", "success", "Contas faturadas com sucesso!");
       void reload();
       return true;

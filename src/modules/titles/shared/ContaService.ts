@@ -9,8 +9,8 @@ import { gridColumns } from "@/core/fields/columns";
 import { toStringIso } from "@/core/format/dates";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { type AnyRecord, BaseService, type ListParams, type UpdateParams } from "@/core/services/BaseService";
-import { errorRecord } from "@/core/services/errors";
-import { OnceKey } from "@/core/services/once";
+import { type ErrorRecord, errorRecord } from "@/core/services/errors";
+import { OnceKey, OnceKeys } from "@/core/services/once";
 import type { CallOptions } from "@/core/services/ServiceTransport";
 import { PersonService } from "@/modules/people/shared/PersonService";
 import { titleFields } from "./fields";
@@ -102,8 +102,8 @@ const clockBound = (bound: unknown, time: string) => (typeof bound === "string" 
 /** The payments of the current title. */
 export class PagamentosSchema extends BaseService<PagamentoJson> {
   declare readonly parent: ContaService;
-  /** A payment is booked once, also when its answer was lost. */
-  readonly once = new OnceKey();
+  /** A payment is booked once, also when its answer was lost and another title was opened meanwhile. */
+  private readonly once = new OnceKeys();
 
   constructor(parent: ContaService) {
     super({ parent, parentField: "pagamentos" });
@@ -111,19 +111,27 @@ export class PagamentosSchema extends BaseService<PagamentoJson> {
 
   /** Books a payment and makes the answered title the current one. */
   async adicionaPagamento(pagamento: PagamentoJson): Promise<ContasJson | undefined> {
-    const { contas } = await this.parent.call(calls.addPagamento, { id: this.parent.record.id, pagamento }, { once: this.once });
-    return this.take(contas);
+    const { id } = this.parent.record;
+    try {
+      const { contas } = await this.parent.call(calls.addPagamento, { id, pagamento }, { once: this.once.of("pay", id) });
+      return this.take(contas);
+    } catch (error) {
+      // The first try was booked after all: the form shows it beside the message.
+      const { code, body } = error as ErrorRecord;
+      if (code === "ALREADY_DONE") this.take((body as { answer?: { contas?: ContasJson } } | undefined)?.answer?.contas);
+      throw error;
+    }
   }
 
   async deletarPagamento(): Promise<ContasJson | undefined> {
-    const { contas } = await this.parent.call(calls.deletePagamento, { id: this.parent.record.id, pagamentoId: this.record.id }, { once: this.once });
+    const { contas } = await this.parent.call(calls.deletePagamento, { id: this.parent.record.id, pagamentoId: this.record.id }, { once: this.once.of("delete", this.record.id) });
     return this.take(contas);
   }
 
   async cancelarPagamento(motivo: string): Promise<ContasJson | undefined> {
     const pagamento = { situacao: "CANCELADO", motivoCancelamento: motivo };
     const request = { id: this.parent.record.id, pagamentoId: this.record.id, pagamento };
-    const { contas } = await this.parent.call(calls.updatePagamento, request, { once: this.once });
+    const { contas } = await this.parent.call(calls.updatePagamento, request, { once: this.once.of("cancel", this.record.id) });
     return this.take(contas);
   }
 
@@ -252,7 +260,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
   }
 
   /** A second try after a lost answer sends nobody the same charge again. */
-  private readonly charge = new OnceKey();
+  private readonly charges = new OnceKeys();
 
   async sendPaymentLink(
     items: (string | ChargeRow)[] = [], email = "", channel = "", emailIntegrationId = "", whatsapp: ChannelOptions = {}, messageTemplateId = "",
@@ -270,7 +278,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
       messageTemplateId: messageTemplateId || whatsapp.messageTemplateId || "",
       smsIntegrationId: whatsapp.smsIntegrationId ?? "",
     };
-    const { contasList = [], whatsappWeb = [] } = await this.call(chargeCalls.sendPaymentLink, request, { once: this.charge });
+    const { contasList = [], whatsappWeb = [] } = await this.call(chargeCalls.sendPaymentLink, request, { once: this.charges.of(channel, ...request.ids) });
     return { records: contasList, whatsappWeb };
   }
 
