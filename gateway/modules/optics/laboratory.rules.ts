@@ -2,12 +2,18 @@
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { LENTE_CONTATO } from "../../../src/modules/optics/shared/block.ts";
-import { Refusal } from "../../core/errors.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import { closeMember } from "../../core/guards.ts";
 import { completeOrders } from "../orders/shared/orders.ts";
-import { ensureLaboratory } from "./shared/pipeline.ts";
+import { makeStages } from "../orders/shared/stages.ts";
+import { ensureLaboratory, laboratoryCodes } from "./shared/pipeline.ts";
 
 closeMember(PedidoSchema, "otica", "vendas.otica.consulta");
+
+makeStages((context, { otica }, code) => {
+  if (!otica?.receita?.tipo || !laboratoryCodes.includes(code)) return;
+  if (!ensureLaboratory(context)) throw invalid("As etapas do laboratório estão desativadas. Reative em Cadastros Gerais › Etapas.");
+});
 
 const isReady = ["PRONTO_RETIRADA", "ENTREGUE"];
 

@@ -86,6 +86,19 @@ it("glasses leave once they are paid, also as a card of the board, and have no r
   expect((await read(id)).acompanhamento).toMatchObject({ id: "lab-entregue", code: "ENTREGUE" });
 });
 
+it("the stages of the laboratory are there when they are needed, unless the company has switched them off", async () => {
+  const pipelines = ana.records(AcompanhamentoSchema);
+  const id = await sale({ receita: { tipo: "OCULOS" }, pares: [{ id: "a" }] });
+  if (pipelines.find("pipeline-laboratorio")) pipelines.hide("pipeline-laboratorio");
+  await move(id, "MONTAGEM");
+  expect((await read(id)).acompanhamento!.id).toBe("lab-montagem");
+  const other = await sale();
+  const stored = pipelines.get("pipeline-laboratorio");
+  pipelines.update(stored.id!, { ...stored, active: false });
+  expect(await outcome(move(other, "MONTAGEM"))).toMatch("Reative em Cadastros Gerais");
+  pipelines.update(stored.id!, stored);
+});
+
 it("a copy of the sale has the prescription, and not what became of the first glasses", async () => {
   const id = await sale();
   const copy = await call(ana, "POST", `/${id}/clone`, { id });

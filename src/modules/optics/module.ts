@@ -24,7 +24,7 @@ export default defineModule({
         text: "Ótica",
         component: () => import("./PedidoOtica.vue"),
         visible: () => useAppStore().hasPermission(permission),
-        suits: ({ tipo, otica }: PedidoJson) => tipo === "ped" && (Boolean(otica) || isInUse()),
+        suits: ({ tipo, otica }: PedidoJson) => tipo === "ped" && (Boolean(otica) || (isInUse() && useAppStore().hasPermission("vendas.otica.altera"))),
       },
     ],
     "Config:panels": [{ key: "OticaPrazosLaboratorio", text: "Prazos do laboratório", component: () => import("./OticaPrazosLaboratorio.vue") }],

@@ -17,12 +17,14 @@ const pipeline: AcompanhamentoJson = {
   ],
 };
 
-/** Made when a company sells its first glasses. One that was switched off stays so; one that was deleted comes back. */
-export function ensureLaboratory(context: Context): void {
+export const laboratoryCodes = pipeline.etapas!.map(({ code }) => code!);
+
+/** Made when a company sells its first glasses. One that was switched off stays so; one that was deleted comes back. True when it was made. */
+export function ensureLaboratory(context: Context): boolean {
   const records = context.records(AcompanhamentoSchema);
   const id = pipeline.id!;
-  if (records.find(id)) return;
-  if (records.list().some(({ etapas = [] }) => etapas.some(({ code }) => code === "NO_LABORATORIO"))) return;
+  if (records.list().some((known) => known.id === id || known.etapas?.some(({ code }) => code === "NO_LABORATORIO"))) return false;
   if (context.store.get(AcompanhamentoSchema.typeName, context.orgId, id)) records.restore(id);
   else records.create(pipeline, id);
+  return true;
 }

@@ -34,10 +34,21 @@ function stageByCode(own: readonly AcompanhamentoJson[], current: string | undef
   return ordered.flatMap(({ etapas = [] }) => etapas).find((stage) => stage.active && stage.code === code);
 }
 
+const makers: ((context: Context, order: PedidoJson, code: string) => void)[] = [];
+/** Makes the stages of a kind of work when a document is first sent there, or says why there are none. */
+export const makeStages = (maker: (typeof makers)[number]): void => void makers.push(maker);
+
 /** The document in another stage, named by its id or by its code. A stage of delivery says when it was delivered. */
 export function inStage(context: Context, order: PedidoJson, { id = "", code = "" }: { id?: string; code?: string }): PedidoJson {
-  const own = pipelines(context).filter(({ type }) => type === pipelineTypeOf(order.tipo));
-  const stage = id ? own.flatMap(({ etapas = [] }) => etapas).find((candidate) => candidate.id === id) : stageByCode(own, order.acompanhamento?.id, code);
+  const find = () => {
+    const own = pipelines(context).filter(({ type }) => type === pipelineTypeOf(order.tipo));
+    return id ? own.flatMap(({ etapas = [] }) => etapas).find((candidate) => candidate.id === id) : stageByCode(own, order.acompanhamento?.id, code);
+  };
+  let stage = find();
+  if (!stage && !id) {
+    for (const make of makers) make(context, order, code);
+    stage = find();
+  }
   if (!stage) throw notFound("Esta etapa não existe mais. Atualize a lista de etapas.");
   if (order.acompanhamento?.id === stage.id) return order;
   const acompanhamento = asStage(stage);

@@ -38,6 +38,11 @@ it("keeps the work of two people", () => {
   expect(both).toMatchObject({ acuidadeVisual: { sc: { olhoDireito: { longe: "20/20" } } }, pares: [{ id: "a", laboratorio: { numeroOs: "7" }, conferencia: { conferidoPor: "Davi" } }, { id: "b" }] });
 });
 
+it("takes pairs that another program sends as a list", () => {
+  const { pares, acuidadeVisual } = withParts(stored, { acuidadeVisual: {}, pares: [{ id: "b", lenteDescricao: "CR-39" }, { id: "c" }] }, ["acuidade_visual", "pares"]);
+  expect([pares, acuidadeVisual]).toEqual([[stored.pares![0], { id: "b", uso: "PERTO", lenteDescricao: "CR-39" }, { id: "c" }], {}]);
+});
+
 it("does not bring a pair back that a colleague has taken out", () => {
   const workshop = edited(({ pares }) => void (pares![1]!.conferencia!.od = { esferico: 1 }));
   const without = { ...stored, pares: [stored.pares![0]!] };

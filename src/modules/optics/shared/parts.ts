@@ -50,6 +50,16 @@ export function changedParts(before: OticaJson | undefined | null, after: OticaJ
 /** A part was changed inside a pair that somebody has taken out meanwhile. */
 export class PartGone extends Error {}
 
+/** Programs may name a list as a whole: its rows bring what they change, and those that it does not name stay. */
+function mergeRows(rows: unknown, sent: Part[]): Part[] {
+  const stored = isRows(rows) ? rows : [];
+  const known = new Set(idsOf(stored));
+  return [...stored.map((row) => ({ ...row, ...rowOf(sent, String(row.id)) })), ...sent.filter(({ id }) => !known.has(String(id)))];
+}
+
+/** Other programs write "acuidade_visual", as the schema does. */
+const memberOf = (name: string) => name.replace(/_(\w)/g, (_match, letter: string) => letter.toUpperCase());
+
 function withPart(target: unknown, source: unknown, path: readonly string[]): unknown {
   const [name, ...rest] = path as [string, ...string[]];
   if (isRows(target) || isRows(source)) {
@@ -64,7 +74,10 @@ function withPart(target: unknown, source: unknown, path: readonly string[]): un
     return rows.map((row) => (row === old ? next : row));
   }
   const [old, sent] = [isPart(target) ? target : {}, isPart(source) ? source : {}];
-  return { ...old, [name]: rest.length ? withPart(old[name], sent[name], rest) : sent[name] };
+  const member = memberOf(name);
+  const value = sent[member];
+  if (rest.length) return { ...old, [member]: withPart(old[member], value, rest) };
+  return { ...old, [member]: isRows(value) ? mergeRows(old[member], value) : value };
 }
 
 /** The target with the source's values at these paths. With `onGone`, what belonged to a pair that is gone is left out. */
