@@ -38,6 +38,24 @@ const lastSaleKey = (org: string) => `pdv_ultima_venda_${org}`;
 export const readLastSale = (org: string): string => read(lastSaleKey(org)) ?? "";
 export const keepLastSale = (org: string, id: string): void => write(lastSaleKey(org), id);
 
+/** The sale that this tab is working on: a page that is loaded again goes on with it. */
+const openSaleKey = (org: string) => `pdv_venda_aberta_${org}`;
+export function keepOpenSale(org: string, id: string): void {
+  try {
+    if (id) sessionStorage.setItem(openSaleKey(org), id);
+    else sessionStorage.removeItem(openSaleKey(org));
+  } catch {
+    // Without storage the sale waits in the list of open ones.
+  }
+}
+export function readOpenSale(org: string): string {
+  try {
+    return sessionStorage.getItem(openSaleKey(org)) ?? "";
+  } catch {
+    return "";
+  }
+}
+
 /** Products on cards: each way of selling has its own choice. */
 const quickAddKeys = { "": "pdv_mostrarQuickAdd", consumption_card: "consumo_mostrarQuickAdd", table: "mesa_mostrarQuickAdd" };
 const quickAddKey = (type: string) => quickAddKeys[type as keyof typeof quickAddKeys] ?? quickAddKeys.table;

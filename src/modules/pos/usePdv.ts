@@ -24,7 +24,7 @@ import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "@/modules/pos/
 import { readCharges, settleCharges } from "@/modules/pos/shared/charges";
 import { isBusyCharge } from "@/modules/pos/shared/usePagamento";
 import { PersonService } from "@/modules/people/shared/PersonService";
-import { keepLastSale, printsReceipt, readLastSale, readReceiptChoice } from "./devicePrefs";
+import { keepLastSale, keepOpenSale, printsReceipt, readLastSale, readOpenSale, readReceiptChoice } from "./devicePrefs";
 import { usePrescription } from "./usePrescription";
 
 /** The entry widget that is shown. */
@@ -150,9 +150,23 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     }
   }
 
+  /** The page was loaded anew in the middle of a sale. What was scanned meanwhile goes into it as well. */
+  async function retomaVenda(id: string): Promise<void> {
+    const [order] = id ? await service.crudListByIds([id]).catch(() => []) : [];
+    // A table may have been chosen by now.
+    if (order?.situacao !== "PENDENTE" || service.record.id || service.record.consumptionControl?.number) return;
+    service.setRecord(order);
+    form.onLoadRecord();
+    $showMessage({ title: "Venda retomada", type: "info", message: `A venda Nº ${order.numero} continua de onde parou.` });
+  }
+  const org = app.currentOrg.id;
+  const resuming = retomaVenda(readOpenSale(org));
+  watch(() => (isClosed.value || sale.value.consumptionControl?.number ? "" : (sale.value.id ?? "")), (open) => keepOpenSale(org, open));
+
   // --- Items
 
   async function addProduto(item: ItemModel) {
+    await resuming;
     // Whoever goes on scanning after the change was given back starts the next sale.
     if (isClosed.value) startSale();
     const line = await service.addProduto(item);
