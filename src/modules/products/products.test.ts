@@ -3,7 +3,7 @@ import { describe, expect, it, vi } from "vitest";
 import { menuDoProduto, type MenuState } from "./actions";
 import { buildAiHints } from "./aiHints";
 import { changePart } from "./composition";
-import { getNullData, getResumoAlteracoes, incluiProdutos, pedidoDeAlteracao, textoInclusao } from "./dialogs/bulkChange";
+import { getNullData, getResumoAlteracoes, pedidoDeAlteracao } from "./dialogs/bulkChange";
 import { readScaleOptions } from "./dialogs/scaleOptions";
 import { MISSING, TWICE, type VariationRow, withRow } from "./form/variationRows";
 import { fieldStyle } from "./labels/layout";
@@ -114,12 +114,6 @@ describe("the calculator", () => {
 });
 
 describe("the joint change", () => {
-  it("adds each product once and says so", () => {
-    const { list, adicionados, ignorados } = incluiProdutos([{ id: "a", nome: "A" }], [{ id: "a" }, { id: "b", nome: "B" }, { id: "c" }, null]);
-    expect([list.length, adicionados, ignorados]).toEqual([3, 2, 1]);
-    expect(textoInclusao(2, 1)).toBe("2 produtos adicionados. 1 ignorado por já estar na lista");
-  });
-
   it("sends what its summary shows", () => {
     const changes = getNullData();
     Object.assign(changes.reprecificacao, { margemLucro: 0, margemCusto: 0 });

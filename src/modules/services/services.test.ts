@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, it, vi } from "vitest";
 import type { AnyService } from "@/core/services/BaseService";
-import { buildAddServicosFeedback, getResumoAlteracoes, incluiServicos, newAlteracoes } from "./catalog/bulkChange";
+import { buildAddServicosFeedback, getResumoAlteracoes, newAlteracoes } from "./catalog/bulkChange";
 import { servicoCell } from "./catalog/cells";
 import { MarcaService } from "./shared/MarcaService";
 import { ServicoService } from "./shared/ServicoService";
@@ -80,9 +80,7 @@ it("changes many services only in what was chosen", async () => {
   expect(bodies).toEqual([{ filtro: { ids: ["1"] }, tributacao: null, codigoServico: { id: "9", nome: "Reparo", codigo: "14.01" }, cnaeCodigo: "9511800" }]);
 });
 
-it("takes each service once into the joint change, and says so", () => {
-  const { list, ...counts } = incluiServicos([], [{ id: "1", nome: "A" }, { id: "1" }, null, { id: "2" }]);
-  expect([list.map(({ id }) => id), counts]).toEqual([["1", "2"], { adicionados: 2, ignorados: 1, totalRecebido: 3 }]);
+it("says how many services the joint change took", () => {
   const says = (adicionados: number, ignorados: number, silent = false) => buildAddServicosFeedback({ adicionados, ignorados, silent });
   expect(says(2, 1)).toMatchObject({ type: "success", message: "2 serviços adicionados. 1 ignorado por já estar na lista" });
   expect(says(0, 2)).toMatchObject({ type: "warning", message: "2 ignorados por já estarem na lista" });

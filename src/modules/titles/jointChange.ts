@@ -1,4 +1,5 @@
 import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { withNew } from "@/core/kit/records/bulkChange";
 import type { JointChange } from "@/modules/titles/shared/ContaService";
 
 /** A listed title. */
@@ -54,13 +55,7 @@ export function questionText(changes: number, listed: number, hasFilters: boolea
 
 /** The list with these titles added, each once, and what there is to tell about it. */
 export function withTitles(list: readonly TitleRow[], added: readonly ContasJson[]): { list: TitleRow[]; text: string; isNews: boolean } {
-  const rows = added.flatMap(toTitleRow);
-  const known = new Set(list.map(({ id }) => id));
-  const fresh = rows.filter(({ id }) => !known.has(id) && known.add(id));
-  const repeated = rows.length - fresh.length;
-  const parts = [
-    ...(fresh.length ? [`${fresh.length} conta(s) adicionada(s)`] : []),
-    ...(repeated ? [`${repeated} já estava(m) na lista`] : []),
-  ];
-  return { list: [...list, ...fresh], text: parts.join(". "), isNews: fresh.length > 0 };
+  const { list: next, adicionados, ignorados } = withNew(list, added.flatMap(toTitleRow));
+  const parts = [adicionados && `${adicionados} conta(s) adicionada(s)`, ignorados && `${ignorados} já estava(m) na lista`];
+  return { list: next, text: parts.filter(Boolean).join(". "), isNews: adicionados > 0 };
 }

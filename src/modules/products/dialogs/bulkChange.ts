@@ -1,5 +1,4 @@
 /** What the joint change of products holds and says. */
-import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 
 type Percent = number | null;
 
@@ -94,31 +93,3 @@ export function pedidoDeAlteracao(changes: Alteracoes) {
     reprecificacao: { recalcularPrecos, ...given },
   };
 }
-
-type Listed = Pick<ProdutoJson, "id" | "nome">;
-
-/** At least an id and a name; nothing for what is no product. */
-const normalizeProduto = (product?: Listed | null): Listed | undefined => (product?.id ? { ...product, nome: product.nome || product.id } : undefined);
-
-/** New products behind the known ones, each once. */
-export function incluiProdutos(known: readonly Listed[], given: readonly (Listed | null | undefined)[]) {
-  const products = given.flatMap((product) => normalizeProduto(product) ?? []);
-  const ids = new Set(known.map(({ id }) => id));
-  const added = products.filter(({ id }) => !ids.has(id) && ids.add(id));
-  return {
-    list: [...known, ...added],
-    adicionados: added.length,
-    ignorados: products.length - added.length,
-    totalRecebido: products.length,
-  };
-}
-
-const counted = (count: number, one: string, many: string) => count > 0 && `${count} ${count === 1 ? one : many}`;
-
-export const textoInclusao = (added: number, ignored: number): string =>
-  [
-    counted(added, "produto adicionado", "produtos adicionados"),
-    counted(ignored, "ignorado por já estar na lista", "ignorados por já estarem na lista"),
-  ]
-    .filter(Boolean)
-    .join(". ");

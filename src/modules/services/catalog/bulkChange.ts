@@ -1,5 +1,5 @@
 /** What the joint change of services holds and says. */
-import type { ServicoJson } from "#schema/servico/servico_pb.js";
+import { additionNotice } from "@/core/kit/records/bulkChange";
 
 interface Named {
   id: string | null;
@@ -12,11 +12,8 @@ export interface Alteracoes {
   codigoServicoCodigo: string;
   cnaeCodigo: string;
 }
-export interface Listed {
-  id: string;
-  codigo: string;
-  nome: string;
-}
+
+export const SERVICO = { one: "serviço", many: "serviços" };
 
 export const newAlteracoes = (): Alteracoes => ({
   filtro: { ids: [] },
@@ -26,28 +23,8 @@ export const newAlteracoes = (): Alteracoes => ({
   cnaeCodigo: "",
 });
 
-type Given = Pick<ServicoJson, "id" | "codigo" | "nome"> | null | undefined;
-const toRow = (item: Given): Listed | undefined => (item?.id ? { id: item.id, codigo: item.codigo ?? "", nome: item.nome || item.id } : undefined);
-
-/** New services behind the known ones, each once. */
-export function incluiServicos(known: readonly Listed[], items: readonly Given[]) {
-  const rows = items.flatMap((item) => toRow(item) ?? []);
-  const ids = new Set(known.map(({ id }) => id));
-  const added = rows.filter(({ id }) => !ids.has(id) && ids.add(id));
-  return { list: [...known, ...added], adicionados: added.length, ignorados: rows.length - added.length, totalRecebido: rows.length };
-}
-
-export const BULK_TITLE = "Alteração conjunta de serviços";
-
-export function buildAddServicosFeedback({ adicionados, ignorados, silent }: { adicionados: number; ignorados: number; silent?: boolean }) {
-  if (silent || (!adicionados && !ignorados)) return undefined;
-  const s = (count: number) => (count > 1 ? "s" : "");
-  const parts = [
-    adicionados > 0 && `${adicionados} serviço${s(adicionados)} adicionado${s(adicionados)}`,
-    ignorados > 0 && `${ignorados} ignorado${s(ignorados)} por já ${ignorados > 1 ? "estarem" : "estar"} na lista`,
-  ];
-  return { title: BULK_TITLE, type: ignorados && !adicionados ? ("warning" as const) : ("success" as const), message: parts.filter(Boolean).join(". ") };
-}
+export const buildAddServicosFeedback = ({ silent, ...counts }: { adicionados: number; ignorados: number; silent?: boolean }) =>
+  silent ? undefined : additionNotice(SERVICO, counts);
 
 /** The changes in words, one line each. */
 export function getResumoAlteracoes({ tributacao, codigoServico, codigoServicoCodigo, cnaeCodigo }: Alteracoes): string[] {

@@ -1,0 +1,38 @@
+/** What a joint change says while its records are listed. */
+
+/** The word for one record and for several, such as "produto" and "produtos". */
+export interface Noun {
+  one: string;
+  many: string;
+}
+
+/** A listed record. */
+export interface Listed {
+  id: string;
+  codigo: string;
+  nome: string;
+}
+export type Given = { id?: string | null; codigo?: string | null; nome?: string | null } | null | undefined;
+
+/** New rows behind the known ones, each once. */
+export function withNew<Row extends { id: string }>(known: readonly Row[], rows: readonly Row[]) {
+  const ids = new Set(known.map(({ id }) => id));
+  const added = rows.filter(({ id }) => !ids.has(id) && ids.add(id));
+  return { list: [...known, ...added], adicionados: added.length, ignorados: rows.length - added.length, totalRecebido: rows.length };
+}
+
+/** Records as rows; what has no id is none. */
+export const toListed = (records: readonly Given[]): Listed[] =>
+  records.flatMap((record) => (record?.id ? [{ id: record.id, codigo: record.codigo ?? "", nome: record.nome || record.id }] : []));
+
+export const bulkTitle = ({ many }: Noun): string => `Alteração conjunta de ${many}`;
+
+/** What to tell after records were added, if anything. */
+export function additionNotice(noun: Noun, { adicionados, ignorados }: { adicionados: number; ignorados: number }) {
+  const parts = [
+    adicionados && `${adicionados} ${adicionados === 1 ? `${noun.one} adicionado` : `${noun.many} adicionados`}`,
+    ignorados && `${ignorados} ${ignorados === 1 ? "ignorado por já estar" : "ignorados por já estarem"} na lista`,
+  ].filter(Boolean);
+  if (!parts.length) return undefined;
+  return { title: bulkTitle(noun), type: adicionados ? ("success" as const) : ("warning" as const), message: parts.join(". ") };
+}
