@@ -3,12 +3,12 @@ import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService, NfeEntradaService, NfeService } from "#schema/nfe/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { makeNote, noteOf, notes } from "./shared/notes.ts";
-import { recipientFrom } from "./shared/recipient.ts";
 import { leftOf, returnByNotes } from "./shared/returns.ts";
 
 for (const { method } of [NfeService, NfceService, NfeEntradaService]) {

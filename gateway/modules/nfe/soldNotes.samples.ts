@@ -6,6 +6,7 @@ import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { makeAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { fromCents, split, toCents } from "../../../src/core/money/money.ts";
+import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { hasRole } from "../../../src/modules/people/shared/roles.ts";
 import { isCompany } from "../../../src/modules/people/shared/stateRegistration.ts";
 import type { Context } from "../../core/context.ts";
@@ -19,7 +20,6 @@ import { noteFromOrders } from "./shared/fromOrders.ts";
 import { receiveNote } from "./shared/incoming.ts";
 import { issuerOf, type Issuer } from "./shared/issuer.ts";
 import { keepNote, makeNote, notes, rejection } from "./shared/notes.ts";
-import { recipientFrom } from "./shared/recipient.ts";
 import { withTotals } from "./shared/totals.ts";
 
 const DAY = 86_400_000;
@@ -59,8 +59,8 @@ const asIssuer = (person: PersonJson, own: Issuer): Issuer => {
   const party = recipientFrom(person);
   return {
     ...own, regime: "NORMAL", csc: "", cnpj: party.cpfCnpj ?? "", nome: party.nome ?? "", fantasia: "", ie: (party.ie ?? "").replace(/\D/g, "") || "0623079040081", im: "",
-    endereco: party.endEndereco ?? "", numero: party.endNumero ?? "", bairro: party.endBairro ?? "", cidade: party.endCidade ?? "", cidadeCodigo: party.endCidadeCod ?? "3106200",
-    uf: party.endUf ?? "MG", cep: party.endCep ?? "", telefone: party.telefone ?? "",
+    endereco: party.endEndereco ?? "", numero: party.endNumero ?? "", bairro: party.endBairro ?? "", cidade: party.endCidade ?? "", cidadeCodigo: party.endCidadeCod || "3106200",
+    uf: party.endUf || "MG", cep: party.endCep ?? "", telefone: party.telefone ?? "",
   };
 };
 

@@ -1,6 +1,6 @@
 /** What is done with the open note: its questions, messages and the order of its steps. */
 import { computed, reactive } from "vue";
-import type { NfeJson, NfePagamentoJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
+import type { NfeJson, NfePagamentoJson } from "#schema/nfe/nfe_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import type CrudScreen from "@/core/crud/CrudScreen.vue";
 import { $alert, $confirm, $showMessage, $showReport } from "@/core/dialogs";
@@ -14,6 +14,7 @@ import { resolveIe } from "@/modules/people/shared/stateRegistration";
 import { nomeArquivoPorChave } from "@/modules/reports/shared/print";
 import { itensSeraoRefeitos } from "./notices";
 import type { NfeService } from "./shared/NfeService";
+import { recipientFrom } from "./shared/recipient";
 
 type Frame = InstanceType<typeof CrudScreen> | null;
 
@@ -162,15 +163,6 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
 
   // --- The recipient
 
-  const place = (person: PersonJson, index = 0): NfePessoaJson => {
-    const home = person.address?.[index];
-    const [contact] = person.contacts ?? [];
-    return {
-      endCep: home?.zipCode, endEndereco: home?.address, endNumero: home?.number, endBairro: home?.neighborhood,
-      endCidade: home?.city, endCidadeCod: home?.cityCode, endUf: home?.state, telefone: contact?.phone, email: contact?.email,
-    };
-  };
-
   /** Who contributes to ICMS usually buys to sell again. */
   function sugerirConsumidorFinal(): void {
     const pessoa = note.value.pessoa!;
@@ -186,8 +178,7 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
       note.value.pessoa = {};
       return;
     }
-    const pessoa: NfePessoaJson = { id: person.id, nome: person.name?.slice(0, 60), cpfCnpj: person.cpfCnpj, isentoIe: Boolean(person.identFree), ...place(person) };
-    note.value.pessoa = { ...pessoa, ie: resolveIe(person, pessoa.endUf) };
+    note.value.pessoa = { ...recipientFrom(person), isentoIe: Boolean(person.identFree) };
     sugerirConsumidorFinal();
   }
 

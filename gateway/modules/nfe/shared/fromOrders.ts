@@ -12,6 +12,7 @@ import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, round, share, sum, toCents } from "../../../../src/core/money/money.ts";
 import { isDeferred } from "../../../../src/modules/nfe/shared/codes.ts";
+import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
@@ -23,7 +24,6 @@ import { issueNote } from "./emission.ts";
 import { issuerOf } from "./issuer.ts";
 import { computed, keepNote, makeNote, mayChange, notes } from "./notes.ts";
 import { orderOrigin, tellOrders } from "./orders.ts";
-import { recipientFrom } from "./recipient.ts";
 
 const replaced = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
 

@@ -5,11 +5,11 @@ import type { GerarDevolucaoNfeRequestJson, ItemDevolucaoJson, TributacaoItensJs
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { round } from "../../../../src/core/money/money.ts";
+import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { changeNote, computed, isIncoming, keepNote, labelOf, makeNote, notes } from "./notes.ts";
-import { recipientFrom } from "./recipient.ts";
 
 const gone = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
 const isReturnable = (note: NfeJson) => note.situacao === (isIncoming(note) ? "ACEITA" : "AUTORIZADA");

@@ -4,12 +4,12 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
+import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { issuerOf } from "../../nfe/shared/issuer.ts";
 import { keepNote, labelOf, makeNote, notes } from "../../nfe/shared/notes.ts";
-import { recipientFrom } from "../../nfe/shared/recipient.ts";
 import { leftOf, makeReturn } from "../../nfe/shared/returns.ts";
 
 const gone = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);

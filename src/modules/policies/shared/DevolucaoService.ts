@@ -9,7 +9,7 @@ import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { BaseService, type FindFilter, type ListParams, type ServiceOptions } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
 import type { OnceKey } from "@/core/services/once";
-import { resolveIe } from "@/modules/people/shared/stateRegistration";
+import { partyOf } from "@/modules/people/shared/party";
 
 export const returnFields = {
   situacao: { caption: "Situação" },
@@ -46,25 +46,7 @@ const emptyCustomer = () => ({
 
 /** The customer as the return keeps him; nothing of the one before stays. */
 export function customerFrom(person: PersonJson & { nome?: string; nome2?: string }): ReturnType<typeof emptyCustomer> {
-  const [address] = person.address ?? [];
-  const [contact] = person.contacts ?? [];
-  const endUf = address?.state ?? "";
-  return {
-    id: person.id ?? "",
-    nome: person.name || person.nome || "",
-    nome2: person.name2 || person.nome2 || "",
-    cpfCnpj: person.cpfCnpj ?? "",
-    ie: resolveIe(person, endUf),
-    telefone: contact?.phone ?? "",
-    email: contact?.email ?? "",
-    endCep: address?.zipCode ?? "",
-    endCidade: address?.city ?? "",
-    endCidadeCodigo: address?.cityCode ?? "",
-    endNumero: address?.number ?? "",
-    endEndereco: address?.address ?? "",
-    endUf,
-    endBairro: address?.neighborhood ?? "",
-  };
+  return { ...partyOf(person), nome: person.name || person.nome || "", nome2: person.name2 || person.nome2 || "" };
 }
 
 /** The items of a return; they reach the server with it. */

@@ -8,7 +8,7 @@ import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { type AnyRecord, BaseService, type FindFilter, type GridColumn, type ListParams } from "@/core/services/BaseService";
 import { newUuid } from "@/core/services/records";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
-import { resolveIe } from "@/modules/people/shared/stateRegistration";
+import { partyOf } from "@/modules/people/shared/party";
 
 /** As numbers, so the server gets them. */
 export const situacoes = { NAO_ESPECIFICADA: 0, PENDENTE: 1, FINALIZADA: 2, CANCELADA: 3 };
@@ -57,18 +57,8 @@ const emptyPerson = (): PessoaJson =>
 
 /** The person as documents keep him. Nothing stays of whoever was chosen before. */
 function counterpartOf(person: PersonJson): PessoaJson {
-  const [address] = person.address ?? [];
-  const [contact] = person.contacts ?? [];
-  return {
-    ...emptyPerson(),
-    id: person.id, nome: person.name, nome2: person.name2, cpfCnpj: person.cpfCnpj,
-    ...(address && {
-      endCep: address.zipCode, endCidade: address.city, endCidadeCod: address.cityCode, endNumero: address.number,
-      endEndereco: address.address, endUf: address.state, endBairro: address.neighborhood,
-    }),
-    ie: resolveIe(person, address?.state),
-    ...(contact && { telefone: contact.phone, email: contact.email }),
-  };
+  const { endCidadeCodigo: endCidadeCod, ...party } = partyOf(person);
+  return { ...emptyPerson(), ...party, nome2: person.name2, endCidadeCod };
 }
 
 const seconds = (bound: unknown, time: string) => {

@@ -1,0 +1,18 @@
+/** A person of the register as notes name him. */
+import type { NfePessoaJson } from "#schema/nfe/nfe_pb.js";
+import type { PersonJson } from "#schema/person/person_pb.js";
+import { partyOf } from "../../people/shared/party.ts";
+
+/** At the address in the given state, else at his first one. */
+export function recipientFrom(person: PersonJson, uf = ""): NfePessoaJson {
+  const { endCidadeCodigo: endCidadeCod, ...party } = partyOf(person, person.address?.find(({ state }) => uf && state === uf));
+  return {
+    ...party,
+    nome: party.nome.slice(0, 60),
+    isentoIe: party.ie === "ISENTO",
+    endEndereco: party.endEndereco.slice(0, 60),
+    endBairro: party.endBairro.slice(0, 60),
+    endCidade: party.endCidade.slice(0, 60),
+    endCidadeCod,
+  };
+}
