@@ -95,6 +95,13 @@ it("a note costs what its sale costs, with surcharges of lines and of the whole,
   expect(note).toMatchObject({ situacao: "AUTORIZADA", total: order.valorTotal });
 });
 
+it("a sale that is paid in part gets its note as well", async () => {
+  settings({});
+  const order = await sale([{ produtoId: product(100), quantidade: 1 }]);
+  await ask("POST", `/pedidos/${order.id}/payments`, { payments: [{ id: "a", formaPagamentoId: "cash", valorPago: 30 }] });
+  expect(await noteOf(order)).toMatchObject({ situacao: "AUTORIZADA", total: 100, totalPago: 30 });
+});
+
 it("notes are mailed with their files, in the words and from the account that were chosen", async () => {
   settings({});
   const note = await noteOf(await sale([{ produtoId: product(12.5), quantidade: 2 }]));

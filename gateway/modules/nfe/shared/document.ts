@@ -2,7 +2,7 @@
 import type { ImpostosJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson, NfeLocalJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
-import { round, sum, type Decimal } from "../../../../src/core/money/money.ts";
+import { fromCents, round, sum, toCents, type Decimal } from "../../../../src/core/money/money.ts";
 import { freightModes, paymentCode, purposes, taxpayerKind } from "../../../../src/modules/nfe/shared/codes.ts";
 import { writeXml, type Xml, type XmlObject } from "../../../core/xml.ts";
 import { fuelName } from "../../tax/shared/fuels.ts";
@@ -371,22 +371,23 @@ function payments(note: NfeJson): Xml {
     const isLater = Boolean(note.duplicatas?.length);
     return { detPag: isLater ? { indPag: "1", tPag: "15", vPag: money(note.total) } : { tPag: "90", vPag: "0.00" } };
   }
-  return {
-    detPag: pagamentos.map(({ tipoPagamento, formaPagamentoNome, valor, adquirenteCnpj, autorizacao }) => {
-      const code = paymentCode(tipoPagamento);
-      const isCard = code === "03" || code === "04" || code === "17";
-      return {
-        indPag: code === "05" || code === "15" ? "1" : "0",
-        tPag: code,
-        xPag: code === "99" ? (text(formaPagamentoNome) ?? "Outros") : undefined,
-        vPag: money(valor),
-        card: isCard
-          ? { tpIntegra: autorizacao ? "1" : "2", CNPJ: autorizacao ? onlyCpfCnpj(adquirenteCnpj) || undefined : undefined, cAut: text(autorizacao, 128) }
-          : undefined,
-      };
-    }),
-    vTroco: optional(troco),
-  };
+  // What is still owed is named too: the payments have to cover the note.
+  const open = fromCents(toCents(note.total) - toCents(sum(pagamentos.map(({ valor }) => valor))));
+  const owed = open > 0 ? [note.duplicatas?.length ? { indPag: "1", tPag: "15", vPag: money(open) } : { indPag: "1", tPag: "99", xPag: "A pagar", vPag: money(open) }] : [];
+  const paid = pagamentos.map(({ tipoPagamento, formaPagamentoNome, valor, adquirenteCnpj, autorizacao }) => {
+    const code = paymentCode(tipoPagamento);
+    const isCard = code === "03" || code === "04" || code === "17";
+    return {
+      indPag: code === "05" || code === "15" ? "1" : "0",
+      tPag: code,
+      xPag: code === "99" ? (text(formaPagamentoNome) ?? "Outros") : undefined,
+      vPag: money(valor),
+      card: isCard
+        ? { tpIntegra: autorizacao ? "1" : "2", CNPJ: autorizacao ? onlyCpfCnpj(adquirenteCnpj) || undefined : undefined, cAut: text(autorizacao, 128) }
+        : undefined,
+    };
+  });
+  return { detPag: [...paid, ...owed], vTroco: optional(troco) };
 }
 
 const billing = ({ duplicatas = [], numero }: NfeJson): Xml => {
