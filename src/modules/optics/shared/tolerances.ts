@@ -1,4 +1,7 @@
-/** How far finished lenses may be from what was ordered: the tolerances of ISO 21987 for mounted spectacle lenses. */
+/**
+ * How far finished lenses may be from what was ordered, after the tables of ISO 21987 for mounted spectacle lenses. The
+ * values were entered without the printed standard at hand: compare them with it before changing or relying on one.
+ */
 import type { OticaFormulaJson } from "#schema/pedido/optics_pb.js";
 import { numero, usoDoPar } from "./block.ts";
 
