@@ -6,7 +6,7 @@ import { applyFilter } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { path, rule } from "../../core/rules.ts";
 import { MAX_FILE, MAX_TOTAL, readContent, removeFile, signedAddress, storeFile, usedBytes } from "./shared/contents.ts";
-import { mayUse } from "./shared/ownerFiles.ts";
+import { demandOpenFiles, mayUse } from "./shared/ownerFiles.ts";
 
 /** Files of a record go with the right to it; of all others everybody has his own, and colleagues' only by permission. */
 function mayTouch(context: Context, file: FileJson, action: "consulta" | "exclui"): boolean {
@@ -20,6 +20,7 @@ const isKnown = (context: Context, file: FileJson) => !file.restricted || mayTou
 function findFile(context: Context, id: string, action: "consulta" | "exclui" = "consulta"): FileJson {
   const file = context.records(FileSchema).get(id);
   if (!mayTouch(context, file, action)) throw forbidden("Este arquivo é de outra pessoa, ou de um cadastro a que você não tem acesso.");
+  if (action === "exclui") demandOpenFiles(context, { resource: file.ownerResource, id: file.ownerId });
   return file;
 }
 

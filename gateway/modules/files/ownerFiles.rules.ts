@@ -4,12 +4,13 @@ import type { Context } from "../../core/context.ts";
 import { forbidden } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { path } from "../../core/rules.ts";
-import { addOwnerFiles, filesOf, findOwner, mayUse, removeOwnerFiles } from "./shared/ownerFiles.ts";
+import { addOwnerFiles, demandOpenFiles, filesOf, findOwner, mayUse, removeOwnerFiles } from "./shared/ownerFiles.ts";
 
 function open(context: Context, body: JsonObject) {
   const [resource, id] = [String(body.resource), String(body.id)];
   const { register } = findOwner(context, resource, id);
   if (!mayUse(context, resource, "altera")) throw forbidden();
+  demandOpenFiles(context, { resource, id });
   // Its module key is what the file manager knows as the origin, such as "person".
   return { resource, id, pathTable: register.names[1] };
 }

@@ -1,8 +1,10 @@
+/** Posted hours in their order: how they leave it, and that they don't leave it alone. */
 import { RdoService } from "#schema/rdo/rdo_pb.js";
+import { Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { numbered } from "../orders/shared/lines.ts";
-import { withAlteration } from "../orders/shared/orders.ts";
+import { completeOrders, withAlteration } from "../orders/shared/orders.ts";
 import { changeSale } from "../orders/shared/sale.ts";
 import { postHours, postings } from "./postings.ts";
 import { reports } from "./reports.ts";
@@ -15,6 +17,7 @@ rule(method.desfazLancamento, ({ id = "" }, context) => {
   context.transaction(() => {
     const { pedidoId = "", relatorioIds = [], itens = [] } = postings(context).get(id);
     const posted = new Set(itens.map((item) => item.id));
+    postings(context).hide(id);
     changeSale(context, pedidoId, (order) => {
       const gone = order.servicos?.filter((line) => posted.has(line.id)) ?? [];
       const left = gone.reduce((next, line) => withAlteration(context, next, newId(), "Exclusão", line.servicoNome, Number(line.quantidade)), order);
@@ -24,9 +27,22 @@ rule(method.desfazLancamento, ({ id = "" }, context) => {
       const rdo = reports(context).find(reportId);
       if (rdo?.lancamentoId === id) reports(context).update(reportId, { ...rdo, lancamentoId: "" });
     }
-    postings(context).hide(id);
   });
   return {};
+});
+
+/** A line that is taken out by itself would leave hours that nobody pays and nobody can bill any more. */
+completeOrders((context, order, before) => {
+  const left = new Set(order.servicos?.map(({ id }) => id));
+  const gone = new Map(before?.servicos?.filter(({ id }) => !left.has(id)).map((line) => [line.id, line]));
+  if (order.tipo !== "os" || !gone.size) return order;
+  for (const { codigos = [], itens = [] } of postings(context).list({ match: { pedidoId: order.id! } })) {
+    const line = itens.map(({ id }) => gone.get(id)).find(Boolean);
+    if (!line) continue;
+    const text = `${line.servicoNome} de ${line.tecnicoNome} vem dos relatórios diários ${codigos.join(", ")}. Para tirar, desfaça o lançamento na aba "Relatórios diários".`;
+    throw new Refusal(409, "HORAS_LANCADAS", text);
+  }
+  return order;
 });
 
 rule(method.listLancamentos, ({ pedidoId }, context) => ({ lancamentos: postings(context).list({ match: { pedidoId }, orderBy: [{ fieldName: "fields.createdAt" }] }) }));

@@ -11,7 +11,7 @@ import { newId } from "../../core/records.ts";
 import { numbered, serviceLine } from "../orders/shared/lines.ts";
 import { ENTERED, withAlteration } from "../orders/shared/orders.ts";
 import { changeSale } from "../orders/shared/sale.ts";
-import { reports } from "./reports.ts";
+import { demandOnce, reports } from "./reports.ts";
 
 export const postings = (context: Context) => context.records(LancamentoSchema);
 
@@ -58,6 +58,7 @@ export const postHours = (context: Context, { pedidoId = "", incluiRascunhos }: 
     const free = reports(context).list({ match: { pedidoId }, orderBy: [{ fieldName: "dataExecucao" }, { fieldName: "sequencia" }] }).filter((rdo) => isReady(rdo) && rdo.equipe?.length);
     const workers = workersOf(free);
     if (!workers.length) throw invalid("Não há horas a lançar: finalize antes os relatórios com a equipe do dia.");
+    demandOnce(context, pedidoId, free);
 
     const codigos = free.map(({ codigo = "" }) => codigo);
     const itens = workers.flatMap(({ tecnicoId, tecnicoNome, minutes }) =>

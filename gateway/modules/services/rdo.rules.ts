@@ -6,11 +6,11 @@ import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { filesOf } from "../files/shared/ownerFiles.ts";
+import { filesOf, lockFiles } from "../files/shared/ownerFiles.ts";
 import { followMerges, readOrder } from "../orders/shared/orders.ts";
 import { postings } from "./postings.ts";
 import { suggestHours } from "./overtime.ts";
-import { demandDraft, demandFree, ofOrder, reports, shower } from "./reports.ts";
+import { demandDraft, demandFree, demandOnce, ofOrder, reports, shower } from "./reports.ts";
 
 const { method } = RdoService;
 
@@ -73,6 +73,8 @@ rule(method.delete, ({ id = "" }, context) => {
   return {};
 });
 
+lockFiles("rdo", (context, id) => demandDraft(reports(context).get(id)));
+
 rule(method.finaliza, ({ id = "" }, context) =>
   // A second click, or one whose answer was lost, finds it done.
   reports(context).get(id).status === "RDO_STATUS_FINALIZADO"
@@ -80,6 +82,7 @@ rule(method.finaliza, ({ id = "" }, context) =>
     : change(context, id, demandDraft, (rdo) => {
         const problem = rdo.equipe?.map(erroDaLinha).find(Boolean);
         if (problem) throw invalid(problem, "rdo.equipe");
+        demandOnce(context, rdo.pedidoId!, [rdo]);
         return { ...rdo, status: "RDO_STATUS_FINALIZADO", finalizadoEm: new Date().toISOString() };
       }),
 );

@@ -70,6 +70,45 @@ it("counts 50 minutes at 90.00 as 75.00, over all reports of a person", async ()
   expect([itens, codigos!.length, total(pedidoId)]).toMatchObject([[{ minutos: 50, quantidade: 0.8333, total: 75 }], 2, 75]);
 });
 
+it("bills the hours of a person once, though two colleagues have written them down", async () => {
+  const pedidoId = newOrder();
+  const reportOf = async (...rows: RdoEquipeJson[]) => (await makeReport(pedidoId, rows)).id;
+  await finish(await reportOf(shift("Davi", "2026-11-16T08:00", "2026-11-16T17:00", { intervaloMinutos: 60 })));
+  const second = await reportOf(shift(" dávi ", "2026-11-16T09:00", "2026-11-16T17:30"), shift("Eva", "2026-11-16T08:00", "2026-11-16T12:00"));
+  expect(await outcome(finish(second))).toMatch(/mais de uma vez no mesmo horário nos relatórios \d+-1 e \d+-2/);
+  expect(await outcome(call("POST", "/rdo/lancamentos", { pedidoId, incluiRascunhos: true }))).toMatch(/mais de uma vez no mesmo horário/);
+  // Overtime after the day, and a quarter of an hour in the break, are work of their own.
+  const own = [shift("Davi", "2026-11-16T17:00", "2026-11-16T18:00"), shift("Davi", "2026-11-16T12:15", "2026-11-16T12:30")];
+  await call("PUT", "/rdo", { id: second, rdo: { equipe: own }, updateMask: { paths: ["equipe"] } });
+  await finish(second);
+  await post(pedidoId);
+  expect(total(pedidoId)).toBe(832.5);
+});
+
+it("keeps posted hours in their order until the posting is undone", async () => {
+  const pedidoId = newOrder();
+  const { id } = await makeReport(pedidoId, ["Davi", "Eva"].map((name) => shift(name, "2026-11-16T08:00", "2026-11-16T10:00")));
+  await finish(id);
+  const posting = await post(pedidoId);
+  const [line] = posting.itens!;
+  expect(await outcome(call("DELETE", `/pedidos/${pedidoId}/servicos/${line!.id}`))).toMatch(/HORAS_LANCADAS: Hora técnica de Davi .*desfaça o lançamento/);
+  expect(total(pedidoId)).toBe(360);
+  await call("DELETE", `/rdo/lancamentos/${posting.id}`);
+  expect(total(pedidoId) ?? 0).toBe(0);
+});
+
+it("closes the photos of a report with it", async () => {
+  const { id } = await makeReport(newOrder(), [shift("Davi", "2026-11-16T08:00", "2026-11-16T10:00")]);
+  const add = (fileName: string) => call<{ record: { files: { id: string }[] } }>("POST", `/rdo/${id}/files`, { files: [{ fileName, base64Content: "QQ==" }] });
+  const [photo] = (await add("antes.jpg")).record.files;
+  await finish(id);
+  for (const step of [() => add("depois.jpg"), () => call("POST", `/rdo/${id}/files/remove`, { fileIds: [photo!.id] }), () => call("DELETE", `/filemanager/${photo!.id}`)]) {
+    expect(await outcome(step())).toMatch(/RELATORIO_TRAVADO/);
+  }
+  await call("POST", `/rdo/${id}/reabre`);
+  expect((await add("depois.jpg")).record.files).toHaveLength(2);
+});
+
 it("refuses hours that cannot be, and a closed order", async () => {
   const pedidoId = newOrder();
   const { id } = await makeReport(pedidoId, [shift("Davi", "2026-11-16T08:00", "2026-11-16T07:00")]);

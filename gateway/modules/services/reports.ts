@@ -1,8 +1,9 @@
 /** Daily work reports as they are read and changed here. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { RdoSchema, type RdoJson } from "#schema/rdo/rdo_pb.js";
+import { horasRepetidas } from "../../../src/modules/services/shared/crew.ts";
 import type { Context } from "../../core/context.ts";
-import { Refusal } from "../../core/errors.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import { orders } from "../orders/shared/orders.ts";
 
 export const reports = (context: Context) => context.records(RdoSchema);
@@ -34,4 +35,16 @@ export function demandFree({ codigo, status, lancamentoId }: RdoJson): void {
 export function demandDraft(rdo: RdoJson): void {
   demandFree(rdo);
   if (rdo.status === "RDO_STATUS_FINALIZADO") throw refusal(`O relatório ${rdo.codigo} está finalizado. Reabra-o para alterar.`);
+}
+
+/** Nobody works twice at the same time: hours that two colleagues wrote down, or one of them twice, are billed once. */
+export function demandOnce(context: Context, pedidoId: string, toBill: readonly RdoJson[]): void {
+  const ids = new Set(toBill.map(({ id }) => id));
+  const known = reports(context).list({ match: { pedidoId } }).filter(({ id, status, lancamentoId }) => !ids.has(id) && (lancamentoId || status !== "RDO_STATUS_RASCUNHO"));
+  const rows = [...known, ...toBill].flatMap(({ id, codigo, equipe = [] }) => equipe.map((row) => ({ ...row, codigo, isNew: ids.has(id) })));
+  const twice = horasRepetidas(rows).find((found) => found.some(({ isNew }) => isNew));
+  if (!twice) return;
+  const codes = [...new Set(twice.map(({ codigo }) => codigo))];
+  const where = codes.length > 1 ? `nos relatórios ${codes.join(" e ")}` : `no relatório ${codes[0]}`;
+  throw invalid(`${twice[0]!.pessoaNome} está mais de uma vez no mesmo horário ${where}. Corrija a equipe, para que as horas não sejam cobradas duas vezes.`, "rdo.equipe");
 }

@@ -19,6 +19,13 @@ export function mayUse(context: Context, resource: string, action: "consulta" | 
   return !permission || context.can(`${permission}.${action}`);
 }
 
+type Lock = (context: Context, ownerId: string) => void;
+const locks = new Map<string, Lock>();
+
+/** Files are part of what a record says: where it may no longer change, `demand` refuses new ones and the loss of old ones. */
+export const lockFiles = (resource: string, demand: Lock): void => void locks.set(resource, demand);
+export const demandOpenFiles: (context: Context, owner: { resource?: string; id?: string }) => void = (context, { resource = "", id = "" }) => locks.get(resource)?.(context, id);
+
 export const filesOf = (context: Context, ownerId: string): FileJson[] =>
   context.records(FileSchema).list({ conditions: [{ fieldName: "ownerId", value: ownerId }] });
 

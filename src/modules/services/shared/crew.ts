@@ -22,6 +22,28 @@ export function erroDaLinha(row: RdoEquipeJson): string {
 /** Names are the same whatever their case, accents and blanks. */
 export const mesmoNome = (name?: string | null): string => (name ?? "").normalize("NFD").replace(/\p{M}/gu, "").replace(/\s+/g, " ").trim().toLowerCase();
 
+const isSamePerson = (a: RdoEquipeJson, b: RdoEquipeJson) =>
+  a.pessoaId && b.pessoaId ? a.pessoaId === b.pessoaId : mesmoNome(a.pessoaNome) === mesmoNome(b.pessoaNome);
+
+/** Groups of rows in which somebody has worked longer than the time they cover, such as a day that two colleagues wrote down. */
+export function horasRepetidas<Row extends RdoEquipeJson>(rows: readonly Row[]): Row[][] {
+  const spans: { rows: [Row, ...Row[]]; from: number; to: number; minutes: number }[] = [];
+  for (const row of rows.toSorted((a, b) => +new Date(a.entrada ?? 0) - +new Date(b.entrada ?? 0))) {
+    const minutes = minutosTrabalhados(row);
+    if (!minutes) continue;
+    const [from, to] = [+new Date(row.entrada!), +new Date(row.saida!)];
+    const span = spans.find((other) => from < other.to && isSamePerson(other.rows[0], row));
+    if (!span) {
+      spans.push({ rows: [row], from, to, minutes });
+      continue;
+    }
+    span.rows.push(row);
+    span.to = Math.max(span.to, to);
+    span.minutes += minutes;
+  }
+  return spans.filter(({ from, to, minutes }) => minutes > (to - from) / 60_000).map((span) => span.rows);
+}
+
 export const newRow = (): RdoEquipeJson =>
   ({
     id: "", pessoaId: "", pessoaNome: "", funcao: "", entrada: null, saida: null,
