@@ -2,7 +2,7 @@
  * Adds up again everything that money has done in a company: accounts, titles, letters, cashback, tills, statements and
  * cards must tell the same. For tests, and by hand for the data of a system: `node gateway/checkMoney.ts <folder>`.
  */
-import { cpSync, mkdtempSync, rmSync } from "node:fs";
+import { cpSync, existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
@@ -141,7 +141,7 @@ function checkCounterparts(context: Context, same: Same, demand: Demand, movemen
 /** A running system keeps its file to itself, so a copy is read. */
 function checkFolder(folder: string): number {
   const copy = mkdtempSync(join(tmpdir(), "orbiva-money-"));
-  for (const name of ["orbiva.db", "orbiva.db-wal"]) cpSync(join(folder, name), join(copy, name), { force: true });
+  for (const name of ["orbiva.db", "orbiva.db-wal"]) if (existsSync(join(folder, name))) cpSync(join(folder, name), join(copy, name));
   const store = new Store(copy);
   let count = 0;
   for (const { id: orgId = "", name } of new Context(store).orgs.list()) {

@@ -209,16 +209,17 @@ const sample: Sample = (context, size) => {
   const books = new Books(context, dice);
   const isFull = size === "full";
   const customers = books.withRole("customer");
-  if (!customers.length || !books.withRole("vendor").length) return;
+  const isTrading = customers.length > 0 && books.withRole("vendor").length > 0;
+  // Who no longer buys may still owe.
+  const former = new Books(context, makeDice(`${context.orgId} former customers`));
+  for (const person of former.people) if ((!isTrading || person.status === "PERSON_STATUS_INACTIVE") && Number(person.cliente?.saldoDevedor)) former.debt(person);
+  if (!isTrading) return;
   const debtors = customers.filter(({ cliente }) => Number(cliente?.saldoDevedor) > 0);
   // Takings come before the bills, so that the bank account bears them.
   for (let index = 0; index < (isFull ? 90 : 3); index++) books.paidSale(dice.between(1, 360), dice.pick(customers));
   books.monthly(isFull ? 11 : 1);
   for (let index = 0; index < (isFull ? 42 : 2); index++) books.purchase(dice.between(0, 330));
   for (const person of debtors) books.debt(person);
-  // Who no longer buys may still owe.
-  const former = new Books(context, makeDice(`${context.orgId} former customers`));
-  for (const person of former.people) if (person.status === "PERSON_STATUS_INACTIVE" && Number(person.cliente?.saldoDevedor)) former.debt(person);
   for (let index = 0; index < (isFull ? 8 : 0); index++) books.card(dice.pick(customers));
   for (let index = 0; index < (isFull ? 6 : 1); index++) books.cancelled(dice.pick(customers));
   books.settle();
