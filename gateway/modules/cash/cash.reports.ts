@@ -1,4 +1,4 @@
-import { rollFoot, rollHead, sheetFoot, sheetHead } from "../../../src/modules/reports/shared/parts.ts";
+import { rollFoot, rollHead, sheet } from "../../../src/modules/reports/shared/parts.ts";
 import type { Block } from "../../../src/modules/reports/shared/layout.ts";
 import type { ReportDefinition } from "../reports/shared/definitions.ts";
 
@@ -40,9 +40,7 @@ const reports: ReportDefinition[] = [
     categoria: "Caixa",
     padrao: true,
     template: {
-      page: { size: "A4" },
-      header: sheetHead,
-      footer: sheetFoot,
+      ...sheet,
       content: [
         { text: "Conta: {caixaNome}", bold: true },
         { text: "Dia: {dia|data}" },
@@ -91,9 +89,7 @@ const reports: ReportDefinition[] = [
     categoria: "Caixa",
     padrao: true,
     template: {
-      page: { size: "A4" },
-      header: sheetHead,
-      footer: sheetFoot,
+      ...sheet,
       content: [
         {
           table: {

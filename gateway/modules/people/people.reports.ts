@@ -1,4 +1,4 @@
-import { listLayout, sheetFoot, sheetHead } from "../../../src/modules/reports/shared/parts.ts";
+import { listLayout, sheet } from "../../../src/modules/reports/shared/parts.ts";
 import type { ReportDefinition } from "../reports/shared/definitions.ts";
 
 const common = { modulo: "person_relatorios", categoria: "Pessoas", datasource: "person" };
@@ -41,9 +41,7 @@ const reports: ReportDefinition[] = [
     nome: "PessoasEtiquetas",
     descricao: "Endereços para correspondência",
     template: {
-      page: { size: "A4" },
-      header: sheetHead,
-      footer: sheetFoot,
+      ...sheet,
       content: [
         {
           each: "data",

@@ -1,8 +1,7 @@
-import { sheetFoot, sheetHead } from "../../../src/modules/reports/shared/parts.ts";
+import { sheet } from "../../../src/modules/reports/shared/parts.ts";
 import type { ReportDefinition } from "../reports/shared/definitions.ts";
 
 const common = { modulo: "produto_relatorios", categoria: "Produtos", datasource: "produto" };
-const sheet = { page: { size: "A4" as const }, header: sheetHead, footer: sheetFoot };
 
 const code = { title: "Código", value: "{codigoProduto}", width: 8 };
 const name = { title: "Produto", value: "{nome}", width: 42 };

@@ -1,8 +1,7 @@
-import { sheetFoot, sheetHead } from "../../../src/modules/reports/shared/parts.ts";
+import { sheet } from "../../../src/modules/reports/shared/parts.ts";
 import type { ReportDefinition } from "../reports/shared/definitions.ts";
 
-const page = { page: { size: "A4" as const }, header: sheetHead, footer: sheetFoot };
-const landscape = { ...page, page: { size: "A4" as const, landscape: true } };
+const landscape = { ...sheet, page: { size: "A4" as const, landscape: true } };
 
 const orderColumns = [
   { title: "Nº", value: "{number}", width: 8 },
@@ -21,7 +20,7 @@ const reports: ReportDefinition[] = [
     categoria: "Compras",
     padrao: true,
     template: {
-      ...page,
+      ...sheet,
       content: [
         { columns: [{ text: "PEDIDO DE COMPRA Nº {number}", bold: true, size: 14 }, { text: "{issueDate|data}", align: "right", when: "issueDate" }] },
         {
@@ -77,7 +76,7 @@ const reports: ReportDefinition[] = [
   {
     modulo: "quotation_relatorios", nome: "CotacoesLista", descricao: "Cotações", categoria: "Compras", datasource: "quotation", padrao: true,
     template: {
-      ...page,
+      ...sheet,
       content: [{
         table: {
           rows: "data",

@@ -1,4 +1,4 @@
-import { sheetFoot, sheetHead } from "../../../src/modules/reports/shared/parts.ts";
+import { sheet } from "../../../src/modules/reports/shared/parts.ts";
 import type { ReportDefinition } from "../reports/shared/definitions.ts";
 
 const time = (title: string, value: string) => ({ title, value: `{${value}}`, width: 9 });
@@ -11,9 +11,7 @@ const reports: ReportDefinition[] = [
     categoria: "Serviços",
     padrao: true,
     template: {
-      page: { size: "A4" },
-      header: sheetHead,
-      footer: sheetFoot,
+      ...sheet,
       content: [
         {
           each: "data",

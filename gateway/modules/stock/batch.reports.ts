@@ -1,8 +1,7 @@
-import { sheetFoot, sheetHead } from "../../../src/modules/reports/shared/parts.ts";
+import { sheet } from "../../../src/modules/reports/shared/parts.ts";
 import type { ReportDefinition } from "../reports/shared/definitions.ts";
 
 const common = { modulo: "lote_relatorio", categoria: "Estoque", datasource: "batch" };
-const sheet = { page: { size: "A4" as const }, header: sheetHead, footer: sheetFoot };
 const columns = [
   { title: "Lote", value: "{batchNumber}", width: 14 },
   { title: "Fabricação", value: "{manufacturingDate|data}", width: 11 },

@@ -1,4 +1,4 @@
-import { sheetFoot, sheetHead } from "../../../src/modules/reports/shared/parts.ts";
+import { sheet, sheetHead } from "../../../src/modules/reports/shared/parts.ts";
 import type { ReportDefinition } from "../reports/shared/definitions.ts";
 
 const receipt: ReportDefinition["template"] = {
@@ -46,20 +46,19 @@ const lists = (kind: "Pagar" | "Receber"): ReportDefinition[] => {
     categoria: "Financeiro",
     datasource: kind === "Pagar" ? "contaspagar" : "contasreceber",
   };
-  const page = { page: { size: "A4" as const }, header: sheetHead, footer: sheetFoot };
   return [
-    { ...common, nome: `Contas${kind}Lista`, descricao: `Contas a ${kind.toLowerCase()}`, padrao: true, template: { ...page, content: [{ table: list }] } },
+    { ...common, nome: `Contas${kind}Lista`, descricao: `Contas a ${kind.toLowerCase()}`, padrao: true, template: { ...sheet, content: [{ table: list }] } },
     {
       ...common,
       nome: `Contas${kind}PorPessoa`,
       descricao: `Contas a ${kind.toLowerCase()} por pessoa`,
-      template: { ...page, content: [{ table: { ...list, groups: ["pessoaNome"], columns: list.columns.filter((column) => column !== person) } }] },
+      template: { ...sheet, content: [{ table: { ...list, groups: ["pessoaNome"], columns: list.columns.filter((column) => column !== person) } }] },
     },
     {
       ...common,
       nome: `Contas${kind}PorPlano`,
       descricao: `Contas a ${kind.toLowerCase()} por plano de contas`,
-      template: { ...page, content: [{ table: { ...list, groups: ["planoContaNome"] } }] },
+      template: { ...sheet, content: [{ table: { ...list, groups: ["planoContaNome"] } }] },
     },
   ];
 };
@@ -148,9 +147,7 @@ const reports: ReportDefinition[] = [
     categoria: "Financeiro",
     padrao: true,
     template: {
-      page: { size: "A4" },
-      header: sheetHead,
-      footer: sheetFoot,
+      ...sheet,
       content: [
         { text: "{cliente}", bold: true, size: 13 },
         { text: "{periodo}" },

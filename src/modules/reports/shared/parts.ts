@@ -39,10 +39,11 @@ export const rollHead: Block[] = [
 
 export const rollFoot: Block[] = [{ line: "dashed" }, { text: "Gerado por Orbiva", size: 7, align: "center" }];
 
+/** An A4 page with the usual head and foot: `{ ...sheet, content }`. */
+export const sheet = { page: { size: "A4" as const }, header: sheetHead, footer: sheetFoot };
+
 /** A list on A4 with the usual head and foot: most registers need no more. */
 export const listLayout = (columns: TableBlock["columns"], groups?: string[]): Layout => ({
-  page: { size: "A4" },
-  header: sheetHead,
+  ...sheet,
   content: [{ table: { rows: "data", columns, ...(groups && { groups }) } }],
-  footer: sheetFoot,
 });
