@@ -1,5 +1,3 @@
-import { type Cents, type Decimal, proportion, toCents } from "./money.ts";
-
 /** A calendar day as "2024-05-31": without a clock, it is the same day in every time zone. */
 export type Day = string;
 
@@ -38,52 +36,4 @@ export function dueDates(first: Day, count: number, interval: number | "month", 
     const day = interval === "month" ? addMonths(first, index) : addDays(first, index * interval);
     return isBusinessDay ? toBusinessDay(day, isBusinessDay) : day;
   });
-}
-
-export interface LateTerms {
-  /** Simple interest a month; a day is a thirtieth of it. */
-  interestPercentMonth?: Decimal;
-  interestPercentDay?: Decimal;
-  /** In reais. */
-  interestAmountDay?: Decimal;
-  /** The day after the due date from which interest runs; the next day if nothing is said. */
-  interestAfterDays?: number;
-  /** Charged once. */
-  finePercent?: Decimal;
-  /** In reais, once. */
-  fineAmount?: Decimal;
-  fineAfterDays?: number;
-}
-
-export interface LateCharges {
-  daysLate: number;
-  interest: Cents;
-  fine: Cents;
-}
-
-/**
- * Interest and fine on what is still owed, as of a day. What falls due on a day without business can be paid on the
- * next one free of charge; after that the days count from the due date.
- */
-export function lateCharges(
-  owed: Cents,
-  dueDate: Day,
-  today: Day,
-  terms: LateTerms,
-  isBusinessDay?: IsBusinessDay,
-): LateCharges {
-  const daysLate = Math.max(0, daysBetween(dueDate, today));
-  const lastFreeDay = isBusinessDay ? toBusinessDay(dueDate, isBusinessDay) : dueDate.slice(0, 10);
-  if (!daysLate || owed <= 0 || today.slice(0, 10) <= lastFreeDay) return { daysLate, interest: 0, fine: 0 };
-
-  const days = Math.max(0, daysLate + 1 - Math.max(1, terms.interestAfterDays ?? 1));
-  const isFined = daysLate >= (terms.fineAfterDays ?? 1);
-  return {
-    daysLate,
-    interest:
-      proportion(owed * days, terms.interestPercentMonth, 3000) +
-      proportion(owed * days, terms.interestPercentDay, 100) +
-      toCents(terms.interestAmountDay) * days,
-    fine: isFined ? proportion(owed, terms.finePercent, 100) + toCents(terms.fineAmount) : 0,
-  };
 }

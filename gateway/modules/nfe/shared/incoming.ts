@@ -4,7 +4,7 @@ import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
-import { fromCents, sum, toCents } from "../../../../src/core/money/money.ts";
+import { sum } from "../../../../src/core/money/money.ts";
 import { joinTags } from "../../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -148,6 +148,3 @@ export function fetchByKey(context: Context, chave: string): string {
   if (!known || known.recipient !== issuerOf(context).cnpj) return "";
   return readXmlFile(context.store, "", "authority", chave);
 }
-
-/** What has to add up before a note is accepted, to the cent that instalments may leave over. */
-export const instalmentsTotal = ({ duplicatas = [] }: NfeJson): number => fromCents(duplicatas.reduce((cents, { valor }) => cents + toCents(valor), 0));

@@ -135,8 +135,6 @@ export function findFormat(name: string): Format | undefined {
   return Object.hasOwn(formats, name) ? formats[name] : undefined;
 }
 
-export const formatNames = [...Object.keys(formats), "numero", "numero:0", "numero:3"].sort();
-
 /** A value without a format. */
 function plain(value: unknown): string {
   if (Array.isArray(value)) return value.map(plain).filter(Boolean).join(", ");

@@ -1,7 +1,6 @@
 /** What the designer knows of blocks: their names, what they hold, and how new ones begin. */
 import type { Block, Layout } from "../layout";
 import { openData } from "../document";
-import { findFormat, formatNames } from "../values";
 
 export type BlockKind = "text" | "columns" | "table" | "each" | "content" | "image" | "qrcode" | "barcode" | "line" | "pageBreak" | "card" | "chart";
 
@@ -92,5 +91,3 @@ export function entriesAt(data: unknown, path: string): unknown {
   const read = (root: unknown) => path.split(".").reduce<unknown>((place, name) => (place as Record<string, unknown> | undefined)?.[name], root);
   return read(value) ?? read(outer?.value);
 }
-
-export const formatOptions = formatNames.filter((name) => findFormat(name)).map((name) => ({ value: name, text: name }));
