@@ -135,6 +135,26 @@ it("sends each dish once to its printer, and again only when somebody asks", asy
   expect([await send(), await send({ reimprimir: true, itemIds: ["one"] })]).toEqual([[[kitchen.id, ["two"]]], [[kitchen.id, ["one"]]]]);
 });
 
+it("tells the kitchen the difference when a dish is ordered once more", async () => {
+  const id = await sale();
+  const order = (quantidade: number) => shop.call(ana, "PUT", `/pedidos/${id}/produtos/more`, { product: { produtoId: "pizza", quantidade } });
+  const told = async (more = {}) =>
+    (await shop.call<{ jobs?: { itens: { quantidade: number }[] }[] }>(ana, "POST", `/pedidos/${id}/producao`, more)).jobs?.flatMap(({ itens }) => itens.map(({ quantidade }) => quantidade)) ?? [];
+  const confirm = (impresso = true) => shop.call(ana, "POST", `/pedidos/${id}/producao/confirma`, { itens: [{ itemId: "more", impresso }] });
+  await post(`/${id}/produtos`, { productId: "more", product: { produtoId: "pizza", quantidade: 2 } });
+  expect(await told()).toEqual([2]);
+  // Ordered while the ticket is being printed.
+  await order(3);
+  await confirm();
+  await confirm();
+  expect(await told()).toEqual([1]);
+  await confirm(false);
+  expect([await told({ reimprimir: true, itemIds: ["more"] }), await told()]).toEqual([[2], [1]]);
+  await confirm();
+  await order(1);
+  expect([await told(), await told({ reimprimir: true, itemIds: ["more"] })]).toEqual([[], [1]]);
+});
+
 it("takes a Pix once, with its discount, and lets nobody pay what is paid", async () => {
   ana.records(PaymentMethodSchema).create({
     nome: "Pix no caixa", tipoPagamento: "PIX", descontoPercentual: 5, integration: { gatewayAmbiente: "HOMOLOGACAO", gatewayPix: { chavePix: "12345678000195", cobrancaPresencial: true } },

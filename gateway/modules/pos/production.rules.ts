@@ -9,6 +9,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProducaoService, type ProducaoItemJson, type ProducaoJobJson } from "#schema/pedido/production_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { toldQuantity, untoldQuantity } from "../../../src/modules/pos/shared/kitchen.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -34,22 +35,33 @@ const PRINTING = "gateway.ProductionPrint";
 /** Longer than a printer is waited for; whoever went away meanwhile holds nothing back. */
 const PRINT_MS = 70_000;
 
-function printingBy({ store, orgId }: Context, line = ""): string {
-  const { until = 0, name = "" } = (store.get(PRINTING, orgId, line)?.data ?? {}) as { until?: number; name?: string };
+interface Printing {
+  until?: number;
+  name?: string;
+  /** How much of the line the kitchen has once the ticket is out. */
+  quantity?: number;
+}
+const printingOf = ({ store, orgId }: Context, line = ""): Printing => (store.get(PRINTING, orgId, line)?.data ?? {}) as Printing;
+
+function printingBy(context: Context, line = ""): string {
+  const { until = 0, name = "" } = printingOf(context, line);
   return until > Date.now() ? name : "";
 }
-const hold = ({ store, orgId, caller }: Context, line: string) =>
-  store.put(PRINTING, orgId, { id: line, data: { until: Date.now() + PRINT_MS, name: caller.user?.name || "Outra pessoa" } });
+const hold = ({ store, orgId, caller }: Context, { id = "", quantidade }: PedidoProdutoJson) =>
+  store.put(PRINTING, orgId, { id, data: { until: Date.now() + PRINT_MS, name: caller.user?.name || "Outra pessoa", quantity: Number(quantidade) } });
 
 rule(ProducaoService.method.enviar, ({ pedidoId = "", reimprimir = false, itemIds = [] }, context) => {
   const order = readOrder(context, pedidoId, "altera");
   const printers = context.records(ImpressoraSchema).list({ match: { ativo: true } });
   const now = new Date().toLocaleString("pt-BR", { dateStyle: "short", timeStyle: "short" });
   const jobs = new Map<string, ProducaoJobJson & { itens: ProducaoItemJson[] }>();
+  const sent: PedidoProdutoJson[] = [];
   let busy = "";
   for (const line of order.produtos ?? []) {
     if (itemIds.length && !itemIds.includes(line.id!)) continue;
-    if (line.producaoEnviada && !reimprimir) continue;
+    // Of a dish that was ordered once more, the kitchen hears the difference.
+    const quantidade = reimprimir ? toldQuantity(line) || line.quantidade : untoldQuantity(line);
+    if (!(Number(quantidade) > 0)) continue;
     const printer = printerOf(context, line, printers);
     if (!printer) continue;
     const other = reimprimir ? "" : printingBy(context, line.id);
@@ -59,29 +71,37 @@ rule(ProducaoService.method.enviar, ({ pedidoId = "", reimprimir = false, itemId
     }
     const { id, nome, tipoConexao, host, porta, modelo, grupo, setorNome } = printer;
     const job = jobs.get(id!) ?? { impressora: { id, nome, tipoConexao, host, porta, modelo, grupo }, mesaCartao: place(order), setor: setorNome || grupo || nome, dataHora: now, itens: [] };
-    job.itens.push({ itemId: line.id, nome: line.nome, quantidade: line.quantidade, un: line.un, obs: [line.obs, line.observacao].filter(Boolean).join(" · ") });
+    job.itens.push({ itemId: line.id, nome: line.nome, quantidade, un: line.un, obs: [line.obs, line.observacao].filter(Boolean).join(" · ") });
     jobs.set(id!, job);
+    sent.push(line);
   }
   if (busy && !jobs.size) throw new Refusal(409, "PRODUCAO_EM_ENVIO", `${busy} está enviando estes itens agora. Confira em um minuto se saíram.`);
-  if (!reimprimir) context.transaction(() => [...jobs.values()].forEach(({ itens }) => itens.forEach(({ itemId = "" }) => hold(context, itemId))));
+  if (!reimprimir) context.transaction(() => sent.forEach((line) => hold(context, line)));
   return { jobs: [...jobs.values()] };
 });
 
-function mark(context: Context, pedidoId: string, ids: readonly (string | undefined)[], change: PedidoProdutoJson): void {
-  const wanted = new Set(ids);
+function changeLines(context: Context, pedidoId: string, change: (line: PedidoProdutoJson) => PedidoProdutoJson): void {
   changeOrder(context, pedidoId, (order) => {
-    const isNews = order.produtos?.some((line) => wanted.has(line.id) && Object.entries(change).some(([name, value]) => Boolean(line[name as keyof PedidoProdutoJson]) !== value));
-    return isNews ? { ...order, produtos: order.produtos!.map((line) => (wanted.has(line.id) ? { ...line, ...change } : line)) } : order;
+    const produtos = order.produtos?.map(change);
+    return produtos?.some((line, index) => line !== order.produtos![index]) ? { ...order, produtos } : order;
   });
 }
 
 rule(ProducaoService.method.confirmar, ({ pedidoId = "", itens = [] }, context) => {
-  for (const { itemId = "" } of itens) context.store.remove(PRINTING, context.orgId, itemId);
-  mark(context, pedidoId, itens.flatMap(({ impresso, itemId }) => (impresso ? itemId : [])), { producaoEnviada: true });
+  context.transaction(() => {
+    const printed = new Map(itens.flatMap(({ impresso, itemId = "" }) => (impresso ? [[itemId, printingOf(context, itemId).quantity]] : [])));
+    for (const { itemId = "" } of itens) context.store.remove(PRINTING, context.orgId, itemId);
+    changeLines(context, pedidoId, (line) => {
+      const quantity = printed.get(line.id!);
+      // A second copy, or a confirmation that comes again, tells nothing new.
+      if (!printed.has(line.id!) || (line.producaoEnviada && !quantity)) return line;
+      return { ...line, producaoEnviada: true, producaoQuantidade: quantity ?? line.quantidade, entregue: false };
+    });
+  });
   return {};
 });
 
 rule(ProducaoService.method.marcarEntregue, ({ pedidoId = "", itemIds = [], entregue = false }, context) => {
-  mark(context, pedidoId, itemIds, { entregue });
+  changeLines(context, pedidoId, (line) => (itemIds.includes(line.id!) && Boolean(line.entregue) !== entregue ? { ...line, entregue } : line));
   return {};
 });

@@ -56,6 +56,7 @@ export function productLine(context: Context, order: PedidoJson, line: PedidoPro
     composicao: line.composicao?.map(settledPart),
     stockDecreaseApplied: stored?.stockDecreaseApplied,
     producaoEnviada: stored?.producaoEnviada,
+    producaoQuantidade: stored?.producaoQuantidade,
     entregue: stored?.entregue,
     numeroItem: stored?.numeroItem,
   };
