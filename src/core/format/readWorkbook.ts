@@ -17,12 +17,13 @@ const decode = (text: string) =>
 /** The text of a string item; parts of it may look different. */
 const textOf = (xml: string) => elements(xml.replace(element("rPh"), ""), "t").map(({ content }) => decode(content)).join("");
 
-/** What a cell's style makes of its number. */
-type Kind = "date" | "percent" | undefined;
+/** What a cell's style makes of its number; a number tells how many digits a code has: 7 under "000" is 007. */
+type Kind = "date" | "percent" | number | undefined;
 
 function kindOfFormat(id: number, code?: string): Kind {
   if (code === undefined) return (id >= 14 && id <= 22) || (id >= 45 && id <= 47) ? "date" : id === 9 || id === 10 ? "percent" : undefined;
   const bare = code.replace(/"[^"]*"|\\.|\[[^\]]*\]/g, "").split(";")[0]!;
+  if (/^0{2,}$/.test(bare)) return bare.length;
   return /[dmyhs]/i.test(bare) && !/[0#]/.test(bare) ? "date" : bare.includes("%") ? "percent" : undefined;
 }
 
@@ -48,6 +49,7 @@ function numberText(text: string, kind: Kind, is1904: boolean): string {
     const day = `${two(date.getUTCDate())}/${two(date.getUTCMonth() + 1)}/${date.getUTCFullYear()}`;
     return time === "00:00" ? day : `${day} ${time}`;
   }
+  if (typeof kind === "number" && Number.isInteger(number) && number >= 0) return String(number).padStart(kind, "0");
   // Fifteen digits are what a sheet shows: 0.1 + 0.2 is 0,3 there.
   const shown = Number((kind === "percent" ? number * 100 : number).toPrecision(15));
   const plain = Math.abs(shown) >= 1e21 || (shown !== 0 && Math.abs(shown) < 1e-6) ? shown.toFixed(15).replace(/0+$/, "") : String(shown);

@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, it, vi } from "vitest";
+import type { ServicoJson } from "#schema/servico/servico_pb.js";
 import type { AnyService } from "@/core/services/BaseService";
 import { buildAddServicosFeedback, getResumoAlteracoes, newAlteracoes } from "./catalog/bulkChange";
 import { servicoCell } from "./catalog/cells";
+import { servicoColumns } from "./shared/fields";
 import { MarcaService } from "./shared/MarcaService";
 import { ServicoService } from "./shared/ServicoService";
 
@@ -31,6 +33,16 @@ it("lists 50 services, those that are named without a limit", async () => {
   await service.crudList({ ids: { a: "1", b: "2" } as never });
   expect(bodies).toMatchObject([{ filter: { main: "a", page: 2, limit: 50 } }, { filter: { limit: 10 }, ids: [] }, { ids: ["1", "2"] }]);
   expect(bodies[2].filter.limit).toBeUndefined();
+});
+
+it("reads the codes of a file, whatever a spreadsheet has made of them", () => {
+  const read = (caption: string, text: string) => {
+    const record: ServicoJson = {};
+    const problem = servicoColumns.find((column) => column.caption === caption)!.write!(record, text);
+    return problem || Object.values(record.tributacao!)[0];
+  };
+  const given = [["CNAE", "9511-8/00"], ["CNAE", "111301"], ["NBS", "1.1502.50.00"], ["Código NFS-e", "14,1"], ["Código NFS-e", "14.01"], ["CNAE", "reparo"]];
+  expect(given.map(([caption, text]) => read(caption!, text!))).toEqual(["9511800", "0111301", "115025000", "14.10", "14.01", 'CNAE: "reparo" não tem 7 dígitos']);
 });
 
 it("completes what older records leave out, and keeps the record when a save fails", async () => {

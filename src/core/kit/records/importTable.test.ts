@@ -69,15 +69,15 @@ it.each([
 it("reads a workbook as people see it: dates, percents, long codes, and lines at their numbers", async () => {
   const sheet =
     '<worksheet><sheetData><row r="1"><c r="A1" t="s"><v>0</v></c><c r="C1" t="inlineStr"><is><t>B &amp; C</t></is></c></row>' +
-    '<row r="3"><c r="A3" s="1"><v>45657</v></c><c r="B3" s="2"><v>0.07</v></c><c r="C3"><v>7.891234567895E12</v></c><c r="D3"/><c r="E3" t="b"><v>1</v></c><c r="F3"><v>0.30000000000000004</v></c></row></sheetData></worksheet>';
+    '<row r="3"><c r="A3" s="1"><v>45657</v></c><c r="B3" s="2"><v>0.07</v></c><c r="C3"><v>7.891234567895E12</v></c><c r="D3"/><c r="E3" t="b"><v>1</v></c><c r="F3"><v>0.30000000000000004</v></c><c r="G3" s="3"><v>7</v></c></row></sheetData></worksheet>';
   const book = zipSync({
     "xl/workbook.xml": strToU8('<workbook xmlns:r="x"><sheets><sheet name="O" sheetId="1" state="hidden" r:id="r1"/><sheet name="A" sheetId="2" r:id="r2"/></sheets></workbook>'),
     "xl/_rels/workbook.xml.rels": strToU8('<Relationships><Relationship Id="r1" Target="worksheets/sheet1.xml"/><Relationship Id="r2" Target="/xl/worksheets/sheet2.xml"/></Relationships>'),
     "xl/worksheets/sheet2.xml": strToU8(sheet),
     "xl/sharedStrings.xml": strToU8("<sst><si><r><t>Na</t></r><r><t>sceu</t></r></si></sst>"),
-    "xl/styles.xml": strToU8('<styleSheet><numFmts><numFmt numFmtId="170" formatCode="dd/mm/yyyy;@"/></numFmts><cellStyleXfs><xf/></cellStyleXfs><cellXfs><xf numFmtId="0"/><xf numFmtId="170"/><xf numFmtId="9"/></cellXfs></styleSheet>'),
+    "xl/styles.xml": strToU8('<styleSheet><numFmts><numFmt numFmtId="170" formatCode="dd/mm/yyyy;@"/><numFmt numFmtId="171" formatCode="000"/></numFmts><cellStyleXfs><xf/></cellStyleXfs><cellXfs><xf numFmtId="0"/><xf numFmtId="170"/><xf numFmtId="9"/><xf numFmtId="171"/></cellXfs></styleSheet>'),
   });
-  expect(await readFileRows(new Blob([book as Uint8Array<ArrayBuffer>]))).toEqual([["Nasceu", "", "B & C"], [], ["31/12/2024", "7%", "7891234567895", "", "Sim", "0,3"]]);
+  expect(await readFileRows(new Blob([book as Uint8Array<ArrayBuffer>]))).toEqual([["Nasceu", "", "B & C"], [], ["31/12/2024", "7%", "7891234567895", "", "Sim", "0,3", "007"]]);
 });
 
 it("reads the workbooks that the system writes", async () => {

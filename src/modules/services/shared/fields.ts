@@ -25,17 +25,29 @@ export const servicoFields = {
   ecommerce: { caption: "Loja virtual" },
 } satisfies Fields<ServicoJson>;
 
+/** Files write a code with its signs, or as a number that has lost its zeros. */
+const code = (member: "cnaeCodigo" | "codigoNbs", length: number) => (record: ServicoJson, text: string) => {
+  const digits = text.replace(/[.\-/\s]/g, "").padStart(length, "0");
+  if (!/^\d+$/.test(digits) || digits.length > length) return `${servicoFields[`tributacao.${member}`].caption}: "${text}" não tem ${length} dígitos`;
+  record.tributacao = { ...record.tributacao, [member]: digits };
+};
+/** In a sheet "14.10" easily becomes the number 14,1. */
+function writeServiceCode(record: ServicoJson, text: string) {
+  const [, item, part] = /^(\d{1,2}),(\d{1,2})$/.exec(text) ?? [];
+  record.tributacao = { ...record.tributacao, codigoServicoCodigo: item ? `${item}.${part!.padEnd(2, "0")}` : text };
+}
+
 /** A service as one line of a file. */
 export const servicoColumns = tableColumns<ServicoJson, typeof servicoFields>(servicoFields, {
-  nome: { required: true, aliases: ["Serviço", "Descrição"] },
-  codigo: { aliases: ["Referência"] },
-  un: { aliases: ["Unidade"] },
-  valorUnitario: { aliases: ["Preço", "Valor"] },
+  nome: { required: true, aliases: ["Serviço", "Descrição", "Nome do serviço", "Descrição do serviço"] },
+  codigo: { aliases: ["Referência", "Ref.", "Cód."] },
+  un: { aliases: ["Unidade", "Unid."] },
+  valorUnitario: { aliases: ["Preço", "Valor", "Preço unitário", "Preço de venda", "Valor (R$)"] },
   situacao: {},
   diasValidade: {},
   recompraDias: {},
-  "tributacao.codigoServicoCodigo": {},
+  "tributacao.codigoServicoCodigo": { write: writeServiceCode },
   "tributacao.codigoServicoNome": {},
-  "tributacao.cnaeCodigo": {},
-  "tributacao.codigoNbs": {},
+  "tributacao.cnaeCodigo": { write: code("cnaeCodigo", 7) },
+  "tributacao.codigoNbs": { write: code("codigoNbs", 9) },
 });
