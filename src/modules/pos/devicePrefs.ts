@@ -62,6 +62,10 @@ const quickAddKey = (type: string) => quickAddKeys[type as keyof typeof quickAdd
 export const showsQuickAdd = (type: string): boolean => read(quickAddKey(type)) === "true";
 export const keepQuickAdd = (type: string, isShown: boolean): void => write(quickAddKey(type), String(isShown));
 
+const TABLE_DIALOG_KEY = "pdv_sempreUsarDialogMesas";
+export const usesTableDialog = (): boolean => read(TABLE_DIALOG_KEY) === "true";
+export const keepTableDialog = (isUsed: boolean): void => write(TABLE_DIALOG_KEY, String(isUsed));
+
 const TIP_KEY = "pdv_dica_impressao_direta_ocultar";
 export const hidesPrintTip = (): boolean => read(TIP_KEY) === "true";
 export const hidePrintTip = (): void => write(TIP_KEY, "true");

@@ -24,7 +24,7 @@ import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "@/modules/pos/
 import { readCharges, settleCharges } from "@/modules/pos/shared/charges";
 import { isBusyCharge } from "@/modules/pos/shared/usePagamento";
 import { PersonService } from "@/modules/people/shared/PersonService";
-import { keepLastSale, keepOpenSale, printsReceipt, readLastSale, readOpenSale, readReceiptChoice } from "./devicePrefs";
+import { keepLastSale, keepOpenSale, printsReceipt, readLastSale, readOpenSale, readReceiptChoice, usesTableDialog } from "./devicePrefs";
 import { usePrescription } from "./usePrescription";
 
 /** The entry widget that is shown. */
@@ -56,6 +56,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     /** The note of the last sale is on its way. */
     finalizando: false,
     imprimeCupomLocal: readReceiptChoice(),
+    sempreUsarDialogMesas: usesTableDialog(),
     ultimaVendaId: readLastSale(app.currentOrg.id),
     mostraDescontoItem: false,
     salvandoDescontoItem: false,

@@ -23,6 +23,8 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   const temControleConsumo = computed(() => hasConsumption(consumo.value));
   const consumptionTypeLabel = computed(() => unitLabel(consumo.value?.type));
   const control = computed(() => sale.value.consumptionControl);
+  /** The sale of a table stands over the tables, on machines that want it so. */
+  const vendaEmDialog = computed(() => temControleConsumo.value && pdv.state.sempreUsarDialogMesas && Boolean(control.value?.number));
   const now = ref(Date.now());
   const clock = setInterval(() => (now.value = Date.now()), 30_000);
   onScopeDispose(() => clearInterval(clock));
@@ -126,6 +128,13 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     });
   }
 
+  /** Back to the tables. What was entered is stored; the next scan begins a sale of its own. */
+  const fechaVendaDialog = () =>
+    switchSale(async () => {
+      pdv.startSale();
+      return true;
+    });
+
   /** "12+" comes before the item. */
   function chooseTable(number: number) {
     mesaNumero.value = number;
@@ -222,7 +231,7 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   watch(() => sale.value.consumptionControl?.number, (number) => (mesaNumero.value = number ?? null));
 
   return {
-    mesaNumero, mostraInfoConsumo, dividirPara, temControleConsumo, consumptionTypeLabel, control, tempoMesa, valorPorPessoa, temTaxa, addProduto, chooseTable, consultaMesa, createOrderFromConsumption,
+    vendaEmDialog, fechaVendaDialog, mesaNumero, mostraInfoConsumo, dividirPara, temControleConsumo, consumptionTypeLabel, control, tempoMesa, valorPorPessoa, temTaxa, addProduto, chooseTable, consultaMesa, createOrderFromConsumption,
     openOrderFromConsumption, openInfoForMesa, liberarMesa, reatribuirMesa, toggleTaxaServico, fecharVenda, setVendedor, toUnit,
   };
 }

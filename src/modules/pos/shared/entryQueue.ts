@@ -4,6 +4,7 @@
  * taken it out. Without a connection the queue waits and goes on by itself.
  */
 import { computed, reactive, ref } from "vue";
+import { fromCents, lineTotal } from "@/core/money/money";
 import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";
 import type { Hit } from "./itemLookup";
@@ -20,6 +21,8 @@ export interface Entry extends Typed {
   key: string;
   text: string;
   nome: string;
+  /** What the line will come to, as far as is known here. */
+  valor?: number;
   /** "stuck" waits for the user; the others go on alone. */
   state: "working" | "offline" | "stuck";
   message: string;
@@ -83,6 +86,7 @@ export function useEntryQueue({ find, take, onStuck, retryMs = 1500 }: QueueOpti
         stored.item = { ...hits[0]! };
       }
       entry.nome = stored.item.nome;
+      entry.valor = entry.total ?? fromCents(lineTotal(entry.valorUnitario ?? stored.item.valorUnitario, entry.quantidade ?? stored.item.quantidade ?? 1));
       await take(stored.item, entry);
       remove(entry);
       return true;

@@ -65,7 +65,7 @@ export function questionOf(hit: Hit): "variation" | "area" | "text" | "price" | 
   if (produto && !produto.variation?.parentId && activeVariations(produto).length && !hit.variationProductId) return "variation";
   if (hit.un === "M2" && !hit.medida) return "area";
   if (hit.descricaoAdicionalVenda && !String(hit.obs ?? "").trim()) return "text";
-  return hit.composto || Number(hit.valorUnitario) > 0 ? undefined : "price";
+  return hit.composto || hit.comodato || Number(hit.valorUnitario) > 0 ? undefined : "price";
 }
 
 /** Its units or batches are told apart, and nobody has said yet which ones leave. */
