@@ -1,6 +1,6 @@
 /** Daily work reports of service orders. */
 import { RdoSchema, RdoService, type RdoJson } from "#schema/rdo/rdo_pb.js";
-import { erroDaLinha } from "../../../src/modules/services/shared/crew.ts";
+import { equipeConjunta, erroDaLinha } from "../../../src/modules/services/shared/crew.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -57,9 +57,17 @@ const change = (context: Context, id: string, demand: (rdo: RdoJson) => void, wo
     return { rdo: shower(context)(reports(context).update(id, work(stored))) };
   });
 
+/** Two people who write down the crew of one day lose none of it. */
+function withColleagues(context: Context, stored: RdoJson, sent: RdoJson, next: RdoJson): RdoJson {
+  const openedAt = sent.fields?.updatedAt;
+  if (!openedAt || openedAt === stored.fields?.updatedAt) return next;
+  const opened = reports(context).versions(stored.id!).find(({ data }) => (data as RdoJson).fields?.updatedAt === openedAt)?.data as RdoJson | undefined;
+  return opened ? { ...next, equipe: equipeConjunta(stored.equipe ?? [], opened.equipe ?? [], next.equipe ?? []) } : next;
+}
+
 rule(method.update, ({ id = "", rdo = {}, updateMask }, context) =>
   change(context, id || rdo.id || "", demandDraft, (stored) => {
-    const next = settled(changed(RdoSchema, stored, rdo, updateMask));
+    const next = settled(withColleagues(context, stored, rdo, changed(RdoSchema, stored, rdo, updateMask)));
     if (!next.dataExecucao) throw invalid("Informe a data do serviço.", "rdo.dataExecucao");
     return { ...next, pedidoId: stored.pedidoId, codigo: next.codigo || stored.codigo };
   }),

@@ -85,6 +85,19 @@ it("bills the hours of a person once, though two colleagues have written them do
   expect(total(pedidoId)).toBe(832.5);
 });
 
+it("keeps the crew that two people write down at once, each row once", async () => {
+  const opened = await makeReport(newOrder(), [shift("Davi", "2026-11-16T08:00", "2026-11-16T12:00"), shift("Eva", "2026-11-16T08:00", "2026-11-16T12:00")]);
+  const [davi, eva] = opened.equipe!;
+  const save = async (...equipe: RdoEquipeJson[]) => {
+    await new Promise((done) => setTimeout(done, 5));
+    const { rdo } = await call<{ rdo: RdoJson }>("PUT", "/rdo", { id: opened.id, rdo: { ...opened, equipe }, updateMask: { paths: ["equipe"] } });
+    return rdo.equipe!.map(({ pessoaNome, funcao }) => [pessoaNome, funcao].filter(Boolean).join(" ")).sort();
+  };
+  const [gil, ivo] = ["Gil", "Ivo"].map((name) => shift(name, "2026-11-16T08:00", "2026-11-16T12:00"));
+  expect(await save({ ...davi, funcao: "Técnico" }, eva!, gil!)).toEqual(["Davi Técnico", "Eva", "Gil"]);
+  for (const _try of [1, 2]) expect(await save(davi!, ivo!)).toEqual(["Davi Técnico", "Gil", "Ivo"]);
+});
+
 it("keeps posted hours in their order until the posting is undone", async () => {
   const pedidoId = newOrder();
   const { id } = await makeReport(pedidoId, ["Davi", "Eva"].map((name) => shift(name, "2026-11-16T08:00", "2026-11-16T10:00")));

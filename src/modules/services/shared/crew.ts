@@ -44,6 +44,27 @@ export function horasRepetidas<Row extends RdoEquipeJson>(rows: readonly Row[]):
   return spans.filter(({ from, to, minutes }) => minutes > (to - from) / 60_000).map((span) => span.rows);
 }
 
+const isSameRow = (a: RdoEquipeJson, b: RdoEquipeJson) =>
+  (Object.keys({ ...a, ...b }) as (keyof RdoEquipeJson)[]).every((key) => (a[key] || "") === (b[key] || ""));
+
+const isSameWork = (a: RdoEquipeJson, b: RdoEquipeJson) => {
+  const isApart = (first: RdoEquipeJson, then: RdoEquipeJson) => Boolean(first.saida && then.entrada) && +new Date(first.saida!) <= +new Date(then.entrada!);
+  return isSamePerson(a, b) && !isApart(a, b) && !isApart(b, a);
+};
+
+/** The crew as somebody saves it, with what colleagues did to the stored one since he opened it. */
+export function equipeConjunta(gravada: readonly RdoEquipeJson[], aberta: readonly RdoEquipeJson[], enviada: readonly RdoEquipeJson[]): RdoEquipeJson[] {
+  const byId = (rows: readonly RdoEquipeJson[]) => new Map(rows.map((row) => [row.id, row]));
+  const [stored, opened, sent] = [byId(gravada), byId(aberta), byId(enviada)];
+  const own = enviada.flatMap((row) => {
+    const before = row.id ? opened.get(row.id) : undefined;
+    return before && isSameRow(row, before) ? (stored.get(row.id) ?? []) : row;
+  });
+  // A save whose answer was lost is repeated with rows that are stored by now.
+  const added = gravada.filter((row) => !opened.has(row.id) && !sent.has(row.id) && !own.some((other) => isSameWork(row, other)));
+  return [...own, ...added];
+}
+
 export const newRow = (): RdoEquipeJson =>
   ({
     id: "", pessoaId: "", pessoaNome: "", funcao: "", entrada: null, saida: null,
