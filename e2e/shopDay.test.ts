@@ -55,6 +55,21 @@ describe("a shop's day", () => {
     await till.keyboard.press("F2");
     await till.getByText(/^NFC-e \d+ autorizada$/).waitFor();
 
+    // Rung up by mistake: the sale and its note go together.
+    await till.keyboard.type(COFFEE);
+    await till.keyboard.press("Enter");
+    await till.getByText("R$ 32,90").first().waitFor();
+    await till.keyboard.press("F2");
+    await till.getByLabel("Dinheiro").waitFor();
+    await till.keyboard.press("F2");
+    await till.getByText("Total R$ 32,90").waitFor();
+    await till.getByText(/^NFC-e \d+ autorizada$/).waitFor();
+    await till.keyboard.press("F7");
+    await till.getByLabel(/^Motivo/).fill("Item em falta");
+    await till.keyboard.press("Enter");
+    await till.getByRole("button", { name: "Cancelar as duas" }).click();
+    await till.getByText("Caixa livre").waitFor();
+
     await choose("Fechar caixa");
     await till.getByLabel("Dinheiro").and(till.locator(":visible")).fill("165,80");
     await till.getByRole("button", { name: "FECHAR CAIXA" }).last().click();

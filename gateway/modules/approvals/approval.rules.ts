@@ -66,7 +66,7 @@ rule(ApprovalService.method.create, ({ approval = {} }, context) => {
     const { id: userId, name: userName } = context.user;
     return records(context).create({ ...request, userId, userName, expiresAt });
   });
-  const notice = { title: `${created.userName} pede uma liberação`, body: [created.recordLabel, text].filter(Boolean).join(": ") };
+  const notice = { title: `${created.userName} pede uma liberação`, body: text?.includes(created.recordLabel || " ") ? text : [created.recordLabel, text].filter(Boolean).join(": ") };
   notify(
     context,
     { event: asked, ...notice, priority: "PRIORITY_HIGH", actionUrl: `/liberacoes?id=${created.id}`, expiresAt: Date.now() + HOUR },

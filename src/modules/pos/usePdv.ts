@@ -413,7 +413,13 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   }
 
   async function cancelarVenda(reason: string) {
-    await form.cancelarPedido(reason).then(startSale, () => undefined);
+    try {
+      await form.cancelarPedido(reason);
+    } catch {
+      return;
+    }
+    ultimaVenda.value = undefined;
+    startSale();
   }
 
   const troco = computed(() => (ultimaVenda.value ? fromCents(changeCents(ultimaVenda.value)) : 0));

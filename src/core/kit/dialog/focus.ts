@@ -14,11 +14,13 @@ function isEditable(field: HTMLElement): boolean {
 
 /**
  * Puts the cursor into the first field that can be edited, unless the focus is inside already. A lookup is left alone:
- * its list would open by itself. Without any field the text itself takes the focus, so that the arrow keys scroll it.
+ * its list would open by itself. A button marked `data-first-focus` comes before all fields. Without any field the text itself takes the focus, so that the arrow keys scroll it.
  */
 export function focusFirstField(dialog: HTMLElement, body: HTMLElement): void {
   const active = document.activeElement;
   if (active && active !== dialog && dialog.contains(active)) return;
+  const chosen = dialog.querySelector<HTMLElement>("[data-first-focus]");
+  if (chosen) return chosen.focus();
   const first = [...body.querySelectorAll<HTMLElement>(FIELDS)].find(isEditable);
   if (!first) body.focus({ preventScroll: true });
   else if (!first.classList.contains("lookup-input")) first.focus();

@@ -13,7 +13,9 @@ import { formataDinheiro } from "@/core/format/numbers";
 import { fromCents, round, toCents } from "@/core/money/money";
 import type { ErrorRecord } from "@/core/services/errors";
 import { getErrorMessage } from "@/core/services/errors";
+import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
+import { NfeService } from "@/modules/nfe/shared/NfeService";
 import { documentType } from "./documentTypes";
 import type { PaymentEntry, PedidoService } from "./PedidoService";
 import { enviarLembrete } from "./sendReminder";
@@ -217,8 +219,28 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
     }
   }
 
+  /** A sale whose note stands cannot be cancelled. The note goes first, before anybody gets money back. */
+  async function cancelsNotes({ nfceId, nfceNumero, nfceSituacao, nfeId, nfeNumero, nfeSituacao }: PedidoJson, reason: string) {
+    const notes = [["nfce", "NFC-e", nfceId, nfceNumero, nfceSituacao], ["nfe", "NF-e", nfeId, nfeNumero, nfeSituacao]] as const;
+    for (const [type, name, id, number, situation] of notes) {
+      if (!id || situation !== "AUTORIZADA" || !useAppStore().hasPermission(`fiscal.${type}.cancela`)) continue;
+      const question = `A ${name} ${number} desta venda também é cancelada na SEFAZ, o que não pode ser desfeito.`;
+      await $confirm(question, { title: `Cancelar venda e ${name}`, type: "warning", confirmButtonText: "Cancelar as duas", cancelButtonText: "Voltar" });
+      const note = new NfeService(type);
+      note.setRecord({ id });
+      // The authority wants 15 characters at least.
+      await note.cancelar(`Venda cancelada: ${reason}`);
+    }
+  }
+
   async function cancelarPedido(reason: string) {
     const { record } = service;
+    try {
+      await cancelsNotes(record, reason);
+    } catch (failure) {
+      if (failure !== "cancel") $showMessage({ title: "Nota não cancelada", type: "error", message: getErrorMessage(failure) });
+      throw failure;
+    }
     const withTerminal = (record.pagamentos ?? []).some(({ cartaoComprovante }) => cartaoComprovante);
     await refundAtTerminal(record.pagamentos ?? []);
     record.cancelamentoMotivo = reason;
