@@ -69,6 +69,7 @@ describe("a shop's day", () => {
     await till.keyboard.press("Enter");
     await till.getByRole("button", { name: "Cancelar as duas" }).click();
     await till.getByText("Caixa livre").waitFor();
+    await entry.click();
 
     await choose("Fechar caixa");
     await till.getByLabel("Dinheiro").and(till.locator(":visible")).fill("165,80");

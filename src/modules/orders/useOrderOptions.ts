@@ -97,6 +97,8 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
   /** Does what the entry says; an id that nobody knows does nothing. */
   const handleOpcoes = (id: string): unknown => (Object.hasOwn(all, id) ? all[id]!() : undefined);
 
+  const mayOnNotes = (action: string) => ["nfe", "nfce"].some((type) => useAppStore().hasPermission(`fiscal.${type}.${action}`));
+
   const documentOptions = computed((): OptionsMenuEntry[] => {
     const { record } = service;
     const { tipo = service.tipoDocumento, pessoa, situacao, otica, cuponsSorteios, files } = record;
@@ -106,8 +108,8 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
     return offered([
       { text: "Criar pedido", icon: "ri-shopping-bag-line", cmd: "criarPedido", disabled: !isOpen, when: isQuote && changes },
       { text: "Criar ordem de serviço", icon: "ri-tools-line", cmd: "criarOs", disabled: !isOpen, when: isQuote && changes },
-      { text: "Emitir nota fiscal", icon: "ri-bill-line", cmd: "gerarNf", when: changes && mostraEmissaoNf(record) },
-      { text: "Vincular nota fiscal", icon: "ri-links-line", cmd: "vincularNf", when: changes && !isOffer },
+      { text: "Emitir nota fiscal", icon: "ri-bill-line", cmd: "gerarNf", when: changes && mayOnNotes("cria") && mostraEmissaoNf(record) },
+      { text: "Vincular nota fiscal", icon: "ri-links-line", cmd: "vincularNf", when: changes && !isOffer && mayOnNotes("consulta") },
       { text: "Enviar para produção", icon: "ri-restaurant-2-line", cmd: "enviarProducao", when: tipo === "ped" && isOpen && changes && usesKitchen(record) },
       { text: "Enviar ao cliente", icon: "ri-send-plane-line", cmd: "enviarEmail" },
       { text: "Link de acompanhamento", icon: "ri-qr-code-line", cmd: "linkAcompanhamento", when: (isOs || tipo === "ped") && situacao !== "CANCELADO" },
