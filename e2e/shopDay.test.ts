@@ -64,6 +64,8 @@ describe("a shop's day", () => {
     await till.keyboard.press("F2");
     await till.getByText("Total R$ 32,90").waitFor();
     await till.getByText(/^NFC-e \d+ autorizada$/).waitFor();
+    // The keys of the counter wait until the payment dialog has faded.
+    await entry.click();
     await till.keyboard.press("F7");
     await till.getByLabel(/^Motivo/).fill("Item em falta");
     await till.keyboard.press("Enter");
