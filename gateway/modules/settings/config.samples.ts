@@ -36,6 +36,7 @@ const sample: Sample = (context, size) => {
       im: "1187420012",
       vendas: {
         ...config.vendas,
+        caixaPorUsuario: true,
         usaBalanca: true,
         agruparItensIguais: true,
         descontoMaximo: 10,

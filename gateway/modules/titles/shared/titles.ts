@@ -231,6 +231,9 @@ export function bookPayment(context: Context, titleId: string, payment: Payment)
   });
 }
 
+/** A bill paid by Pix or card passes no till: whoever closes one finds nothing of it to count. */
+const turnOf = ({ tipo }: ContasJson, { tipoPagamento = "DINHEIRO" }: PagamentoJson) => (tipo === "pag" && tipoPagamento !== "DINHEIRO" ? "" : undefined);
+
 function moveMoney(context: Context, title: ContasJson, payment: PagamentoJson, amount: Cents, method?: PaymentMethodJson): PagamentoJson {
   if (payment.movimentoCaixaId) return payment;
   const reais = toCents(inReais(title, fromCents(amount)));
@@ -258,6 +261,7 @@ function moveMoney(context: Context, title: ContasJson, payment: PagamentoJson, 
     key: payment.id!,
     competence: payment.dataHora,
     createdAt: payment.dataHora,
+    turnoId: turnOf(title, payment),
     descricao: `${title.tipo === "pag" ? "Pagamento" : "Recebimento"} da conta nº ${title.numero}: ${title.descricao}`.slice(0, 200),
     pessoaId: title.pessoaId,
     pessoaNome: title.pessoaNome,
@@ -281,7 +285,7 @@ export function cancelPayment(context: Context, titleId: string, paymentId: stri
     // Another user, or a first try whose answer was lost, has taken it back.
     if (!payment || !isBooked(payment)) return title;
     if (title.faturaId) throw invalid(`${capital(titleLabel(title))} faz parte de uma fatura. Cancele a fatura antes.`);
-    if (payment.movimentoCaixaId) reverseMovement(context, payment.movimentoCaixaId, motivo);
+    if (payment.movimentoCaixaId) reverseMovement(context, payment.movimentoCaixaId, motivo, turnOf(title, payment));
     holdSales(context, title, paymentId, motivo);
     if (payment.cartaCreditoId) returnToLetter(context, payment.cartaCreditoId, paymentId);
     returnCashback(context, { personId: title.pessoaId ?? "", personName: title.pessoaNome, personCpfCnpj: title.pessoaCpfCnpj }, paymentId);

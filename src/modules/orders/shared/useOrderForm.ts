@@ -154,8 +154,7 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
   async function vendaFinalizada() {
     state.mostraPagamento = false;
     if (useConfigStore().config?.vendas?.perguntaImprimirPosVenda && imprimir) {
-      const question = `Imprimir ${names.value.nome}?`;
-      const answer = await $confirm(question, question, { confirmButtonText: "Sim", cancelButtonText: "Não", type: "question" }).catch(() => "cancel");
+      const answer = await $confirm(`Imprimir ${names.value.nome}?`, "Impressão", { confirmButtonText: "Sim", cancelButtonText: "Não", type: "question" }).catch(() => "cancel");
       if (answer === "confirm") await imprimir();
     }
     await reload();
