@@ -142,6 +142,8 @@ it("sums the hours of a period", async () => {
   const sums = (more = {}) => call<DashboardResponseJson>("POST", "/rdo/dashboard", { from: at(`${day}T00:00`), to: at(`${day}T23:59`), ...more });
   expect(await sums()).toMatchObject({ totalMinutos: 720, horasNormaisMinutos: 600, percentualExtras: 16.67, relatorios: 1, colaboradores: 2, ordens: 1, aLancarMinutos: 720, rascunhos: 1, unidades: [{ key: "Litoral" }] });
   expect(await sums({ unidade: "Centro" })).toMatchObject({ totalMinutos: 0, percentualExtras: 0, unidades: [{ key: "Litoral" }] });
+  await call("DELETE", `/pedidos/${pedidoId}`);
+  expect(await sums()).toMatchObject({ totalMinutos: 720, aLancarMinutos: 0 });
 });
 
 it("keeps the reports of service orders that become one, and bills what is still open there", async () => {

@@ -20,11 +20,11 @@ rule(RdoService.method.dashboard, ({ from, to, pessoaId, unidade, situacaoServic
   const rows: RdoEquipeJson[] = [];
   const counted: RdoJson[] = [];
   let [posted, lost] = [0, 0];
-  const cancelled = new Map<string, boolean>();
-  /** Nobody pays for the hours of a cancelled order any more. */
-  const isCancelled = (id = "") => {
-    if (!cancelled.has(id)) cancelled.set(id, orders(context).find(id)?.situacao === "CANCELADO");
-    return cancelled.get(id);
+  const billable = new Map<string, boolean>();
+  /** Nobody pays for the hours of an order that was cancelled or deleted. */
+  const isBillable = (id = "") => {
+    if (!billable.has(id)) billable.set(id, (orders(context).find(id)?.situacao ?? "CANCELADO") !== "CANCELADO");
+    return billable.get(id);
   };
   for (const stored of reports(context).iterate({ conditions })) {
     const rdo = show(stored);
@@ -36,7 +36,7 @@ rule(RdoService.method.dashboard, ({ from, to, pessoaId, unidade, situacaoServic
     counted.push(rdo);
     rows.push(...equipe);
     if (rdo.lancamentoId) posted += total;
-    else if (isCancelled(rdo.pedidoId)) lost += total;
+    else if (!isBillable(rdo.pedidoId)) lost += total;
   }
   const { total, normais, horas50, horas100, noturno } = totaisDaEquipe(rows);
   const distinct = (values: (string | undefined)[]) => new Set(values).size;

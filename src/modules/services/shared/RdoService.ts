@@ -2,7 +2,8 @@ import { RdoService as calls } from "#schema/rdo/rdo_calls.js";
 import type { DashboardRequestJson, DashboardResponseJson, HorasSugeridasJson, LancamentoJson, RdoEquipeJson, RdoJson } from "#schema/rdo/rdo_pb.js";
 import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
-import type { AnyRecord, ListParams } from "@/core/services/BaseService";
+import type { AnyRecord, ListParams, UpdateParams } from "@/core/services/BaseService";
+import { hasErrorCode } from "@/core/services/errors";
 import type { OnceKey } from "@/core/services/once";
 import { rdoFields } from "./rdoFields";
 
@@ -42,6 +43,22 @@ export class RdoService extends BaseCrudService<RdoJson> {
 
   override buildListRequest({ pedidoId, ...params }: ListParams): AnyRecord {
     return { ...super.buildListRequest(params), ...(pedidoId ? { pedidoId } : {}) };
+  }
+
+  /** How far the report is by now. What is being typed into it stays, and with it the moment since when. */
+  takeStatus({ status, lancamentoId, finalizadoEm }: RdoJson): void {
+    Object.assign(this.record, { status, lancamentoId, finalizadoEm });
+  }
+
+  /** A colleague has finished the report meanwhile: the screen shows it, and offers to reopen it. */
+  override async crudUpdate(params?: UpdateParams) {
+    try {
+      return await super.crudUpdate(params);
+    } catch (failure) {
+      const now = hasErrorCode(failure, "RELATORIO_TRAVADO") && (await this.crudGet(this.record.id!).catch(() => undefined));
+      if (now && now.id === this.record.id) this.takeStatus(now);
+      throw failure;
+    }
   }
 
   /** The reports of a service order, the oldest first. */
