@@ -13,6 +13,6 @@ const catalog: Catalog = {
     { fieldName: "otica.pares[*].laboratorio.numeroOs", label: "OS do laboratório", fieldType: "STRING", operator: "CONTAINS" },
     { fieldName: "otica.pares[*].laboratorio.previsao", label: "Previsão do laboratório", fieldType: "DATE", operator: "BETWEEN" },
   ],
-  where: (context) => ofType(context, "ped"),
+  where: (context) => ({ conditions: [...ofType(context, "ped").conditions!, { fieldName: "otica.receita.tipo", operator: "NOT_NULL" }] }),
 };
 export default catalog;

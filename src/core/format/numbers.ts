@@ -44,8 +44,10 @@ export const formataDinheiro = (value: unknown, currency?: string): string =>
   `${getCurrencySymbol(currency)} ${formataNumero(value, 2)}`;
 
 // A currency sign, a per cent sign and blanks may stand around the digits.
-const SIGNS = String.raw`(?:US\$|R\$|[$€£%]|\s)*`;
-const WRITTEN = new RegExp(`^(\\()?${SIGNS}([-−–+])?${SIGNS}(\\()?([\\d.,]*\\d[\\d.,]*)${SIGNS}([-−–])?(\\))?${SIGNS}$`, "i");
+const SIGNS = String.raw`(?:US\$|R\$|[$€£%°º]|\s)*`;
+/** What programs print for a minus: hyphens that do not break, dashes, the sign itself. */
+const DASHES = String.raw`\-\u2010-\u2015\u2212`;
+const WRITTEN = new RegExp(`^(\\()?${SIGNS}([${DASHES}+])?${SIGNS}(\\()?([\\d.,]*\\d[\\d.,]*)${SIGNS}([${DASHES}])?(\\))?${SIGNS}$`, "i");
 /** Digits, or groups of three: "31.12.2024" is no number. */
 const THOUSANDS = /^(?:\d*|\d{1,3}(?:([.,])\d{3}(?:\1\d{3})*))$/;
 /** More of them than a number holds exactly. */

@@ -1,12 +1,12 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { usesModule } from "@/core/config/modulesInUse";
 import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 
 const permission = "vendas.otica.consulta";
-/** Like every module, it is in use until the company says that it is not. */
-const isInUse = () => useConfigStore().config?.modulosEmUso?.otica !== false;
+const isInUse = () => usesModule(useConfigStore().config, "otica");
 
 export default defineModule({
   key: "optics",

@@ -15,6 +15,7 @@ import { aplicaRetrabalho, etapaRetrabalho } from "./rework";
 import { isEmptyPart, tituloPar } from "./shared/block";
 import { type AcaoOtica, acoesEtapaOtica, resultadoConferencia, validaOtica } from "./shared/formula";
 import { changedParts, withParts } from "./shared/parts";
+import { validadeReceita } from "./validity";
 
 export interface AndamentoHost {
   service: PedidoService;
@@ -111,7 +112,9 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
 
   /** Lenses are made from this: what is missing is asked about, since one eye may need none. */
   async function receitaConfere(title: string): Promise<boolean> {
-    const texts = validaOtica(order.value.otica, useConfigStore().config?.vendas?.otica);
+    const settings = useConfigStore().config?.vendas?.otica;
+    const { vencida } = validadeReceita(order.value, settings);
+    const texts = [...validaOtica(order.value.otica, settings), ...(vencida ? [vencida] : [])];
     if (!texts.length) return true;
     return agrees($confirm(`${texts.join(" ")} Continuar mesmo assim?`, title, { type: "warning", confirmButtonText: "Continuar", cancelButtonText: "Voltar" }));
   }

@@ -1,5 +1,6 @@
 import { ref, shallowRef } from "vue";
 import type { ConfigJson } from "#schema/config/config_pb.js";
+import { usesModule } from "@/core/config/modulesInUse";
 import { $alert } from "@/core/dialogs";
 import type { OrgConfigService } from "@/core/config/OrgConfigService";
 
@@ -110,6 +111,7 @@ export function useModulesInUse(service: OrgConfigService, publish: (config: Con
   const inUse = shallowRef<InUse>({});
   const isSaving = ref(false);
   let lastSaved: InUse = {};
+  const trade = ref("");
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function schedule() {
@@ -118,12 +120,12 @@ export function useModulesInUse(service: OrgConfigService, publish: (config: Con
   }
 
   async function load(): Promise<void> {
-    const { modulosEmUso = {} } = await service.loadConfig();
+    const { modulosEmUso = {}, ramoAtividade = "" } = await service.loadConfig();
     inUse.value = lastSaved = modulosEmUso;
+    trade.value = ramoAtividade;
   }
 
-  /** A module that nobody has decided about is in use. */
-  const uses = (key: string): boolean => inUse.value[key] !== false;
+  const uses = (key: string): boolean => usesModule({ modulosEmUso: inUse.value, ramoAtividade: trade.value }, key);
 
   function change(key: string, isUsed: boolean) {
     inUse.value = { ...inUse.value, [key]: isUsed };

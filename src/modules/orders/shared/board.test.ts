@@ -32,6 +32,11 @@ describe("what is asked for", () => {
     expect(search.orConditions).toHaveLength(2);
   });
 
+  it("no documents that would have no column", () => {
+    const { conditions } = boardParameters({}, false, ["MONTAGEM", "ENTREGUE"]);
+    expect(conditions).toContainEqual({ fieldName: "acompanhamento.code", operator: "IN", value: "MONTAGEM,ENTREGUE" });
+  });
+
   it("deliveries of today name the stages in one condition, or are not asked for", () => {
     expect(deliveredToday({}, [{ id: "a" }])).toBeUndefined();
     expect(deliveredToday({ conditions: [] }, [{ id: "a", code: "ENTREGUE" }, { id: "b", code: "ENTREGUE" }])!.conditions).toMatchObject([

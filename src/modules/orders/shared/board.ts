@@ -12,11 +12,13 @@ const startOfToday = () => new Date(new Date().setHours(0, 0, 0, 0)).toISOString
 const since = (fieldName: string, value: string): FilterConditionJson => ({ fieldName, fieldType: "DATE", operator: "GTE", value });
 
 /** The host's search with what the board adds: work that is still to be done, and what was done today. */
-export function boardParameters(search: ListParams, isOffer: boolean): ListParams {
+export function boardParameters(search: ListParams, isOffer: boolean, codes?: readonly string[]): ListParams {
   const { conditions: given = [], orConditions: alternatives = [] } = search as { conditions?: FilterConditionJson[]; orConditions?: FilterConditionJson[] };
   const asks = (field: string) => given.some(({ fieldName }) => fieldName === field) || Boolean(search[field]);
   const conditions = [...given];
   if (!asks("situacao")) conditions.push({ fieldName: "situacao", operator: "IN", value: "PENDENTE,FECHADO" });
+  // What has no column on a board of certain stages takes no room from those that have.
+  if (codes) conditions.push({ fieldName: "acompanhamento.code", operator: "IN", value: codes.join(",") });
   const doneAt = isOffer ? "dataHoraFechamento" : "dataHoraEntrega";
   const groups: FilterConditionJson[][] = [alternatives];
   // Who asks for older ones gets them.

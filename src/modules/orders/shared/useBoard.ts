@@ -41,7 +41,7 @@ export function useBoard(service: PedidoService, search: () => ListParams) {
   async function load(): Promise<void> {
     const run = ++newest;
     isLoading.value = true;
-    const request = boardParameters(search(), Boolean(documentType(service.tipoDocumento).isOffer));
+    const request = boardParameters(search(), Boolean(documentType(service.tipoDocumento).isOffer), service.kanbanEtapas);
     try {
       const [found, cards] = await Promise.all([stages.listActive(type), service.crudList(request)]);
       if (run !== newest) return;

@@ -1,0 +1,12 @@
+import { expect, it } from "vitest";
+import { usesModule } from "./modulesInUse";
+
+it("shows what was made for one trade to that trade, and to whoever asks for it", () => {
+  const uses = (config: Parameters<typeof usesModule>[0]) => ["otica", "vendas"].map((key) => usesModule(config, key));
+  expect(uses({})).toEqual([false, true]);
+  expect(uses({ ramoAtividade: "Alimentos e bebidas" })).toEqual([false, true]);
+  expect(uses({ ramoAtividade: "Ótica" })).toEqual([true, true]);
+  expect(uses({ ramoAtividade: " óticas e relojoaria" })).toEqual([true, true]);
+  expect(uses({ ramoAtividade: "Moda", modulosEmUso: { otica: true } })).toEqual([true, true]);
+  expect(uses({ ramoAtividade: "Ótica", modulosEmUso: { otica: false, vendas: false } })).toEqual([false, false]);
+});

@@ -1,0 +1,28 @@
+/** How long a prescription holds, by the company's settings. Nobody is stopped by it: the customer may know that his eyes are the same. */
+import type { OticaConfigJson } from "#schema/config/sales_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { formatDatetime, toDayText } from "@/core/format/dates";
+import { addMonths } from "@/core/money/dueDates";
+import { REPOSICAO } from "./shared/block";
+
+export interface Validade {
+  /** It was too old on the day of the sale. */
+  vencida?: string;
+  /** It would have been for a child; the register of people tells no age. */
+  crianca?: string;
+}
+
+export function validadeReceita({ otica, createdAt }: PedidoJson, settings: OticaConfigJson = {}, now = new Date()): Validade {
+  const { origem, data } = otica?.receita ?? {};
+  // The same power again rests on the glasses that are worn.
+  if (!data || origem === REPOSICAO) return {};
+  const sold = toDayText(createdAt ?? now);
+  const ended = (months: number) => {
+    const day = addMonths(toDayText(data), months);
+    return day < sold ? `venceu em ${formatDatetime(day, "DD/MM/YYYY")} (validade de ${months} ${months === 1 ? "mês" : "meses"}).` : "";
+  };
+  const text = ended(settings.validadeReceitaMeses || 12);
+  if (text) return { vencida: `A receita ${text}` };
+  const child = ended(settings.validadeReceitaMesesCrianca || 6);
+  return child ? { crianca: `Se for de criança, a receita ${child}` } : {};
+}
