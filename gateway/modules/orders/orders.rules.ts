@@ -3,6 +3,7 @@ import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type ListPedidoRequestJson } from "#schema/pedido/service_pb.js";
+import { memberOf } from "../../../src/core/format/text.ts";
 import { documentLabel, documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { amountMembers, headerMembers, isHeaderMember } from "../../../src/modules/orders/shared/header.ts";
 import { resumoOtica } from "../../../src/modules/optics/shared/block.ts";
@@ -142,8 +143,6 @@ function withWholeDay(order: PedidoJson): PedidoJson {
   return { ...order, validade: new Date(localDay(Date.parse(order.validade)).end).toISOString() };
 }
 
-const camel = (path: string) => path.replace(/_(\w)/g, (_match, letter: string) => letter.toUpperCase());
-
 const PART_OF_GLASSES = "otica.";
 
 const PRESCRIBE = "vendas.otica.altera";
@@ -167,7 +166,7 @@ function withGlasses(stored: PedidoJson, sent: PedidoJson, parts: readonly strin
 }
 
 function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: readonly string[]): PedidoJson {
-  const allowed = (paths.length ? paths : [...headerMembers, ...amountMembers]).filter((path) => isHeaderMember(camel(path.split(".")[0])));
+  const allowed = (paths.length ? paths : [...headerMembers, ...amountMembers]).filter((path) => isHeaderMember(memberOf(path.split(".")[0])));
   const parts = allowed.filter((path) => path.startsWith(PART_OF_GLASSES));
   const others = allowed.filter((path) => !parts.includes(path));
   return sameCycle(withGlasses(others.length ? changed(PedidoSchema, stored, sent, { paths: others }) : stored, sent, parts), stored);

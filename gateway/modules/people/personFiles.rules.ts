@@ -5,6 +5,7 @@ import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
 import { TagSchema } from "#schema/tag/tag_pb.js";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { customColumns, personColumns } from "../../../src/modules/people/shared/columns.ts";
 import { freeTags, hasRole, joinTags, personRoles } from "../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../core/context.ts";
@@ -139,8 +140,6 @@ function resolver(context: Context, people: readonly PersonJson[]) {
   };
 }
 
-const count = (amount: number, one: string, many: string) => `${amount.toLocaleString("pt-BR")} ${amount === 1 ? one : many}`;
-
 rule(PersonService.method.import, ({ persons = [], fileString = "", cliente, fornecedor }, context) => {
   const records = context.records(PersonSchema);
   const given = persons.map((person, index) => ({ line: index + 1, record: structuredClone(person), problems: [] }));
@@ -172,9 +171,9 @@ rule(PersonService.method.import, ({ persons = [], fileString = "", cliente, for
   });
 
   const parts = [
-    count(created, "pessoa incluída", "pessoas incluídas"),
-    ...(updated ? [`${count(updated, "cadastro completado", "cadastros completados")} com o que faltava`] : []),
-    ...(unchanged ? [count(unchanged, "já estava no cadastro", "já estavam no cadastro")] : []),
+    countText(created, "pessoa incluída", "pessoas incluídas"),
+    ...(updated ? [`${countText(updated, "cadastro completado", "cadastros completados")} com o que faltava`] : []),
+    ...(unchanged ? [countText(unchanged, "já estava no cadastro", "já estavam no cadastro")] : []),
   ];
   return {
     result: `${parts.join(", ")}.`,

@@ -6,6 +6,7 @@ import { ProdutoService, type ImportErrorJson, type ImportRequestJson } from "#s
 import { createHash } from "node:crypto";
 import { parseCsvText } from "../../../src/core/format/csv.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { importColumns, productColumns, type ProductColumn } from "../../../src/modules/products/shared/columns.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -115,7 +116,6 @@ function completed(stored: ProdutoJson, { product, filled }: Line, overwrites: b
   return { ...stored, ...Object.fromEntries(brought) };
 }
 
-const counted = (count: number, one: string, many: string) => `${count.toLocaleString("pt-BR")} ${count === 1 ? one : many}`;
 const sentence = (text: string) => `${text.replace(/^./, (letter) => letter.toUpperCase())}.`;
 
 class DryRun extends Error {}
@@ -177,10 +177,10 @@ rule(ProdutoService.method.import, (request, context) => {
     if (!(error instanceof DryRun)) throw error;
   }
   const parts = [
-    counted(created, "produto incluído", "produtos incluídos"),
-    ...(updated ? [counted(updated, "atualizado", "atualizados")] : []),
-    ...(unchanged ? [counted(unchanged, "já estava no cadastro", "já estavam no cadastro")] : []),
-    ...(errors.length ? [counted(errors.length, "linha com erro", "linhas com erro")] : []),
+    countText(created, "produto incluído", "produtos incluídos"),
+    ...(updated ? [countText(updated, "atualizado", "atualizados")] : []),
+    ...(unchanged ? [countText(unchanged, "já estava no cadastro", "já estavam no cadastro")] : []),
+    ...(errors.length ? [countText(errors.length, "linha com erro", "linhas com erro")] : []),
   ];
   return { result: `${parts.join(", ")}.`, created, updated, unchanged, failed: errors.length, errorGroup: { errors } };
 });

@@ -3,6 +3,7 @@ import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ReportPlanSchema, ReportPlanService, type CanalJson, type ReportPlanJson } from "#schema/reportplan/reportplan_pb.js";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { plainTextOf } from "../../../src/modules/messages/shared/plainText.ts";
 import { hasRole } from "../../../src/modules/people/shared/roles.ts";
 import { closedPeriod, lastDue, nextSend, type Period, periodText } from "../../../src/modules/reports/shared/schedule.ts";
@@ -55,8 +56,6 @@ function demandReport({ relatorio }: ReportPlanJson): PlanReport {
   return report;
 }
 
-const count = (amount: number, one: string, many: string) => `${amount.toLocaleString("pt-BR")} ${amount === 1 ? one : many}`;
-
 /** Marks of the gateway's own: no version in the plan's history, and no quarrel with whoever edits it meanwhile. */
 function mark(context: Context, id: string, marks: ReportPlanJson): void {
   const stored = context.records(ReportPlanSchema).find(id);
@@ -101,9 +100,9 @@ function sendPlan(context: Context, id: string, period: Period, again = false) {
   }
   mark(context, id, { ultimosEnviados: enviados });
   const parts = [
-    enviados || !falhas ? count(enviados, "mensagem enviada", "mensagens enviadas") : "",
-    falhas ? count(falhas, "envio falhou", "envios falharam") : "",
-    semContato ? `${count(semContato, "cliente", "clientes")} sem contato` : "",
+    enviados || !falhas ? countText(enviados, "mensagem enviada", "mensagens enviadas") : "",
+    falhas ? countText(falhas, "envio falhou", "envios falharam") : "",
+    semContato ? `${countText(semContato, "cliente", "clientes")} sem contato` : "",
   ];
   return { enviados, falhas, semContato, periodo, resultado: parts.filter(Boolean).join(", ") };
 }

@@ -1,4 +1,5 @@
 import { type MaybeRefOrGetter, onActivated, onBeforeUnmount, onDeactivated, onMounted, toValue } from "vue";
+import { isShown } from "@/core/kit/dialog/focus";
 
 export type CrudAction = "save" | "cancel" | "new" | "open" | "delete" | "options" | "print";
 type ShortcutAction = "new" | "openOrSave" | "delete" | "options" | "print";
@@ -34,8 +35,6 @@ const SHADED = ".el-overlay";
 
 /** What Escape closes, or brings back in a list's cell, before it leaves the record. */
 const OWN_ESCAPE = "[data-enter-action=consulta], [role=combobox][aria-expanded=true], [popover], [data-typed]";
-
-const isShown = (element: Element) => element.checkVisibility?.({ visibilityProperty: true }) ?? true;
 
 /** True for keys from an overlay that belongs to somebody else: another dialog, a menu, an open list. */
 function isForeign(target: Element | null, containers: readonly Element[]): boolean {

@@ -47,7 +47,7 @@ export function parseCsvText(text?: string | null): string[][] {
 export type Cell = string | number | undefined;
 
 /** A text that a spreadsheet would run as a formula gets a quote in front. */
-const harmless = (text: string) => (/^[=+\-@\t\r]/.test(text) ? `'${text}` : text);
+export const harmless = (text: string) => (/^[=+\-@\t\r]/.test(text) ? `'${text}` : text);
 
 function csvCell(value: Cell): string {
   if (typeof value === "number") return String(value).replace(".", ",");

@@ -37,6 +37,12 @@ export function formataNumero(value: unknown, decimals?: number): string {
   });
 }
 
+/** A quantity with no more decimals than it has: "1.234,5". */
+export const quantityText = (value: unknown, maxDecimals = 3): string => toNumber(value).toLocaleString("pt-BR", { maximumFractionDigits: maxDecimals });
+
+/** "1 produto", "1.200 produtos" */
+export const countText = (count: number, one: string, many: string): string => `${quantityText(count)} ${count === 1 ? one : many}`;
+
 export const getCurrencySymbol = (code?: string): string => (code === "USD" ? "$" : "R$");
 
 /** "R$ 1.234.567,89" */

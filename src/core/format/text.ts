@@ -95,3 +95,6 @@ export function stripErrorPrefix(text?: string | null): string {
   }
   return rest;
 }
+
+/** A field as the schema writes it, by its name in records: "valor_total" is `valorTotal`. */
+export const memberOf = (field: string): string => field.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase());

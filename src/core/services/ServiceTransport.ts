@@ -5,6 +5,7 @@ import type { Call } from "#schema/call.js";
 import { pageKey } from "@/core/pages/page";
 import type { useAppStore } from "@/core/stores/app";
 import { $utils } from "@/core/format";
+import { memberOf } from "@/core/format/text";
 import { ehMensagemGenericaDeStatus, type ErrorRecord, errorRecord, mensagemDoCorpoDoErro, toErrorRecord } from "./errors";
 import { probeServerHealth } from "./health";
 import { apiRoot, httpClient, isOwnServer, onCallFailure } from "./http";
@@ -64,8 +65,6 @@ function bodyKey(body: unknown): string {
     return String(body);
   }
 }
-
-const memberOf = (field: string) => field.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase());
 
 /** Fills "{org_id}" in a path from the request's "orgId"; the other members remain. */
 function fillPath(path: string, request: object): { path: string; rest: Record<string, unknown> } {

@@ -177,6 +177,9 @@ export function toErrorRecord(failure: HttpFailure, url: string, timeout: number
   return record;
 }
 
+/** All that the server had to say of a failed call, for notices that list it. */
+export const messageListOf = (failure: unknown): ErrorRecord["messageList"] => (failure as Partial<ErrorRecord> | undefined)?.messageList;
+
 /** The one text to show for anything caught from a call. */
 export function getErrorMessage(failure: unknown, fallback = ""): string {
   if (isText(failure)) return failure;

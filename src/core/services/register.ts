@@ -1,4 +1,5 @@
 import type { Call } from "#schema/call.js";
+import { memberOf } from "@/core/format/text";
 import type { AnyService } from "./BaseService";
 import { type AnyRecord, changedMembers, cloneDeep, idOf } from "./records";
 
@@ -54,8 +55,6 @@ export function registerCall(service: AnyService, operation: keyof RegisterCalls
   };
   return calls[operation];
 }
-
-const memberOf = (field: string) => field.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase());
 
 /**
  * What the user changed, so that the save of one does not undo what another saved meanwhile. Nothing means the whole

@@ -1,7 +1,7 @@
 /** The rules of accepting a supplier's note: links, costs, prices and instalments. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeDuplicataJson, NfeJson } from "#schema/nfe/nfe_pb.js";
-import { formataDinheiro } from "@/core/format/numbers";
+import { formataDinheiro, quantityText } from "@/core/format/numbers";
 import { addDays } from "@/core/money/dueDates";
 import { dayOf, today } from "@/core/money/days";
 import { fromCents, round, toCents } from "@/core/money/money";
@@ -39,7 +39,6 @@ export function resolveLucro(item: NfeProdutoJson, { produto, categoria, padrao 
 }
 
 export const factorOf = ({ conversaoFator }: NfeProdutoJson): number => Number(conversaoFator) || 1;
-const decimal = (value: unknown) => Number(value ?? 0).toLocaleString("pt-BR", { maximumFractionDigits: 4 });
 
 /** Costs and prices of an item, as the acceptance would set them. */
 export function costRow(item: NfeProdutoJson, index: number, margins: Margins, options: WizardOptions) {
@@ -64,7 +63,7 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
   return {
     id: item.id || `item-${index}`,
     nome: item.produtoNomeNfe || item.produtoNome || "Item sem descrição",
-    sub: `${decimal(quantity)} ${item.un ?? ""} × ${formataDinheiro(item.valorUnitario)}${fator > 1 ? ` = ${decimal(inStock)} no estoque` : ""}`,
+    sub: `${quantityText(quantity, 4)} ${item.un ?? ""} × ${formataDinheiro(item.valorUnitario)}${fator > 1 ? ` = ${quantityText(inStock, 4)} no estoque` : ""}`,
     vinculado: Boolean(item.produtoId),
     seraCadastrado,
     alterado: Boolean(item.entradaAlteracaoPreco),
@@ -85,8 +84,8 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
 export function dicaConversao(item: NfeProdutoJson): string {
   const fator = factorOf(item);
   if (fator <= 1) return "Ajustar unidade, fator de conversão e dados fiscais deste item";
-  if (!item.conversaoUn) return `Fator ${decimal(fator)} sem unidade de destino: o cadastro fica em ${item.un}. Clique para definir.`;
-  return `${decimal(item.quantidade)} ${item.un} entram no estoque como ${decimal(Number(item.quantidade ?? 0) * fator)} ${item.conversaoUn}`;
+  if (!item.conversaoUn) return `Fator ${quantityText(fator, 4)} sem unidade de destino: o cadastro fica em ${item.un}. Clique para definir.`;
+  return `${quantityText(item.quantidade, 4)} ${item.un} entram no estoque como ${quantityText(Number(item.quantidade ?? 0) * fator, 4)} ${item.conversaoUn}`;
 }
 
 /** Below this an instalment is no instalment; the sum may differ by as much. */

@@ -1,6 +1,7 @@
 /** What an AI model can do for the acceptance of a note: link its items, and propose their prices. */
 import { reactive, ref } from "vue";
 import { $alert, $showMessage } from "@/core/dialogs";
+import { countText } from "@/core/format/numbers";
 import { getErrorMessage } from "@/core/services/errors";
 import type { NfeService } from "@/modules/nfe/shared/NfeService";
 
@@ -15,8 +16,6 @@ interface Wizard {
   refresh: () => Promise<void>;
   setPreco: (itemId: string, price: number) => boolean;
 }
-
-const counted = (count: number, one: string, several: string) => `${count} ${count === 1 ? one : several}`;
 
 export function useAcceptanceAi({ service, isBusy, saveFirst, during, refresh, setPreco }: Wizard) {
   /** Why an item was linked or priced so, by its id. */
@@ -35,7 +34,7 @@ export function useAcceptanceAi({ service, isBusy, saveFirst, during, refresh, s
         for (const { itemId = "", motivo = "" } of itens) motivosIa.set(itemId, motivo);
         await refresh();
         if (!manual) return;
-        const parts = [vinculados && counted(vinculados, "item vinculado", "itens vinculados"), categorizados && `${categorizados} com categoria sugerida para o cadastro`].filter(Boolean);
+        const parts = [vinculados && countText(vinculados, "item vinculado", "itens vinculados"), categorizados && `${categorizados} com categoria sugerida para o cadastro`].filter(Boolean);
         const message = parts.length ? `${parts.join(" e ")}. Confira os marcados com IA antes de avançar.` : "A IA não achou no estoque o mesmo produto dos itens pendentes.";
         $showMessage({ title: "Vínculo com IA", type: "success", message });
       });
@@ -54,7 +53,7 @@ export function useAcceptanceAi({ service, isBusy, saveFirst, during, refresh, s
       motivosPreco.clear();
       for (const { itemId = "", motivo = "" } of found) motivosPreco.set(itemId, motivo);
       const message = found.length
-        ? `${counted(found.length, "preço sugerido", "preços sugeridos")}. Revise antes de avançar: o que ficar aqui vai para o cadastro.`
+        ? `${countText(found.length, "preço sugerido", "preços sugeridos")}. Revise antes de avançar: o que ficar aqui vai para o cadastro.`
         : "A IA não sugeriu preço para os itens desta nota.";
       $showMessage({ title: "Preços com IA", type: "success", message });
     } catch (failure) {

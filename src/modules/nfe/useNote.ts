@@ -8,7 +8,7 @@ import type { PersonAddress } from "@/core/kit/records/GetEndereco.vue";
 import type { ConfirmOptions } from "@/core/stores/confirm";
 import { useConfigStore } from "@/core/stores/config";
 import type { ErrorRecord } from "@/core/services/errors";
-import { getErrorMessage } from "@/core/services/errors";
+import { getErrorMessage, messageListOf } from "@/core/services/errors";
 import { PersonService } from "@/modules/people/shared/PersonService";
 import { resolveIe } from "@/modules/people/shared/stateRegistration";
 import { nomeArquivoPorChave } from "@/modules/reports/shared/print";
@@ -18,7 +18,6 @@ import { recipientFrom } from "./shared/recipient";
 
 type Frame = InstanceType<typeof CrudScreen> | null;
 
-const listOf = (failure: unknown) => (failure as Partial<ErrorRecord> | undefined)?.messageList;
 const isRejection = (failure: unknown) => getErrorMessage(failure).includes("Rejeicao");
 
 export function useNote(service: NfeService, frame: () => Frame, selected: () => NfeJson[]) {
@@ -81,7 +80,7 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
       detail?.setRecordStatus("view");
       await tellOutcome(data.nfe);
     } catch (failure) {
-      $showMessage({ title: "Nota nao enviada!", type: "error", message: getErrorMessage(failure), messageList: listOf(failure) });
+      $showMessage({ title: "Nota nao enviada!", type: "error", message: getErrorMessage(failure), messageList: messageListOf(failure) });
       if (isRejection(failure) || (failure as ErrorRecord).code === "INCONSISTENT") await reload();
     } finally {
       void refresh();
@@ -109,7 +108,7 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
     try {
       await absorb(async () => service.take((await service.pagamentosSchema.addPagamentos(rows)).record));
     } catch (failure) {
-      $showMessage({ title: "Pagamento", type: "error", message: `Falha ao adicionar pagamentos : ${getErrorMessage(failure)}`, messageList: listOf(failure) });
+      $showMessage({ title: "Pagamento", type: "error", message: `Falha ao adicionar pagamentos : ${getErrorMessage(failure)}`, messageList: messageListOf(failure) });
       throw failure;
     }
   }
@@ -243,7 +242,7 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
     } catch (failure) {
       if ((failure as ErrorRecord).timeout) {
         $showMessage({ title: "Consulta de Notas", type: "success", message: "O sistema esta buscando por novas notas de entrada. Aguarde!!!" });
-      } else $showMessage({ title: "Consulta de Notas", type: "error", message: getErrorMessage(failure), messageList: listOf(failure), time: 15_000 });
+      } else $showMessage({ title: "Consulta de Notas", type: "error", message: getErrorMessage(failure), messageList: messageListOf(failure), time: 15_000 });
     }
   }
 

@@ -1,7 +1,7 @@
 /** Reminders as their screen shows them. */
 import type { RepurchaseJson, RepurchaseStatusJson } from "#schema/pedido/repurchase_pb.js";
 import { formatDatetime, toDate } from "@/core/format/dates";
-import { formataDinheiro } from "@/core/format/numbers";
+import { countText, formataDinheiro } from "@/core/format/numbers";
 import { onlyNumber } from "@/core/format/text";
 
 export const statuses = {
@@ -80,16 +80,14 @@ export function toRow(reminder: RepurchaseJson, now = new Date()) {
 
 export type ReminderRow = ReturnType<typeof toRow>;
 
-const counted = (count: number, one: string, many: string) => `${count} ${count === 1 ? one : many}`;
-
 /** What became of a sending, in one sentence. */
 export function sendText(sent: number, failures: readonly { motivo: string }[], isLocal: boolean): string {
-  if (!failures.length) return isLocal ? "WhatsApp aberto com a mensagem pronta" : counted(sent, "lembrete enviado", "lembretes enviados");
+  if (!failures.length) return isLocal ? "WhatsApp aberto com a mensagem pronta" : countText(sent, "lembrete enviado", "lembretes enviados");
   const reasons = [...new Set(failures.map(({ motivo }) => motivo))].join(" · ");
-  return `${counted(sent, "venda enviada", "vendas enviadas")}, ${counted(failures.length, "não saiu", "não saíram")}: ${reasons}`;
+  return `${countText(sent, "venda enviada", "vendas enviadas")}, ${countText(failures.length, "não saiu", "não saíram")}: ${reasons}`;
 }
 
 export const postponedText = (moved: readonly RepurchaseJson[], count: number, days: number): string =>
-  moved.length === 1 ? `Lembrete adiado para ${dayText(moved[0]!.remindAt)}` : `${counted(count, "lembrete adiado", "lembretes adiados")} em ${days} dias`;
+  moved.length === 1 ? `Lembrete adiado para ${dayText(moved[0]!.remindAt)}` : `${countText(count, "lembrete adiado", "lembretes adiados")} em ${days} dias`;
 
 export const whatsAppLink = (phone = "", text = ""): string => `https://wa.me/${onlyNumber(phone)}?text=${encodeURIComponent(text)}`;

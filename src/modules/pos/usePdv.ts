@@ -8,8 +8,7 @@ import { $alert, $confirm, $showMessage } from "@/core/dialogs";
 import { lookupCnpj, toCompanyRecord } from "@/core/kit/company/lookup";
 import { formataDinheiro } from "@/core/format/numbers";
 import { fromCents, lineTotal, toCents } from "@/core/money/money";
-import type { ErrorRecord } from "@/core/services/errors";
-import { getErrorMessage } from "@/core/services/errors";
+import { getErrorMessage, messageListOf } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import { type ItemModel, type PaymentEntry, PedidoService } from "@/modules/orders/shared/PedidoService";
@@ -38,7 +37,6 @@ export interface EntryWidget {
 
 const LONG = 4500;
 const SETTLE_MS = 20_000;
-const listOf = (failure: unknown) => (failure as Partial<ErrorRecord> | undefined)?.messageList;
 
 export function usePdv(entry: () => EntryWidget | null | undefined) {
   const app = useAppStore();
@@ -255,7 +253,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     try {
       await (person?.id ? service.setPessoa(person) : service.clearPessoa());
     } catch (failure) {
-      $showMessage({ title: "Pedido não salvo", type: "error", message: getErrorMessage(failure), messageList: listOf(failure), time: LONG });
+      $showMessage({ title: "Pedido não salvo", type: "error", message: getErrorMessage(failure), messageList: messageListOf(failure), time: LONG });
     }
   }
 
@@ -286,7 +284,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
       await (service.record.id ? service.save() : service.ensureCreated());
     } catch (failure) {
       service.record.pessoa = before;
-      $showMessage({ title: "Pedido não salvo", type: "error", message: getErrorMessage(failure), messageList: listOf(failure), time: LONG });
+      $showMessage({ title: "Pedido não salvo", type: "error", message: getErrorMessage(failure), messageList: messageListOf(failure), time: LONG });
     }
   }
 
@@ -319,7 +317,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     try {
       order = (await service.addPagamento(payments)) as PedidoJson;
     } catch (failure) {
-      $showMessage({ title: "Pedido não salvo", type: "error", message: getErrorMessage(failure), messageList: listOf(failure), time: LONG });
+      $showMessage({ title: "Pedido não salvo", type: "error", message: getErrorMessage(failure), messageList: messageListOf(failure), time: LONG });
       throw failure;
     }
     if (order.situacao !== "FECHADO") return true;

@@ -6,6 +6,7 @@
 import type { PurchaseOrderJson, ReceiptItemJson, ReceiptJson } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { quantityText } from "../../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { cleanKey } from "../../../../src/modules/nfe/shared/accessKey.ts";
 import { exactQuantity } from "../../../../src/modules/purchasing/shared/orderRules.ts";
@@ -78,10 +79,9 @@ class Amounts extends Map<string, number> {
   }
 }
 
-const amount = (quantity: number) => quantity.toLocaleString("pt-BR", { maximumFractionDigits: 3 });
 const inWords = (context: Context, id: string, quantity: number) => {
   const { nome, un } = context.records(ProdutoSchema).find(id) ?? {};
-  return `${nome ?? "Produto excluído"}: ${amount(quantity)} ${un ?? ""}`.trim();
+  return `${nome ?? "Produto excluído"}: ${quantityText(quantity)} ${un ?? ""}`.trim();
 };
 
 /** What a receipt brings into stock, by its lines in `stockedQuantity`, at the order's prices where no note tells the cost. */

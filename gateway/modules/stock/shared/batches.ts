@@ -2,6 +2,7 @@
 import { BatchSchema, type BatchJson } from "#schema/batch/batch_pb.js";
 import type { MovedBatchJson, MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import type { BatchInfoJson, ProdutoJson } from "#schema/produto/produto_pb.js";
+import { quantityText } from "../../../../src/core/format/numbers.ts";
 import { round } from "../../../../src/core/money/money.ts";
 import { isBlocked, isUsable, statusOf } from "../../../../src/modules/stock/shared/expiry.ts";
 import type { Context } from "../../../core/context.ts";
@@ -11,7 +12,6 @@ import { keepWithOwner } from "../../../core/samples/examples.ts";
 keepWithOwner(BatchSchema.typeName, ({ productId }) => productId);
 
 const exactly = (quantity: number) => round(quantity, 6);
-const amount = (quantity: number) => quantity.toLocaleString("pt-BR", { maximumFractionDigits: 3 });
 
 /** Only these sell or use up goods; expired and blocked ones may still be written off, moved or sent back. */
 const wantsFresh = ({ origem = "" }: MovimentoEstoqueJson) => ["VENDA", "PRODUCAO"].includes(origem);
@@ -98,7 +98,7 @@ function outgoing(context: Context, { nome, un, hasBatchControl }: ProdutoJson, 
     const refuse = (reason: string) => new Refusal(409, "LOTE_INDISPONIVEL", `O lote ${number} de ${nome} ${reason} Escolha outro lote.`);
     if (!here) throw refuse(`não está em ${estoqueNome}.`);
     if (!isAllowed(here)) throw refuse(isBlocked(here) ? "está bloqueado." : "está vencido.");
-    if ((here.quantity ?? 0) < wanted) throw refuse(`tem só ${amount(here.quantity ?? 0)} ${un} em ${estoqueNome}.`);
+    if ((here.quantity ?? 0) < wanted) throw refuse(`tem só ${quantityText(here.quantity ?? 0)} ${un} em ${estoqueNome}.`);
     return [{ info: here, quantity: wanted }];
   }
   const held = heldBatches(context, produtoId, estoqueId).filter((one) => isAllowed(one));
@@ -136,7 +136,7 @@ export function moveBatches(
       throw new Refusal(
         409,
         "LOTE_INDISPONIVEL",
-        `Do lote ${target.batchNumber} de ${target.productName} restam ${amount(target.quantity ?? 0)}: o que já saiu não pode ser estornado.`,
+        `Do lote ${target.batchNumber} de ${target.productName} restam ${quantityText(target.quantity ?? 0)}: o que já saiu não pode ser estornado.`,
       );
     }
     const { id, batchNumber, expirationDate } = context.records(BatchSchema).update(target.id!, settled({ ...target, quantity: held }), { version: false });

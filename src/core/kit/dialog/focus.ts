@@ -1,6 +1,7 @@
 const FIELDS = "input:not([type=hidden]), textarea, select, [contenteditable]:not([contenteditable=false])";
 
-const isShown = (element: HTMLElement) => element.checkVisibility?.({ visibilityProperty: true }) ?? true;
+/** Seen by the user, and not in a hidden part of the page. */
+export const isShown = (element: Element) => element.checkVisibility?.({ visibilityProperty: true }) ?? true;
 
 function isEditable(field: HTMLElement): boolean {
   return (

@@ -1,4 +1,5 @@
 import { onBeforeUnmount, onMounted, onUpdated, toValue, type Directive, type MaybeRefOrGetter } from "vue";
+import { isShown } from "@/core/kit/dialog/focus";
 
 /** Elements that use Enter themselves: new lines, clicks, and the choice in an open list. */
 const KEEPS_ENTER = "textarea, button, a[href], [contenteditable]:not([contenteditable=false]), [data-enter-action], [popover]";
@@ -9,7 +10,6 @@ export function keepsEnter(event: KeyboardEvent): boolean {
   return target.closest(KEEPS_ENTER) !== null || target.closest("[aria-expanded=true]") !== null;
 }
 
-const isShown = (element: HTMLElement) => element.checkVisibility?.({ visibilityProperty: true }) ?? true;
 const canFocus = (element: HTMLElement) => !element.matches(":disabled") && element.tabIndex >= 0 && isShown(element);
 
 function focusAndSelect(element: HTMLElement) {

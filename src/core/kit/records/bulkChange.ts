@@ -1,4 +1,5 @@
 /** What a joint change says while its records are listed. */
+import { countText } from "@/core/format/numbers";
 
 /** The word for one record and for several, such as "produto" and "produtos". */
 export interface Noun {
@@ -30,8 +31,8 @@ export const bulkTitle = ({ many }: Noun): string => `Alteração conjunta de ${
 /** What to tell after records were added, if anything. */
 export function additionNotice(noun: Noun, { adicionados, ignorados }: { adicionados: number; ignorados: number }) {
   const parts = [
-    adicionados && `${adicionados} ${adicionados === 1 ? `${noun.one} adicionado` : `${noun.many} adicionados`}`,
-    ignorados && `${ignorados} ${ignorados === 1 ? "ignorado por já estar" : "ignorados por já estarem"} na lista`,
+    adicionados && countText(adicionados, `${noun.one} adicionado`, `${noun.many} adicionados`),
+    ignorados && countText(ignorados, "ignorado por já estar na lista", "ignorados por já estarem na lista"),
   ].filter(Boolean);
   if (!parts.length) return undefined;
   return { title: bulkTitle(noun), type: adicionados ? ("success" as const) : ("warning" as const), message: parts.join(". ") };

@@ -1,6 +1,7 @@
 /** The income statement: postings added up along the chart of accounts. For client and gateway. */
 import type { DreItemJson, DreJson } from "#schema/financial/financial_pb.js";
 import type { PlanoContaJson } from "#schema/planocontas/plano_contas_pb.js";
+import { harmless } from "../../../core/format/csv.ts";
 import { escapeXml as escapeHtml } from "../../reports/shared/escape.ts";
 import { asPercent, fromCents, toCents, type Cents } from "../../../core/money/money.ts";
 import { formataNumero, toNumber } from "../../../core/format/numbers.ts";
@@ -57,8 +58,6 @@ export function addUp(postings: Iterable<Posting>, chart: readonly PlanoContaJso
 /** The line's share of all income. */
 export const shareText = ({ realized }: DreItemJson, { income }: DreJson): string => `${formataNumero(asPercent(toCents(realized), toCents(income)), 2)}%`;
 
-/** A text that a spreadsheet would run is only shown there. */
-const harmless = (text: string) => (/^[=+\-@\t\r]/.test(text) ? `'${text}` : text);
 const decimals = (value: unknown) => fromCents(toCents(toNumber(value))).toFixed(2).replace(".", ",");
 
 export function statementCsv(dre: DreJson): string {

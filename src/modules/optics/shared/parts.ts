@@ -3,6 +3,7 @@
  * enters its check. A save names what it changed, such as "pares.p1.conferencia.od"; pairs and occurrences go by their id.
  */
 import type { OticaJson } from "#schema/pedido/optics_pb.js";
+import { memberOf } from "../../../core/format/text.ts";
 
 type Part = Record<string, unknown>;
 
@@ -56,9 +57,6 @@ function mergeRows(rows: unknown, sent: Part[]): Part[] {
   const known = new Set(idsOf(stored));
   return [...stored.map((row) => ({ ...row, ...rowOf(sent, String(row.id)) })), ...sent.filter(({ id }) => !known.has(String(id)))];
 }
-
-/** Other programs write "acuidade_visual", as the schema does. */
-const memberOf = (name: string) => name.replace(/_(\w)/g, (_match, letter: string) => letter.toUpperCase());
 
 function withPart(target: unknown, source: unknown, path: readonly string[]): unknown {
   const [name, ...rest] = path as [string, ...string[]];

@@ -11,8 +11,7 @@ import { CorvaneService } from "@/core/connector/CorvaneService";
 import { $alert, $confirm, $showMessage } from "@/core/dialogs";
 import { formataDinheiro } from "@/core/format/numbers";
 import { fromCents, round, toCents } from "@/core/money/money";
-import type { ErrorRecord } from "@/core/services/errors";
-import { getErrorMessage } from "@/core/services/errors";
+import { getErrorMessage, messageListOf } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import { NfeService } from "@/modules/nfe/shared/NfeService";
@@ -39,7 +38,6 @@ export interface OrderFormOptions {
   finalizaPedidoComNfce?: () => unknown;
 }
 
-const listOf = (failure: unknown) => (failure as Partial<ErrorRecord> | undefined)?.messageList;
 const isRejection = (failure: unknown) => getErrorMessage(failure).includes("Rejeicao");
 
 const DECIMALS = 3;
@@ -84,7 +82,7 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
     try {
       await stored(() => service.setPessoa(person));
     } catch (failure) {
-      $showMessage({ title: "Erro ao informar cliente.", type: "error", message: `ERRO: ${getErrorMessage(failure)}`, messageList: listOf(failure) });
+      $showMessage({ title: "Erro ao informar cliente.", type: "error", message: `ERRO: ${getErrorMessage(failure)}`, messageList: messageListOf(failure) });
       if (service.record.id) await reload();
       else service.record.pessoa = service.getModel().pessoa;
     }
@@ -95,7 +93,7 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
       await stored(() => service.sincronizaPessoa());
       $showMessage({ title: "Sincronizar pessoa", type: "success", message: "Dados da pessoa atualizados a partir do cadastro." });
     } catch (failure) {
-      $showMessage({ title: "Sincronizar pessoa", type: "error", message: getErrorMessage(failure), messageList: listOf(failure) });
+      $showMessage({ title: "Sincronizar pessoa", type: "error", message: getErrorMessage(failure), messageList: messageListOf(failure) });
     }
   }
 
@@ -135,7 +133,7 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
       } else if ((answer as PedidoJson).situacao === "FECHADO") announceClosed();
       return answer;
     } catch (failure) {
-      const list = (listOf(failure) ?? []).map((entry) => (typeof entry === "string" ? entry : getErrorMessage(entry)));
+      const list = (messageListOf(failure) ?? []).map((entry) => (typeof entry === "string" ? entry : getErrorMessage(entry)));
       void $alert({ title: "Pagamento", text: list.length ? list.join(" • ") : getErrorMessage(failure), icon: "error" });
       throw failure;
     }
@@ -180,7 +178,7 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
     } catch (failure) {
       Object.assign(service.record, before);
       onLoadRecord();
-      $showMessage({ title: `Erro ao aplicar ${what}`, type: "error", message: `Erro ao aplicar ${what}: ${getErrorMessage(failure)}`, messageList: listOf(failure) });
+      $showMessage({ title: `Erro ao aplicar ${what}`, type: "error", message: `Erro ao aplicar ${what}: ${getErrorMessage(failure)}`, messageList: messageListOf(failure) });
       throw failure;
     }
     if (service.record.situacao !== "FECHADO") return;
@@ -250,7 +248,7 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
         state.mostraCancelamento = false;
         await reload();
       }
-      $showMessage({ title: "Cancelamento de pedido", type: "error", message: getErrorMessage(failure), messageList: listOf(failure) });
+      $showMessage({ title: "Cancelamento de pedido", type: "error", message: getErrorMessage(failure), messageList: messageListOf(failure) });
       throw failure;
     }
     state.mostraCancelamento = false;
@@ -271,7 +269,7 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
         state.mostraCancelamento = false;
         await reload();
       }
-      $showMessage({ title, type: "error", message: getErrorMessage(failure), messageList: listOf(failure) });
+      $showMessage({ title, type: "error", message: getErrorMessage(failure), messageList: messageListOf(failure) });
       throw failure;
     }
     state.mostraCancelamento = false;
@@ -293,7 +291,7 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
       else onLoadRecord();
       return true;
     } catch (failure) {
-      $showMessage({ title: "Clonando pedido", type: "error", message: `${nome} não clonad${artigo} : ${getErrorMessage(failure)}`, messageList: listOf(failure) });
+      $showMessage({ title: "Clonando pedido", type: "error", message: `${nome} não clonad${artigo} : ${getErrorMessage(failure)}`, messageList: messageListOf(failure) });
       return false;
     }
   }

@@ -5,7 +5,7 @@ import type { ReportJson } from "#schema/report/report_pb.js";
 import { CorvaneService } from "@/core/connector/CorvaneService";
 import { $alert, $showMessage, $showReport } from "@/core/dialogs";
 import type { ErrorRecord } from "@/core/services/errors";
-import { getErrorMessage } from "@/core/services/errors";
+import { getErrorMessage, messageListOf } from "@/core/services/errors";
 import { useConfigStore } from "@/core/stores/config";
 import { nomeArquivoPorChave } from "@/modules/reports/shared/print";
 import { ReportService } from "@/modules/reports/shared/ReportService";
@@ -38,8 +38,6 @@ const printsOpen = ({ tipo, situacao }: PedidoJson) => situacao === "FECHADO" ||
 
 const hasMeasures = ({ produtos = [] }: PedidoJson) =>
   produtos.some(({ composicao, comprimento, largura }) => composicao?.length || Number(comprimento) || Number(largura));
-
-const listOf = (failure: unknown) => (failure as Partial<ErrorRecord> | undefined)?.messageList;
 
 export function useOrderPrints({ service, registrosParaImprimir, printReceipt, openNote }: OrderPrintOptions) {
   const state = reactive({
@@ -179,7 +177,7 @@ export function useOrderPrints({ service, registrosParaImprimir, printReceipt, o
     try {
       ({ record: order } = await service.gerarNfeNfce(kind, [service.record.id!], null, false, state.timeoutEnvioNf));
     } catch (failure) {
-      $showMessage({ title: `Emissão de ${label}`, type: "error", message: `${label} não emitida: ${getErrorMessage(failure)}`, messageList: listOf(failure) });
+      $showMessage({ title: `Emissão de ${label}`, type: "error", message: `${label} não emitida: ${getErrorMessage(failure)}`, messageList: messageListOf(failure) });
       throw failure;
     } finally {
       service.loadingMessage = loadingMessage;

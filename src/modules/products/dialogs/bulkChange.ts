@@ -1,3 +1,4 @@
+import { quantityText } from "@/core/format/numbers";
 /** What the joint change of products holds and says. */
 
 type Percent = number | null;
@@ -47,7 +48,6 @@ export const getNullData = (): Alteracoes => ({
 });
 
 const isSet = (value: unknown) => value != null && value !== "";
-const text = (value: Percent) => Number(value).toLocaleString("pt-BR", { maximumFractionDigits: 4 });
 
 const margins = [
   ["Margem sobre o custo", "margemCusto"],
@@ -65,9 +65,9 @@ export function getResumoAlteracoes({ fabricante, categoria, unidade, situacao, 
     categoria.id && `Categoria: ${categoria.nome}`,
     unidade && `Unidade: ${unidade}`,
     situacao && `Situação: ${situacao === "ATIVO" ? "Ativo" : "Inativo"}`,
-    margemLucro ? `Margem de lucro: ${text(margemLucro)}%` : margemSobreVenda && `Margem sobre a venda: ${text(margemSobreVenda)}%`,
-    reajusteCustoPercentual && `Reajuste no custo: ${text(reajusteCustoPercentual)}%`,
-    ...margins.map(([label, member]) => isSet(reprecificacao[member]) && `${label}: ${text(reprecificacao[member])}%`),
+    margemLucro ? `Margem de lucro: ${quantityText(margemLucro, 4)}%` : margemSobreVenda && `Margem sobre a venda: ${quantityText(margemSobreVenda, 4)}%`,
+    reajusteCustoPercentual && `Reajuste no custo: ${quantityText(reajusteCustoPercentual, 4)}%`,
+    ...margins.map(([label, member]) => isSet(reprecificacao[member]) && `${label}: ${quantityText(reprecificacao[member], 4)}%`),
     recalcularPrecos && "Recalcular os preços de venda",
     fracionavel && "Tornar fracionável",
     naoFracionavel && "Tornar não fracionável",

@@ -58,6 +58,3 @@ export const nomeArquivoPorChave = (key: string | null | undefined, label: strin
   const chave = (key ?? "").replace(/[^\dA-Za-z]/g, "");
   return chave && `${label}-${chave}`;
 };
-
-/** The dashboards of a module stand under a key of their own. */
-export const dashboardKeyOf = (reportKey: string): string => reportKey.replace(/_(relatorios?|reports?)$/, "_dashboard");

@@ -2,7 +2,7 @@ import { computed, nextTick, ref, shallowRef } from "vue";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import type { ListReportRequestJson, ReportJson } from "#schema/report/report_pb.js";
 import { $alert, $showMessage } from "@/core/dialogs";
-import { dashboardKeyOf } from "./print";
+import { dashboardKeyOf } from "@/core/crud/reports";
 import { ReportService } from "./ReportService";
 import type { ReportEmail } from "./SendReportEmailDialog.vue";
 

@@ -4,6 +4,7 @@ import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { toDate } from "@/core/format/dates";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
+import { quantityText } from "@/core/format/numbers";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { type AnyRecord, BaseService, type FindFilter, type GridColumn, type ListParams } from "@/core/services/BaseService";
 import { newUuid } from "@/core/services/records";
@@ -21,11 +22,9 @@ export const movementBadge = (situacao = ""): string => {
   return text ? statusBadgeHtml(text, kind) : "";
 };
 
-const amount = (value: unknown) => Number(value ?? 0).toLocaleString("pt-BR", { maximumFractionDigits: 3 });
-
 /** The first product, and how many more there are. */
 function productsHtml({ produtos = [] }: StockMovementJson): string {
-  const texts = produtos.map(({ quantidade, produtoNome = "" }) => `${amount(quantidade)} × ${produtoNome}`);
+  const texts = produtos.map(({ quantidade, produtoNome = "" }) => `${quantityText(quantidade)} × ${produtoNome}`);
   if (texts.length < 2) return escapeHtml(texts[0] ?? "");
   return `<span title="${escapeHtml(texts.join("\n"))}">${escapeHtml(texts[0])} <small>+${texts.length - 1}</small></span>`;
 }

@@ -1,3 +1,4 @@
+import { countText } from "../../../core/format/numbers.ts";
 /** What became of an imported table, as the text that imports answer: one line with the counts, one for each refusal. */
 export interface ImportReport {
   created: number;
@@ -21,14 +22,12 @@ export function readReport(text: string): ImportReport {
   return { created, updated, unchanged, refused };
 }
 
-const many = (count: number, one: string, more: string) => `${count.toLocaleString("pt-BR")} ${count === 1 ? one : more}`;
-
 /** The same for people. */
 export function reportText({ created, updated, unchanged, refused }: ImportReport): string {
   const counts = [
-    many(created + updated + unchanged, "linha importada", "linhas importadas"),
-    ...(unchanged ? [many(unchanged, "já estava igual", "já estavam iguais")] : []),
-    ...(refused.length ? [many(refused.length, "linha recusada", "linhas recusadas")] : []),
+    countText(created + updated + unchanged, "linha importada", "linhas importadas"),
+    ...(unchanged ? [countText(unchanged, "já estava igual", "já estavam iguais")] : []),
+    ...(refused.length ? [countText(refused.length, "linha recusada", "linhas recusadas")] : []),
   ];
   const shown = refused.slice(0, 20).map(({ line, message }) => `Linha ${line}: ${message}`);
   return [`${counts.join(", ")}.`, ...shown, ...(refused.length > 20 ? ["…"] : [])].join("\n");
