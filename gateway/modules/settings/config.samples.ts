@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { MAKER, type Context } from "../../core/context.ts";
 import type { Sample } from "../../core/samples/samples.ts";
@@ -29,6 +30,7 @@ const sample: Sample = (context, size) => {
     context.records(ConfigSchema).create({ ...config, nome, dfe: { ...config.dfe, ...access } }, context.orgId);
     return;
   }
+  const sales = context.records(PlanoContaSchema).first({ match: { nome: "Venda de mercadorias" } });
   context.records(ConfigSchema).create(
     {
       ...config,
@@ -37,6 +39,8 @@ const sample: Sample = (context, size) => {
       vendas: {
         ...config.vendas,
         caixaPorUsuario: true,
+        planoContaEntradaId: sales?.id,
+        planoContaEntradaNome: sales?.nome,
         usaBalanca: true,
         agruparItensIguais: true,
         descontoMaximo: 10,
