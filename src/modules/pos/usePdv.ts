@@ -8,7 +8,7 @@ import { $alert, $confirm, $showMessage } from "@/core/dialogs";
 import { lookupCnpj, toCompanyRecord } from "@/core/kit/company/lookup";
 import { formataDinheiro } from "@/core/format/numbers";
 import { fromCents, lineTotal, toCents } from "@/core/money/money";
-import { getErrorMessage, messageListOf } from "@/core/services/errors";
+import { type ErrorDetail, type ErrorRecord, getErrorMessage, messageListOf } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import { type ItemModel, type PaymentEntry, PedidoService } from "@/modules/orders/shared/PedidoService";
@@ -58,6 +58,8 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     ultimaVendaId: readLastSale(app.currentOrg.id),
     mostraDescontoItem: false,
     salvandoDescontoItem: false,
+    /** The chosen payment needs a customer: he is asked for next. */
+    faltaCliente: false,
     quantidadeItemEdicao: 0,
     valorUnitarioItemEdicao: 0,
     descontoItemValor: 0,
@@ -317,6 +319,11 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     try {
       order = (await service.addPagamento(payments)) as PedidoJson;
     } catch (failure) {
+      const { details } = ((failure as ErrorRecord).body ?? {}) as { details?: ErrorDetail[] };
+      if (details?.some(({ metadata }) => metadata?.field === "pedido.pessoa")) {
+        state.faltaCliente = true;
+        form.state.mostraPagamento = false;
+      }
       $showMessage({ title: "Pedido não salvo", type: "error", message: getErrorMessage(failure), messageList: messageListOf(failure), time: LONG });
       throw failure;
     }
