@@ -7,6 +7,7 @@ import { servicoCell } from "./catalog/cells";
 import { servicoColumns } from "./shared/fields";
 import { MarcaService } from "./shared/MarcaService";
 import { ServicoService } from "./shared/ServicoService";
+import { spellingsOf } from "./spellings";
 
 let answer: object | Error = {};
 // eslint-disable-next-line @typescript-eslint/no-explicit-any -- whatever was sent
@@ -113,4 +114,8 @@ it("asks for brands by id in the filter and beside it, and refuses an empty answ
   service.record.nome = "LG";
   await expect(service.crudCreate()).rejects.toMatchObject({ message: "Resposta inválida do servidor" });
   expect(service.record.nome).toBe("LG");
+});
+
+it("finds a plate however it was written, and a serial number as it stands", () => {
+  expect([" abc-1d23 ", "ABC1234", "AB-1234"].map(spellingsOf)).toEqual([["abc1d23", "abc-1d23", "abc 1d23"], ["ABC1234", "ABC-1234", "ABC 1234"], ["AB-1234"]]);
 });
