@@ -13,6 +13,7 @@ import { rule } from "../../core/rules.ts";
 import { addOwnerFiles, removeOwnerFiles } from "../files/shared/ownerFiles.ts";
 import { newDocument, opened } from "./orders.rules.ts";
 import { cancelOrder, sentNotes } from "./shared/cancel.ts";
+import { toCopy } from "./shared/copies.ts";
 import { linkTo } from "./shared/linked.ts";
 import { changeOrder, orders, personOf, permittedTypes, readOrder, withEvent } from "./shared/orders.ts";
 
@@ -21,7 +22,8 @@ rule(PedidoService.method.cancel, ({ id = "", reason = "" }, context) => ({ pedi
 // --- Documents made from others
 
 /** What a new document takes over; its number, stage, payments and notes are its own. */
-export function copyOf(order: PedidoJson, currentPrices: boolean): PedidoJson {
+export function copyOf(context: Context, original: PedidoJson, currentPrices: boolean): PedidoJson {
+  const order = toCopy(context, original);
   const price = <Line extends { valorUnitario?: unknown; comodato?: boolean }>(line: Line): Line =>
     currentPrices ? { ...line, valorUnitario: 0 } : line;
   return {
@@ -40,7 +42,7 @@ export function copyOf(order: PedidoJson, currentPrices: boolean): PedidoJson {
 }
 
 rule(PedidoService.method.clone, ({ id = "", useCurrentPrices = false }, context) => ({
-  pedido: opened(context, newDocument(context, copyOf(opened(context, readOrder(context, id)), useCurrentPrices))),
+  pedido: opened(context, newDocument(context, copyOf(context, opened(context, readOrder(context, id)), useCurrentPrices))),
 }));
 
 rule(PedidoService.method.generateFromOrcamento, ({ id = "", type = "TIPO_MOVIMENTACAO_PEDIDO", itensSerial = [] }, context) => {
@@ -55,7 +57,7 @@ rule(PedidoService.method.generateFromOrcamento, ({ id = "", type = "TIPO_MOVIME
     }
     if (quote.situacao !== "PENDENTE") throw invalid("Só é possível converter um orçamento pendente.");
     const serials = new Map(itensSerial.map(({ orcamentoProdutoId, serial }) => [orcamentoProdutoId, serial]));
-    const copy = copyOf(quote, false);
+    const copy = copyOf(context, quote, false);
     const created = newDocument(context, {
       ...copy,
       tipo: target.tipo,

@@ -35,7 +35,7 @@ function renew(context: Context, id: string, until: Day): PedidoJson | undefined
     if (begin > until) return undefined;
     const end = nextCycleDay(contract, begin);
     const isByList = salesSettings(context).contractSettings?.renewPricingMode === "CONTRACT_RENEW_PRICING_CURRENT";
-    const copy = copyOf(opened(context, order), isByList);
+    const copy = copyOf(context, opened(context, order), isByList);
     const next = continuedDocument(
       context,
       {

@@ -1,8 +1,10 @@
 /** Posted hours in their order: how they leave it, and that they don't leave it alone. */
 import { RdoService } from "#schema/rdo/rdo_pb.js";
+import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
 import { Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { beforeCopying } from "../orders/shared/copies.ts";
 import { numbered } from "../orders/shared/lines.ts";
 import { completeOrders, withAlteration } from "../orders/shared/orders.ts";
 import { changeSale } from "../orders/shared/sale.ts";
@@ -43,6 +45,18 @@ completeOrders((context, order, before) => {
     throw new Refusal(409, "HORAS_LANCADAS", text);
   }
   return order;
+});
+
+/** A copy of the order would bill the hours a second time. Their share of its discount stays with them. */
+beforeCopying((context, order) => {
+  const { produtos = [], servicos = [], descontoValor } = order;
+  if (order.tipo !== "os" || !servicos.length) return order;
+  const posted = new Set(postings(context).list({ match: { pedidoId: order.id! } }).flatMap(({ itens = [] }) => itens.map(({ id }) => id)));
+  const left = servicos.filter(({ id }) => !posted.has(id));
+  if (left.length === servicos.length) return order;
+  const goods = sum(produtos.map(({ valorTotal }) => valorTotal));
+  const [before, after] = [servicos, left].map((lines) => toCents(goods) + toCents(sum(lines.map(({ total }) => total)))) as [number, number];
+  return { ...order, servicos: left, descontoValor: before ? fromCents(Math.round((toCents(descontoValor) * after) / before)) : 0 };
 });
 
 rule(method.listLancamentos, ({ pedidoId }, context) => ({ lancamentos: postings(context).list({ match: { pedidoId }, orderBy: [{ fieldName: "fields.createdAt" }] }) }));

@@ -98,7 +98,7 @@ it("keeps the crew that two people write down at once, each row once", async () 
   for (const _try of [1, 2]) expect(await save(davi!, ivo!)).toEqual(["Davi Técnico", "Gil", "Ivo"]);
 });
 
-it("keeps posted hours in their order until the posting is undone", async () => {
+it("keeps posted hours in their order, and out of its copies, until the posting is undone", async () => {
   const pedidoId = newOrder();
   const { id } = await makeReport(pedidoId, ["Davi", "Eva"].map((name) => shift(name, "2026-11-16T08:00", "2026-11-16T10:00")));
   await finish(id);
@@ -106,8 +106,14 @@ it("keeps posted hours in their order until the posting is undone", async () => 
   const [line] = posting.itens!;
   expect(await outcome(call("DELETE", `/pedidos/${pedidoId}/servicos/${line!.id}`))).toMatch(/HORAS_LANCADAS: Hora técnica de Davi .*desfaça o lançamento/);
   expect(total(pedidoId)).toBe(360);
+  await call("POST", `/pedidos/${pedidoId}/servicos`, { service: { servicoNome: "Visita", valorUnitario: 50 } });
+  await call("PUT", `/pedidos/${pedidoId}`, { id: pedidoId, pedido: { ...orders(ana).get(pedidoId), descontoValor: 82 } });
+  const copy = (await call<{ pedido: PedidoJson }>("POST", `/pedidos/${pedidoId}/clone`)).pedido;
+  expect([copy.servicos?.map(({ servicoNome }) => servicoNome), copy.valorTotal]).toEqual([["Visita"], 40]);
+  expect(total(pedidoId)).toBe(328);
+  await call("PUT", `/pedidos/${pedidoId}`, { id: pedidoId, pedido: { ...orders(ana).get(pedidoId), descontoValor: 0 } });
   await call("DELETE", `/rdo/lancamentos/${posting.id}`);
-  expect(total(pedidoId) ?? 0).toBe(0);
+  expect(total(pedidoId)).toBe(50);
 });
 
 it("closes the photos of a report with it", async () => {
