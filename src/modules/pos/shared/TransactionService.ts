@@ -2,19 +2,11 @@ import { TransactionService as calls } from "#schema/checkout/checkout_calls.js"
 import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
 import { statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
+import type { ListParams } from "@/core/services/BaseService";
+import { chargeStatus } from "./chargeTexts";
 
-const statuses = {
-  TRANSACTION_STATUS_PENDING: ["Aguardando", "warning"],
-  TRANSACTION_STATUS_AUTHORIZED: ["Paga", "success"],
-  TRANSACTION_STATUS_REFUSED: ["Recusada", "danger"],
-  TRANSACTION_STATUS_CANCELED: ["Cancelada", "default"],
-  TRANSACTION_STATUS_EXPIRED: ["Expirada", "default"],
-  TRANSACTION_STATUS_REFUNDED: ["Devolvida", "info"],
-  TRANSACTION_STATUS_ERROR: ["Erro", "danger"],
-} as const;
-
-export const statusBadge = ({ status = "TRANSACTION_STATUS_PENDING" }: TransactionJson) => {
-  const [text, kind] = statuses[status as keyof typeof statuses] ?? ["", "default"];
+export const statusBadge = (charge: TransactionJson) => {
+  const [text, kind] = chargeStatus(charge);
   return statusBadgeHtml(text, kind);
 };
 const reviews: Record<string, string> = { MANUAL_REVIEW_STATUS_PENDING: "Pendente", MANUAL_REVIEW_STATUS_APPROVED: "Aprovada", MANUAL_REVIEW_STATUS_REJECTED: "Reprovada" };
@@ -42,6 +34,15 @@ export class TransactionService extends BaseCrudService<TransactionJson> {
 
   async syncTransaction(id: string) {
     return this.call(calls.sync, { id, syncTrigger: "SYNC_TRIGGER_USER" }, { skipDedup: true });
+  }
+
+  async comprovante(ids: string[]) {
+    return (await this.call(calls.print, { ids })).response;
+  }
+
+  /** Everything that the list's filter finds. */
+  async relatorio(filter: ListParams) {
+    return (await this.call(calls.report, { listRequest: this.buildListRequest(filter), reportType: "REPORT_TYPE_LIST" })).response;
   }
 
   simulatePayment(id: string) {
