@@ -110,7 +110,8 @@ rule(PedidoService.method.sendByEmail, async (request, context) => {
 export const channelsByName: Record<string, ChannelJson> = { email: "CHANNEL_EMAIL", whatsapp: "CHANNEL_WHATSAPP", sms: "CHANNEL_SMS" };
 
 rule(PedidoService.method.sendPaymentLink, async (request, context) => {
-  const { ids = [], pedidos = [], email = "", channel: name = "email", messageTemplateId, emailIntegrationId, whatsappIntegrationId, smsIntegrationId } = request;
+  const { ids = [], pedidos = [], email = "", messageTemplateId, emailIntegrationId, whatsappIntegrationId, smsIntegrationId } = request;
+  const name = request.channel || "email";
   const { whatsappTemplateName: templateName, whatsappTemplateLanguage: templateLanguage } = request;
   const channel = name === "whatsapp" ? whatsAppOf(context, whatsappIntegrationId) : channelsByName[name];
   if (!channel) throw invalid("Escolha e-mail, WhatsApp ou SMS.", "channel");

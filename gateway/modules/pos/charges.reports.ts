@@ -10,9 +10,10 @@ const reports: ReportDefinition[] = [
     padrao: true,
     template: {
       page: { size: "80mm" },
-      header: rollHead,
+      // Each receipt begins with the line that would end the head.
+      header: rollHead.slice(0, -1),
       footer: rollFoot,
-      content: [{ each: "receipts", content: [{ each: "lines", content: [{ columns: [{ text: "{label}", size: 8 }, { text: "{value}", size: 8, align: "right" }] }] }, { line: "dashed" }] }],
+      content: [{ each: "receipts", content: [{ line: "dashed" }, { each: "lines", content: [{ columns: [{ text: "{label}", size: 8 }, { text: "{value}", size: 8, align: "right" }] }] }] }],
     },
   },
   {
@@ -27,12 +28,12 @@ const reports: ReportDefinition[] = [
         {
           table: {
             rows: "data",
+            groups: ["situacao"],
             columns: [
               { title: "Nº", value: "{number}", width: 7 },
               { title: "Data", value: "{createdAt|dataHora}", width: 16 },
               { title: "Documento", value: "{originDescription}", width: 24 },
               { title: "Forma de pagamento", value: "{paymentMethodName}", width: 22 },
-              { title: "Situação", value: "{situacao}", width: 13 },
               { title: "Valor", value: "{value|moeda}", width: 14, total: true },
             ],
           },

@@ -153,8 +153,9 @@ path(
     if (charge.paymentType !== "CARTAO CREDITO" || !isOpen(charge) || charge.paid) throw invalid("Esta cobrança não está mais aberta.");
     const { holderName, lastFourDigits, brand, expMonth, expYear, deviceId } = card as Record<string, unknown>;
     const facts = { holderName: String(holderName ?? "").slice(0, 100), lastFourDigits: String(lastFourDigits ?? "").replace(/\D/g, "").slice(-4), brand: String(brand ?? "").slice(0, 30), expMonth: Number(expMonth), expYear: Number(expYear), deviceId: String(deviceId ?? "").slice(0, 200) };
-    const { status, transactionReturn } = await authorize(context, charge.id!, facts, true);
-    return { paga: status === "TRANSACTION_STATUS_AUTHORIZED", aviso: transactionReturn ?? "" };
+    const { paid, transactionReturn } = await authorize(context, charge.id!, facts, true);
+    // Also while the company still looks at it: the payer has done his part.
+    return { paga: Boolean(paid), aviso: transactionReturn ?? "" };
   },
   { public: true },
 );

@@ -95,3 +95,19 @@ it("asks the risk analysis before a card is charged, and a person where the meth
   await call("POST", `/transactions/${next.transactionId}/review/reject`, { reason: "Cartão roubado" });
   expect([(await read(other)).situacao, (await chargesOf(other))[0]!.status]).toEqual(["PENDENTE", "TRANSACTION_STATUS_REFUNDED"]);
 });
+
+it("sends the link by e-mail when nothing else is said, and prints what was charged", async () => {
+  const methods = ana.records(PaymentMethodSchema);
+  methods.update("card", { ...methods.get("card"), manualReviewPolicy: { enabled: true, holdPaymentWhilePending: true } });
+  const originId = await sale();
+  const { url, transactionId } = await call("POST", "/checkout/card", { paymentMethodId: "card", originId });
+  await call("POST", "/pedidos/send-payment-link", { ids: [originId], email: "rita@exemplo.com" });
+  expect((await read(originId)).billing?.history).toMatchObject([{ channel: "email", destination: "rita@exemplo.com" }]);
+  // The payer has paid, also while somebody still reviews it.
+  expect(await call("POST", "/public/gateway/cartao", { key: keyOf(url), holderName: "RITA", lastFourDigits: "1111", expMonth: 12, expYear: 2099, deviceId: "a1" })).toMatchObject({ paga: true });
+  const { receipts } = await call<{ receipts: { lines: { label: string; value: string }[] }[] }>("POST", "/transactions/print", { ids: [transactionId], originIds: [originId] });
+  expect(receipts).toHaveLength(1);
+  expect(receipts[0]!.lines).toContainEqual({ label: "Situação", value: "Aguardando" });
+  const { response } = await call<{ response: { data: string } }>("POST", "/transactions/report", { listRequest: { filter: { conditions: [{ fieldName: "originId", value: originId }], limit: 1, page: 2 } } });
+  expect(JSON.parse(response.data).data).toMatchObject([{ id: transactionId }]);
+});

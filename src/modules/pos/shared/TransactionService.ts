@@ -21,7 +21,7 @@ export class TransactionService extends BaseCrudService<TransactionJson> {
       findGridColumns: [
         { name: "status", caption: "Situação", width: 130, cellTemplate: (_cell, { data }: { data: TransactionJson }) => statusBadge(data) },
         { name: "number", caption: "Número", width: 90 },
-        { name: "createdAt", caption: "Data/Hora", type: "datetime", width: 150 },
+        { name: "createdAt", caption: "Data/Hora", type: "datetime", width: 170 },
         { name: "originDescription", caption: "Documento", width: "*", minWidth: 180 },
         { name: "paymentMethodName", caption: "Forma de pagamento", width: 190 },
         { name: "value", caption: "Valor", type: "currency", width: 120 },
