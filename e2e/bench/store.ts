@@ -15,6 +15,7 @@ import { password, user } from "../system.ts";
 
 const ORDERS = 200_000;
 const PRODUCTS = 30_000;
+const RULES = 30;
 /** Number of the order with 500 items. */
 const LARGE = ORDERS + 1;
 const ORG = "serra-azul";
@@ -137,6 +138,10 @@ try {
     };
     const products = (filter: object) => call<{ personList: PersonJson[] }>("POST", "/pessoas/list", { filter: { limit: 50, ...filter } });
     const [, , newest] = await orders({}, 50);
+    for (let rule = 1; rule <= RULES; rule++) {
+      const itens = [{ itemId: "coffee", quantidadeMaiorQue: rule }];
+      await call("POST", "/descontos", { desconto: { nome: `Regra ${rule}`, descontoPercentual: rule / 10, itens } });
+    }
     const item = () => ({ product: { produtoId: "coffee", quantidade: 1 }, productId: newId() });
     const lines: string[][] = [
       ["ready", `${ready.toFixed(0)} ms`, "", "1000 ms"],
@@ -144,7 +149,7 @@ try {
       ["orders by status", ...(await time(() => orders({ conditions: [{ fieldName: "situacao", value: "PENDENTE" }] }, 50))), "50 ms"],
       ["orders by a typed number", ...(await time((round) => orders({ main: String(104_242 + round) }, 1))), "50 ms"],
       ["one order saved", ...(await time((round) => call("PUT", `/pedidos/${newest!.id}`, { pedido: { obs: `Entregar às ${round} h` }, updateMask: { paths: ["obs"] } }))), "50 ms"],
-      ["next item of an order with 500", ...(await time(() => call("POST", "/pedidos/large/produtos", item()))), "100 ms"],
+      [`next item of an order with 500, among ${RULES} discount rules`, ...(await time(() => call("POST", "/pedidos/large/produtos", item()))), "100 ms"],
       ["first 50 products by name", ...(await time(() => products({}))), "50 ms"],
       ["products by a typed word", ...(await time((round) => products({ main: digits(round) }))), "50 ms"],
       ["memory", memoryOf(gateway.pid!), "", "300 MB"],

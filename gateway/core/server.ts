@@ -78,9 +78,11 @@ async function readBody(request: IncomingMessage, most: number): Promise<JsonObj
   let size = 0;
   for await (const part of request) {
     size += part.length;
-    if (size > most) throw new Refusal(413, "TOO_LARGE", "O conteúdo enviado é grande demais.");
-    parts.push(part);
+    // Whoever is still sending hears no answer: a little too much is read to its end.
+    if (size > 4 * most) break;
+    if (size <= most) parts.push(part);
   }
+  if (size > most) throw new Refusal(413, "TOO_LARGE", "O conteúdo enviado é grande demais.");
   if (size === 0) return {};
   let body: unknown;
   try {

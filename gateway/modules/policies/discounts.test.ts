@@ -180,11 +180,3 @@ it("asks for consent to a rule beyond the company's largest discount", async () 
   ana.records(ApprovalSchema).remove(grant.id!);
   expect(await outcome(makeRule({ nome: "Vazia", descontoPercentual: 3 }))).toMatch("Escolha os itens");
 });
-
-it("stays quick with 500 items and many rules", async () => {
-  for (let index = 0; index < 30; index++) await makeRule({ nome: `Regra ${index}`, descontoPercentual: 1 + index / 10, itens: [{ categoriaId: "mercearia" }, { itemId: "mel", quantidadeMaiorQue: 2 }] });
-  const { id } = await order({ produtos: Array.from({ length: 500 }, (_, index) => ({ id: `line-${index}`, produtoId: index % 2 ? "cafe" : "mel", quantidade: 1 })) });
-  const started = performance.now();
-  for (let time = 0; time < 5; time++) await post(`/pedidos/${id}/produtos`, { productId: `new-${time}`, product: { produtoId: "cafe", quantidade: 1 } });
-  expect((performance.now() - started) / 5).toBeLessThan(1000);
-});
