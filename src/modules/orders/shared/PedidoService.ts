@@ -1,5 +1,5 @@
 import { defineAsyncComponent, markRaw } from "vue";
-import { OnceKey } from "@/core/services/once";
+import { OnceKeys } from "@/core/services/once";
 import type { Call } from "#schema/call.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { PedidoService as calls } from "#schema/pedido/service_calls.js";
@@ -479,17 +479,11 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   }
 
   /** By what is done with which document: a second try after a lost answer is still the first one's work. */
-  private readonly works = new Map<string, OnceKey>();
-
-  private onceFor(work: string): OnceKey {
-    const once = this.works.get(work) ?? new OnceKey();
-    this.works.set(work, once);
-    return once;
-  }
+  private readonly once = new OnceKeys();
 
   async criarRegistroByOrcamento(id: string, tipo?: string, itensSerial: OrcamentoItemSerialJson[] = []) {
     const request = { id, ...(tipo && { type: this.getTipoMovimentacaoByTipo(tipo) }), ...(itensSerial.length && { itensSerial }) };
-    const once = this.onceFor(`${id} ${tipo ?? ""}`);
+    const once = this.once.of("convert", id, tipo);
     const { pedido } = await this.told("Erro ao converter orçamento para pedido:", this.call(calls.generateFromOrcamento, request, { once }));
     return { record: this.take(pedido!) };
   }
@@ -546,7 +540,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     const unlessRefused = ["importPedido", "importCliente", "importVendedor", "importProduto", "importServico"];
     const whenAsked = ["validateOnly", "updateIfExists", "importFormasPagamento", "importConta", "baixaEstoque", "lancaCaixa", "overwriteExistingFields"];
     const flags = Object.fromEntries([...unlessRefused.map((name) => [name, options[name] !== false]), ...whenAsked.map((name) => [name, options[name] === true])]);
-    const once = this.onceFor(`import ${fileName} ${data.length} ${Object.values(flags).join()}`);
+    const once = this.once.of("import", fileName, String(data.length), Object.values(flags).join());
     return this.told("Erro ao importar pedido:", this.call(tools.import, { data, fileName, tipo: this.tipoDocumento, ...flags }, { timeout: IMPORT_TIMEOUT, once }));
   }
 
@@ -608,12 +602,12 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   }): Promise<SendByEmailResponseJson> {
     const { email = "", emailIntegrationId = "", whatsappNumero = "", whatsappNomeDestinatario = "", whatsappIntegrationId = "", messageTemplateId = "", eventType = "" } = to;
     const request = { id: this.record.id, destEmail: email, emailIntegrationId, whatsappNumero, whatsappNomeDestinatario, whatsappIntegrationId, messageTemplateId, eventType };
-    return this.told("Erro ao enviar pedido por email:", this.call(calls.sendByEmail, request, { skipDedup: true }));
+    return this.told("Erro ao enviar pedido por email:", this.call(calls.sendByEmail, request, { once: this.once.of("send", JSON.stringify(request)) }));
   }
 
   async enviaLembrete() {
     const { id } = this.record;
-    return this.call(calls.sendReminder, { id }, { once: this.onceFor(`${id} reminder`) });
+    return this.call(calls.sendReminder, { id }, { once: this.once.of("reminder", id) });
   }
 
   async sendPaymentLink(orders: (string | PedidoJson)[] = [], email = "", channel = "", emailIntegrationId = "", options: AnyRecord = {}, messageTemplateId = "") {
@@ -628,7 +622,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       ...((options.messageTemplateId || messageTemplateId) && { messageTemplateId: options.messageTemplateId || messageTemplateId }),
       ...(options.smsIntegrationId && { smsIntegrationId: options.smsIntegrationId }),
     };
-    const { pedidos = [], whatsappWeb = [] } = await this.told("Erro ao enviar link de pagamento:", this.call(calls.sendPaymentLink, request, { skipDedup: true }));
+    const { pedidos = [], whatsappWeb = [] } = await this.told("Erro ao enviar link de pagamento:", this.call(calls.sendPaymentLink, request, { once: this.once.of("charge", JSON.stringify(request)) }));
     // Only its own newer state may take the place of the open document.
     const own = pedidos.find(({ id }) => id === this.record.id);
     if (own) this.take(own);
