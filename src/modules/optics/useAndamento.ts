@@ -95,7 +95,15 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
     }
   }
 
-  const vaiPara = (code: string) => service.setAcompanhamento("", code);
+  /** Where the answer was lost the document tells what happened: who is asked to try again would press the button of the next step. */
+  async function vaiPara(code: string): Promise<void> {
+    try {
+      await service.setAcompanhamento("", code);
+    } catch (failure) {
+      await service.atualizaEtapaEHistorico().catch(() => undefined);
+      if (etapa.value !== code) throw failure;
+    }
+  }
 
   /** One step at a time, whatever is clicked twice; a failure stands under the action's name. */
   async function passo(title: string, work: () => Promise<unknown>) {
