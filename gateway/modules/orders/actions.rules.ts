@@ -17,7 +17,7 @@ import { toCopy } from "./shared/copies.ts";
 import { linkTo } from "./shared/linked.ts";
 import { changeOrder, orders, personOf, permittedTypes, readOrder, withEvent } from "./shared/orders.ts";
 
-rule(PedidoService.method.cancel, ({ id = "", reason = "" }, context) => ({ pedido: cancelOrder(context, id, reason) }));
+rule(PedidoService.method.cancel, ({ id = "", reason = "", onlyCheck }, context) => ({ pedido: cancelOrder(context, id, reason, onlyCheck) }));
 
 // --- Documents made from others
 

@@ -221,6 +221,17 @@ it("moves money and makes titles with a payment, and takes both back with it", a
   expect([owed(), inTill()]).toEqual([[], before]);
 });
 
+it("asks for consent before anything of a closed sale is taken back", async () => {
+  const { id = "", valorTotal } = await sale();
+  await pay(id, [{ id: "closing", formaPagamentoId: "cash", valorPago: valorTotal }]);
+  settings({ permiteProdutoAvulso: true, cancelamentoVendaFechadaExigeLiberacao: true });
+  const check = (who: Context) => post(`/${id}/cancel`, { id, reason: "Desistência", onlyCheck: true }, who);
+  expect(await outcome(check(seller))).toMatch("APPROVAL_REQUIRED");
+  expect((await check(ana)).situacao).toBe("FECHADO");
+  expect((await post(`/${id}/cancel`, { id, reason: "Desistência" })).situacao).toBe("CANCELADO");
+  settings({ permiteProdutoAvulso: true });
+});
+
 it("keeps 500 items exact", async () => {
   const produtos = Array.from({ length: 499 }, () => ({ produtoId: "cafe", quantidade: 1, valorUnitario: 1.99 }));
   const { id = "" } = await post("", { pedido: { tipo: "ped", produtos } });

@@ -33,7 +33,7 @@ type Preparation = (context: Context, order: PedidoJson, reason: string) => Pedi
 const preparations: Preparation[] = [];
 export const beforeCancelling = (prepare: Preparation): void => void preparations.push(prepare);
 
-export function cancelOrder(context: Context, id: string, reason: string): PedidoJson {
+export function cancelOrder(context: Context, id: string, reason: string, onlyCheck = false): PedidoJson {
   const { user } = context.caller;
   const motivo = reason.trim();
   if (!motivo) throw invalid("Informe o motivo do cancelamento.", "reason");
@@ -48,6 +48,7 @@ export function cancelOrder(context: Context, id: string, reason: string): Pedid
       if (stored.situacao === "FECHADO" && salesSettings(context).cancelamentoVendaFechadaExigeLiberacao) {
         demandSaleApproval(context, CANCELLATION, stored, `Cancelar ${label}, que já está fechado, precisa de liberação.`);
       }
+      if (onlyCheck) return stored;
       const order = preparations.reduce((result, prepare) => prepare(context, result, motivo), stored);
       const [note] = sentNotes(order);
       if (note) throw new Refusal(409, "NOTA_VALIDA", `${label} tem a ${note} emitida. Cancele a nota antes.`);

@@ -467,6 +467,11 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   // --- The document as a whole
 
+  /** Lets a supervisor agree first, where that is needed, before a note or a card payment is cancelled for good. */
+  async mayCancel(reason: string): Promise<void> {
+    await this.call(calls.cancel, { id: this.record.id, reason, onlyCheck: true });
+  }
+
   async cancelarPedido(id = this.record.id): Promise<PedidoJson> {
     const { pedido } = await this.call(calls.cancel, { id, reason: this.record.cancelamentoMotivo });
     return id === this.record.id ? this.take(pedido!) : pedido!;

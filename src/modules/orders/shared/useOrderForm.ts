@@ -233,6 +233,12 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
   async function cancelarPedido(reason: string) {
     const { record } = service;
     try {
+      await service.mayCancel(reason);
+    } catch (failure) {
+      $showMessage({ title: "Cancelamento de pedido", type: "error", message: getErrorMessage(failure), messageList: messageListOf(failure) });
+      throw failure;
+    }
+    try {
       await cancelsNotes(record, reason);
     } catch (failure) {
       if (failure !== "cancel") $showMessage({ title: "Nota não cancelada", type: "error", message: getErrorMessage(failure) });
