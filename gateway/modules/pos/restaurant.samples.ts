@@ -2,6 +2,7 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ImpressoraSchema } from "#schema/impressora/impressora_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { Sample } from "../../core/samples/samples.ts";
+import { moveStock } from "../stock/shared/moveStock.ts";
 
 /** The second sample company has a café as well: tables in two rooms, a kitchen and a bar. */
 const menu: Record<string, ProdutoJson[]> = {
@@ -28,7 +29,10 @@ const sample: Sample = (context) => {
   for (const [index, [nome, dishes]] of Object.entries(menu).entries()) {
     context.records(ImpressoraSchema).create({ nome, grupo: nome.toUpperCase(), tipoConexao: "REDE", host: `192.168.0.${50 + index}`, porta: 9100, ativo: true });
     for (const [position, dish] of dishes.entries()) {
-      context.records(ProdutoSchema).create({ ...dish, situacao: "ATIVO", un: "UN", codigoProduto: `${nome[0]}${position + 1}`, grupoProducao: nome, precoCusto: Number(dish.valorUnitario) * 0.35 });
+      const custoUnitario = Number(dish.valorUnitario) * 0.35;
+      const { id = "" } = context.records(ProdutoSchema).create({ ...dish, situacao: "ATIVO", un: "UN", codigoProduto: `${nome[0]}${position + 1}`, grupoProducao: nome, precoCusto: custoUnitario });
+      // What can be made of what is in the fridge.
+      moveStock(context, { origem: "AJUSTE", origemId: id, referencia: "Estoque inicial" }, [{ lineId: "1", produtoId: id, quantidade: 60, custoUnitario }]);
     }
   }
   const configs = context.records(ConfigSchema);
