@@ -15,11 +15,13 @@ export function useOrderNews(service: PedidoService, renew: () => Promise<unknow
   });
   channel.connect();
   // An own change answers by itself; only what is newer than its answer is fetched.
-  watch([told, () => service.loading], () => {
+  function look() {
     const { id, revisao } = told.value;
     if (service.loading || id !== service.record.id || revisao <= Number(service.record.revisao ?? 0)) return;
     told.value = { id: "", revisao: 0 };
     bringUpToDate();
-  });
+  }
+  // The answer is there a moment before the document has taken it.
+  watch([told, () => service.loading], () => void setTimeout(look));
   return { bringUpToDate };
 }
