@@ -174,8 +174,9 @@ async function tillScans() {
   await page.goto(`${gateway.address}/pdv`);
   await page.locator(".item-entry__input").waitFor();
   await page.waitForTimeout(1500);
-  const { produtoList } = await api<{ produtoList: { codigoBarra?: string }[] }>("/produtos/list", { filter: { limit: 200 } }, headers);
-  const codes = produtoList.flatMap(({ codigoBarra }) => codigoBarra || []).slice(0, SCANS);
+  const { produtoList } = await api<{ produtoList: { codigoBarra?: string; variations?: object }[] }>("/produtos/list", { filter: { limit: 200 } }, headers);
+  // One with variations asks which.
+  const codes = produtoList.flatMap(({ codigoBarra, variations }) => (variations && Object.keys(variations).length > 0 ? [] : codigoBarra || [])).slice(0, SCANS);
   const waits: number[] = [];
   for (const [index, code] of codes.entries()) {
     await page.keyboard.type(code);
