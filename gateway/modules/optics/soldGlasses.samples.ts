@@ -5,7 +5,7 @@ import type { OticaFormulaJson, OticaParJson } from "#schema/pedido/optics_pb.js
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { toCents } from "../../../src/core/money/money.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { settleOrder } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
@@ -118,7 +118,7 @@ const sample: Sample = (context) => {
   if (!isOptician(context)) return;
   const shop = new Optician(context);
   const simple = ["Lente CR-39", "Armação acetato"];
-  const total = fromCents(toCents(480));
+  const total = 480;
   const checked = { od: { esferico: -1.25, cilindro: -0.5, eixo: 91 }, oe: { esferico: -1.56 }, montadoPor: "Davi Moura", conferidoPor: "Paulo Arantes", conferidoEm: inDays(-1) };
 
   shop.sell(0, simple, { ...eyes(), pares: [shop.pair("LONGE", "Lente CR-39")] });

@@ -1,6 +1,6 @@
 /** Posted hours in their order: how they leave it, and that they don't leave it alone. */
 import { RdoService } from "#schema/rdo/rdo_pb.js";
-import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, proportion, sum, toCents } from "../../../src/core/money/money.ts";
 import { Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
@@ -54,9 +54,8 @@ beforeCopying((context, order) => {
   const posted = new Set(postings(context).list({ match: { pedidoId: order.id! } }).flatMap(({ itens = [] }) => itens.map(({ id }) => id)));
   const left = servicos.filter(({ id }) => !posted.has(id));
   if (left.length === servicos.length) return order;
-  const goods = sum(produtos.map(({ valorTotal }) => valorTotal));
-  const [before, after] = [servicos, left].map((lines) => toCents(goods) + toCents(sum(lines.map(({ total }) => total)))) as [number, number];
-  return { ...order, servicos: left, descontoValor: before ? fromCents(Math.round((toCents(descontoValor) * after) / before)) : 0 };
+  const worth = (lines: typeof servicos) => sum([...produtos.map(({ valorTotal }) => valorTotal), ...lines.map(({ total }) => total)]);
+  return { ...order, servicos: left, descontoValor: fromCents(proportion(toCents(descontoValor), worth(left), worth(servicos))) };
 });
 
 rule(method.listLancamentos, ({ pedidoId }, context) => ({ lancamentos: postings(context).list({ match: { pedidoId }, orderBy: [{ fieldName: "fields.createdAt" }] }) }));

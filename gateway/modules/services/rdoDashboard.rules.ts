@@ -1,13 +1,11 @@
 /** The crews' hours of a period. */
 import { RdoService, type RdoEquipeJson, type RdoJson } from "#schema/rdo/rdo_pb.js";
-import { round } from "../../../src/core/money/money.ts";
+import { asPercent } from "../../../src/core/money/money.ts";
 import { totaisDaEquipe } from "../../../src/modules/orders/shared/horas.ts";
 import { mesmoNome } from "../../../src/modules/services/shared/crew.ts";
 import { rule } from "../../core/rules.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { reports, shower } from "./reports.ts";
-
-const percent = (part: number, whole: number) => (whole ? round((part * 100) / whole) : 0);
 
 rule(RdoService.method.dashboard, ({ from, to, pessoaId, unidade, situacaoServico }, context) => {
   const conditions = [
@@ -45,14 +43,14 @@ rule(RdoService.method.dashboard, ({ from, to, pessoaId, unidade, situacaoServic
     horasNormaisMinutos: normais,
     horas50Minutos: horas50,
     horas100Minutos: horas100,
-    percentualExtras: percent(horas50 + horas100, total),
+    percentualExtras: asPercent(horas50 + horas100, total),
     noturnoMinutos: noturno,
     relatorios: counted.length,
     colaboradores: distinct(rows.map((row) => row.pessoaId || mesmoNome(row.pessoaNome))),
     ordens: distinct(counted.map((rdo) => rdo.pedidoId)),
     comImpedimento: counted.filter((rdo) => rdo.situacaoServico === "SITUACAO_SERVICO_IMPEDIDO" || rdo.impedimentos?.trim()).length,
     aLancarMinutos: total - posted - lost,
-    percentualLancado: percent(posted, total),
+    percentualLancado: asPercent(posted, total),
     rascunhos: counted.filter(({ status }) => status === "RDO_STATUS_RASCUNHO").length,
     unidades: [...units].map(([key, minutos]) => ({ key, minutos })),
   };

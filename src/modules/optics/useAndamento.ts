@@ -69,7 +69,7 @@ export interface Retrabalho {
 }
 
 const none = null as unknown as undefined;
-const agrees = (question: Promise<unknown>) => question.then((answer) => answer === "confirm", () => false);
+export const agrees = (question: Promise<unknown>) => question.then((answer) => answer === "confirm", () => false);
 
 export function useAndamento({ service, save, reload, command, avisar }: AndamentoHost) {
   const laboratorio = reactive({ aberto: false, salvando: false, modo: "enviar" });
