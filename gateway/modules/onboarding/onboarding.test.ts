@@ -45,6 +45,14 @@ it("makes examples, and removes them without a trace", async () => {
   expect(context.records(PersonSchema).list()).toEqual([]);
 });
 
+it("makes examples for every company, though each gets others", async () => {
+  const { store, user } = context;
+  for (let place = 0; place < 25; place++) {
+    context = new Context(store, { orgId: `loja-${place}`, user });
+    expect(await seed("POST")).toMatchObject({ active: true });
+  }
+});
+
 it("leaves the company what it has changed or uses, with all that hangs on it", async () => {
   await seed("POST");
   const people = context.records(PersonSchema);

@@ -4,12 +4,13 @@ import { isOptician } from "../optics/shared/trade.ts";
 
 type Row = [nome: string, codigo: string, un: string, valorUnitario: number, recompraDias?: number];
 
+/** The first three are what a small company gets; work reports are charged by the hour. */
 const services: Row[] = [
-  ["Montagem de cesta de presente", "S001", "UN", 18], ["Entrega na cidade", "S002", "UN", 12], ["Entrega expressa", "S003", "UN", 25],
+  ["Montagem de cesta de presente", "S001", "UN", 18], ["Entrega na cidade", "S002", "UN", 12], ["Hora técnica", "HT", "H", 110], ["Entrega expressa", "S003", "UN", 25],
   ["Degustação guiada de cafés", "S004", "UN", 85], ["Curso de barista", "S005", "UN", 320], ["Aluguel de máquina de espresso", "S006", "MÊS", 450, 30],
   ["Manutenção preventiva de máquina de espresso", "S007", "UN", 180, 180], ["Troca de vedação do grupo", "S008", "UN", 95],
   ["Regulagem de moinho", "S009", "UN", 70, 90], ["Limpeza química da caldeira", "S010", "UN", 240, 365],
-  ["Diagnóstico técnico", "S011", "UN", 60], ["Hora técnica", "HT", "H", 110], ["Deslocamento", "S013", "KM", 2.4],
+  ["Diagnóstico técnico", "S011", "UN", 60], ["Deslocamento", "S013", "KM", 2.4],
   ["Mesa de queijos para eventos", "S014", "UN", 690],
   ["Troca de resistência", "S015", "UN", 160], ["Afiação de mós", "S016", "UN", 130, 365], ["Calibração de balança", "S017", "UN", 90, 180],
   ["Troca de filtro de água", "S018", "UN", 55, 90], ["Higienização de vitrine refrigerada", "S019", "UN", 210, 180], ["Instalação de ponto de água", "S020", "UN", 280],
