@@ -90,6 +90,13 @@ it.each([
   expect(closed.mock.calls).toEqual([[isFinished]]);
 });
 
+it("does not open again for a newcomer, who has no settings yet", async () => {
+  const store = useAppStore();
+  store.setInfoLogin({ ...store.infoLogin, settings: undefined });
+  await start().finish();
+  expect(store.infoLogin.settings?.metadata?.onboardingCompleted).toMatch(/^20/);
+});
+
 it("takes names and places from a lookup where nothing was typed, and no taxes", () => {
   const record = { nome: "Minha loja", endUf: "" };
   fillIdentity(record, { nome: "OUTRA LTDA", uf: "MG", telefone1: "313222", simples: true });

@@ -102,10 +102,9 @@ export function useOnboarding(onClosed: (isFinished: boolean) => void) {
     try {
       await service.completeOnboarding();
       const { infoLogin } = store;
-      if (infoLogin.settings) {
-        const metadata = { ...infoLogin.settings.metadata, onboardingCompleted: new Date().toISOString() };
-        store.setInfoLogin({ ...infoLogin, settings: { ...infoLogin.settings, metadata } });
-      }
+      // Who has just signed up has no settings yet.
+      const metadata = { ...infoLogin.settings?.metadata, onboardingCompleted: new Date().toISOString() };
+      store.setInfoLogin({ ...infoLogin, settings: { ...infoLogin.settings, metadata } });
     } catch (error) {
       console.error("[onboarding] erro ao marcar onboarding completo", error);
     }
