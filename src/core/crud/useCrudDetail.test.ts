@@ -128,6 +128,16 @@ describe("saving", () => {
     await detail.guardedSave();
     expect(lookupRecordCreated).toHaveBeenCalledWith(expect.objectContaining({ id: "9", nome: "Duda" }));
   });
+
+  it.each([
+    ["0713.33.99", { codigo: "07133399", descricao: "" }],
+    ["Feijão", { codigo: "", descricao: "Feijão" }],
+  ])("starts a table's row with %o where people look for it", (text, expected) => {
+    const table = new People();
+    table.getModel = () => ({ codigo: "", descricao: "" });
+    open(table, { crudForm: { isChild: false, hasPermission: () => true, lookupMode: "new", lookupText: () => text } }).newRecord();
+    expect(table.record).toMatchObject(expected);
+  });
 });
 
 describe("leaving", () => {

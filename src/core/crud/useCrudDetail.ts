@@ -377,8 +377,10 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
 
   function nameNewRecord(text: string): void {
     const { record } = form.schema;
-    const name = ["nome", "name", "descricao"].find((member) => member in record);
-    if (name) record[name] = text;
+    // Tables such as NCM are searched by their codes.
+    const code = /^\d[\d.]*$/.test(text) ? ["codigo"] : [];
+    const member = ["nome", "name", ...code, "descricao"].find((candidate) => candidate in record);
+    if (member) record[member] = member === "codigo" ? text.replaceAll(".", "") : text;
   }
 
   function newRecord(): void {

@@ -60,7 +60,7 @@ export class MovimentoCaixaService extends BaseCrudService<MovimentoCaixaJson> {
       findFilters,
       findViewModes,
       findGridColumns: gridColumns(movementFields, {
-        createdAt: { width: 135 }, userName: { width: 120 }, descricao: { width: "*", minWidth: 200, openRecordLink: true }, planoContaNome: { width: 140 },
+        createdAt: { width: 155 }, userName: { width: 120 }, descricao: { width: "*", minWidth: 200, openRecordLink: true }, planoContaNome: { width: 140 },
         tipoPagamento: { width: 180 }, valor: { width: 115 }, saldo: { width: 120 },
       }),
     });
