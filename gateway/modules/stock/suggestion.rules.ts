@@ -103,8 +103,11 @@ function analyse(context: Context, { method, categoryIds = [], productIds = [], 
 
 /** The inputs of a composed product in its place, without what there is of them anyway. */
 function inputsOf(context: Context, { product, row }: Analysed, spare: Map<string, number>): SugestaoJson[] {
-  // What is produced beforehand is made of its parts too.
-  return stockParts({ ...product, composicaoFixa: false }, row.suggestedQuantity ?? 0).flatMap(({ produtoId, quantidade }): SugestaoJson[] => {
+  // What is produced beforehand is made of its parts too, and of what production loses of them.
+  const composicao = product.composicaoFixa
+    ? product.composicao?.map((part) => ({ ...part, quantidade: (part.quantidade ?? 0) * (1 + (part.perdaPercentual ?? 0) / 100) }))
+    : product.composicao;
+  return stockParts({ ...product, composicao, composicaoFixa: false }, row.suggestedQuantity ?? 0).flatMap(({ produtoId, quantidade }): SugestaoJson[] => {
     const part = context.records(ProdutoSchema).find(produtoId);
     if (!part) return [];
     const free = spare.get(produtoId) ?? 0;

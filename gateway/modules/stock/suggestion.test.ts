@@ -61,8 +61,8 @@ it("fills from the minimum up to the maximum, in whole units unless the product 
 it("replaces what is composed by what is missing of its parts", async () => {
   product("farinha");
   product("ovo");
-  product("bolo", { composto: true, composicaoFixa: true, rendimento: 2, composicao: [{ id: "1", itemId: "farinha", quantidade: 1 }, { id: "2", itemId: "ovo", quantidade: 6 }], quantidadeMinima: 4, quantidadeMaxima: 10 });
+  product("bolo", { composto: true, composicaoFixa: true, rendimento: 2, composicao: [{ id: "1", itemId: "farinha", quantidade: 1, perdaPercentual: 20 }, { id: "2", itemId: "ovo", quantidade: 6 }], quantidadeMinima: 4, quantidadeMaxima: 10 });
   move("MANUAL", "f", "farinha", 3, 1);
   const rows = await analyse({ method: "MINIMO", productIds: ["bolo", "farinha", "ovo"], explodeComposition: true });
-  expect(rows.map(({ productId, sourceProductId, suggestedQuantity }) => [productId, sourceProductId, suggestedQuantity])).toEqual([["farinha", "bolo", 2], ["ovo", "bolo", 30]]);
+  expect(rows.map(({ productId, sourceProductId, suggestedQuantity }) => [productId, sourceProductId, suggestedQuantity])).toEqual([["farinha", "bolo", 3], ["ovo", "bolo", 30]]);
 });
