@@ -51,7 +51,7 @@ const reports: ReportDefinition[] = [
               { title: "Produto", value: "{productName}", width: 46 },
               { title: "Qtd.", value: "{quantity|quantidade}", width: 12 },
               { title: "Un.", value: "{unit}", width: 7 },
-              { title: "Preço", value: "{unitPrice|moeda}", width: 15 },
+              { title: "Preço", value: "{unitPrice|preco}", width: 15 },
               { title: "Total", value: "{totalAmount|moeda}", width: 16, total: true },
             ],
           },

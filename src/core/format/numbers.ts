@@ -49,6 +49,10 @@ export const getCurrencySymbol = (code?: string): string => (code === "USD" ? "$
 export const formataDinheiro = (value: unknown, currency?: string): string =>
   `${getCurrencySymbol(currency)} ${formataNumero(value, 2)}`;
 
+/** A price of one unit, which may have fractions of a cent: "R$ 12,50", "R$ 0,1275" */
+export const unitPriceText = (value: unknown): string =>
+  `R$ ${toNumber(value).toLocaleString("pt-BR", { minimumFractionDigits: 2, maximumFractionDigits: 4, signDisplay: "negative" })}`;
+
 // A currency sign, a per cent sign and blanks may stand around the digits.
 const SIGNS = String.raw`(?:US\$|R\$|[$€£%°º]|\s)*`;
 /** What programs print for a minus: hyphens that do not break, dashes, the sign itself. */

@@ -7,6 +7,8 @@ describe("column formats", () => {
     [{ type: "money", decimals: 2 }, "1234.5", "R$ 1.234,50"],
     [{ type: "currency", decimals: 4, format: "#0" }, 1.23456, "R$ 1,2346"],
     [{ type: "currency" }, -10, "-R$ 10,00"],
+    [{ type: "unit-price" }, 0.1275, "R$ 0,1275"],
+    [{ type: "unit-price" }, 12.5, "R$ 12,50"],
     [{ type: "currency-no-symbol", decimals: 3 }, 2, "2,000"],
     [{ type: "%" }, 12.345, "12,35"],
     [{ type: "number" }, 12345, "12345"],

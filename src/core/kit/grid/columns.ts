@@ -30,6 +30,9 @@ export function columnFormat({ type = "", format, decimals = 0 }: Pick<GridColum
   switch (SYNONYMS[type] ?? type) {
     case "currency":
       return { display: `R$ #,##0.${places}`, edit: "R$ #,##0.##", alignment: "right", isNumber: true };
+    // Small goods cost fractions of a cent.
+    case "unit-price":
+      return { display: "R$ #,##0.00##", edit: "R$ #,##0.00##", alignment: "right", isNumber: true };
     case "currency-no-symbol":
     case "%":
       return { display: `#,##0.${places}`, edit: `#,##0.${places}`, alignment: "right", isNumber: true };
@@ -47,7 +50,7 @@ export function columnFormat({ type = "", format, decimals = 0 }: Pick<GridColum
 }
 
 /** Room for the longest usual value, so that texts get the rest. */
-const USUAL_WIDTHS: Record<string, number> = { date: 100, datetime: 160, boolean: 84, currency: 130, money: 130, "currency-no-symbol": 110, number: 100 };
+const USUAL_WIDTHS: Record<string, number> = { date: 100, datetime: 160, boolean: 84, currency: 130, money: 130, "unit-price": 120, "currency-no-symbol": 110, number: 100 };
 
 /** Pixels of a column; nothing for one that shares the rest. */
 function fixedWidth({ width, type = "" }: GridColumn): number | undefined {

@@ -107,6 +107,8 @@ const date = (pattern: string): Format => ({ write: (value) => formatDatetime(va
 
 const formats: Record<string, Format> = {
   moeda: numeric(2, (value) => `R$ ${writeNumber(value, 2)}`, true),
+  // Of one unit: "R$ 12,50", "R$ 0,1275".
+  preco: numeric(4, (value) => `R$ ${writeNumber(value, 4, 2)}`, true),
   percentual: numeric(2, (value) => `${writeNumber(value, 2)}%`),
   // As many decimals as the quantity has: "2", "0,355".
   quantidade: numeric(4, (value) => writeNumber(value, 4, 0)),
