@@ -135,6 +135,14 @@ it("sends each dish once to its printer, and again only when somebody asks", asy
   expect([await send(), await send({ reimprimir: true, itemIds: ["one"] })]).toEqual([[[kitchen.id, ["two"]]], [[kitchen.id, ["one"]]]]);
 });
 
+it("names the group that no printer serves, so that nobody waits for a dish that was never heard of", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Pão", un: "UN", valorUnitario: 5, situacao: "ATIVO", grupoProducao: "Forno" }, "pao");
+  const id = await sale();
+  await post(`/${id}/produtos`, { productId: "bread", product: { produtoId: "pao", quantidade: 1 } });
+  const { jobs } = await shop.call<{ jobs: { impressora: { nome: string; tipoConexao?: string } }[] }>(ana, "POST", `/pedidos/${id}/producao`, {});
+  expect(jobs.map(({ impressora }) => [impressora.nome, impressora.tipoConexao])).toEqual([["Forno", ""]]);
+});
+
 it("tells the kitchen the difference when a dish is ordered once more", async () => {
   const id = await sale();
   const order = (quantidade: number) => shop.call(ana, "PUT", `/pedidos/${id}/produtos/more`, { product: { produtoId: "pizza", quantidade } });

@@ -17,14 +17,18 @@ import { changeOrder, readOrder } from "../orders/shared/orders.ts";
 
 const same = (a = "", b = "") => a.trim().toLowerCase() === b.trim().toLowerCase();
 
-/** The product's own printer, then its category's, then the one that serves its group; nothing for what is not prepared. */
+/**
+ * The product's own printer, then its category's, then the one that serves its group; nothing for what is not prepared.
+ * A group that no printer serves comes back without a connection: nobody may believe that the kitchen knows.
+ */
 function printerOf(context: Context, line: PedidoProdutoJson, printers: readonly ImpressoraJson[]): ImpressoraJson | undefined {
   const product = line.produtoId ? context.records(ProdutoSchema).find(line.produtoId) : undefined;
   if (!product || product.naoImprimirProducao) return undefined;
   const category = product.categoriaId ? context.records(CategoriaSchema).find(product.categoriaId) : undefined;
   const byId = (id?: string) => (id ? printers.find((printer) => printer.id === id) : undefined);
   const group = product.grupoProducao || category?.grupoProducao;
-  return byId(product.impressoraId) ?? byId(category?.impressoraId) ?? (group ? printers.find(({ grupo }) => same(grupo, group)) : undefined);
+  const missing = group || product.impressoraId || category?.impressoraId ? { nome: group || "Impressora de produção", grupo: group } : undefined;
+  return byId(product.impressoraId) ?? byId(category?.impressoraId) ?? (group ? printers.find(({ grupo }) => same(grupo, group)) : undefined) ?? missing;
 }
 
 const place = (order: PedidoJson) => order.consumptionControl?.displayName || documentLabel(order);
@@ -70,9 +74,10 @@ rule(ProducaoService.method.enviar, ({ pedidoId = "", reimprimir = false, itemId
       continue;
     }
     const { id, nome, tipoConexao, host, porta, modelo, grupo, setorNome } = printer;
-    const job = jobs.get(id!) ?? { impressora: { id, nome, tipoConexao, host, porta, modelo, grupo }, mesaCartao: place(order), setor: setorNome || grupo || nome, dataHora: now, itens: [] };
+    const key = id ?? nome!;
+    const job = jobs.get(key) ?? { impressora: { id, nome, tipoConexao, host, porta, modelo, grupo }, mesaCartao: place(order), setor: setorNome || grupo || nome, dataHora: now, itens: [] };
     job.itens.push({ itemId: line.id, nome: line.nome, quantidade, un: line.un, obs: [line.obs, line.observacao].filter(Boolean).join(" · ") });
-    jobs.set(id!, job);
+    jobs.set(key, job);
     sent.push(line);
   }
   if (busy && !jobs.size) throw new Refusal(409, "PRODUCAO_EM_ENVIO", `${busy} está enviando estes itens agora. Confira em um minuto se saíram.`);

@@ -2,6 +2,8 @@
 const places = [
   {
     id: "tour-sidebar",
+    // On a phone the menu is there, but out of sight: its button stands for it.
+    instead: "tour-menu-button",
     title: "Menu Lateral",
     description: "Todos os módulos organizados por área. Use a busca no topo para encontrar qualquer tela rapidamente.",
     side: "right",
@@ -26,14 +28,18 @@ const places = [
   },
 ] as const;
 
-/** On a phone the menu is there, but out of sight. */
-const isInSight = ({ id }: (typeof places)[number]) => Boolean(document.getElementById(id)?.getClientRects().length);
+const isInSight = (id: string) => Boolean(document.getElementById(id)?.getClientRects().length);
+
+/** What of the place is in sight now, if anything. */
+const elementOf = (place: (typeof places)[number]) => [place.id, ...("instead" in place ? [place.instead] : [])].find(isInSight);
 
 /** Starts the walk; `onClosed` runs when it ends, also where there is nothing to show. */
 export async function startTour(onClosed: () => void): Promise<void> {
-  const steps = places
-    .filter(isInSight)
-    .map(({ id, title, description, side }) => ({ element: `#${id}`, popover: { title, description, side } }));
+  const steps = places.flatMap((place) => {
+    const { title, description, side } = place;
+    const id = elementOf(place);
+    return id ? [{ element: `#${id}`, popover: { title, description, side } }] : [];
+  });
   if (!steps.length) return onClosed();
   const [{ driver }] = await Promise.all([import("driver.js"), import("driver.js/dist/driver.css"), import("./tour.css")]);
   const tour = driver({

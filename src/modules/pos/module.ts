@@ -29,7 +29,9 @@ export default defineModule({
       items: [{ permission: "vendas.pdv.consulta", text: "Ponto de venda", description: "Ler, receber, dar o troco, próximo", route: "/pdv", iconClass: "ri-store-3-line", order: 10 }],
     }),
     tables: () => {
-      const hasTables = hasConsumption(useConfigStore().config?.vendas?.consumo);
+      const { vendas, ramoAtividade = "" } = useConfigStore().config ?? {};
+      // A restaurant finds its tables before it has said how many there are.
+      const hasTables = hasConsumption(vendas?.consumo) || /\b(bar|restaurante|lanchonete)\b/i.test(ramoAtividade);
       return { ...menuGroups.sales, items: hasTables ? [{ permission: "vendas.mesa.consulta", description: "Quem está em cada mesa; transferir, juntar, reservar", route: "/mesas", order: 20 }] : [] };
     },
     charges: () => ({ ...menuGroups.finance, items: [{ permission: "vendas.transacao.consulta", description: "Cobranças por Pix e gateway, e como estão", route: "/transacoes" }] }),

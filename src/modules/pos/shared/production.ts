@@ -23,6 +23,7 @@ const KEPT_MS = 60_000;
 
 async function print(printer: Printer, job: ProducaoJobJson, isReprint: boolean): Promise<void> {
   const { tipoConexao, host = "", porta = 9100 } = job.impressora ?? {};
+  if (!tipoConexao) throw new Error("nenhuma impressora em uso recebe estes itens. Cadastre em Empresa, Impressoras de produção.");
   if (tipoConexao !== "REDE") throw new Error(`O tipo de conexão "${tipoConexao ?? ""}" não imprime por aqui.`);
   await printer.imprimeBytes({ host, porta }, geraComandaProducao(job, undefined, isReprint));
 }

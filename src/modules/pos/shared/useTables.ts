@@ -1,5 +1,5 @@
 /** The tables of one sector as the server last told them. */
-import { computed, ref, shallowRef } from "vue";
+import { computed, ref, shallowRef, watch } from "vue";
 import { getErrorMessage } from "@/core/services/errors";
 import { useConfigStore } from "@/core/stores/config";
 import { MesasService } from "./MesasService";
@@ -42,8 +42,13 @@ export function useTables() {
   function choose(next: string) {
     code.value = next;
     cells.value = [];
-    void refresh();
   }
+
+  // After a reload the page is there before the company's settings are.
+  watch(
+    () => `${sector.value.code} ${sector.value.start} ${sector.value.end}`,
+    () => void refresh(),
+  );
 
   return { service, consumo, sectors, sector, cells, totals, isLoading, fault, refresh, choose };
 }
