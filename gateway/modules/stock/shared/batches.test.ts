@@ -73,6 +73,16 @@ describe("batches", () => {
     expect(context.records(BatchSchema).get(source.id!).quantity).toBe(3);
   });
 
+  it("learn their supplier when the goods come in, also when they were made before", () => {
+    const batches = context.records(BatchSchema);
+    const { stockId } = batch("A");
+    const { id } = batches.create({ batchNumber: "N", productId: product, stockId, quantity: 0 });
+    for (const [origemId, pessoaNome] of [["n1", "Fazenda"], ["n2", "Outro"]]) {
+      moveStock(context, { origem: "COMPRA", origemId: `${product} ${origemId}`, pessoaId: origemId, pessoaNome }, [line(1, { batch: { id } })]);
+    }
+    expect(batches.get(id!)).toMatchObject({ quantity: 2, supplierId: "n1", supplierName: "Fazenda" });
+  });
+
   it("take returned goods back, each share once", () => {
     moveStock(context, sale(product), [line(-3.4)]);
     const back = (id: string, quantity: number) =>

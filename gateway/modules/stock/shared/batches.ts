@@ -56,18 +56,21 @@ function batchThere(context: Context, { id = "", batchNumber }: BatchInfoJson, {
   return { here: here || undefined, named };
 }
 
+/** Who has sold what comes in. */
+const sellerOf = ({ origem = "", pessoaId, pessoaNome }: MovimentoEstoqueJson): Pick<BatchJson, "supplierId" | "supplierName"> =>
+  ["NFE_ENTRADA", "COMPRA", "MANUAL"].includes(origem) && pessoaId ? { supplierId: pessoaId, supplierName: pessoaNome } : {};
+
 /** The same, made where it does not exist yet. */
 function batchFor(context: Context, info: BatchInfoJson, movement: MovimentoEstoqueJson, product: ProdutoJson | undefined): BatchJson {
   const { here, named } = batchThere(context, info, movement);
   if (here) return here;
   const { quantity: _1, status: _2, id: _3, createdAt: _4, fields: _5, ...known } = named ?? {};
-  const isBought = ["NFE_ENTRADA", "COMPRA", "MANUAL"].includes(movement.origem!);
   return context.records(BatchSchema).create(
     settled({
       batchNumber: info.batchNumber || freeBatchNumber(context),
       expirationDate: info.expirationDate,
       manufacturingDate: info.manufacturingDate,
-      ...(isBought && { supplierId: movement.pessoaId, supplierName: movement.pessoaNome }),
+      ...sellerOf(movement),
       ...known,
       productId: movement.produtoId,
       productName: product?.nome ?? movement.produtoNome,
@@ -139,7 +142,9 @@ export function moveBatches(
         `Do lote ${target.batchNumber} de ${target.productName} restam ${quantityText(target.quantity ?? 0)}: o que já saiu não pode ser estornado.`,
       );
     }
-    const { id, batchNumber, expirationDate } = context.records(BatchSchema).update(target.id!, settled({ ...target, quantity: held }), { version: false });
+    // A batch that was made when it was chosen does not know yet who sold it.
+    const seller = isOut || estornoDeId || target.supplierId ? {} : sellerOf(movement);
+    const { id, batchNumber, expirationDate } = context.records(BatchSchema).update(target.id!, settled({ ...target, ...seller, quantity: held }), { version: false });
     return { id, batchNumber, expirationDate, quantidade: quantity, saldo: held };
   });
 }
