@@ -82,12 +82,14 @@ it("a note goes from its issuer to the buyer's stock and payables, once, and all
   expect(shop.records(ProdutoSchema).get(product.id!).quantidadeEstoqueTotal).toBe(0);
   expect(shop.records(ContasSchema).count({ match: { tipo: "pag" } })).toBe(0);
 
-  await ask("shop", "POST", "/nfe-entrada/aceitar", accept);
+  // Taken for something else the second time.
+  const { nfe: entered } = await ask("shop", "POST", "/nfe-entrada/aceitar", { ...accept, naturezaOperacao: "Compra para industrialização" });
+  expect(entered.produtos).toMatchObject([{ cfop: "1101" }]);
   expect(shop.records(ProdutoSchema).get(product.id!).quantidadeEstoqueTotal).toBe(120);
   // Two boxes go back, then six of the pieces.
   for (const [un, quantidadeDevolver, left] of [["CX", 2, 96], ["UN", 6, 90]] as const) {
     const { nfe: back } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [note.id], force: true, itensADevolver: [{ id: item.id, un, quantidadeDevolver }] });
-    expect(back).toMatchObject({ tipoOperacao: "s", total: un === "CX" ? 240 : 60, produtos: [{ cfop: "5202" }] });
+    expect(back).toMatchObject({ tipoOperacao: "s", total: un === "CX" ? 240 : 60, produtos: [{ cfop: "5201" }] });
     expect((await ask("shop", "POST", `/nfe/${back.id}/emitir`)).nfe.situacao).toBe("AUTORIZADA");
     expect(shop.records(ProdutoSchema).get(product.id!).quantidadeEstoqueTotal).toBe(left);
   }

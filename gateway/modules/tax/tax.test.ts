@@ -57,6 +57,7 @@ describe("standard tables", () => {
     expect(entryOperation(context, "6405")).toEqual({ cfop: "2403", icmsCst: "60", icmsCsosn: "500" });
     expect(entryOperation(context, "5102", { ownUse: true }).cfop).toBe("1556");
     expect(entryOperation(context, "5777").cfop).toBe("1777");
+    expect(["6101", "5102", "5405", "5949"].map((cfop) => entryOperation(context, cfop, { industry: true }).cfop)).toEqual(["2101", "1101", "1401", "1949"]);
   });
 
   it("answer operations that there are", async () => {

@@ -18,10 +18,13 @@ import { entryOperation } from "../../tax/shared/tables.ts";
 import { saleTaxes } from "./incoming.ts";
 import { issuerOf } from "./issuer.ts";
 import { keepNote, noteEvent, noteOf } from "./notes.ts";
+import { readNote } from "./reading.ts";
 import { receiveStock, returnStock, stockQuantity } from "./stock.ts";
+import { readXmlFile } from "./xmlFiles.ts";
 
 /** Operations whose goods don't enter stock. */
 const withoutStock = /uso e consumo|ativo imobilizado|despesa/i;
+const forIndustry = /industrializa/i;
 const staysOut = (item: NfeProdutoJson, natureza: string) => withoutStock.test(item.naturezaOperacao || natureza);
 
 const marginOf = (context: Context, item: NfeProdutoJson, product: ProdutoJson): number => {
@@ -146,7 +149,7 @@ export const stockLines = ({ produtos = [], naturezaOperacao = "" }: NfeJson): S
 
 function accepted(context: Context, item: NfeProdutoJson, { naturezaOperacao, entradaAplicaCalculoVendaCusto }: Terms): NfeProdutoJson {
   const ownUse = staysOut(item, naturezaOperacao);
-  const { cfop } = entryOperation(context, item.cfop ?? "", { ownUse });
+  const { cfop } = entryOperation(context, item.cfop ?? "", { ownUse, industry: forIndustry.test(item.naturezaOperacao || naturezaOperacao) });
   const entered = { ...item, cfop, custoUnitario: unitCost(item) };
   const product = !ownUse && item.produtoId ? context.records(ProdutoSchema).find(item.variationProductId || item.produtoId) : undefined;
   if (!product) return entered;
@@ -168,6 +171,13 @@ function makePayables(context: Context, { id = "", numero, pessoa, duplicatas = 
   );
 }
 
+/** The items under the supplier's own CFOP, so that another acceptance can make something else of it. */
+function asSent(context: Context, { chave = "", produtos = [] }: NfeJson): NfeProdutoJson[] {
+  const xml = readXmlFile(context.store, context.orgId, "received", chave);
+  const sent = xml ? (readNote(xml).note.produtos ?? []) : [];
+  return produtos.map((item, index) => (sent[index]?.codigo === item.codigo ? { ...item, cfop: sent[index]?.cfop } : item));
+}
+
 /** Takes everything back; a payable that was paid stands in the way, and is named. */
 export function undoAcceptance(context: Context, id: string | undefined): NfeJson {
   return context.transaction(() => {
@@ -178,6 +188,6 @@ export function undoAcceptance(context: Context, id: string | undefined): NfeJso
     returnStock(context, note);
     const { entradaDataHoraAceiteRejeicao: _1, ...rest } = note;
     const eventos = rest.eventos?.filter(({ codigo }) => codigo !== ALREADY_IN_STOCK);
-    return keepNote(context, { ...rest, eventos, situacao: "PENDENTE" }, { version: true });
+    return keepNote(context, { ...rest, produtos: asSent(context, rest), eventos, situacao: "PENDENTE" }, { version: true });
   });
 }

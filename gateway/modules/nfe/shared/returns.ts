@@ -40,11 +40,12 @@ export function leftOf(context: Context, note: NfeJson): Map<string, number> {
 /** CFOP of a return: the goods go the other way, as what they were bought or sold as. */
 function returnCfop(cfop = "", toSupplier: boolean): string {
   const isSubstituted = /^.(40\d|65\d)$/.test(cfop);
-  const isOwnProduct = !toSupplier && /^.(101|103|105|109|401)$/.test(cfop);
+  // Sold as an own product, or bought to make something of it.
+  const isIndustry = (toSupplier ? /^[123](101|116|120|401)$/ : /^.(101|103|105|109|401)$/).test(cfop);
   const direction: Record<string, string> = toSupplier ? { "1": "5", "2": "6", "3": "7" } : { "5": "1", "6": "2", "7": "3" };
   const first = direction[cfop[0] ?? ""] ?? cfop[0] ?? (toSupplier ? "5" : "1");
-  if (isSubstituted) return `${first}${toSupplier ? "411" : isOwnProduct ? "410" : "411"}`;
-  return `${first}${isOwnProduct ? "201" : "202"}`;
+  if (isSubstituted) return `${first}${isIndustry ? "410" : "411"}`;
+  return `${first}${isIndustry ? "201" : "202"}`;
 }
 
 /** Taxes as on the original, for the part that goes back. */

@@ -15,12 +15,16 @@ export interface EntryOperation extends Pick<CfopEntradaJson, "icmsCst" | "icmsC
 
 const groups: Record<string, string> = { "5": "1", "6": "2", "7": "3" };
 
+/** What is bought to be resold, and its counterpart for what is bought to make goods of it. */
+const forIndustry: Record<string, string> = { "102": "101", "117": "116", "121": "120", "403": "401", "652": "651" };
+
 /** Under which CFOP goods enter that a supplier sent under his. A code that the table does not know keeps its suffix. */
-export function entryOperation(context: Context, cfop: string, { ownUse = false } = {}): EntryOperation {
+export function entryOperation(context: Context, cfop: string, { ownUse = false, industry = false } = {}): EntryOperation {
   const group = groups[cfop[0]];
   if (!group) return { cfop };
   const suffix = cfop.slice(1);
   const row = entryTable(context).find(suffix);
   const { icmsCst, icmsCsosn } = row ?? {};
-  return { cfop: group + ((ownUse && row?.sufixoUsoConsumo) || row?.sufixoEntrada || suffix), icmsCst, icmsCsosn };
+  const entered = (ownUse && row?.sufixoUsoConsumo) || row?.sufixoEntrada || suffix;
+  return { cfop: group + ((industry && forIndustry[entered]) || entered), icmsCst, icmsCsosn };
 }
