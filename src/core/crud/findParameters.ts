@@ -1,7 +1,7 @@
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { splitList } from "@/core/filters/display";
 import { resolveRelativeDate } from "@/core/filters/datePresets";
-import { endOfDay, startOfDay, toDate, toStringIso, type DateValue } from "@/core/format/dates";
+import { dayEdge, toDate, toDayDate, toStringIso, type DateValue } from "@/core/format/dates";
 import type { FindFilter, ListParams } from "@/core/services/BaseService";
 
 /** Values of the search by filter name, with the companions of lookups under the two endings below. */
@@ -24,10 +24,11 @@ const boundEnding = /_?([gl]te)$/i;
  * because the services that read it further on move an upper bound only when it is written in UTC.
  */
 function findDate(value: unknown, { name, type }: { name: string; type?: string }): string | undefined {
-  const date = toDate((typeof value === "string" ? resolveRelativeDate(value) : value) as DateValue);
+  const read = type === "date" ? toDayDate : toDate;
+  const date = read((typeof value === "string" ? resolveRelativeDate(value) : value) as DateValue);
   if (!date) return undefined;
   const bound = type === "date" || isMidnight(date) ? boundEnding.exec(name)?.[1].toLowerCase() : undefined;
-  return toStringIso(bound === "lte" ? endOfDay(date) : bound === "gte" ? startOfDay(date) : date);
+  return bound ? dayEdge(date, bound === "lte" ? "to" : "from") : toStringIso(date);
 }
 
 function fieldParameters(filter: FindFilter, values: FindValues): ListParams {

@@ -1,6 +1,6 @@
 /** A record as one line of a table: what imports read and exports write, under the same captions. */
 import type { Cell } from "../format/csv.ts";
-import { toTimestamp } from "../format/dates.ts";
+import { toDayTimestamp, toTimestamp } from "../format/dates.ts";
 import { readNumber } from "../format/numbers.ts";
 import { readDate } from "../format/typedDate.ts";
 import { type Chosen, chosenFields, type Field, type FieldTable, labelOf, showField, valueAt } from "./fields.ts";
@@ -32,7 +32,7 @@ export function readField({ type, decimals, options }: Field, text: string): unk
       return yes.includes(word) ? true : no.includes(word) ? false : undefined;
     case "date":
     case "datetime":
-      return toTimestamp(readDate(text, type === "datetime"));
+      return type === "date" ? toDayTimestamp(readDate(text)) : toTimestamp(readDate(text, true));
     case "number":
     case "currency":
     case "%": {

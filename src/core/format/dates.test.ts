@@ -1,5 +1,6 @@
-import { describe, expect, it } from "vitest";
-import { dayBound, DiffInDays, formatDatetime, formatDatetimeFromList, toDate, toStringIso, toTimestamp } from "./dates";
+import { afterEach, describe, expect, it } from "vitest";
+import { dayBound, dayEdge, DiffInDays, formatDatetime, formatDatetimeFromList, toDate, toDayText, toDayTimestamp, toStringIso, toTimestamp } from "./dates";
+import { dayOf, startOf } from "../money/days";
 
 describe("reading", () => {
   it.each([
@@ -54,5 +55,22 @@ describe("bounds of a list request", () => {
     expect(dayBound("2024-05-31T14:30:00-03:00", "to")).toBe("2024-05-31T14:30:00Z");
     expect(dayBound("2024-05-31T23:59:59-03:00", "to")).toBe("2024-05-31T23:59:59Z");
     expect(dayBound("", "to")).toBeUndefined();
+  });
+});
+
+describe.each(["America/Sao_Paulo", "America/Manaus", "America/Rio_Branco", "America/Noronha", "Europe/Lisbon", "Asia/Tokyo"])("a day without a time, seen from %s", (zone) => {
+  const usual = process.env.TZ;
+  const there = <T>(work: () => T): T => {
+    process.env.TZ = zone;
+    return work();
+  };
+  afterEach(() => void (process.env.TZ = usual));
+
+  it("stays the same day", () => {
+    const kept = "2027-01-01T03:00:00.000Z";
+    expect(there(() => [toDayTimestamp("01/01/2027"), startOf("2027-01-01"), toDayTimestamp(kept)])).toEqual([kept, kept, kept]);
+    expect(there(() => [formatDatetime(kept, "DD/MM/YYYY"), toDayText(kept), dayOf(kept)])).toEqual(["01/01/2027", "2027-01-01", "2027-01-01"]);
+    expect(there(() => [dayBound(kept, "to"), dayEdge(kept, "from"), dayEdge(kept, "to")])).toEqual(["2027-01-01T23:59:59Z", "2027-01-01T00:00:00-03:00", "2027-01-01T23:59:59-03:00"]);
+    expect(there(() => DiffInDays(kept, "2026-12-31"))).toBe(1);
   });
 });

@@ -35,6 +35,14 @@ export function toDate(value: DateValue): Date | null {
   return Number.isNaN(date.getTime()) ? null : date;
 }
 
+/** A day without a time is kept as its midnight in Brasília, whoever wrote it. */
+const KEPT_DAY = /^(\d{4}-\d{2}-\d{2})T03:00:00(?:\.0+)?Z$/;
+
+/** The date of a value that is read as a day. In Manaus or Tokyo too, a kept day is that same day, at its local midnight. */
+export function toDayDate(value: DateValue): Date | null {
+  return toDate((typeof value === "string" && KEPT_DAY.exec(value.trim())?.[1]) || value);
+}
+
 function offset(date: Date): string {
   const minutes = -date.getTimezoneOffset();
   const size = Math.abs(minutes);
@@ -43,7 +51,7 @@ function offset(date: Date): string {
 
 /** Local time in a pattern of YYYY, MM, DD, HH, mm, ss and Z (offset); other characters stay. Nothing for no date. */
 export function formatDatetime(value: DateValue, format = "DD/MM/YYYY HH:mm:ss"): string {
-  const date = toDate(value);
+  const date = /HH|mm|ss/.test(format) ? toDate(value) : toDayDate(value);
   if (!date) return "";
   return format.replace(/YYYY|MM|DD|HH|mm|ss|Z/g, (token) => {
     switch (token) {
@@ -66,7 +74,7 @@ export const toStringIso = (value: DateValue): string => formatDatetime(value, "
 
 /** Whole days from b to a. */
 export function DiffInDays(a: DateValue, b: DateValue): number {
-  const [end, start] = [toDate(a), toDate(b)];
+  const [end, start] = [toDayDate(a), toDayDate(b)];
   if (!end || !start) return 0;
   // A day on which the clock changes counts as a whole day too.
   const clockChange = (end.getTimezoneOffset() - start.getTimezoneOffset()) * 60_000;
@@ -85,13 +93,13 @@ export function formatDatetimeFromList(this: { grid: { name: string; type?: stri
 }
 
 export function startOfDay(value: DateValue): Date | null {
-  const date = toDate(value);
+  const date = toDayDate(value);
   date?.setHours(0, 0, 0, 0);
   return date;
 }
 
 export function endOfDay(value: DateValue): Date | null {
-  const date = toDate(value);
+  const date = toDayDate(value);
   date?.setHours(23, 59, 59, 0);
   return date;
 }
@@ -102,11 +110,23 @@ export function endOfDay(value: DateValue): Date | null {
  * midnight means its day: "to" is moved to the day's last second. Another time of day stays as it is.
  */
 export function dayBound(value: DateValue, side: "from" | "to"): string | undefined {
-  const date = toDate(value);
+  const date = toDayDate(value);
   if (!date) return undefined;
   const isMidnight = date.getHours() === 0 && date.getMinutes() === 0 && date.getSeconds() === 0;
   return formatDatetime(side === "to" && isMidnight ? endOfDay(date) : date, "YYYY-MM-DDTHH:mm:ss") + "Z";
 }
 
+/** The same in local time with its offset, for services that read it so. Days begin and end by the clock of Brasília. */
+export function dayEdge(value: DateValue, side: "from" | "to"): string | undefined {
+  const day = toDayText(value);
+  return day ? `${day}T${side === "to" ? "23:59:59" : "00:00:00"}-03:00` : undefined;
+}
+
 /** The wire form of a date: RFC 3339 in UTC. Nothing for no date, so that the member drops out of a request. */
 export const toTimestamp = (value: DateValue): string | undefined => toDate(value)?.toISOString();
+
+/** The same for a day without a time, as it is kept. */
+export function toDayTimestamp(value: DateValue): string | undefined {
+  const day = toDayText(value);
+  return day ? `${day}T03:00:00.000Z` : undefined;
+}

@@ -1,8 +1,9 @@
+import { toDayDate, toDayTimestamp } from "../format/dates.ts";
 import type { Day } from "./dueDates.ts";
 
 /** The day on the calendar on which a moment falls, where this runs. */
 export const dayOf = (moment: Date | string): Day => {
-  const date = new Date(moment);
+  const date = toDayDate(moment) ?? new Date(Number.NaN);
   const two = (number: number) => String(number).padStart(2, "0");
   return `${String(date.getFullYear()).padStart(4, "0")}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
 };
@@ -10,7 +11,7 @@ export const dayOf = (moment: Date | string): Day => {
 export const today = (): Day => dayOf(new Date());
 
 /** The day's first moment, as records keep a due date. */
-export const startOf = (day: Day): string => new Date(`${day.slice(0, 10)}T00:00:00`).toISOString();
+export const startOf = (day: Day): string => toDayTimestamp(day.slice(0, 10))!;
 
 /** "31/12/2026". */
 export const dayText = (day: Day): string => day.slice(0, 10).split("-").reverse().join("/");

@@ -1,7 +1,7 @@
 /** When a laboratory delivers, and what the customer is promised. */
 import type { OticaConfigJson } from "#schema/config/sales_pb.js";
 import { isBusinessDay } from "@/core/brazil/holidays";
-import { toDayText, toTimestamp } from "@/core/format/dates";
+import { toDayText, toDayTimestamp } from "@/core/format/dates";
 import { addDays, type Day } from "@/core/money/dueDates";
 
 export function addBusinessDays(day: Day, count: number): Day {
@@ -29,6 +29,6 @@ export const entregaPrometida = (forecasts: readonly (Day | undefined)[], settin
   return last && addBusinessDays(last, Number(settings.diasMontagem ?? 0));
 };
 
-/** A day as records keep it: its local midnight. */
-export const dayToTimestamp = (day: Day | undefined): string | null => toTimestamp(day ?? null) || null;
+/** A day as records keep it. */
+export const dayToTimestamp = (day: Day | undefined): string | null => toDayTimestamp(day) ?? null;
 export const dayOf = (timestamp: unknown): Day => toDayText(timestamp as string);

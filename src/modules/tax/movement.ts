@@ -1,4 +1,5 @@
 /** Medicine and batch of a movement of controlled medicines. */
+import { formatDatetime } from "@/core/format/dates";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { SngpcMovimentoJson } from "#schema/sngpc/sngpc_pb.js";
 
@@ -35,7 +36,7 @@ export async function loadBatches(productId: string): Promise<Batch[]> {
 /** The batches with expiry and quantity; a number that the register no longer has comes first. */
 export function batchChoices(batches: readonly Batch[], lote?: string): { value: string; text: string }[] {
   const known = batches.map(({ batchNumber = "", expirationDate, quantity = 0 }) => {
-    const expiry = expirationDate ? `, vence ${new Date(expirationDate).toLocaleDateString("pt-BR")}` : "";
+    const expiry = expirationDate ? `, vence ${formatDatetime(expirationDate, "DD/MM/YYYY")}` : "";
     return { value: batchNumber, text: `${batchNumber}${expiry} (${quantity})` };
   });
   return lote && !known.some(({ value }) => value === lote) ? [{ value: lote, text: lote }, ...known] : known;

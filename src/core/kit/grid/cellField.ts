@@ -1,4 +1,4 @@
-import { formatDatetime, toDate, toTimestamp, type DateValue } from "@/core/format/dates";
+import { formatDatetime, toDate, toDayDate, toDayTimestamp, toTimestamp, type DateValue } from "@/core/format/dates";
 import { readDate } from "@/core/format/typedDate";
 import { fitsNumber, NumberReader, numberStyle, typeDecimalComma } from "../fields/typedNumber";
 import { columnFormat, formatValue } from "./columns";
@@ -8,13 +8,14 @@ type Column = Pick<GridColumn, "type" | "decimals" | "format" | "valueFormat">;
 
 /** A typed date in the form of the value before; a day keeps the time that stands beside it. */
 function likeBefore(date: Date, before: unknown, { type, valueFormat }: Column): unknown {
-  const old = toDate(before as DateValue);
+  const old = type === "date" ? toDayDate(before as DateValue) : toDate(before as DateValue);
   if (valueFormat) return formatDatetime(date, valueFormat);
   if (old && type === "date") date.setHours(old.getHours(), old.getMinutes(), old.getSeconds());
   if (before instanceof Date) return date;
   if (typeof before === "number") return date.getTime();
   const isDay = typeof before === "string" && /^\d{4}-\d{2}-\d{2}$/.test(before);
-  return isDay ? formatDatetime(date, "YYYY-MM-DD") : toTimestamp(date);
+  if (isDay) return formatDatetime(date, "YYYY-MM-DD");
+  return type === "date" && !date.getHours() && !date.getMinutes() ? toDayTimestamp(date) : toTimestamp(date);
 }
 
 const isDate = ({ type }: Column) => type === "date" || type === "datetime";

@@ -1,4 +1,4 @@
-import { formatDatetime, toDate, type DateValue } from "@/core/format/dates";
+import { formatDatetime, type DateValue } from "@/core/format/dates";
 import { numberStyle } from "../fields/typedNumber";
 import type { GridColumn } from "./types";
 
@@ -114,8 +114,7 @@ export function formatValue(value: unknown, format: ColumnFormat["display"]): st
   if (typeof format === "function") return format(value);
   if (!format) return String(value);
   if (/yy|dd|MM|HH|mm/.test(format)) {
-    const date = toDate(value as DateValue);
-    return date ? formatDatetime(date, format.replaceAll("d", "D").replaceAll("y", "Y")) : String(value);
+    return formatDatetime(value as DateValue, format.replaceAll("d", "D").replaceAll("y", "Y")) || String(value);
   }
   const number = Number(value);
   return Number.isNaN(number) ? String(value) : numberFormat(format)(number);

@@ -10,7 +10,7 @@ import type { OrderAcompanhamentoJson, PedidoJson, PedidoPessoaJson, TipoMovimen
 import type { PersonJson } from "#schema/person/person_pb.js";
 import type { ResponseJson as ReportAnswer } from "#schema/report/report_pb.js";
 import type { FindView } from "@/core/crud/service";
-import { formatDatetime } from "@/core/format/dates";
+import { dayEdge, formatDatetime, toTimestamp } from "@/core/format/dates";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, CallOptions, FindFilter, ListParams } from "@/core/services/BaseService";
 import { type ErrorRecord, errorRecord } from "@/core/services/errors";
@@ -236,17 +236,12 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   /** Open documents that are promised for these days; the last one counts to its end. */
   async pedidosParaEntrega(from?: Date | string, to?: Date | string): Promise<PedidoJson[]> {
-    const at = (day: Date | string, ...time: [number, number, number]) => {
-      const date = new Date(day);
-      date.setHours(...time, 0);
-      return date.toISOString();
-    };
     const request: ListPedidoRequestJson = {
       situacao: "PENDENTE",
       excludeDataEntrega: true,
       onlyPrevisaoEntrega: true,
-      ...(from && { previsaoEntregaGte: at(from, 0, 0, 0) }),
-      ...(to && { previsaoEntregaLte: at(to, 23, 59, 59) }),
+      ...(from && { previsaoEntregaGte: toTimestamp(dayEdge(from, "from")) }),
+      ...(to && { previsaoEntregaLte: toTimestamp(dayEdge(to, "to")) }),
     };
     return (await this.told("Erro ao buscar pedidos para entrega:", this.call(calls.list, request))).pedidoList ?? [];
   }

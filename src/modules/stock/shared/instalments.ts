@@ -1,6 +1,6 @@
 /** Instalments of an entry: whole cents that add up to its total. */
 import type { ParcelaJson } from "#schema/stockmovement/stock_movement_pb.js";
-import { type DateValue, toDate } from "../../../core/format/dates.ts";
+import { type DateValue, toDayDate, toDayTimestamp } from "../../../core/format/dates.ts";
 import { type Decimal, fromCents, toCents } from "../../../core/money/money.ts";
 
 export interface InstalmentPlan {
@@ -13,7 +13,7 @@ export interface InstalmentPlan {
 
 /** So many equal ones, the last of which takes the odd cents. Without a first due date there are none. */
 export function makeInstalments({ total, count, first, interval = 30 }: InstalmentPlan): ParcelaJson[] {
-  const start = toDate(first);
+  const start = toDayDate(first);
   const days = Math.trunc(Number(interval));
   if (!start || Number.isNaN(days)) return [];
   const number = Math.max(1, Math.trunc(Number(count)) || 1);
@@ -22,7 +22,7 @@ export function makeInstalments({ total, count, first, interval = 30 }: Instalme
   return Array.from({ length: number }, (_, index) => {
     const due = new Date(start);
     due.setDate(due.getDate() + index * days);
-    return { numero: "", vencimento: due.toISOString(), valor: fromCents(index === number - 1 ? cents - share * (number - 1) : share) };
+    return { numero: "", vencimento: toDayTimestamp(due), valor: fromCents(index === number - 1 ? cents - share * (number - 1) : share) };
   });
 }
 

@@ -6,7 +6,7 @@ import { CobrancaService as chargeCalls, ContasService as calls } from "#schema/
 import type { LeDocumentoIaRequestJson } from "#schema/contas/summaries_pb.js";
 import type { Call } from "#schema/call.js";
 import { gridColumns } from "@/core/fields/columns";
-import { toStringIso } from "@/core/format/dates";
+import { dayEdge } from "@/core/format/dates";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { type AnyRecord, BaseService, type ListParams, type UpdateParams } from "@/core/services/BaseService";
 import { type ErrorRecord, errorRecord } from "@/core/services/errors";
@@ -380,16 +380,14 @@ export class ContaService extends BaseCrudService<ContasJson> {
   }
 
   async contasPendentes(first?: Date | null, last?: Date | null, tipo: string = this.tipo): Promise<ContasJson[]> {
-    const at = (day: Date, hours: number, minutes: number, seconds: number) =>
-      toStringIso(new Date(day.getFullYear(), day.getMonth(), day.getDate(), hours, minutes, seconds));
     return noted("Erro ao buscar contas pendentes:", async () => {
       const request: ListContasRequestJson = {
         situacao: ["PENDENTE"],
         tipo,
         orderBy: [{ fieldName: "vencimento" }],
         orderDirection: ["asc"],
-        ...(first && { vencimentoGte: at(first, 0, 0, 0) }),
-        ...(last && { vencimentoLte: at(last, 23, 59, 59) }),
+        ...(first && { vencimentoGte: dayEdge(first, "from") }),
+        ...(last && { vencimentoLte: dayEdge(last, "to") }),
       };
       return (await this.call(calls.list, request)).contasList ?? [];
     });
