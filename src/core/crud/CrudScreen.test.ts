@@ -142,6 +142,18 @@ describe("opened by a lookup", () => {
     expect(lookupRecordCreated).toHaveBeenCalledWith(expect.objectContaining({ id: "9", nome: "Duda" }));
   });
 
+  it.each([
+    ["84821010", { codigo: "84821010", descricao: "" }],
+    ["11.222.333/0001-81", { cpfCnpj: "11222333000181", nome: "" }],
+  ])("puts %s where it belongs", async (typed, expected) => {
+    vi.spyOn(People.prototype, "newRecord").mockImplementation(function (this: People) {
+      this.record = Object.fromEntries(Object.keys(expected).map((member) => [member, ""]));
+    });
+    const { schema } = await open({}, { lookupModeFromLookup: ref("new"), lookupNewRecordText: ref(typed) });
+    vi.restoreAllMocks();
+    expect(schema.record).toMatchObject(expected);
+  });
+
   it("shows the one record that was asked for, without the list", async () => {
     useAppStore().setCrudFormLookup("2");
     const close = vi.fn();

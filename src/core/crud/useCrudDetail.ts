@@ -1,5 +1,6 @@
 import { computed, nextTick, ref, shallowRef, watch } from "vue";
 import { $alert, $confirm, $showMessage } from "@/core/dialogs";
+import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "@/core/format/text";
 import type { ValidationError } from "@/core/kit/form/validation";
 import { type ErrorRecord, errorRecord, getErrorMessage } from "@/core/services/errors";
 import { idOf } from "@/core/services/records";
@@ -375,8 +376,13 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     else emit("selectTab", "0");
   }
 
+  /** What was typed to find the record is its document, its code or its name. */
   function nameNewRecord(text: string): void {
     const { record } = form.schema;
+    if ("cpfCnpj" in record && (isValidCnpj(text) || isValidCpf(text))) {
+      record.cpfCnpj = onlyCpfCnpj(text);
+      return;
+    }
     // Tables such as NCM are searched by their codes.
     const code = /^\d[\d.]*$/.test(text) ? ["codigo"] : [];
     const member = ["nome", "name", ...code, "descricao"].find((candidate) => candidate in record);
