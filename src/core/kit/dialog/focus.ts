@@ -15,7 +15,8 @@ function isEditable(field: HTMLElement): boolean {
 
 /**
  * Puts the cursor into the first field that can be edited, unless the focus is inside already. A lookup is left alone:
- * its list would open by itself. A button marked `data-first-focus` comes before all fields. Without any field the text itself takes the focus, so that the arrow keys scroll it.
+ * its list would open by itself. A button marked `data-first-focus` comes before all fields. Without any field the text
+ * itself takes the focus, so that the arrow keys scroll it.
  */
 export function focusFirstField(dialog: HTMLElement, body: HTMLElement): void {
   const active = document.activeElement;

@@ -93,10 +93,16 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
 
   const missed: Event[] = [];
   let scrolled = 0;
+  let isPressed = false;
   const keep = (event: Event) => {
+    if (event.type.startsWith("pointer")) isPressed = event.type === "pointerdown";
+    if (event instanceof KeyboardEvent) {
+      // The browser's own, such as reloading the page.
+      if (event.ctrlKey || event.metaKey || event.altKey || /^(Tab|F5|F1[12])$/.test(event.key)) return;
+      event.preventDefault();
+    }
     missed.push(event);
     event.stopPropagation();
-    if (event instanceof KeyboardEvent && event.key !== "Tab") event.preventDefault();
   };
   for (const type of EVENTS) layer.addEventListener(type, keep);
   layer.addEventListener("wheel", (event) => void (scrolled += event.deltaY), { passive: true });
@@ -113,23 +119,29 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
     return inside || own?.querySelector<HTMLElement>(".ag-header-cell-label") || own;
   }
 
+  /** Gives way to the grid's own rows. */
+  function leave() {
+    const targets = missed.map(({ target }) => sameIn(target as HTMLElement));
+    for (const cell of cells) cell.destroy();
+    layer.remove();
+    const view = frame.querySelector<HTMLElement>(".ag-grid-viewport");
+    if (scrolled > 0 && view) view.scrollTop += scrolled;
+    for (const [index, event] of missed.entries()) {
+      const again = new (event.constructor as typeof Event)(event.type, event);
+      // The keys go on from where the one before has led.
+      const target = event instanceof KeyboardEvent ? document.activeElement : targets[index];
+      target?.dispatchEvent(again);
+      // A repeated event moves no focus by itself.
+      if (event.type === "mousedown") targets[index]?.closest<HTMLElement>("[tabindex]")?.focus();
+    }
+  }
+
   return {
     painted: afterPaint(),
-    /** Gives way to the grid's own rows. */
     leave() {
-      const targets = missed.map(({ target }) => sameIn(target as HTMLElement));
-      for (const cell of cells) cell.destroy();
-      layer.remove();
-      const view = frame.querySelector<HTMLElement>(".ag-grid-viewport");
-      if (scrolled > 0 && view) view.scrollTop += scrolled;
-      for (const [index, event] of missed.entries()) {
-        const again = new (event.constructor as typeof Event)(event.type, event);
-        // The keys go on from where the one before has led.
-        const target = event instanceof KeyboardEvent ? document.activeElement : targets[index];
-        target?.dispatchEvent(again);
-        // A repeated event moves no focus by itself.
-        if (event.type === "mousedown") targets[index]?.closest<HTMLElement>("[tabindex]")?.focus();
-      }
+      // A click that has begun here ends here.
+      if (isPressed) addEventListener("pointerup", () => setTimeout(leave), { once: true, capture: true });
+      else leave();
     },
   };
 }
