@@ -116,6 +116,26 @@ it("prices follow the unit when a note was accepted without its conversion, and 
   expect(shop.records(ProdutoSchema).get(product.id!)).toMatchObject({ quantidadeEstoqueTotal: 120, precoCusto: 10 });
 });
 
+it("a purchase raises prices only, and an undone acceptance gives the old ones back", async () => {
+  const sent = await sendNote();
+  await ask("shop", "POST", "/nfe-entrada/consultar");
+  const { nfe: { id, produtos: [item] = [] } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: sent.chave });
+  const products = companies.as("shop.admin").records(ProdutoSchema);
+  const { id: produtoId = "" } = products.create({ nome: "Vinho", un: "UN", situacao: "ATIVO", valorUnitario: 200 });
+  const prices = () => [products.get(produtoId).valorUnitario, products.get(produtoId).precoVendaAprazo];
+  const accept = async (vendaPrecoAvista: number) => {
+    const produto = { ...item, produtoId, conversaoFator: 0, vendaPrecoAvista };
+    await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, { nfeId: id, id: item.id, produto });
+    await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", entradaAplicaCalculoVendaCusto: true });
+  };
+  for (const [chosen, expected] of [[0, 200], [179.9, 200], [210, 210]]) {
+    await accept(chosen);
+    expect(prices()[0]).toBe(expected);
+    await ask("shop", "POST", `/nfe-entrada/${id}/desfazer-aceite`);
+    expect(prices()).toEqual([200, 0]);
+  }
+});
+
 it("refuses documents that are none of the company's business", async () => {
   const send = (xml: string) => outcome(ask("maker", "POST", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" }));
   const sent = await sendNote();

@@ -47,7 +47,9 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
   const inStock = quantity * fator;
   const custoBase = Number(item.custo) || Number(item.custoUnitario) || unitCost(item);
   const { lucro, origem } = resolveLucro(item, margins);
-  const precoVista = Number(item.vendaPrecoAvista) || precoPeloCusto(custoBase, lucro, item.custoIcmsAliquota, item.custoIpiAliquota).preco;
+  const byCost = precoPeloCusto(custoBase, lucro, item.custoIcmsAliquota, item.custoIpiAliquota).preco;
+  // The acceptance only raises prices.
+  const precoVista = Number(item.vendaPrecoAvista) || Math.max(byCost, Number(item.vendaPrecoAvistaAnterior ?? 0));
   const margemAprazo = Number(item.vendaMargemAprazo) || margins.produto[item.produtoId ?? ""]?.margemLucroAprazo || lucro;
   const precoPrazo = Number(item.vendaPrecoAprazo) || round(precoVista * (1 + margemAprazo / 100));
   const seraCadastrado = !item.produtoId && options.cadastrarProdutoNaoVinculado && !itemEhSemEstoque(item, options.naturezaOperacao);
@@ -57,7 +59,7 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
       ? "Produto não vinculado — os preços só serão aplicados após o vínculo ou cadastro automático."
       : options.atualizaPreco && lucro < 0
         ? "Lucro negativo — o preço de venda ficará abaixo do custo. Revise a margem."
-        : options.atualizaPreco && lucro === 0
+        : options.atualizaPreco && lucro === 0 && precoVista <= round(custoBase)
           ? "Lucro zerado — o preço de venda ficará igual ao custo."
           : "";
   return {

@@ -7,11 +7,13 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService } from "#schema/produto/service_pb.js";
 import { toCents } from "../../../../src/core/money/money.ts";
 import { precoPeloCusto } from "../../../../src/modules/products/shared/costs.ts";
+import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { ALREADY_IN_STOCK } from "../../../../src/modules/nfe/shared/codes.ts";
 import { unitCost } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { callRuleNow } from "../../../core/rules.ts";
+import { parentOf } from "../../products/shared/prices.ts";
 import type { StockLine } from "../../stock/shared/moveStock.ts";
 import { makeTitles, takeBackTitles } from "../../titles/shared/titles.ts";
 import { entryOperation } from "../../tax/shared/tables.ts";
@@ -43,18 +45,20 @@ interface Terms extends AceitaNotaEntradaRequestJson {
 function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson): NfeProdutoJson {
   const cost = Number(item.custo) || Number(item.custoUnitario) || unitCost(item);
   const margin = marginOf(context, item, product);
-  const vendaPrecoAvista = Number(item.vendaPrecoAvista) || precoPeloCusto(cost, margin, item.custoIcmsAliquota, item.custoIpiAliquota).preco;
+  const parent = parentOf(context, product);
+  const today = precoDeVenda(product, "avista", parent);
+  const vendaPrecoAvista = Number(item.vendaPrecoAvista) || Math.max(precoPeloCusto(cost, margin, item.custoIcmsAliquota, item.custoIpiAliquota).preco, today);
   const term = Number(item.vendaMargemAprazo) || Number(product.margemLucroAprazo) || margin;
   return {
     ...item,
     custo: cost,
     margemLucro: margin,
     vendaPrecoAvista,
-    vendaPrecoAprazo: Number(item.vendaPrecoAprazo) || Math.round(vendaPrecoAvista * (100 + term)) / 100,
+    vendaPrecoAprazo: Number(item.vendaPrecoAprazo) || Math.max(Math.round(vendaPrecoAvista * (100 + term)) / 100, product.precoVendaAprazo ?? 0),
     vendaPrecoAtacado: Number(item.vendaPrecoAtacado) || Number(product.precoVendaAtacado ?? 0),
-    vendaPrecoAvistaAnterior: product.valorUnitario,
-    vendaPrecoAprazoAnterior: product.precoVendaAprazo,
-    vendaPrecoAtacadoAnterior: product.precoVendaAtacado,
+    vendaPrecoAvistaAnterior: today,
+    vendaPrecoAprazoAnterior: product.precoVendaAprazo || parent?.precoVendaAprazo,
+    vendaPrecoAtacadoAnterior: product.precoVendaAtacado || parent?.precoVendaAtacado,
     entradaAlteracaoPreco: true,
   };
 }
@@ -76,20 +80,39 @@ function registered(context: Context, item: NfeProdutoJson): NfeProdutoJson {
 }
 
 function updateProduct(context: Context, item: NfeProdutoJson, product: ProdutoJson, withPrices: boolean): void {
-  const raised = (price: unknown, before: unknown) => Math.max(Number(price ?? 0), Number(before ?? 0));
+  const parent = parentOf(context, product);
+  // A price that the product has from its parent, or from its cash price, goes on following that.
+  const raised = (member: PriceMember, price = 0, cash = 0) => (price > (product[member] || parent?.[member] || cash) ? price : (product[member] ?? 0));
   const produto: ProdutoJson = {
     precoUltimaCompra: unitCost(item),
     situacao: "ATIVO",
     ...(withPrices && {
       precoCusto: Number(item.custo),
       margemLucro: item.margemLucro,
-      valorUnitario: raised(item.vendaPrecoAvista, product.valorUnitario),
-      precoVendaAprazo: raised(item.vendaPrecoAprazo, product.precoVendaAprazo),
-      precoVendaAtacado: raised(item.vendaPrecoAtacado, product.precoVendaAtacado),
+      valorUnitario: raised("valorUnitario", item.vendaPrecoAvista),
+      precoVendaAprazo: raised("precoVendaAprazo", item.vendaPrecoAprazo, Math.max(item.vendaPrecoAvista ?? 0, item.vendaPrecoAvistaAnterior ?? 0)),
+      precoVendaAtacado: raised("precoVendaAtacado", item.vendaPrecoAtacado),
     }),
   };
   const paths = Object.keys(produto);
   callRuleNow(ProdutoService.method.update, { id: product.id, produto, updateMask: { paths } }, context);
+}
+
+const PRICES = { valorUnitario: "vendaPrecoAvista", precoVendaAprazo: "vendaPrecoAprazo", precoVendaAtacado: "vendaPrecoAtacado" } as const;
+type PriceMember = keyof typeof PRICES;
+
+/** The prices from before the acceptance. One that somebody has changed since stays. */
+function returnPrices(context: Context, { produtos = [], entradaAplicaCalculoVendaCusto }: NfeJson): void {
+  if (!entradaAplicaCalculoVendaCusto) return;
+  for (const item of produtos) {
+    const product = context.records(ProdutoSchema).find(item.variationProductId || item.produtoId || "");
+    if (!product || !item.entradaAlteracaoPreco) continue;
+    const parent = parentOf(context, product);
+    const members = (Object.keys(PRICES) as PriceMember[]).filter((member) => product[member] && product[member] === item[PRICES[member]]);
+    const before = (member: PriceMember) => Number(item[`${PRICES[member]}Anterior`] ?? 0);
+    const produto = Object.fromEntries(members.map((member) => [member, before(member) === parent?.[member] ? 0 : before(member)]));
+    if (members.length) callRuleNow(ProdutoService.method.update, { id: product.id, produto, updateMask: { paths: members } }, context);
+  }
 }
 
 function checkLinks(context: Context, items: readonly NfeProdutoJson[], reactivates: boolean): void {
@@ -186,6 +209,7 @@ export function undoAcceptance(context: Context, id: string | undefined): NfeJso
     if (note.situacao !== "ACEITA") throw invalid(`A nota está ${note.situacao}.`);
     takeBackTitles(context, { origem: ORIGIN, origemId: note.id! }, "Aceite da nota desfeito", { remove: true });
     returnStock(context, note);
+    returnPrices(context, note);
     const { entradaDataHoraAceiteRejeicao: _1, ...rest } = note;
     const eventos = rest.eventos?.filter(({ codigo }) => codigo !== ALREADY_IN_STOCK);
     return keepNote(context, { ...rest, produtos: asSent(context, rest), eventos, situacao: "PENDENTE" }, { version: true });

@@ -5,10 +5,12 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { sum } from "../../../../src/core/money/money.ts";
+import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { joinTags } from "../../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { profileOf, saleIcms } from "../../tax/shared/profiles.ts";
+import { parentOf } from "../../products/shared/prices.ts";
 import { findByOwnCode } from "../../products/shared/find.ts";
 import { fetched, knownNote } from "./authority.ts";
 import { issuerOf } from "./issuer.ts";
@@ -48,7 +50,7 @@ const linkedTo = (context: Context, product: ProdutoJson, linkedBy: string): Nfe
   conversaoUn: product.un,
   categoriaId: product.categoriaId,
   categoriaNome: product.categoriaNome,
-  vendaPrecoAvistaAnterior: product.valorUnitario,
+  vendaPrecoAvistaAnterior: precoDeVenda(product, "avista", parentOf(context, product)),
   vendaPrecoAprazoAnterior: product.precoVendaAprazo,
   vendaPrecoAtacadoAnterior: product.precoVendaAtacado,
 });
