@@ -6,6 +6,7 @@ import "./purchaseOrders.rules.ts";
 import "./receipts.rules.ts";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import type { PurchaseOrderItemJson, PurchaseOrderJson, ReceiptJson, RegisterReceiptResponseJson } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
+import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
@@ -96,6 +97,19 @@ it("a receipt behind its note brings only what the note did not", async () => {
   expect(stock().quantidadeEstoqueTotal).toBe(120);
   await accept(note);
   expect(stock().quantidadeEstoqueTotal).toBe(120);
+  shop.records(NfeSchema).remove(note.id!);
+});
+
+it("the note fills those batches that the receipt has left out", async () => {
+  shop.records(ProdutoSchema).update(jar, { ...stock(), hasBatchControl: true });
+  await step("issue");
+  await receive(6, { items: [{ itemId: order.items![0].id, quantity: 6, batch: { batchNumber: "B" } }] });
+  const lots = [{ lote: "B", quantidade: 9 }, { lote: "A", quantidade: 4 }];
+  const note = noteOf(13);
+  shop.records(NfeSchema).update(note.id!, { ...note, produtos: [{ ...note.produtos![0], rastro: lots }] });
+  await accept(note);
+  const held = shop.records(BatchSchema).list({ match: { productId: jar } }).map(({ batchNumber, quantity }) => [batchNumber, quantity]);
+  expect([stock().quantidadeEstoqueTotal, Object.fromEntries(held)]).toEqual([13, { A: 4, B: 9 }]);
   shop.records(NfeSchema).remove(note.id!);
 });
 

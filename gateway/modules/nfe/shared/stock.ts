@@ -79,12 +79,12 @@ export function returnStock(context: Context, note: NfeJson): void {
 /** What an accepted note brings in. Answers what of it was there already, in words. */
 export function receiveStock(context: Context, note: NfeJson, lines: StockLine[]): string[] {
   const told: string[] = [];
-  let entering = lines;
+  let entering = lines.flatMap((line) => byLot(context, note, line));
   for (const follower of followers) {
     const rest = follower.entering(context, note, entering);
     entering = rest.lines;
     told.push(...rest.told);
   }
-  move(context, documentOf(note), entering.flatMap((line) => byLot(context, note, line)));
+  move(context, documentOf(note), entering);
   return told;
 }

@@ -5,7 +5,7 @@
  */
 import type { PurchaseOrderJson, ReceiptItemJson, ReceiptJson } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type BatchInfoJson } from "#schema/produto/produto_pb.js";
 import { quantityText } from "../../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { cleanKey } from "../../../../src/modules/nfe/shared/accessKey.ts";
@@ -122,17 +122,26 @@ export function receiveGoods(context: Context, order: PurchaseOrderJson, receipt
 followDeliveries({
   entering(context, note, lines) {
     const arrived = new Amounts();
+    /** The same by product and batch. */
+    const inBatches = new Amounts();
+    const batchKey = (id: string, batch?: BatchInfoJson) => `${id} ${batch?.batchNumber?.toLowerCase() ?? ""}`;
     const numbers = new Set<string>();
     for (const { order, receipt } of arrivalsOf(context, note)) {
       numbers.add(String(order.number));
-      for (const line of receipt.items ?? []) arrived.add(stockedAs(order, line), line.quantity ?? 0);
+      for (const line of receipt.items ?? []) {
+        arrived.add(stockedAs(order, line), line.quantity ?? 0);
+        if (line.batch) inBatches.add(batchKey(stockedAs(order, line), line.batch), line.quantity ?? 0);
+      }
       // The note knows what the goods cost in the end.
       recostStock(context, documentOf(order), linesOf(order, receipt, costsOf(lines)));
     }
     const there = new Amounts();
-    const rest = lines.map((line) => {
-      const id = line.variationProductId || line.produtoId;
-      const taken = arrived.take(id, line.quantidade);
+    const idOf = (line: StockLine) => line.variationProductId || line.produtoId;
+    // Goods of the same batch are the same goods; only what is left is taken off the others.
+    const ofBatch = lines.map((line) => arrived.take(idOf(line), inBatches.take(batchKey(idOf(line), line.batch), line.quantidade)));
+    const rest = lines.map((line, index) => {
+      const id = idOf(line);
+      const taken = ofBatch[index] + arrived.take(id, line.quantidade - ofBatch[index]);
       if (taken) there.add(id, taken);
       return { ...line, quantidade: exactQuantity(line.quantidade - taken) };
     });
