@@ -1,5 +1,6 @@
 /** Payment methods: what lists ask of them, and copies. */
 import { PaymentMethodSchema, PaymentMethodService, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { Context } from "../../core/context.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 
@@ -20,7 +21,21 @@ for (const method of [getPaymentMethod, createPaymentMethod, updatePaymentMethod
   });
 }
 
-rule(PaymentMethodService.method.listPaymentMethod, ({ disponivelVenda, checkoutAvailable, ...request }, _context, generic) => {
+/** Nobody can sell without a way to be paid: a company that has none gets the usual ones when it first looks for them. */
+function makeUsualMethods(context: Context): void {
+  const records = context.records(PaymentMethodSchema);
+  if (records.exists()) return;
+  const usual: PaymentMethodJson[] = [
+    { nome: "Dinheiro", tipoPagamento: "DINHEIRO", padrao: true },
+    { nome: "Pix", tipoPagamento: "PIX" },
+    { nome: "Cartão de débito", tipoPagamento: "CARTAO DEBITO" },
+    { nome: "Cartão de crédito", tipoPagamento: "CARTAO CREDITO" },
+  ];
+  context.transaction(() => usual.forEach((method) => records.create({ disponivelVenda: true, ...method })));
+}
+
+rule(PaymentMethodService.method.listPaymentMethod, ({ disponivelVenda, checkoutAvailable, ...request }, context, generic) => {
+  makeUsualMethods(context);
   const flags = [disponivelVenda && "disponivelVenda", checkoutAvailable && "disponivelCheckout"].filter((flag) => flag !== false && flag !== undefined);
   const conditions = flags.map((fieldName) => ({ fieldName, value: "true" }));
   const { paymentMethodList = [], ...answer } = generic({ ...request, filter: { ...request.filter, conditions: [...(request.filter?.conditions ?? []), ...conditions] } });

@@ -135,6 +135,14 @@ it("sends each dish once to its printer, and again only when somebody asks", asy
   expect([await send(), await send({ reimprimir: true, itemIds: ["one"] })]).toEqual([[[kitchen.id, ["two"]]], [[kitchen.id, ["one"]]]]);
 });
 
+it("gives a company the usual ways to be paid when it first looks for them, once", async () => {
+  const records = ana.records(PaymentMethodSchema);
+  const before = records.list();
+  before.forEach(({ id }) => records.remove(id!));
+  const names = async () => (await shop.call<{ paymentMethodList: { nome: string }[] }>(ana, "POST", "/payment-method/list", { disponivelVenda: true })).paymentMethodList.map(({ nome }) => nome).sort();
+  expect([await names(), await names()]).toEqual(Array(2).fill(["Cartão de crédito", "Cartão de débito", "Dinheiro", "Pix"]));
+});
+
 it("names the group that no printer serves, so that nobody waits for a dish that was never heard of", async () => {
   ana.records(ProdutoSchema).create({ nome: "Pão", un: "UN", valorUnitario: 5, situacao: "ATIVO", grupoProducao: "Forno" }, "pao");
   const id = await sale();

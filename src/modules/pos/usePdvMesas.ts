@@ -7,6 +7,7 @@ import type { ErrorRecord } from "@/core/services/errors";
 import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
 import { MesasService } from "./shared/MesasService";
+import { imprimirComanda } from "./shared/printRoll";
 import { hasConsumption, perPerson, sectorOf, timeOpen, unitLabel, unitName, type UnitCell } from "./shared/tables";
 import type { Pdv } from "./usePdv";
 
@@ -29,7 +30,7 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   const clock = setInterval(() => (now.value = Date.now()), 30_000);
   onScopeDispose(() => clearInterval(clock));
   const tempoMesa = computed(() => timeOpen(control.value?.openedAt ?? sale.value.createdAt, now.value));
-  const valorPorPessoa = computed(() => perPerson(Number(sale.value.valorTotal ?? 0), dividirPara.value));
+  const valorPorPessoa = computed(() => perPerson(Number(sale.value.valorTotal ?? 0) + feeOf(taxaDevida.value), dividirPara.value));
   watch(() => sale.value.id, () => (dividirPara.value = Math.max(1, Number(control.value?.guestsCount ?? 1))));
   // Of two quick choices the later one counts.
   let turn = 0;
@@ -188,9 +189,21 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
 
   // --- Service fee
 
+  const feeOf = (percent: number) => fromCents(percentOf(toCents(sale.value.valorSubtotal), percent));
+
+  /** Sales whose guests do not want to pay the fee: it must not come back when they pay. */
+  const semTaxa = ref(new Set<string>());
+  /** The percentage that the sale will still get by itself when it is paid, and that its guests are told before. */
+  const taxaDevida = computed(() => {
+    const { id = "", situacao, acrescimoPercentual } = sale.value;
+    const percent = Number(consumo.value?.defaultServiceFeePercent ?? 0);
+    const isDue = temControleConsumo.value && control.value?.number && consumo.value?.autoApplyServiceFee && !Number(acrescimoPercentual ?? 0);
+    return isDue && id && situacao === "PENDENTE" && !semTaxa.value.has(id) ? Math.max(0, percent) : 0;
+  });
+
   async function applyFee(percent: number) {
-    const { acrescimoPercentual, acrescimoValor, valorSubtotal } = service.record;
-    Object.assign(service.record, { acrescimoPercentual: percent, acrescimoValor: fromCents(percentOf(toCents(valorSubtotal), percent)) });
+    const { acrescimoPercentual, acrescimoValor } = service.record;
+    Object.assign(service.record, { acrescimoPercentual: percent, acrescimoValor: feeOf(percent) });
     try {
       await service.save();
     } catch (failure) {
@@ -199,26 +212,31 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
       throw failure;
     }
   }
+  const applyDueFee = async () => void (taxaDevida.value && (await pdv.settled()) && (await applyFee(taxaDevida.value)));
 
-  const temTaxa = computed(() => Number(sale.value.acrescimoValor ?? 0) > 0);
+  const temTaxa = computed(() => Number(sale.value.acrescimoValor ?? 0) > 0 || taxaDevida.value > 0);
   async function toggleTaxaServico(on = !temTaxa.value) {
-    if (on === temTaxa.value || !sale.value.id) return;
+    const { id } = sale.value;
+    if (on === temTaxa.value || !id) return;
+    if (on) semTaxa.value.delete(id);
+    else semTaxa.value.add(id);
     const percent = Number(consumo.value?.defaultServiceFeePercent ?? 0);
-    await applyFee(on ? (percent > 0 ? percent : USUAL_FEE) : 0).catch(() => undefined);
+    if (on || Number(sale.value.acrescimoValor ?? 0)) await applyFee(on ? (percent > 0 ? percent : USUAL_FEE) : 0).catch(() => undefined);
+  }
+
+  /** The paper that the guests get holds what they will pay. */
+  async function imprimeComanda() {
+    await applyDueFee().then(() => imprimirComanda(service), () => undefined);
   }
 
   /** The payment dialog asks for what the sale holds, so the fee is stored before it opens. */
   async function fecharVenda() {
     // A colleague may have brought another round a moment ago.
     if (control.value?.number && sale.value.id && !pdv.isClosed.value && (await pdv.settled())) await service.atualizaEtapaEHistorico().catch(() => undefined);
-    const percent = Number(consumo.value?.defaultServiceFeePercent ?? 0);
-    const isDue = temControleConsumo.value && Boolean(control.value?.number) && consumo.value?.autoApplyServiceFee && percent > 0 && !Number(sale.value.acrescimoPercentual ?? 0);
-    if (isDue && sale.value.id && sale.value.situacao === "PENDENTE" && (await pdv.settled())) {
-      try {
-        await applyFee(percent);
-      } catch {
-        return;
-      }
+    try {
+      await applyDueFee();
+    } catch {
+      return;
     }
     await pdv.fecharVenda();
   }
@@ -232,6 +250,6 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
 
   return {
     vendaEmDialog, fechaVendaDialog, mesaNumero, mostraInfoConsumo, dividirPara, temControleConsumo, consumptionTypeLabel, control, tempoMesa, valorPorPessoa, temTaxa, addProduto, chooseTable, consultaMesa, createOrderFromConsumption,
-    openOrderFromConsumption, openInfoForMesa, liberarMesa, reatribuirMesa, toggleTaxaServico, fecharVenda, setVendedor, toUnit,
+    openOrderFromConsumption, openInfoForMesa, liberarMesa, reatribuirMesa, toggleTaxaServico, imprimeComanda, fecharVenda, setVendedor, toUnit,
   };
 }

@@ -76,6 +76,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
   const methods = new FormaPagamentoService();
   const org = useAppStore().currentOrg.id;
   const formasPagamentos = ref<PaymentForm[]>([]);
+  const semFormas = ref(false);
   const state = reactive({ loading: false, msgAguarde: "Aguarde...", descontoR: 0 as number | null, descontoP: 0 as number | null, acrescimoR: 0 as number | null, acrescimoP: 0 as number | null });
   const tefOuPosPadrao = () => (corvane.online ? "tef" : "pos");
   const money = (cents: number) => formataDinheiro(fromCents(cents));
@@ -114,6 +115,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
       const isFirst = !formasPagamentos.value.length;
       formasPagamentos.value = renewForms(formasPagamentos.value, fresh);
       remember(fresh);
+      semFormas.value = !fresh.length;
       if (isFirst) void nextTick(() => focusForm(0));
     } catch (failure) {
       if (!formasPagamentos.value.length) void $alert({ title: "Pagamento", text: getErrorMessage(failure), icon: "error" });
@@ -338,7 +340,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
   }
 
   return {
-    state, formasPagamentos, open, total, summary, done, descontoFormasInfo, pagamentosLancadosSuficientes, isScanned, habilitarBotaoFinalizar, money, corvane,
+    state, formasPagamentos, semFormas, open, total, summary, done, descontoFormasInfo, pagamentosLancadosSuficientes, isScanned, habilitarBotaoFinalizar, money, corvane,
     start, leave, onFocusFormaPagamento, processaTecla, finalizaPagamento, tefRealizaVenda, gravaOutrosPagamentos, trocaTabelaPelaForma, getFormasPagamentoDisponiveis, record,
   };
 }
