@@ -1,4 +1,5 @@
 /** What the gateway answers when it refuses a call; server.ts turns it into the error body that the client reads. */
+import { permissionCatalog } from "./permissions.ts";
 import type { JsonObject } from "./protoJson.ts";
 
 export interface ErrorDetail {
@@ -31,8 +32,16 @@ export const invalid = (reason: string, field?: string) =>
 export const notFound = (message = "Registro não encontrado. Ele pode ter sido excluído por outra pessoa.") =>
   new Refusal(404, "NOT_FOUND", message);
 
-export const forbidden = (message = "Você não tem permissão para esta operação.", permission?: string) =>
-  new Refusal(403, "PERMISSION_DENIED", message, permission ? [{ reason: message, metadata: { permission } }] : []);
+function missing(permission?: string): string {
+  const found = permissionCatalog.find(({ code }) => code === permission);
+  return found ? ` Falta ao seu grupo de usuários: ${found.resource}, "${found.name}".` : "";
+}
+
+/** Without a message of its own it names the missing permission as the form of user groups does, so that people know what to ask for. */
+export function forbidden(message?: string, permission?: string): Refusal {
+  const reason = message ?? `Você não tem permissão para esta operação.${missing(permission)}`;
+  return new Refusal(403, "PERMISSION_DENIED", reason, permission ? [{ reason, metadata: { permission } }] : []);
+}
 
 /** The client signs out when it reads this code. */
 export const sessionEnded = () => new Refusal(401, "SESSION_EXPIRED", "Invalid Token");

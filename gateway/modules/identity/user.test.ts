@@ -126,6 +126,10 @@ describe("rights", () => {
     expect([groupOf("gerente"), groupOf("caixa"), everywhere.users.get("dona").orgs!.loja.status]).toEqual(["lead", "clerk", "USER_STATUS_ACTIVE"]);
   });
 
+  it("name what is missing as the form of groups does", async () => {
+    await expect(call("caixa", "POST", "/user-groups/list")).rejects.toThrow('Falta ao seu grupo de usuários: Grupos de usuários, "Consultar".');
+  });
+
   it("lets a manager do what he holds himself", async () => {
     await call("gerente", "POST", "/users/caixa/group", { groupId: "lead" });
     expect(groupOf("caixa")).toBe("lead");

@@ -34,7 +34,9 @@ export class TagService extends BaseCrudService<TagJson> {
     return { ...tag, name: tag.name?.trim().toUpperCase() };
   }
 
+  /** None for those who may not read the company's tags: their forms show what records carry. */
   async listActiveByType(type: string): Promise<TagJson[]> {
+    if (!this.appStore?.hasPermission("cadastros.tag.consulta")) return [];
     const active = { fieldName: "inactive", fieldType: "BOOLEAN", operator: "EQUALS", value: "false" } as const;
     return (await this.call(calls.list, { type, filter: { conditions: [active] } })).tagList ?? [];
   }

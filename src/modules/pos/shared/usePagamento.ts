@@ -341,6 +341,6 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
 
   return {
     state, formasPagamentos, semFormas, open, total, summary, done, descontoFormasInfo, pagamentosLancadosSuficientes, isScanned, habilitarBotaoFinalizar, money, corvane,
-    start, leave, onFocusFormaPagamento, processaTecla, finalizaPagamento, tefRealizaVenda, gravaOutrosPagamentos, trocaTabelaPelaForma, getFormasPagamentoDisponiveis, record,
+    start, leave, takeAmounts, onFocusFormaPagamento, processaTecla, finalizaPagamento, tefRealizaVenda, gravaOutrosPagamentos, trocaTabelaPelaForma, getFormasPagamentoDisponiveis, record,
   };
 }
