@@ -1,5 +1,5 @@
 // What a person waits for in the tag register with 10,000 tags, and the same steps on the bare page.
-import { mkdtemp, readFile } from "node:fs/promises";
+import { copyFile, mkdtemp, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { gzipSync } from "node:zlib";
 import { type BrowserContext, type CDPSession, chromium, type Page } from "playwright-core";
@@ -26,6 +26,11 @@ const client: Subject = {
   field: 'form input, .f-form-view input[type="text"]',
 };
 const bare: Subject = { path: "/bare.html", cell: "td", search: "#search", field: 'input[name="name"]' };
+
+/** The bare page is served as the client is, with the same cache. */
+const bareFiles = { "bare.html": "bare.html", "bare.js": "assets/bare.js" };
+const served = (path: string) => new URL(`../../dist/${path}`, import.meta.url);
+for (const [name, path] of Object.entries(bareFiles)) await copyFile(new URL(name, import.meta.url), served(path));
 
 const gateway = await startGateway({ port: 0, dataFolder: process.env.ORBIVA_DATA!, email: user, password });
 const browser = await launch();
@@ -69,10 +74,18 @@ async function signedIn(): Promise<BrowserContext> {
   await fresh.addInitScript((stored) => {
     for (const [key, value] of Object.entries(stored)) sessionStorage.setItem(key, value as string);
   }, session);
-  const html = await readFile(new URL("bare.html", import.meta.url), "utf8");
-  await fresh.route("**/bare.html", (route) => route.fulfill({ contentType: "text/html", body: html }));
   return fresh;
 }
+
+/** Has each page note when its first row is drawn: asked from outside, it would answer only after the work that follows. */
+const noteFirstRow = (context: BrowserContext, cell: string) =>
+  context.addInitScript((selector) => {
+    const look = () => {
+      if (document.querySelector(selector)?.textContent?.trim()) (window as { rowsAt?: number }).rowsAt = performance.now();
+      else requestAnimationFrame(look);
+    };
+    requestAnimationFrame(look);
+  }, cell);
 
 /** Milliseconds from the last input, or from the start of the page, until `test` holds in a drawn frame. */
 function until(page: Page, test: string): Promise<number> {
@@ -107,23 +120,23 @@ const lastCall = (page: Page) =>
 
 async function measure({ path, cell, search, field }: Subject) {
   const context = await signedIn();
+  await noteFirstRow(context, cell);
   const page = await context.newPage();
-  const rowsShown = `document.querySelector(${JSON.stringify(cell)})?.textContent.trim()`;
-  await page.goto(gateway.address + path, { waitUntil: "commit" });
-  const cold = await until(page, rowsShown);
-  let warm = 0;
-  // The browser keeps what it compiled from the second visit on.
-  for (let visit = 2; visit <= 3; visit++) {
+  const visit = async () => {
+    await page.goto(gateway.address + path);
+    const rowsAt = await page.waitForFunction(() => (window as { rowsAt?: number }).rowsAt);
     await page.waitForTimeout(1500);
-    await page.goto(gateway.address + path, { waitUntil: "commit" });
-    warm = await until(page, rowsShown);
-  }
-  await page.waitForTimeout(1500);
+    return (await rowsAt.jsonValue())!;
+  };
+  const cold = await visit();
+  // The browser keeps what it compiled from the second visit on.
+  await visit();
+  const warm = await visit();
 
   const box = page.locator(search).first();
   await box.fill("ETIQUETA 04242");
   await markInput(page, "keydown");
-  const filtered = until(page, `${rowsShown}?.includes("04242")`);
+  const filtered = until(page, `document.querySelector(${JSON.stringify(cell)})?.textContent.includes("04242")`);
   await box.press("Enter");
   const filter = (await filtered) - (await lastCall(page));
 
@@ -232,4 +245,5 @@ for (const row of table) console.log(row.map((text, column) => (column ? text.pa
 
 await browser.close();
 await gateway.close();
+for (const path of Object.values(bareFiles)) await rm(served(path));
 process.exit(0);
