@@ -11,6 +11,7 @@ import { serveDist, sourceServer } from "./core/files.ts";
 import { noteCommit } from "./core/once.ts";
 import { attachRealtime, type RealtimeUser } from "./core/realtime.ts";
 import { setOrigin } from "./core/pages.ts";
+import { Readers } from "./core/readers.ts";
 import { makeServer } from "./core/server.ts";
 import { readSession } from "./core/access/session.ts";
 import { setUp, type FirstUser, type SignIn } from "./setup.ts";
@@ -23,6 +24,8 @@ export interface GatewayOptions extends FirstUser {
   dataFolder: string;
   /** Serves the client from its sources. */
   develop?: boolean;
+  /** From this size of the data file on, calls that read much run in threads of their own. */
+  threadsFrom?: number;
 }
 
 export interface Gateway {
@@ -54,26 +57,30 @@ function unlessRefused<T>(work: () => T): T | undefined {
   }
 }
 
-export async function startGateway({ port, dataFolder, develop, ...firstUser }: GatewayOptions): Promise<Gateway> {
+export async function startGateway({ port, dataFolder, develop, threadsFrom, ...firstUser }: GatewayOptions): Promise<Gateway> {
   // The port comes first: a start that fails there leaves no data behind.
   const { server, serve } = makeServer();
   const address = `http://localhost:${await listen(server, port)}`;
   setOrigin(address);
   let store: Store | undefined;
+  let readers: Readers | undefined;
   const stop = async () => {
     server.closeAllConnections();
     await new Promise((resolve) => server.close(resolve));
+    await readers?.close();
     store?.close();
   };
   try {
     const data = (store = new Store(dataFolder, noteCommit));
+    data.renewAllIndexes();
+    readers = new Readers(data, { origin: address, from: threadsFrom });
     await collect("rules");
     // Routes are made from the rules that the modules have brought by now.
     const { findRoute } = await import("./core/routes.ts");
     const signIn = await setUp(data, firstUser);
     await prepareData(data);
     const closeRealtime = attachRealtime(server, { authenticate: (token) => realtimeUser(data, token) });
-    serve({ store: data, findRoute, serveFile: develop ? await sourceServer(server) : serveDist });
+    serve({ store: data, findRoute, readers, serveFile: develop ? await sourceServer(server) : serveDist });
     const stopClock = startClock(data);
     return { address, signIn, close: () => (stopClock(), closeRealtime(), stop()) };
   } catch (error) {

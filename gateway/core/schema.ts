@@ -14,6 +14,8 @@ export interface Access {
   permission: string;
   /** Users of the maker's own organisation. */
   makerOnly: boolean;
+  /** Reads much: `readers.ts` runs it beside the others. */
+  aside?: boolean;
 }
 
 export interface MethodRoute extends Access {
@@ -64,8 +66,8 @@ export function renew(kind: string, data: JsonObject): JsonObject {
 }
 
 export function routeOf(method: DescMethod): MethodRoute {
-  const { verb, public: isPublic, permission, makerOnly } = getOption(method, route);
-  return { verb: verb.case!.toUpperCase() as Verb, path: verb.value!, public: isPublic, permission, makerOnly };
+  const { verb, public: isPublic, permission, makerOnly, aside } = getOption(method, route);
+  return { verb: verb.case!.toUpperCase() as Verb, path: verb.value!, public: isPublic, permission, makerOnly, aside };
 }
 
 export type Action = "list" | "get" | "create" | "update" | "delete";

@@ -6,6 +6,7 @@ import { decodePart, forbidden, invalid, notFound, Refusal } from "./errors.ts";
 import { isObject, type Json, type JsonObject } from "./protoJson.ts";
 import { findHost, findPage, sendPage } from "./pages.ts";
 import { readSession } from "./access/session.ts";
+import type { Readers } from "./readers.ts";
 import type { findRoute as FindRoute } from "./routes.ts";
 import type { Store } from "./store.ts";
 
@@ -20,6 +21,7 @@ const MAX_DEPTH = 64;
 export interface Backend {
   store: Store;
   findRoute: typeof FindRoute;
+  readers: Readers;
   /** Everything that is no API call: pages, scripts, pictures. */
   serveFile: (request: IncomingMessage, response: ServerResponse, path: string) => void;
 }
@@ -50,7 +52,10 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   const context = open(request, backend.store, found.route.public);
   if (!found.route.public) context.admit(found.route);
   const texts = { ...Object.fromEntries(url.searchParams), ...found.parameters };
-  const result = await found.route.run(await readBody(request, takesFiles(url.pathname) ? MAX_FILE_BODY : MAX_BODY), texts, context);
+  const body = await readBody(request, takesFiles(url.pathname) ? MAX_FILE_BODY : MAX_BODY);
+  const run = () => found.route.run(body, texts, context);
+  const question = { verb: request.method!, path: url.pathname.slice(4), body, texts, caller: context.caller };
+  const result = found.route.aside ? await backend.readers.answer(question, run) : await run();
   if (result instanceof Content) sendContent(response, result);
   else sendJson(response, 200, result);
 }
@@ -99,9 +104,9 @@ async function readBody(request: IncomingMessage, most: number): Promise<JsonObj
 const isDeeper = (value: unknown, levels: number): boolean =>
   typeof value === "object" && value !== null && (levels === 0 || Object.values(value).some((item) => isDeeper(item, levels - 1)));
 
-function sendJson(response: ServerResponse, status: number, body: Json): void {
+function sendJson(response: ServerResponse, status: number, body: Json | Uint8Array): void {
   response.writeHead(status, { "Content-Type": "application/json; charset=utf-8", "Cache-Control": "no-store" });
-  response.end(JSON.stringify(body));
+  response.end(body instanceof Uint8Array ? body : JSON.stringify(body));
 }
 
 export function sendError(response: ServerResponse, error: unknown): void {

@@ -53,6 +53,9 @@ interface Row {
   deleted_by: string | null;
 }
 
+/** A thread that only reads was asked to write. */
+export class ReadOnly extends Error {}
+
 const NUMBERS = "gateway.Numbers";
 /** Characters of JSON whose records are kept in memory, at about five bytes each. */
 const MOST_KEPT = 10_000_000;
@@ -80,6 +83,11 @@ const counterOf = (desc: DescMessage, fieldName: string, match: Match) => `${des
 export class Store {
   readonly folder: string;
   private readonly db: DatabaseSync;
+  /** One process at a time: a second one would not see what this one keeps in memory. Its threads may read beside it. */
+  private readonly lock: DatabaseSync | undefined;
+  private readonly readOnly: boolean;
+  /** Of the file, when a thread that only reads looked at it last. */
+  private dataVersion: unknown;
   private readonly statements = new Map<string, StatementSync>();
   /** The kinds whose tables and indexes were looked at; false while there is no table. */
   private readonly kinds = new Map<string, boolean>();
@@ -100,32 +108,44 @@ export class Store {
   /** Runs within each transaction, after its work. */
   private readonly beforeCommit: () => void;
 
-  constructor(folder: string, beforeCommit = () => {}) {
+  constructor(folder: string, beforeCommit = () => {}, { readOnly = false } = {}) {
     this.folder = folder;
     this.beforeCommit = beforeCommit;
+    this.readOnly = readOnly;
     const file = join(folder, "orbiva.db");
+    if (readOnly) {
+      this.db = new DatabaseSync(file, { readOnly });
+      this.addFunctions();
+      return;
+    }
     const isNew = !existsSync(file);
     // SQLite removes it when the file is closed.
     const hasCrashed = existsSync(`${file}-wal`);
     try {
       makeFolder(folder);
       if (!isNew && statSync(file).size === 0) throw new Error("file is not a database");
+      this.lock = new DatabaseSync(join(folder, "orbiva.lock"));
+      this.lock.exec("BEGIN EXCLUSIVE");
       this.db = new DatabaseSync(file);
-      // One process at a time: a second one would not see what this one keeps in memory.
       // Each change is on the disk before it is answered: a sale that was paid must outlast a power cut.
-      this.db.exec("PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA cache_size = -32000;");
+      this.db.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA cache_size = -32000;");
       this.db.exec("BEGIN IMMEDIATE; COMMIT;");
     } catch (error) {
+      this.lock?.close();
       throw new StartFailure(describeFailure(error as Error, file, folder));
     }
+    this.addFunctions();
+    if (isNew) this.db.exec(`BEGIN; ${tables} COMMIT;`);
+    else this.check(file, hasCrashed);
+  }
+
+  private addFunctions(): void {
     this.db.function("fold", { deterministic: true }, (text) => (text === null ? null : fold(String(text)) || null));
     this.db.function("search", { deterministic: true }, (signature, data) => {
       const kind = String(signature).split("(", 1)[0]!;
       return searchText(messages.get(kind)!, JSON.parse(String(data)));
     });
     this.db.function("ask", (question, json) => this.questions[Number(question)]!(json as string | null));
-    if (isNew) this.db.exec(`BEGIN; ${tables} COMMIT;`);
-    else this.check(file, hasCrashed);
   }
 
   private check(file: string, hasCrashed: boolean): void {
@@ -161,10 +181,15 @@ export class Store {
     if (known === undefined) {
       known = this.run("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?").get(kind) !== undefined;
       // An index whose values SQLite does not know yet would be taken for the best one.
-      if (known && this.renewIndexes(kind)) this.db.exec(`PRAGMA analysis_limit = 400; ANALYZE ${quote(kind)}`);
+      if (known && !this.readOnly && this.renewIndexes(kind)) this.db.exec(`PRAGMA analysis_limit = 400; ANALYZE ${quote(kind)}`);
       this.kinds.set(kind, known);
     }
     return known;
+  }
+
+  /** Brings all indexes to what the schema says; in a large register that takes a while, so do it before anybody waits. */
+  renewAllIndexes(): void {
+    for (const kind of this.allKinds()) this.has(kind);
   }
 
   private makeTable(kind: string): void {
@@ -495,6 +520,7 @@ export class Store {
    * would fall into the transaction.
    */
   transaction<T>(work: () => T): T {
+    if (this.readOnly) throw new ReadOnly();
     const isInner = this.depth > 0;
     // Some failures, such as a full disk, undo everything at once. What follows must not be written on its own.
     if (isInner && !this.db.isTransaction) throw new Error("The transaction around this one has failed.");
@@ -516,6 +542,28 @@ export class Store {
       this.depth--;
       if (!isInner) this.settle();
     }
+  }
+
+  /** For a thread that only reads: its work finds all records as they are now, whatever others write meanwhile. */
+  async snapshot<T>(work: () => Promise<T>): Promise<T> {
+    this.db.exec("BEGIN");
+    try {
+      const { data_version: version } = this.run("PRAGMA data_version").get()!;
+      if (version !== this.dataVersion) {
+        this.kept.clear();
+        this.kinds.clear();
+        this.keptSize = 0;
+        this.dataVersion = version;
+      }
+      return await work();
+    } finally {
+      this.db.exec("COMMIT");
+    }
+  }
+
+  get bytes(): number {
+    const read = (pragma: string) => Number(Object.values(this.run(`PRAGMA ${pragma}`).get()!)[0]);
+    return read("page_count") * read("page_size");
   }
 
   /** SQLite looks at how the values are spread, so that it picks the best of several indexes. */
@@ -554,6 +602,7 @@ export class Store {
     if (!this.db.isOpen) return;
     if (this.unlearned > 100) this.learn();
     this.db.close();
+    this.lock?.close();
   }
 }
 

@@ -1,0 +1,51 @@
+import { rmSync } from "node:fs";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type Gateway, startGateway } from "../gateway.ts";
+import { copyOfSamples, password, user } from "../testData.ts";
+
+const folders: string[] = [];
+let here: Gateway;
+let aside: Gateway;
+
+async function start(threadsFrom?: number): Promise<Gateway> {
+  const dataFolder = await copyOfSamples();
+  folders.push(dataFolder);
+  return startGateway({ port: 0, dataFolder, threadsFrom });
+}
+
+beforeAll(async () => {
+  here = await start();
+  aside = await start(0);
+});
+afterAll(async () => {
+  await Promise.all([here, aside].map((gateway) => gateway?.close()));
+  for (const folder of folders) rmSync(folder, { recursive: true });
+});
+
+/** A signed-in caller. */
+async function signIn({ address }: Gateway) {
+  const call = async (path: string, body: object, headers = {}) => {
+    const answer = await fetch(`${address}/api${path}`, { method: "POST", headers: { "content-type": "application/json", ...headers }, body: JSON.stringify(body) });
+    return { status: answer.status, body: await answer.json() };
+  };
+  const login = await call("/users/login", { username: user, password });
+  const headers = { Token: login.body.token, "Grpc-Metadata-tenant": "serra-azul" };
+  return (path: string, body: object) => call(path, body, headers);
+}
+
+it("what a thread reads is what the gateway itself would answer, and as new", async () => {
+  const [near, far] = [await signIn(here), await signIn(aside)];
+  const report = { datasource: "person", reportName: "PessoasLista", filter: { conditions: [{ fieldName: "address[*].city", operator: "CONTAINS", value: "belo" }] } };
+  const people = async (call: typeof near) => JSON.parse((await call("/reports/data", report)).body.reportData.data) as { name: string }[];
+  const before = await people(far);
+  expect(before.length).toBeGreaterThan(0);
+  expect(before).toEqual(await people(near));
+  await far("/pessoas", { person: { name: "Aurora de Minas", address: [{ city: "Belo Horizonte" }] } });
+  expect((await people(far)).map(({ name }) => name)).toContain("Aurora de Minas");
+  // Refusals arrive as such, and what has to write is done all the same.
+  const wrong = [near, far].map((call) => call("/reports/data", { datasource: "none" }));
+  expect(await wrong[1]).toEqual(await wrong[0]);
+  expect(await wrong[1]).toMatchObject({ status: 404 });
+  const mailed = await far("/pessoas/report", { tipoRelatorio: "PessoasLista", listRequest: { filter: {} }, mail: user });
+  expect(mailed.status).toBe(200);
+});

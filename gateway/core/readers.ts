@@ -1,0 +1,115 @@
+/**
+ * Calls that read much, such as a report over all sales, run in threads beside the others: nobody at a till waits for
+ * them, and what they need of memory goes with them. Small companies have none: their reports take less than a thread.
+ */
+import { once } from "node:events";
+import { Worker } from "node:worker_threads";
+import type { Caller } from "./context.ts";
+import { Refusal } from "./errors.ts";
+import type { JsonObject } from "./protoJson.ts";
+import type { Store } from "./store.ts";
+
+export interface Question {
+  verb: string;
+  path: string;
+  body: JsonObject;
+  texts: JsonObject;
+  /** Was admitted already. */
+  caller: Caller;
+}
+
+/** Nothing at all when the work has to write: then it is done here. */
+export interface Reply {
+  /** JSON. */
+  answer?: Uint8Array;
+  refusal?: Pick<Refusal, "status" | "code" | "message" | "details" | "more">;
+  /** A fault of ours, for the terminal. */
+  fault?: string;
+  /** The thread holds so much memory by now that a new one is better. */
+  isFull?: boolean;
+}
+
+const MOST_THREADS = 2;
+const IDLE = 30 * 60_000;
+const LARGE = 64 * 1024 * 1024;
+
+const tooMuch = () => new Refusal(413, "TOO_LARGE", "São dados demais para uma vez só. Escolha um período menor ou outro filtro.");
+
+export class Readers {
+  private readonly store: Store;
+  private readonly origin: string;
+  private readonly from: number;
+  private readonly threads = new Set<Worker>();
+  /** Threads without work, and what ends them. */
+  private readonly idle = new Map<Worker, NodeJS.Timeout>();
+  private readonly waiting: ((thread: Worker) => void)[] = [];
+
+  constructor(store: Store, { origin, from = LARGE }: { origin: string; from?: number }) {
+    this.store = store;
+    this.origin = origin;
+    this.from = from;
+    // The first page that people open asks for sums: it needn't wait until a thread has read all rules.
+    if (this.isWorthIt) this.give(this.start());
+  }
+
+  private get isWorthIt(): boolean {
+    return this.store.bytes >= this.from;
+  }
+
+  /** What a thread answers, or what `here` does where none is worth it. */
+  async answer<T>(question: Question, here: () => Promise<T>): Promise<T | Uint8Array> {
+    if (question.caller.requestId || !this.isWorthIt) return here();
+    const { answer, refusal, fault } = await this.ask(question);
+    if (refusal) throw new Refusal(refusal.status, refusal.code, refusal.message, refusal.details, refusal.more);
+    if (fault) throw new Error(fault);
+    return answer ?? here();
+  }
+
+  private async ask(question: Question): Promise<Reply> {
+    const thread = await this.take();
+    try {
+      thread.postMessage(question);
+      const [reply] = (await once(thread, "message")) as [Reply];
+      if (reply.isFull) await this.end(thread);
+      return reply;
+    } catch (error) {
+      throw (error as NodeJS.ErrnoException).code === "ERR_WORKER_OUT_OF_MEMORY" ? tooMuch() : error;
+    } finally {
+      this.give(thread);
+    }
+  }
+
+  private take(): Worker | Promise<Worker> {
+    const [thread] = this.idle.keys();
+    if (!thread) return this.threads.size < MOST_THREADS ? this.start() : new Promise((resolve) => this.waiting.push(resolve));
+    clearTimeout(this.idle.get(thread));
+    this.idle.delete(thread);
+    return thread;
+  }
+
+  private start(): Worker {
+    const thread = new Worker(new URL("./readerThread.ts", import.meta.url), { workerData: { folder: this.store.folder, origin: this.origin } });
+    this.threads.add(thread);
+    return thread;
+  }
+
+  private give(thread: Worker): void {
+    // Without a number it has ended.
+    const isOver = thread.threadId < 0;
+    if (isOver) this.threads.delete(thread);
+    const next = this.waiting.shift();
+    if (next) next(isOver ? this.start() : thread);
+    else if (!isOver) this.idle.set(thread, setTimeout(() => void this.end(thread), IDLE).unref());
+  }
+
+  private async end(thread: Worker): Promise<void> {
+    clearTimeout(this.idle.get(thread));
+    this.idle.delete(thread);
+    this.threads.delete(thread);
+    await thread.terminate();
+  }
+
+  async close(): Promise<void> {
+    await Promise.all([...this.threads].map((thread) => this.end(thread)));
+  }
+}
