@@ -24,9 +24,13 @@ const sample: Sample = (context, size) => {
     postMovement(context, { account: bank.id, amount: 240_000_00, source: "ABERTURA", sourceId: bank.id!, key: bank.id!, createdAt: start, descricao: "Saldo inicial" });
   }
   const days = size === "full" ? 40 : 5;
+  const dayBefore = (past: number) => dayOf(new Date(Date.now() - past * 86_400_000));
+  const isSunday = (past: number) => new Date(`${dayBefore(past)}T12:00:00`).getDay() === 0;
+  // On a Monday the last turn was Saturday's.
+  const newest = isSunday(1) ? 2 : 1;
   for (let past = days; past > 0; past--) {
-    const at = (hour: number, minute = 0) => new Date(`${dayOf(new Date(Date.now() - past * 86_400_000))}T${String(hour).padStart(2, "0")}:${String(minute).padStart(2, "0")}:00`).toISOString();
-    if (new Date(at(12)).getDay() === 0) continue;
+    const at = (hour: number, minute = 0) => new Date(`${dayBefore(past)}T${String(hour).padStart(2, "0")}:${String(minute).padStart(2, "0")}:00`).toISOString();
+    if (isSunday(past)) continue;
     const operadorNome = dice.pick(operators);
     const turn = turns(context).create({ operadorNome, inicio: at(8), fim: at(18), comAbertura: true });
     const turnoId = turn.id!;
@@ -42,13 +46,13 @@ const sample: Sample = (context, size) => {
     const closing = closings(context).create(
       withLines(
         {
-          numero: closings(context).nextNumber("numero"), situacao: past === 1 ? "PENDENTE" : "ACEITO", operadorNome, turnoId,
-          dataHoraInicial: at(8), dataHoraFinal: at(18), ...(past > 1 && { decididoPorNome: "Helena Martins", decididoEm: at(19) }),
+          numero: closings(context).nextNumber("numero"), situacao: past === newest ? "PENDENTE" : "ACEITO", operadorNome, turnoId,
+          dataHoraInicial: at(8), dataHoraFinal: at(18), ...(past > newest && { decididoPorNome: "Helena Martins", decididoEm: at(19) }),
         },
         apuracoes,
       ),
     );
-    if (past === 1) continue;
+    if (past === newest) continue;
     const counted = Math.round((isShort ? cash - 5 : cash) * 100);
     const text = `no fechamento de caixa nº ${closing.numero} (${operadorNome})`;
     if (isShort) {

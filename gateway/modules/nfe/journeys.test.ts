@@ -72,3 +72,18 @@ it("a long note stays quick and exact", async () => {
   const { nfe } = await ask("POST", "/nfe", { nfe: { pessoa: reseller, produtos } });
   expect(nfe.subtotal).toBe(1970.1);
 });
+
+it("what was rejected in December goes out by the rates of January, as soon as somebody has given them", async () => {
+  vi.setSystemTime("2027-01-01T02:50:00Z");
+  const { nfe } = await ask("POST", "/nfe", { nfe: { pessoa: reseller, naturezaOperacao: "VENDA", produtos: [{ ...goods, ncm: "99999999", valorUnitario: 1000, tributacaoId: "plain" }] } });
+  const emit = () => ask("POST", `/nfe/${nfe.id}/emitir`);
+  expect(await outcome(emit())).toContain("778");
+  const [line] = nfe.produtos!;
+  await ask("PUT", `/nfe/produtos/${line.id}`, { nfeId: nfe.id, id: line.id, produto: { ...line, ncm: "04069020" } });
+
+  vi.setSystemTime("2027-01-01T03:10:00Z");
+  expect(await outcome(emit())).toContain("A alíquota da CBS em 2027 ainda não está no sistema.");
+  vi.stubEnv("ORBIVA_CBS", "8,8");
+  expect((await emit()).nfe).toMatchObject({ situacao: "AUTORIZADA", valorIbs: 0.82, valorCbs: 72.16, total: 1000 });
+  vi.unstubAllEnvs();
+});

@@ -93,7 +93,9 @@ function start(context: Context, id: string): Start {
     if (!mayChange(note)) return { note, isNew: false };
     const issuer = issuerOf(context);
     const signer = signerOf(context);
-    const faults = [...cancelledSales(context, note), ...faultsOf(note, issuer, Boolean(signer)), ...stockFaults(context, note), ...taxFaults(context, note, issuer)];
+    // One that was rejected last year goes out by the rules of today.
+    const dated = { ...note, dataHoraEmissao: printed(note)?.dataHoraEmissao };
+    const faults = [...cancelledSales(context, note), ...faultsOf(note, issuer, Boolean(signer)), ...stockFaults(context, note), ...taxFaults(context, dated, issuer)];
     if (!faults.length) return { note: prepare(context, note, issuer, signer!), isNew: true };
     const rejeicoes = faults.map((fault) => rejection("", fault));
     const kept = keepNote(context, { ...note, situacao: note.numero ? note.situacao : "INCONSISTENTE", rejeicoes });
