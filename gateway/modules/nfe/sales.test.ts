@@ -9,12 +9,14 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { NfeEnviaXmlResponseJson } from "#schema/nfe/service_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
+import { newId } from "../../core/records.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
@@ -100,6 +102,21 @@ it("a sale that is paid in part gets its note as well", async () => {
   const order = await sale([{ produtoId: product(100), quantidade: 1 }]);
   await ask("POST", `/pedidos/${order.id}/payments`, { payments: [{ id: "a", formaPagamentoId: "cash", valorPago: 30 }] });
   expect(await noteOf(order)).toMatchObject({ situacao: "AUTORIZADA", total: 100, totalPago: 30 });
+});
+
+it("of instalments that pay for services too, the note names what is for the goods", async () => {
+  ana.records(PaymentMethodSchema).create({ nome: "Boleto 3x", tipoPagamento: "BOLETO", lancarContasReceber: true, parcelas: [30, 60, 90].map((dias, index) => ({ numeroParcela: index + 1, dias })) }, "bill");
+  const { id } = ana.records(PersonSchema).create({ name: "Mercearia", cpfCnpj: "11444777000161" });
+  const noteAfter = async (payments: object[]) => {
+    const order = await sale([{ produtoId: product(100), quantidade: 1 }], { pessoa: { ...pessoa, id } });
+    await ask("POST", `/pedidos/${order.id}/servicos`, { serviceId: newId(), service: { servicoNome: "Montagem", un: "UN", quantidade: 1, valorUnitario: 400 } });
+    await ask("POST", `/pedidos/${order.id}/payments`, { payments });
+    const { situacao, total, pagamentos = [], duplicatas = [] } = await noteOf(order);
+    return [situacao, total, pagamentos.map(({ valor }) => valor), duplicatas.map(({ valor }) => valor)];
+  };
+  const bill = { formaPagamentoId: "bill", numeroParcelas: 3 };
+  expect(await noteAfter([{ id: "a", ...bill, valorPago: 500 }])).toEqual(["AUTORIZADA", 100, [100], [33.34, 33.33, 33.33]]);
+  expect(await noteAfter([{ id: "a", formaPagamentoId: "cash", valorPago: 200 }, { id: "b", ...bill, valorPago: 300 }])).toEqual(["AUTORIZADA", 100, [100], []]);
 });
 
 it("notes are mailed with their files, in the words and from the account that were chosen", async () => {

@@ -65,7 +65,8 @@ export const postHours = (context: Context, { pedidoId = "", incluiRascunhos }: 
       kinds.flatMap(({ key, factor, suffix }): LancamentoItemJson[] => {
         const minutos = minutes[key];
         if (!minutos) return [];
-        const quantidade = round(minutos / 60, 4);
+        // So fine that 20 minutes cost a third of the hour to the cent.
+        const quantidade = round(minutos / 60, 6);
         const valorUnitario = multiply(hourPrice, factor);
         return [{ id: newId(), tecnicoId, tecnicoNome, servicoNome: service.nome + suffix, minutos, quantidade, valorUnitario, total: fromCents(lineTotal(valorUnitario, quantidade)) }];
       }),

@@ -67,7 +67,7 @@ it("counts 50 minutes at 90.00 as 75.00, over all reports of a person", async ()
   const pedidoId = newOrder();
   for (const [from, to] of [["08:00", "08:20"], ["09:00", "09:30"]]) await finish((await makeReport(pedidoId, [shift("Davi", `2026-11-16T${from}`, `2026-11-16T${to}`)])).id);
   const { itens, codigos } = await post(pedidoId);
-  expect([itens, codigos!.length, total(pedidoId)]).toMatchObject([[{ minutos: 50, quantidade: 0.8333, total: 75 }], 2, 75]);
+  expect([itens, codigos!.length, total(pedidoId)]).toMatchObject([[{ minutos: 50, quantidade: 0.833333, total: 75 }], 2, 75]);
 });
 
 it("bills the hours of a person once, though two colleagues have written them down", async () => {

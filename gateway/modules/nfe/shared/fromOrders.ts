@@ -110,28 +110,36 @@ function buyerOf(context: Context, { pessoa = {} }: PedidoJson, pessoaId = ""): 
   };
 }
 
-/** What was paid for the goods. Where services are paid along, the goods take no more than they cost. */
-function paymentsOf(sales: readonly PedidoJson[], goods: number): NfePagamentoJson[] {
+/** What was paid, or is still to be paid, for the goods. Where services are paid along, the goods take no more than they cost. */
+function forGoods(sales: readonly PedidoJson[], goods: number): { payment: PedidoPagamentoJson; cents: number }[] {
   const hasServices = sales.some(({ servicos }) => servicos?.length);
+  const living = sales.flatMap(({ pagamentos = [] }) => pagamentos.filter(({ situacao }) => situacao !== "CANCELADO" && situacao !== "FALHA"));
   let left = toCents(goods);
-  return sales
-    .flatMap(({ pagamentos = [] }) => pagamentos.filter(isEffective))
-    .flatMap((payment): NfePagamentoJson[] => {
-      const cents = hasServices ? Math.min(left, toCents(payment.valorPago)) : toCents(payment.valorPago);
-      left -= cents;
-      if (cents <= 0) return [];
-      const { formaPagamentoId, formaPagamentoNome, tipoPagamento, cartaoRedeAdquirenteCnpj, cartaoCodigoAutorizacao } = payment;
-      return [{ formaPagamentoId, formaPagamentoNome, tipoPagamento, valor: fromCents(cents), adquirenteCnpj: cartaoRedeAdquirenteCnpj, autorizacao: cartaoCodigoAutorizacao }];
-    });
+  return [...living.filter(isEffective), ...living.filter((payment) => !isEffective(payment))].flatMap((payment) => {
+    const cents = hasServices ? Math.min(left, toCents(payment.valorPago)) : toCents(payment.valorPago);
+    left -= cents;
+    return cents > 0 ? [{ payment, cents }] : [];
+  });
 }
 
-/** Instalments that are still to come. One that is due today counts as paid at sight. */
-const instalmentsOf = (payments: readonly PedidoPagamentoJson[]): NfeDuplicataJson[] =>
-  payments
-    .filter(({ tipoPagamento, situacao }) => isDeferred(tipoPagamento) && situacao !== "CANCELADO" && situacao !== "FALHA")
-    .flatMap(({ parcelas = [] }) => parcelas)
-    .filter(({ vencimento }) => vencimento && dayOf(vencimento) > today())
-    .map(({ valor, vencimento }, index) => ({ id: newId(), numero: String(index + 1), valor, vencimento }));
+const paymentsOf = (parts: ReturnType<typeof forGoods>): NfePagamentoJson[] =>
+  parts
+    .filter(({ payment }) => isEffective(payment))
+    .map(({ payment, cents }) => {
+      const { formaPagamentoId, formaPagamentoNome, tipoPagamento, cartaoRedeAdquirenteCnpj, cartaoCodigoAutorizacao } = payment;
+      return { formaPagamentoId, formaPagamentoNome, tipoPagamento, valor: fromCents(cents), adquirenteCnpj: cartaoRedeAdquirenteCnpj, autorizacao: cartaoCodigoAutorizacao };
+    });
+
+/** Instalments that are still to come, with what they hold of the goods. One that is due today counts as paid at sight. */
+const instalmentsOf = (parts: ReturnType<typeof forGoods>): NfeDuplicataJson[] =>
+  parts
+    .filter(({ payment }) => isDeferred(payment.tipoPagamento))
+    .flatMap(({ payment: { parcelas = [] }, cents }) => {
+      const shares = share(cents, parcelas.map(({ valor }) => valor));
+      return parcelas.map(({ vencimento }, index) => ({ vencimento, valor: fromCents(shares[index]!) }));
+    })
+    .filter(({ vencimento, valor }) => valor && vencimento && dayOf(vencimento) > today())
+    .map((instalment, index) => ({ id: newId(), numero: String(index + 1), ...instalment }));
 
 function demandOneCustomer(sales: readonly PedidoJson[]): void {
   const customers = new Set(sales.map(({ pessoa }) => onlyCpfCnpj(pessoa?.cpfCnpj) || pessoa?.id || pessoa?.nome));
@@ -169,6 +177,7 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
     const extra = sum(sales.map(({ acrescimoValor }) => acrescimoValor));
     const freight = sum(sales.map(({ valorFrete }) => valorFrete));
     const goods = sum([...sold.map((line) => Number(line.valorTotal ?? 0) - Number(line.descontoRateado ?? 0)), extra, freight]);
+    const payments = forGoods(sales, goods);
     const shares = share(toCents(extra), sold.map(({ valorTotal }) => valorTotal));
     const lines = sold.map((line, index) => ({ ...line, acrescimoValor: sum([line.acrescimoValor, fromCents(shares[index])]) }));
     const [first] = sales;
@@ -191,8 +200,8 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
         pedido: first.customerPurchase.orderNumber,
         contrato: first.customerPurchase.contractNumber,
       },
-      pagamentos: paymentsOf(sales, goods),
-      duplicatas: tipo === "nfe" ? instalmentsOf(sales.flatMap(({ pagamentos = [] }) => pagamentos)) : [],
+      pagamentos: paymentsOf(payments),
+      duplicatas: tipo === "nfe" ? instalmentsOf(payments) : [],
       obs: `Ref. ${sales.map((order) => documentLabel(order)).join(", ")}`,
       origens: sales.map(({ id }) => orderOrigin(id!)),
       // They leave with the sale: at the latest when its note is authorised.

@@ -5,7 +5,7 @@ it.each([[0, "00:00"], [90, "01:30"], [-45, "-00:45"], [6000, "100:00"], ["oito"
   expect(minutosParaHHMM(minutes)).toBe(text);
 });
 
-it.each([["8h30 8:30 8 h 30 8H30 8,5 8.5", 510], ["8h 8: 8", 480], ["8:75", 555], ["1000:00 -1 abc ", 0]])("reads %s", (texts, minutes) => {
+it.each([["8h30 8:30 8 h 30 8H30 8,5 8.5", 510], ["8h 8: 8 0800", 480], ["8:75", 555], ["1000:00 -1 abc ", 0]])("reads %s", (texts, minutes) => {
   for (const text of texts.replaceAll(" h ", "_h_").split(" ")) expect(hhmmParaMinutos(text.replaceAll("_", " ")), text).toBe(minutes);
 });
 

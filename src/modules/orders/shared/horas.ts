@@ -33,10 +33,10 @@ export function minutosParaHHMM(minutos: unknown): string {
   return `${amount < 0 ? "-" : ""}${two(Math.floor(rest / 60))}:${two(rest % 60)}`;
 }
 
-/** Takes "8h30", "8:30", "8,5" and "8". */
+/** Takes "8h30", "8:30", "0830", "8,5" and "8". */
 export function hhmmParaMinutos(texto?: string | null): number {
   const typed = (texto ?? "").trim().toLowerCase();
-  const [, hours, minutes] = /^(\d{1,3})\s*[:h]\s*(\d{0,2})$/.exec(typed) ?? [];
+  const [, hours, minutes] = /^(\d{1,3})\s*[:h]\s*(\d{0,2})$/.exec(typed) ?? /^(0\d)(\d\d)$/.exec(typed) ?? [];
   if (hours) return Number(hours) * 60 + Number(minutes);
   const decimal = typed.replace(",", ".");
   return /^\d+(\.\d+)?$/.test(decimal) ? Math.round(Number(decimal) * 60) : 0;
