@@ -5,13 +5,14 @@ import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema, type ProdutoJson, type SerialInfoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema, type SerialJson } from "#schema/serial/serial_pb.js";
-import { fromCents, lineTotal, round } from "../../../src/core/money/money.ts";
+import { round } from "../../../src/core/money/money.ts";
 import { activeVariations } from "../../../src/modules/products/shared/variations.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { countLine, countLines, goodsOf, isCounted, lineOfGoods, saveLines } from "./countLines.ts";
 import { balanceAt } from "./shared/balances.ts";
 import { heldBatches, withoutBatch } from "./shared/batches.ts";
 import { stockLocation } from "./shared/locations.ts";
@@ -21,23 +22,30 @@ import { cleanSerial, isAvailable } from "./shared/serials.ts";
 const adjustments = (context: Context) => context.records(AjusteEstoqueSchema);
 const labelOf = ({ numero }: AjusteEstoqueJson) => `Ajuste nº ${numero}`;
 const isDone = ({ situacao }: AjusteEstoqueJson) => situacao === "SITUACAO_FINALIZADO";
-const isCounted = ({ quantidade }: LineJson) => quantidade !== undefined && quantidade !== null;
 
 function demandOpen(adjustment: AjusteEstoqueJson): void {
   if (isDone(adjustment)) throw new Refusal(409, "FINALIZADO", `${labelOf(adjustment)} está finalizado e não muda mais.`);
 }
 
-function settled(adjustment: AjusteEstoqueJson): AjusteEstoqueJson {
-  const produtos = (adjustment.produtos ?? []).map((line) => ({ ...line, diferenca: isCounted(line) ? round(line.quantidade! - Number(line.saldo ?? 0), 6) : 0 }));
-  const cents = produtos.reduce((sum, { diferenca, custoUnitario }) => sum + lineTotal(custoUnitario, diferenca), 0);
-  return { ...adjustment, produtos, valorDiferenca: fromCents(cents), totalProdutos: produtos.length, totalContados: produtos.filter(isCounted).length };
+/** The count with its lines, or only with those that changed since a revision. */
+function withLines(context: Context, adjustment: AjusteEstoqueJson, since = 0): { ajusteEstoque: AjusteEstoqueJson; parcial?: boolean } {
+  const parcial = since > 0 && since >= (adjustment.revisaoRemocao ?? 0);
+  return { ajusteEstoque: { ...adjustment, produtos: countLines(context, adjustment, parcial ? since : 0) }, ...(parcial && { parcial }) };
 }
 
-function changeLines(context: Context, id: string, change: (adjustment: AjusteEstoqueJson) => Partial<AjusteEstoqueJson>): { ajusteEstoque: AjusteEstoqueJson } {
+interface Change {
+  saved?: LineJson[];
+  removed?: LineJson;
+  categorias?: AjusteEstoqueJson["categorias"];
+}
+
+function changeLines(context: Context, id: string, change: (adjustment: AjusteEstoqueJson) => Change, since?: number) {
   return context.transaction(() => {
     const adjustment = adjustments(context).get(id);
     demandOpen(adjustment);
-    return { ajusteEstoque: adjustments(context).update(id, settled({ ...adjustment, ...change(adjustment) }), { version: false }) };
+    const { saved = [], removed, categorias = adjustment.categorias } = change(adjustment);
+    const next = { ...saveLines(context, adjustment, saved, removed), categorias };
+    return withLines(context, adjustments(context).update(id, next, { version: false }), since);
   });
 }
 
@@ -78,9 +86,6 @@ function counted(context: Context, adjustment: AjusteEstoqueJson, line: LineJson
   };
 }
 
-/** Lines with the same one count the same goods. */
-const goodsOf = ({ produtoId, variationProductId, batch }: LineJson) => [produtoId, variationProductId, batch?.id].join("/");
-
 /** The units of both counts, each once. */
 function joined(a: SerialInfoJson = {}, b: SerialInfoJson = {}): SerialInfoJson {
   const units = new Map([a, b].flatMap(({ ids = [], serialNumbers = [] }) => serialNumbers.map((number, index) => [cleanSerial(number).toLowerCase(), [ids[index] ?? "", number]] as const)));
@@ -109,11 +114,11 @@ rule(AjusteEstoqueService.method.update, ({ id = "", ajusteEstoque = {}, updateM
     const { estoqueId = "", motivo = "" } = changed(AjusteEstoqueSchema, stored, ajusteEstoque, updateMask);
     const isMoved = Boolean(estoqueId) && estoqueId !== stored.estoqueId;
     // Who saves again because the answer of finalising got lost changes nothing.
-    if (!isMoved && motivo === (stored.motivo ?? "")) return { ajusteEstoque: stored };
+    if (!isMoved && motivo === (stored.motivo ?? "")) return withLines(context, stored);
     demandOpen(stored);
-    if (isMoved && stored.produtos?.length) throw invalid("O local não muda depois que há produtos na contagem.", "ajusteEstoque.estoqueId");
+    if (isMoved && stored.totalProdutos) throw invalid("O local não muda depois que há produtos na contagem.", "ajusteEstoque.estoqueId");
     const place = stockLocation(context, estoqueId || stored.estoqueId);
-    return { ajusteEstoque: adjustments(context).update(stored.id!, { ...stored, motivo, estoqueId: place.id, estoqueNome: place.nome }) };
+    return withLines(context, adjustments(context).update(stored.id!, { ...stored, motivo, estoqueId: place.id, estoqueNome: place.nome }));
   }),
 );
 
@@ -123,46 +128,43 @@ rule(AjusteEstoqueService.method.delete, (request, context, generic) => {
   return generic({ id: adjustment.id });
 });
 
+rule(AjusteEstoqueService.method.get, ({ id = "" }, context) => withLines(context, adjustments(context).get(id)));
+
 /** Lists show how far a count is, not its thousands of lines. */
-rule(AjusteEstoqueService.method.list, (request, _context, generic) => {
-  const answer = generic(request);
+rule(AjusteEstoqueService.method.list, (request, context, generic) => {
+  const { ajusteEstoqueList = [] } = generic(request);
   const isOne = (request.ids?.length ?? 0) + (request.filter?.ids?.length ?? 0) === 1;
-  return isOne ? answer : { ...answer, ajusteEstoqueList: answer.ajusteEstoqueList?.map(({ produtos: _, ...adjustment }) => adjustment) };
+  return { ajusteEstoqueList: ajusteEstoqueList.map(({ produtos, ...adjustment }) => (isOne ? withLines(context, { ...adjustment, produtos }).ajusteEstoque : adjustment)) };
 });
 
-rule(AjusteEstoqueService.method.addProduto, ({ ajusteId = "", produto = {} }, context) =>
+rule(AjusteEstoqueService.method.addProduto, ({ ajusteId = "", produto = {}, revisao }, context) =>
   changeLines(context, ajusteId, (adjustment) => {
-    const lines = adjustment.produtos ?? [];
     const id = produto.id || newId();
+    const stored = lineOfGoods(context, adjustment, produto);
     // The answer got lost: this count stands in the list already.
-    if (lines.some((line) => line.contagens?.includes(id))) return {};
+    if (stored?.contagens?.includes(id)) return {};
     const line = lineOf(context, { ...produto, id, contagens: isCounted(produto) ? [id] : [] });
-    const known = lines.findIndex((other) => goodsOf(other) === goodsOf(line));
-    if (!isCounted(line)) return known < 0 ? { produtos: [...lines, { ...line, saldo: expected(context, adjustment, line) }] } : {};
-    const stored = lines[known];
-    if (stored && isCounted(stored)) return { produtos: lines.with(known, added(stored, line)) };
-    const fresh = counted(context, adjustment, line);
-    return { produtos: stored ? lines.with(known, { ...fresh, id: stored.id }) : [...lines, fresh] };
-  }),
+    if (!isCounted(line)) return stored ? {} : { saved: [{ ...line, saldo: expected(context, adjustment, line) }] };
+    if (stored && isCounted(stored)) return { saved: [added(stored, line)] };
+    return { saved: [{ ...counted(context, adjustment, line), id: stored?.id ?? id }] };
+  }, revisao),
 );
 
-rule(AjusteEstoqueService.method.updateProduto, ({ ajusteId = "", itemId = "", produto = {} }, context) =>
+rule(AjusteEstoqueService.method.updateProduto, ({ ajusteId = "", itemId = "", produto = {}, revisao }, context) =>
   changeLines(context, ajusteId, (adjustment) => {
-    const lines = adjustment.produtos ?? [];
-    const place = lines.findIndex(({ id }) => id === itemId);
-    if (place < 0) throw notFound("Este produto não está mais na contagem.");
+    const stored = countLine(context, adjustment, itemId);
+    if (!stored) throw notFound("Este produto não está mais na contagem.");
     const { quantidade, obs, serial, contadoEm } = produto;
-    const stored = lines[place];
     const isSame = quantidade === stored.quantidade && !contadoEm;
     const line = { ...stored, quantidade, obs, serial: quantidade === 0 ? undefined : (serial ?? stored.serial), contadoEm };
-    if (isSame) return { produtos: lines.with(place, { ...stored, obs }) };
+    if (isSame) return { saved: [{ ...stored, obs }] };
     // A new count knows the balance of its own moment; taken back, the line is still to count.
-    return { produtos: lines.with(place, isCounted(line) ? counted(context, adjustment, line) : { ...line, saldo: expected(context, adjustment, line), serial: undefined, contagens: [] }) };
-  }),
+    return { saved: [isCounted(line) ? counted(context, adjustment, line) : { ...line, saldo: expected(context, adjustment, line), serial: undefined, contagens: [] }] };
+  }, revisao),
 );
 
 rule(AjusteEstoqueService.method.deleteProduto, ({ ajusteId = "", itemId = "" }, context) =>
-  changeLines(context, ajusteId, ({ produtos = [] }) => ({ produtos: produtos.filter(({ id }) => id !== itemId) })),
+  changeLines(context, ajusteId, (adjustment) => ({ removed: countLine(context, adjustment, itemId) })),
 );
 
 /** What there is to count of a product: each variation, each batch that holds something, and what belongs to none. */
@@ -181,20 +183,20 @@ function toCount(context: Context, { estoqueId = "" }: AjusteEstoqueJson, produc
 rule(AjusteEstoqueService.method.addCategoria, ({ ajusteId = "", categoria = {} }, context) =>
   changeLines(context, ajusteId, (adjustment) => {
     const { id: categoriaId, nome: categoriaNome } = context.records(CategoriaSchema).get(categoria.categoriaId!);
-    const { categorias = [], produtos = [] } = adjustment;
+    const { categorias = [] } = adjustment;
     const now = new Date().toISOString();
     const isKnown = categorias.some((other) => other.categoriaId === categoriaId);
-    const lines = [...produtos];
-    const known = new Set(lines.map(goodsOf));
+    const saved: LineJson[] = [];
+    const known = new Set(countLines(context, adjustment).map(goodsOf));
     for (const product of context.records(ProdutoSchema).iterate({ match: { categoriaId, situacao: "ATIVO" }, orderBy: [{ fieldName: "nome" }] })) {
       // Variations come with their product, and what is put together for a sale lies on no shelf.
       if (product.variation?.parentId || product.composto) continue;
       for (const line of toCount(context, adjustment, product)) {
         if (known.has(goodsOf(line))) continue;
-        lines.push({ ...lineOf(context, line), id: newId(), saldo: expected(context, adjustment, line) });
+        saved.push({ ...lineOf(context, line), id: newId(), saldo: expected(context, adjustment, line) });
       }
     }
-    return { produtos: lines, categorias: isKnown ? categorias : [...categorias, { id: newId(), categoriaId, categoriaNome, createdAt: now, updatedAt: now }] };
+    return { saved, categorias: isKnown ? categorias : [...categorias, { id: newId(), categoriaId, categoriaNome, createdAt: now, updatedAt: now }] };
   }),
 );
 
@@ -239,8 +241,8 @@ function movedUnits(context: Context, { estoqueId = "" }: AjusteEstoqueJson, lin
 rule(AjusteEstoqueService.method.finalizaAjuste, ({ ajusteId = "" }, context) =>
   context.transaction(() => {
     const adjustment = adjustments(context).get(ajusteId);
-    if (isDone(adjustment)) return { ajusteEstoque: adjustment };
-    const lines = (adjustment.produtos ?? []).filter(isCounted);
+    if (isDone(adjustment)) return withLines(context, adjustment);
+    const lines = countLines(context, adjustment).filter(isCounted);
     if (!lines.length) throw invalid(`${labelOf(adjustment)} ainda não tem produtos contados.`, "produtos");
     const { numero, motivo, estoqueId } = adjustment;
     const products = context.records(ProdutoSchema);
@@ -259,6 +261,6 @@ rule(AjusteEstoqueService.method.finalizaAjuste, ({ ajusteId = "" }, context) =>
       }),
     );
     const done = { situacao: "SITUACAO_FINALIZADO", finalizadoEm: new Date().toISOString(), finalizadoUsuarioNome: context.caller.user?.name } as const;
-    return { ajusteEstoque: adjustments(context).update(ajusteId, { ...adjustment, ...done }) };
+    return withLines(context, adjustments(context).update(ajusteId, { ...adjustment, ...done }));
   }),
 );

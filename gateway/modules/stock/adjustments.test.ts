@@ -1,6 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import type { AjusteEstoqueJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import { AjusteEstoqueSchema, type AjusteEstoqueJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -61,6 +61,30 @@ it("a category brings what is still to count; 0 is a count, and a blank none", a
   expect(await set(2)).toMatchObject({ totalContados: 2, totalProdutos: 3 });
   await ask("/finaliza", { ajusteId });
   expect(produtos.map(({ produtoId }) => stock(produtoId!))).toEqual([0, 7, 10]);
+});
+
+it("who says what he knows gets only what changed since, until a line goes", async () => {
+  for (const id of ["arroz", "feijao", "fuba"]) product(id, 10);
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  const scan = (produtoId: string, revisao?: number) => ask("/produto", { ajusteId, produto: { id: crypto.randomUUID(), produtoId, quantidade: 3 }, revisao });
+  await scan("arroz");
+  const { revisao } = await scan("feijao");
+  await scan("fuba", revisao);
+  expect(await scan("arroz", revisao)).toMatchObject({ totalProdutos: 3, totalContados: 3, produtos: [{ produtoId: "arroz", quantidade: 6 }, { produtoId: "fuba" }] });
+  const { produtos = [] } = await ask(`/${ajusteId}`, {}, "GET");
+  await ask(`/produto/${ajusteId}/${produtos[0].id}`, {}, "DELETE");
+  expect((await scan("fuba", revisao)).produtos).toMatchObject([{ produtoId: "feijao" }, { produtoId: "fuba", quantidade: 6 }]);
+});
+
+it("a count whose lines stood in itself goes on", async () => {
+  product("milho", 10, { custoMedio: 2 });
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  const records = ana.records(AjusteEstoqueSchema);
+  records.update(ajusteId, { ...records.get(ajusteId), totalProdutos: 1, totalContados: 1, valorDiferenca: -38, produtos: [{ id: "1", produtoId: "milho", quantidade: 8, saldo: 10, diferenca: -2, custoUnitario: 19 }] });
+  expect((await ask(`/${ajusteId}`, {}, "GET")).produtos).toHaveLength(1);
+  expect(await ask("/produto", { ajusteId, produto: { id: "2", produtoId: "milho", quantidade: 1 } })).toMatchObject({ totalProdutos: 1, valorDiferenca: -19, produtos: [{ quantidade: 9 }] });
+  await ask("/finaliza", { ajusteId });
+  expect(stock("milho")).toBe(9);
 });
 
 it("a count of an earlier moment compares with the balance of then", async () => {

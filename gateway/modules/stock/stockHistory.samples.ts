@@ -1,5 +1,5 @@
 /** Ninety days of a shop's stock: what the sample sales took, what came in for it, and documents in every state. */
-import { AjusteEstoqueSchema, AjusteEstoqueService } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import { AjusteEstoqueService } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { InventarioService } from "#schema/inventario/inventario_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -107,8 +107,7 @@ function countHalf(context: Context, dice: Dice): void {
   if (!category) return;
   const run = callRuleNow;
   const { ajusteEstoque: { id: ajusteId = "" } = {} } = run(AjusteEstoqueService.method.create, { ajusteEstoque: { motivo: "Contagem da prateleira de cafés" } }, context);
-  run(AjusteEstoqueService.method.addCategoria, { ajusteId, categoria: { categoriaId: category.id } }, context);
-  const { produtos = [] } = context.records(AjusteEstoqueSchema).get(ajusteId);
+  const { ajusteEstoque: { produtos = [] } = {} } = run(AjusteEstoqueService.method.addCategoria, { ajusteId, categoria: { categoriaId: category.id } }, context);
   for (const { id: itemId, saldo = 0 } of produtos.slice(0, Math.ceil(produtos.length / 2))) {
     const quantidade = Math.max(0, saldo + (dice.chance(0.25) ? dice.between(-2, 1) : 0));
     run(AjusteEstoqueService.method.updateProduto, { ajusteId, itemId, produto: { quantidade } }, context);

@@ -1,5 +1,5 @@
 import { AjusteEstoqueService as calls } from "#schema/ajusteestoque/ajuste_estoque_calls.js";
-import type { AjusteEstoqueJson, CategoriaJson, ProdutoJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import type { AjusteEstoqueJson, AjusteEstoqueResponseJson, CategoriaJson, ProdutoJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { type AnyRecord, BaseService, type GridColumn, type ServiceOptions } from "@/core/services/BaseService";
@@ -60,6 +60,13 @@ export class AjusteEstoqueCategoriaService extends BaseService<CategoriaJson> {
   }
 }
 
+/** The lines with those that changed in their places; new ones come last. */
+export function withChanged(lines: readonly ProdutoJson[] = [], changed: readonly ProdutoJson[] = []): ProdutoJson[] {
+  const news = new Map(changed.map((line) => [line.id, line]));
+  const known = new Set(lines.map(({ id }) => id));
+  return [...lines.map((line) => news.get(line.id) ?? line), ...changed.filter(({ id }) => !known.has(id))];
+}
+
 /** Counts of what lies in a stock location. What differs from the balance of that moment is booked when one is finalised. */
 export class AjusteEstoqueService extends BaseCrudService<AjusteEstoqueJson> {
   readonly categoriasSchema: AjusteEstoqueCategoriaService;
@@ -98,35 +105,42 @@ export class AjusteEstoqueService extends BaseCrudService<AjusteEstoqueJson> {
     return ajusteEstoque ? [ajusteEstoque] : [];
   }
 
-  /** What was typed into the header meanwhile stays. */
-  private take(ajusteEstoque?: AjusteEstoqueJson): AjusteEstoqueJson {
+  /** What was typed into the header meanwhile stays, and so do the lines that did not change. */
+  private take({ ajusteEstoque, parcial }: AjusteEstoqueResponseJson): AjusteEstoqueJson {
     if (!ajusteEstoque) throw errorRecord("Resposta inválida do servidor");
-    if (ajusteEstoque.id === this.record.id) this.mergeRecord(ajusteEstoque);
-    return ajusteEstoque;
+    if (ajusteEstoque.id !== this.record.id) return ajusteEstoque;
+    const whole = parcial ? { ...ajusteEstoque, produtos: withChanged(this.record.produtos, ajusteEstoque.produtos) } : ajusteEstoque;
+    this.mergeRecord(whole);
+    return whole;
+  }
+
+  /** With it the server answers only the lines that somebody has changed since. */
+  private known(ajusteId?: string): number | undefined {
+    return ajusteId === this.record.id ? this.record.revisao : undefined;
   }
 
   /** Adds a count; without a quantity, a product that is still to count. The same product adds up. */
   async addProduto(produto: ProdutoJson, ajusteId = this.record.id): Promise<AjusteEstoqueJson> {
-    const request = { ajusteId, produto: { ...produto, id: produto.id || newUuid() } };
-    return this.take((await this.call(calls.addProduto, request, { skipDedup: true })).ajusteEstoque);
+    const request = { ajusteId, produto: { ...produto, id: produto.id || newUuid() }, revisao: this.known(ajusteId) };
+    return this.take(await this.call(calls.addProduto, request, { skipDedup: true }));
   }
 
   async updateProduto(itemId: string, { quantidade, obs, serial, contadoEm }: ProdutoJson, ajusteId = this.record.id): Promise<AjusteEstoqueJson> {
     const produto = { quantidade, obs, ...(serial && { serial }), ...(contadoEm && { contadoEm }) };
-    return this.take((await this.call(calls.updateProduto, { ajusteId, itemId, produto }, { skipDedup: true })).ajusteEstoque);
+    return this.take(await this.call(calls.updateProduto, { ajusteId, itemId, produto, revisao: this.known(ajusteId) }, { skipDedup: true }));
   }
 
   async deleteProduto(itemId: string, ajusteId = this.record.id): Promise<AjusteEstoqueJson> {
-    return this.take((await this.call(calls.deleteProduto, { ajusteId, itemId })).ajusteEstoque);
+    return this.take(await this.call(calls.deleteProduto, { ajusteId, itemId }));
   }
 
   /** Books the differences. Asked again, it answers the same adjustment. */
   async finalizaAjuste(ajusteId = this.record.id): Promise<AjusteEstoqueJson> {
-    return this.take((await this.call(calls.finalizaAjuste, { ajusteId }, { timeout: 120_000 })).ajusteEstoque);
+    return this.take(await this.call(calls.finalizaAjuste, { ajusteId }, { timeout: 120_000 }));
   }
 
   async atualiza(): Promise<AjusteEstoqueJson> {
-    return this.take((await this.call(calls.get, { id: this.record.id }, { skipDedup: true })).ajusteEstoque);
+    return this.take(await this.call(calls.get, { id: this.record.id }, { skipDedup: true }));
   }
 
   override prepareRecord({ produtos: _1, categorias: _2, ...header }: AjusteEstoqueJson): AnyRecord {
