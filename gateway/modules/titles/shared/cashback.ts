@@ -8,6 +8,7 @@ import { fromCents, toCents, type Cents } from "../../../../src/core/money/money
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
+import { daySpan } from "../../../core/zone.ts";
 
 export interface Holder {
   personId: string;
@@ -78,8 +79,8 @@ export function creditCashback(context: Context, holder: Holder, { originId, amo
       balance: fromCents(amount),
       createdAt: now.toISOString(),
       availableAt,
-      // Counted from the day on which it can be spent, and good until that day is over.
-      ...(endsAfter > 0 && { expiresAt: startOf(addDays(dayOf(availableAt), endsAfter + 1)) }),
+      // Counted from the day on which it can be spent. The day that people read as its last is good until it is over.
+      ...(endsAfter > 0 && { expiresAt: new Date(daySpan(addDays(dayOf(availableAt), endsAfter))!.end).toISOString() }),
       status: "ATIVO",
     };
     return keep(context, { ...account, credits: [...(account.credits ?? []), credit] });

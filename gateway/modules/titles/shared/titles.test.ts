@@ -1,15 +1,16 @@
 import "../../../core/zone.ts";
 import { afterAll, expect, it } from "vitest";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { startOf, today } from "../../../../src/core/money/days.ts";
+import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { fromCents } from "../../../../src/core/money/money.ts";
 import { findRoute } from "../../../core/routes.ts";
 import { makeTestCompanies } from "../../../core/testCompanies.ts";
 import { accountOf } from "../../cash/shared/accounts.ts";
 import { balanceOf } from "../../cash/shared/balances.ts";
-import { creditCashback, findAccount, spendCashback } from "./cashback.ts";
+import { creditCashback, findAccount, settledAccount, spendCashback } from "./cashback.ts";
 import { findLetter, issueLetter } from "./creditLetters.ts";
 import { bookPayment, cancelPayment, makeTitles, outstandingBalance, takeBackTitles, titles } from "./titles.ts";
 
@@ -71,6 +72,17 @@ it("spends a credit letter up to its balance, for its holder alone, and gives ba
   cancelPayment(context, hers.id!, payment.id!, "Engano");
   expect(findLetter(context, letter.id!)).toMatchObject({ saldo: 150 });
   expect(balance()).toBe(before);
+});
+
+it("cashback can be spent until the end of the day on which it expires", () => {
+  context.records(ConfigSchema).create({ nome: "Loja", financeiro: { cashbackDiasExpira: 10 } }, "loja");
+  const { personId } = creditCashback(context, { personId: newPerson("Nina").id! }, { originId: "v1", amount: 1000 }, new Date("2040-12-21T21:30:00-03:00"));
+  const { credits, ...account } = findAccount(context, personId!)!;
+  const at = (time: string) => settledAccount({ ...account, credits }, new Date(time).toISOString());
+  expect(at("2040-12-31T23:59:00-03:00")).toMatchObject({ balance: 10 });
+  expect(dayOf(credits![0].expiresAt!)).toBe("2040-12-31");
+  expect(at("2041-01-01T00:00:00-03:00")).toMatchObject({ balance: 0 });
+  context.records(ConfigSchema).remove("loja");
 });
 
 it("takes cashback from the oldest credit first", () => {
