@@ -1,6 +1,6 @@
 /** Reminders as their screen shows them. */
 import type { RepurchaseJson, RepurchaseStatusJson } from "#schema/pedido/repurchase_pb.js";
-import { formatDatetime, toDate } from "@/core/format/dates";
+import { formatDatetime, toDayDate } from "@/core/format/dates";
 import { countText, formataDinheiro } from "@/core/format/numbers";
 import { onlyNumber } from "@/core/format/text";
 
@@ -32,7 +32,7 @@ interface TimelineEntry {
 export function toRow(reminder: RepurchaseJson, now = new Date()) {
   const { orderId, lineId, status, customerPhone = "", customerEmail = "", days = 0, postponedDays = 0, channel, detail = "" } = reminder;
   const st = statuses[status as keyof typeof statuses] ?? { key: "", label: status ?? "", kind: "default" };
-  const lembrete = toDate(reminder.remindAt);
+  const lembrete = toDayDate(reminder.remindAt);
   const dias = lembrete ? Math.round((midnight(lembrete) - midnight(now)) / DAY) : 0;
   const whats = onlyNumber(customerPhone).length >= 10;
   const isReachable = whats || Boolean(customerEmail);

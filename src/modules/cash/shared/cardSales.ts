@@ -3,7 +3,7 @@ import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.
 import type { RecebimentoJson, SituacaoJson, VendaCartaoJson } from "#schema/vendacartao/venda_cartao_pb.js";
 import type { Fields } from "../../../core/fields/fields.ts";
 import { plainWord, tableColumns, type TableColumn } from "../../../core/fields/table.ts";
-import { toTimestamp } from "../../../core/format/dates.ts";
+import { toDayTimestamp } from "../../../core/format/dates.ts";
 import { readDate } from "../../../core/format/typedDate.ts";
 import { dayOf } from "../../../core/money/days.ts";
 import { addDays } from "../../../core/money/dueDates.ts";
@@ -142,7 +142,7 @@ export const cardSaleColumns: readonly TableColumn<CardSaleLine>[] = [
     write(record, text) {
       const date = readDate(text);
       if (!date) return `Previsão de pagamento: "${text}" não é uma data`;
-      record.previsao = toTimestamp(date) ?? undefined;
+      record.previsao = toDayTimestamp(date);
     },
   },
   { key: "situacao", caption: "Situação", aliases: ["Status", "Status da venda", "Situação da venda"], read: ({ situacao }) => situacao, write: (record, text) => void (record.situacao = text) },

@@ -1,6 +1,6 @@
 /** A goal in later months, and its figures for a period. */
 import type { GoalJson, ProgressJson, SalespersonJson, TeamConfigurationJson } from "#schema/salestarget/salestarget_pb.js";
-import { toDate } from "../../../core/format/dates.ts";
+import { toDayDate } from "../../../core/format/dates.ts";
 import { inLaterMonth } from "./months.ts";
 
 const periods = {
@@ -30,7 +30,7 @@ export function figuresOf(progress: ProgressJson | null | undefined, targets: Pa
 }
 
 const later = (date: string | undefined) => {
-  const day = toDate(date);
+  const day = toDayDate(date);
   return day ? inLaterMonth(day).toISOString() : date;
 };
 

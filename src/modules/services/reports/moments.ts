@@ -1,5 +1,5 @@
 import type { RdoEquipeJson } from "#schema/rdo/rdo_pb.js";
-import { formatDatetime } from "@/core/format/dates";
+import { formatDatetime, startOfDay, toDayDate } from "@/core/format/dates";
 import { readDate } from "@/core/format/typedDate";
 
 const HOUR = /^(\d{1,2})(?:\s*[:h]?\s*(\d{2}))?h?$/i;
@@ -10,7 +10,7 @@ export function readMoment(text: string, day: string | Date = new Date()): strin
   const [, hours, minutes = "0"] = HOUR.exec(typed) ?? [];
   if (!hours) return readDate(typed, true)?.toISOString();
   if (Number(hours) > 23 || Number(minutes) > 59) return undefined;
-  const moment = new Date(day);
+  const moment = toDayDate(day)!;
   moment.setHours(Number(hours), Number(minutes), 0, 0);
   return moment.toISOString();
 }
@@ -23,7 +23,7 @@ export function momentText(moment?: string | null, day?: string): string {
 
 /** The report turns out to be of another day: its crew worked then. */
 export function moveDays(equipe: readonly RdoEquipeJson[], from: string, to: string): void {
-  const midnight = (moment: string) => new Date(moment).setHours(0, 0, 0, 0);
+  const midnight = (moment: string) => startOfDay(moment)!.getTime();
   const days = Math.round((midnight(to) - midnight(from)) / 86_400_000);
   const moved = (moment: string) => {
     const date = new Date(moment);
