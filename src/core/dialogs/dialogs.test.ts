@@ -65,6 +65,15 @@ it("short notices take both argument forms, and an empty message", () => {
   ]);
 });
 
+it("says nothing twice that stands in the sentence and in the list", () => {
+  $showMessage({ message: "Não enviada: falta o NCM", messageList: ["falta o NCM"] });
+  $showMessage({ message: "Não enviada: sem CEP\nsem IE", messageList: ["sem CEP", "sem IE"] });
+  expect(useNoticeStore().notices.slice(-2)).toMatchObject([
+    { message: "Não enviada: falta o NCM", messages: [] },
+    { message: "Não enviada:", messages: ["sem CEP", "sem IE"] },
+  ]);
+});
+
 it("a notice that comes again takes the place of the first, and the end of a session is told in plain words", () => {
   for (const message of ["Salvo", "Invalid Token", "Salvo"]) $showMessage({ message });
   expect(useNoticeStore().notices.map(({ message }) => message)).toEqual([expect.stringMatching(/^Sua sessão expirou/), "Salvo"]);

@@ -36,9 +36,13 @@ export const useNoticeStore = defineStore("notice", () => {
   let lastId = 0;
 
   function show({ title = "", message = "", type, time, messageList, action }: NoticeOptions) {
-    const messages = messageTexts(messageList);
+    const listed = messageTexts(messageList);
     const known = TYPES.find((name) => name === type) ?? "info";
-    const text = messageText(message);
+    const whole = messageText(message);
+    // Most callers end their sentence with what the list says as well: a single entry stays there, several become the list.
+    const repeated = listed.length && whole.endsWith(listed.join("\n")) ? listed.join("\n") : "";
+    const messages = repeated && listed.length === 1 ? [] : listed;
+    const text = repeated && listed.length > 1 ? whole.slice(0, -repeated.length).trim() : whole;
     const notice: Notice = {
       id: ++lastId,
       title,

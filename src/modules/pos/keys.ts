@@ -5,6 +5,8 @@ export interface PdvKey {
   key: string;
   caption: string;
   run: () => unknown;
+  /** What the key switches is on. */
+  isOn?: boolean;
   /** Missing: always there. */
   when?: boolean;
 }

@@ -18,6 +18,7 @@ import { contingency, EVENT, judgeNote, sefaz, withProtocol, type AuthorityReque
 import { faultsOf } from "./checks.ts";
 import { localTime, noteElement } from "./document.ts";
 import { issuerOf, type Issuer } from "./issuer.ts";
+import { completed } from "./items.ts";
 import { publicPath } from "./links.ts";
 import { nextNumber, takenElsewhere } from "./numbers.ts";
 import { computed, keepNote, labelOf, mayChange, noteEvent, notes, rejection } from "./notes.ts";
@@ -89,13 +90,21 @@ type Start = { note: NfeJson; isNew: boolean; faults?: undefined } | { faults: s
 /** Stores what is about to be sent, or says why nothing is. */
 function start(context: Context, id: string): Start {
   return context.transaction(() => {
-    const note = notes(context).get(id);
+    let note = notes(context).get(id);
     if (!mayChange(note)) return { note, isNew: false };
     const issuer = issuerOf(context);
     const signer = signerOf(context);
-    // One that was rejected last year goes out by the rules of today.
-    const dated = { ...note, dataHoraEmissao: printed(note)?.dataHoraEmissao };
-    const faults = [...cancelledSales(context, note), ...faultsOf(note, issuer, Boolean(signer)), ...stockFaults(context, note), ...taxFaults(context, dated, issuer)];
+    const faultsNow = () => {
+      // One that was rejected last year goes out by the rules of today.
+      const dated = { ...note, dataHoraEmissao: printed(note)?.dataHoraEmissao };
+      return [...cancelledSales(context, note), ...faultsOf(note, issuer, Boolean(signer)), ...stockFaults(context, note), ...taxFaults(context, dated, issuer)];
+    };
+    let faults = faultsNow();
+    if (faults.length) {
+      // What was missing at the first try may stand in the product or in the settings by now.
+      note = computed(context, { ...note, produtos: note.produtos?.map((item) => ({ ...item, ncm: item.ncm || completed(context, item).ncm })) });
+      faults = faultsNow();
+    }
     if (!faults.length) return { note: prepare(context, note, issuer, signer!), isNew: true };
     const rejeicoes = faults.map((fault) => rejection("", fault));
     const kept = keepNote(context, { ...note, situacao: note.numero ? note.situacao : "INCONSISTENTE", rejeicoes });
