@@ -136,7 +136,7 @@ rule(method.addEntry, ({ id, goodQuantity = 0, lostQuantity = 0, ...entry }, con
   return { ...answered(context, made.order), entry: made.entry };
 });
 
-rule(method.quick, ({ quantity = 0, lostQuantity = 0, batchCode, batchManufactureDate, batchExpirationDate, serial, ...order }, context) =>
+rule(method.quick, ({ quantity = 0, lostQuantity = 0, batchCode, batchManufactureDate, batchExpirationDate, serial, usedUnits, ...order }, context) =>
   context.transaction(() => {
     const inputs = order.inputs?.filter(({ requiredQuantity = 0 }) => requiredQuantity > 0);
     const { inputStockName, outputStockName, ...rest } = order;
@@ -148,7 +148,7 @@ rule(method.quick, ({ quantity = 0, lostQuantity = 0, batchCode, batchManufactur
       extraCosts: order.extraCosts?.map((cost, index) => ({ ...cost, id: cost.id || String(index + 1) })),
       plannedQuantity: exactQuantity(quantity + lostQuantity),
     });
-    return answered(context, finishOrder(context, created.id, { producedQuantity: quantity, lostQuantity, batchCode, batchManufactureDate, batchExpirationDate, serial }));
+    return answered(context, finishOrder(context, created.id, { producedQuantity: quantity, lostQuantity, batchCode, batchManufactureDate, batchExpirationDate, serial, usedUnits }));
   }),
 );
 

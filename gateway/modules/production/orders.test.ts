@@ -154,6 +154,21 @@ it("gives each piece its serial number, and takes the inputs from the chosen loc
   expect(stockOf(mill)).toBe(2);
 });
 
+it("uses up the units that were named, and no unit twice", async () => {
+  const motor = product({ nome: "Motor", hasSerialControl: true });
+  moveStock(shop, { origem: "MANUAL", origemId: motor.id! }, [{ lineId: "1", produtoId: motor.id!, quantidade: 4, serial: { serialNumbers: ["A", "B", "C", "D"] } }]);
+  const mill = product({ nome: "Moinho a motor", composto: true, composicaoFixa: true, composicao: [{ itemId: motor.id, quantidade: 1 }] });
+  await make({ productId: mill.id, plannedQuantity: 4 });
+  const uses = (...serialNumbers: string[]) => ({ usedUnits: [{ productId: motor.id, serial: { serialNumbers } }] });
+  expect(await outcome(step("entries", { goodQuantity: 2, ...uses("B") }))).toContain("há 1 para 2");
+  await step("entries", { goodQuantity: 1, lostQuantity: 1, ...uses("B", "D") });
+  expect(await outcome(step("entries", { goodQuantity: 1, ...uses("B") }))).toContain("já saiu do estoque");
+  expect(order.inputs).toMatchObject([{ consumedQuantity: 2, consumedSerials: ["B", "D"] }]);
+  expect([stockOf(motor), shop.records(SerialSchema).count({ match: { productId: motor.id, status: "SERIAL_STATUS_AVAILABLE" } })]).toEqual([2, 2]);
+  const quick = await ask<Answer>("POST", "/production/quick", { productId: mill.id, quantity: 1, ...uses("A") });
+  expect(quick.productionOrder.inputs).toMatchObject([{ consumedSerials: ["A"] }]);
+});
+
 it("makes orders from sales with the costs that join by themselves", async () => {
   const costs = shop.records(ProductionCostSchema);
   costs.create({ name: "Rótulo", value: 0.25, type: "PER_UNIT", active: true, applyByDefault: true });

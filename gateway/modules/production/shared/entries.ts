@@ -1,5 +1,5 @@
 /** What was made: inputs leave stock, the product enters it, and the sales that wait get theirs, all in one step. */
-import type { AllocationJson, ProductionEntryJson, ProductionInputJson, ProductionOrderJson } from "#schema/productionorder/productionorder_pb.js";
+import type { AllocationJson, ProductionEntryJson, ProductionInputJson, ProductionOrderJson, UsedUnitsJson } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema, type SerialInfoJson } from "#schema/produto/produto_pb.js";
 import { multiply, round, sum } from "../../../../src/core/money/money.ts";
 import { exactQuantity, openQuantity, suggestAllocations } from "../../../../src/modules/production/shared/allocation.ts";
@@ -20,6 +20,16 @@ const documentOf = (order: ProductionOrderJson): StockDocument => ({
   referencia: orderLabel(order),
 });
 
+/** The units that were named for the inputs; rows with the same product share them. */
+type NamedUnits = ReadonlyMap<string, Required<SerialInfoJson>>;
+const namedUnits = (used: readonly UsedUnitsJson[] = []): NamedUnits =>
+  new Map(used.map(({ productId = "", serial: { ids = [], serialNumbers = [] } = {} }) => [productId, { ids: [...ids], serialNumbers: [...serialNumbers] }]));
+
+function takeUnits(units: NamedUnits, productId: string, quantity: number): SerialInfoJson | undefined {
+  const named = units.get(productId);
+  return named && { ids: named.ids.splice(0, quantity), serialNumbers: named.serialNumbers.splice(0, quantity) };
+}
+
 interface Made {
   goodQuantity: number;
   lostQuantity: number;
@@ -27,16 +37,22 @@ interface Made {
   notes?: string;
   allocations?: readonly AllocationJson[];
   serial?: SerialInfoJson;
+  usedUnits?: readonly UsedUnitsJson[];
+}
+
+interface Source {
+  estoqueId: string;
+  units: NamedUnits;
 }
 
 /** Takes the input of so many pieces out of stock, and answers its row with what it came to. */
-function consume(context: Context, order: ProductionOrderJson, input: ProductionInputJson, entryId: string, pieces: number, estoqueId: string): ProductionInputJson {
+function consume(context: Context, order: ProductionOrderJson, input: ProductionInputJson, entryId: string, pieces: number, { estoqueId, units }: Source): ProductionInputJson {
   const quantity = neededQuantity(input, pieces);
   if (quantity <= 0) return input;
   const product = context.records(ProdutoSchema).find(input.productId!);
   if (!product) throw invalid(`${input.productName} não está mais no cadastro. Troque o insumo da ordem.`, "inputs");
   const unitCost = costOf(context, product);
-  const [movement] = moveStock(context, documentOf(order), [{ lineId: `${entryId}/${input.id}`, produtoId: product.id!, quantidade: -quantity, estoqueId }]);
+  const [movement] = moveStock(context, documentOf(order), [{ lineId: `${entryId}/${input.id}`, produtoId: product.id!, quantidade: -quantity, estoqueId, serial: takeUnits(units, product.id!, quantity) }]);
   const consumedBatches = [...(input.consumedBatches ?? [])];
   for (const { id: batchId, batchNumber, quantidade = 0 } of movement?.lotes ?? []) {
     const place = consumedBatches.findIndex((batch) => batch.batchId === batchId);
@@ -45,7 +61,8 @@ function consume(context: Context, order: ProductionOrderJson, input: Production
   }
   const consumedQuantity = round((input.consumedQuantity ?? 0) + quantity, 6);
   const consumedCost = sum([input.consumedCost, multiply(unitCost, quantity)]);
-  return { ...input, consumedBatches, consumedQuantity, consumedCost, unitCost: input.consumedQuantity ? perPiece(consumedCost, consumedQuantity) : unitCost };
+  const consumedSerials = [...(input.consumedSerials ?? []), ...(movement?.serial?.serialNumbers ?? [])];
+  return { ...input, consumedBatches, consumedSerials, consumedQuantity, consumedCost, unitCost: input.consumedQuantity ? perPiece(consumedCost, consumedQuantity) : unitCost };
 }
 
 /** The chosen rows, or those that are due first. */
@@ -94,7 +111,7 @@ export function withEntry(context: Context, order: ProductionOrderJson, made: Ma
   const entryId = newId();
   const now = new Date().toISOString();
   const allocations = allocate(order, { ...made, goodQuantity });
-  const source = locationNamed(context, order.inputStockName).id!;
+  const source: Source = { estoqueId: locationNamed(context, order.inputStockName).id!, units: namedUnits(made.usedUnits) };
   const inputs = (order.inputs ?? []).map((input) => consume(context, order, input, entryId, pieces, source));
   const entryCost = sum(inputs.map(({ consumedCost = 0 }, index) => consumedCost - (order.inputs![index].consumedCost ?? 0)));
   const entry: ProductionEntryJson = {
@@ -147,10 +164,11 @@ export interface Ending {
   batchExpirationDate?: string;
   notes?: string;
   serial?: SerialInfoJson;
+  usedUnits?: readonly UsedUnitsJson[];
 }
 
 /** Once there are entries, they alone say what was made and under which batch. */
-export function finishOrder(context: Context, id: string | undefined, { producedQuantity = 0, lostQuantity = 0, notes = "", serial, ...batch }: Ending): ProductionOrderJson {
+export function finishOrder(context: Context, id: string | undefined, { producedQuantity = 0, lostQuantity = 0, notes = "", serial, usedUnits, ...batch }: Ending): ProductionOrderJson {
   return context.transaction(() => {
     const finished = changeProductionOrder(
       context, id,
@@ -159,7 +177,7 @@ export function finishOrder(context: Context, id: string | undefined, { produced
         if (stored.status === FINISHED) return stored;
         if (stored.status === "CANCELLED") throw invalid(`${orderLabel(stored)} foi cancelada.`);
         const given = Object.fromEntries(Object.entries(batch).filter(([, value]) => value));
-        const order = stored.entries?.length ? stored : withEntry(context, { ...stored, ...given }, { goodQuantity: producedQuantity, lostQuantity, serial });
+        const order = stored.entries?.length ? stored : withEntry(context, { ...stored, ...given }, { goodQuantity: producedQuantity, lostQuantity, serial, usedUnits });
         const remark = notes.trim();
         const ended = withFigures({
           ...order,

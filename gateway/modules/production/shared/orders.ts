@@ -75,6 +75,7 @@ export function settledInputs(context: Context, inputs: readonly ProductionInput
       consumedQuantity: known?.consumedQuantity ?? 0,
       consumedCost: known?.consumedCost ?? 0,
       consumedBatches: known?.consumedBatches ?? [],
+      consumedSerials: known?.consumedSerials ?? [],
     };
   });
   // What has gone into the goods cannot be taken off the list.

@@ -9,6 +9,7 @@ import type {
   ProductionInputJson,
   ProductionOrderJson,
   QuickRequestJson,
+  UsedUnitsJson,
 } from "#schema/productionorder/productionorder_pb.js";
 import { gridColumns } from "@/core/fields/columns";
 import type { DateValue } from "@/core/format/dates";
@@ -33,6 +34,7 @@ export interface EntryValues {
   prioritizeStock?: boolean;
   notes?: string;
   serial?: SerialInfoJson;
+  usedUnits?: UsedUnitsJson[];
 }
 export interface FinishValues {
   producedQuantity?: number | null;
@@ -42,6 +44,7 @@ export interface FinishValues {
   batchExpirationDate?: DateValue;
   notes?: string | null;
   serial?: SerialInfoJson;
+  usedUnits?: UsedUnitsJson[];
 }
 
 /** Only products with a recipe are made before they are sold. */
@@ -75,7 +78,7 @@ class ProductionInputService extends BaseService<ProductionInputJson & AnyRecord
     const empty = Object.fromEntries(
       ["id", "productId", "productName", "productCode", "unit", "requiredQuantity", "totalQuantity", "consumedQuantity", "unitCost", "totalCost", "availableStock", "parentProductId", "parentProductName"].map((name) => [name, null]),
     );
-    return { ...empty, lossPercent: 0, minStock: 0, level: 0, consumedBatches: [] };
+    return { ...empty, lossPercent: 0, minStock: 0, level: 0, consumedBatches: [], consumedSerials: [] };
   }
 }
 
@@ -174,7 +177,7 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
     const fresh = this.getModel();
     const kept = ["productId", "productName", "productUnit", "productCode", "plannedQuantity", "laborCost", "extraCosts", "inputStockName", "outputStockName", "explodeSubAssemblies", "tags", "notes"];
     this.record = { ...fresh, ...Object.fromEntries(kept.map((name) => [name, (this.record as AnyRecord)[name]])) };
-    this.record.inputs = inputs.map((input) => ({ ...input, consumedQuantity: 0, consumedCost: 0, consumedBatches: [] }));
+    this.record.inputs = inputs.map((input) => ({ ...input, consumedQuantity: 0, consumedCost: 0, consumedBatches: [], consumedSerials: [] }));
     this.selectChildrenData();
   }
 
@@ -250,6 +253,7 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
       batchExpirationDate: this.toTimestamp(values.batchExpirationDate),
       notes: values.notes ?? "",
       ...(values.serial && { serial: values.serial }),
+      ...(values.usedUnits?.length && { usedUnits: values.usedUnits }),
     };
     return this.enrichRecord((await this.call(calls.finish, request, { once })).productionOrder ?? {});
   }
@@ -268,14 +272,18 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
       outputStockName: values.outputStockName ?? "",
       notes: values.notes ?? "",
       ...(values.serial && { serial: values.serial }),
+      ...(values.usedUnits?.length && { usedUnits: values.usedUnits }),
       ...(toNumber(values.otherCost) > 0 && { extraCosts: [{ description: "OUTROS CUSTOS", value: toNumber(values.otherCost) }] }),
     };
     return this.enrichRecord((await this.call(calls.quick, request, { once })).productionOrder ?? {});
   }
 
-  async addEntry(id: string, { goodQuantity = 0, lostQuantity = 0, allocations, prioritizeStock = false, notes = "", serial }: EntryValues, once?: OnceKey) {
+  async addEntry(id: string, { goodQuantity = 0, lostQuantity = 0, allocations, prioritizeStock = false, notes = "", serial, usedUnits }: EntryValues, once?: OnceKey) {
     const rows = (allocations ?? []).map(({ demandId, quantity }) => ({ demandId: demandId ?? "", quantity: toNumber(quantity) }));
-    const request = { id, goodQuantity: toNumber(goodQuantity), lostQuantity: toNumber(lostQuantity), prioritizeStock, notes, ...(rows.length && { allocations: rows }), ...(serial && { serial }) };
+    const request = {
+      id, goodQuantity: toNumber(goodQuantity), lostQuantity: toNumber(lostQuantity), prioritizeStock, notes,
+      ...(rows.length && { allocations: rows }), ...(serial && { serial }), ...(usedUnits?.length && { usedUnits }),
+    };
     const { productionOrder, entry } = await this.call(calls.addEntry, request, { once });
     return { order: this.enrichRecord(productionOrder ?? {}), entry };
   }
