@@ -211,11 +211,15 @@ function serve(tipo: TipoDocumento, { method }: typeof NfeService | typeof NfceS
 
   rule(method.addProduto, ({ nfeId, produto = {} }, context) => {
     demandOwnItems(tipo);
-    // The page names the line, so that a repeated call adds no second one.
+    // The page names the line, so that a repeated call adds no second one. It may say another amount than the first.
     const id = produto.id || newId();
-    const nfe = change(context, nfeId, (note) =>
-      note.produtos?.some((item) => item.id === id) ? note : { ...note, produtos: [...(note.produtos ?? []), { ...completed(context, produto), id }] },
-    );
+    const nfe = change(context, nfeId, (note) => {
+      const { produtos = [] } = note;
+      const known = produtos.find((item) => item.id === id);
+      if (known && Number(known.quantidade) === Number(produto.quantidade)) return note;
+      const item = { ...completed(context, produto), id };
+      return { ...note, produtos: known ? replaced(produtos, id, item) : [...produtos, item] };
+    });
     return { nfe, produto: nfe.produtos!.find((item) => item.id === id) };
   });
   rule(method.updateProduto, ({ nfeId, id, produto = {} }, context) => {

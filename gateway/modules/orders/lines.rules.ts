@@ -1,8 +1,10 @@
 /** Lines enter, change and leave one by one; each is taken once, by the id that its page gave it. */
 import { ApprovalSchema } from "#schema/approval/approval_pb.js";
-import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { isExpired } from "../approvals/shared/approvals.ts";
@@ -18,10 +20,38 @@ const sameItem = (a: PedidoProdutoJson, b: PedidoProdutoJson) =>
   a.valorUnitario === b.valorUnitario &&
   ![a, b].some((line) => line.descontoValor || line.acrescimoValor || line.composto || line.comodato || line.locacao || line.obs || line.batch?.id || line.serial?.ids?.length || line.postoNumBico);
 
+/**
+ * What a second try after a lost answer says about the line that the first one has entered: nothing, or the amount and
+ * price that were mended meanwhile.
+ */
+function mended<L extends { id?: string; quantidade?: unknown; valorUnitario?: number }>({ alteracoes }: PedidoJson, line: L, sent: L): L | undefined {
+  const entered = alteracoes?.find(({ id, tipo }) => id === line.id && tipo === ENTERED);
+  const [amount, price] = [Number(sent.quantidade), Number(sent.valorUnitario)];
+  const isMended = entered && ((amount > 0 && amount !== entered.quantidade) || (price > 0 && price !== line.valorUnitario));
+  return isMended ? { ...line, quantidade: amount || line.quantidade, valorUnitario: price || line.valorUnitario } : undefined;
+}
+
+function withProduct(context: Context, order: PedidoJson, id: string, product: PedidoProdutoJson): PedidoJson {
+  const stored = findLine(order.produtos, id, "Este item");
+  const line = productLine(context, order, withoutShare({ ...product, id }), stored);
+  const changed = { ...order, produtos: order.produtos!.map((other) => (other === stored ? line : other)) };
+  return withAlteration(context, changed, newId(), "Alteração", line.nome, Number(line.quantidade));
+}
+
+function withService(context: Context, order: PedidoJson, id: string, service: PedidoServicoJson): PedidoJson {
+  const stored = findLine(order.servicos, id, "Este serviço");
+  const line = serviceLine(context, order, withoutShare({ ...service, id }), stored);
+  const changed = { ...order, servicos: order.servicos!.map((other) => (other === stored ? line : other)) };
+  return withAlteration(context, changed, newId(), "Alteração", line.servicoNome, Number(line.quantidade));
+}
+
 rule(PedidoService.method.addProduct, ({ parentId = "", productId = "", product = {} }, context) => {
   const id = productId || product.id || newId();
   const pedido = changeSale(context, parentId, (order) => {
-    if (order.produtos?.some((line) => line.id === id) || hasEntered(order, id)) return order;
+    const known = order.produtos?.find((line) => line.id === id);
+    const changed = known && mended(order, known, product);
+    if (known) return changed ? withProduct(context, order, id, changed) : order;
+    if (hasEntered(order, id)) return order;
     const line = productLine(context, order, withoutShare({ ...product, id }));
     const entered = withAlteration(context, order, id, ENTERED, line.nome, Number(line.quantidade));
     const lines = order.produtos ?? [];
@@ -36,12 +66,7 @@ rule(PedidoService.method.addProduct, ({ parentId = "", productId = "", product 
 });
 
 rule(PedidoService.method.updateProduct, ({ parentId = "", productId = "", product = {} }, context) => {
-  const pedido = changeSale(context, parentId, (order) => {
-    const stored = findLine(order.produtos, productId, "Este item");
-    const line = productLine(context, order, withoutShare({ ...product, id: productId }), stored);
-    const changed = { ...order, produtos: order.produtos!.map((other) => (other === stored ? line : other)) };
-    return withAlteration(context, changed, newId(), "Alteração", line.nome, Number(line.quantidade));
-  }, (order, before) => ({ ...order, produtos: asTyped(order.produtos, before.produtos, productId, product) }));
+  const pedido = changeSale(context, parentId, (order) => withProduct(context, order, productId, product), (order, before) => ({ ...order, produtos: asTyped(order.produtos, before.produtos, productId, product) }));
   return { pedido, product: pedido.produtos?.find((line) => line.id === productId) };
 });
 
@@ -58,7 +83,10 @@ rule(PedidoService.method.deleteProduct, ({ parentId = "", productId = "" }, con
 rule(PedidoService.method.addService, ({ parentId = "", serviceId = "", service = {} }, context) => {
   const id = serviceId || service.id || newId();
   const pedido = changeSale(context, parentId, (order) => {
-    if (order.servicos?.some((line) => line.id === id) || hasEntered(order, id)) return order;
+    const known = order.servicos?.find((line) => line.id === id);
+    const changed = known && mended(order, known, service);
+    if (known) return changed ? withService(context, order, id, changed) : order;
+    if (hasEntered(order, id)) return order;
     const line = serviceLine(context, order, withoutShare({ ...service, id }));
     const entered = withAlteration(context, order, id, ENTERED, line.servicoNome, Number(line.quantidade));
     return { ...entered, servicos: numbered([...(order.servicos ?? []), line]) };
@@ -67,12 +95,7 @@ rule(PedidoService.method.addService, ({ parentId = "", serviceId = "", service 
 });
 
 rule(PedidoService.method.updateService, ({ parentId = "", serviceId = "", service = {} }, context) => {
-  const pedido = changeSale(context, parentId, (order) => {
-    const stored = findLine(order.servicos, serviceId, "Este serviço");
-    const line = serviceLine(context, order, withoutShare({ ...service, id: serviceId }), stored);
-    const changed = { ...order, servicos: order.servicos!.map((other) => (other === stored ? line : other)) };
-    return withAlteration(context, changed, newId(), "Alteração", line.servicoNome, Number(line.quantidade));
-  }, (order, before) => ({ ...order, servicos: asTyped(order.servicos, before.servicos, serviceId, service) }));
+  const pedido = changeSale(context, parentId, (order) => withService(context, order, serviceId, service), (order, before) => ({ ...order, servicos: asTyped(order.servicos, before.servicos, serviceId, service) }));
   return { pedido, service: pedido.servicos?.find((line) => line.id === serviceId) };
 });
 

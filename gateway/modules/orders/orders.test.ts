@@ -85,6 +85,8 @@ it("takes each line once, and nobody's change from anybody", async () => {
   // The page that knows nothing of the new line saves the customer, with its old copy of everything else.
   await put(id, { ...first, produtos: [], situacao: "FECHADO", valorTotal: 1, pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa", "produtos", "situacao", "valor_total"]);
   expect(await read(id)).toMatchObject({ obs: "Entregar cedo", pessoa: { nome: "Rita Prado" }, situacao: "PENDENTE", valorTotal: 18.9, produtos: [{ id: "l1", quantidade: 1 }] });
+  // The answer was lost, and the amount was mended before the second try.
+  expect(await add(id, "l1", { produtoId: "cafe", quantidade: 2 })).toMatchObject({ valorTotal: 37.8, produtos: [{ id: "l1", quantidade: 2 }] });
   // Taken out by a colleague, it does not come back with a late repetition.
   await shop.call(ana, "DELETE", `/pedidos/${id}/produtos/l1`);
   expect((await add(id, "l1", { produtoId: "cafe" })).produtos).toBeUndefined();

@@ -158,7 +158,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   crudDelete?(id?: string): Promise<DeleteResult>;
 
   /** The server stores the new record once under this key. */
-  private readonly creation = new OnceKey();
+  protected readonly creation = new OnceKey();
   private isCreating = false;
   /** The new record as the server was asked to store it; nobody knows which of these tries it has. */
   private tries: RecordType[] = [];

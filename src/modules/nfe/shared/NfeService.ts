@@ -7,7 +7,7 @@ import type {
 } from "#schema/nfe/service_pb.js";
 import { type AnyRecord, BaseService, type FindFilter, type GridColumn, type ListParams } from "@/core/services/BaseService";
 import { type ErrorRecord, errorRecord } from "@/core/services/errors";
-import { OnceKey } from "@/core/services/once";
+import { OnceKeys } from "@/core/services/once";
 import { type Segment, segmentOf, type TipoDocumento } from "./codes";
 import { NfeDuplicataService, NfePagamentoService, NfeProdutoService, NfeReferenciaService, NfeVolumeService } from "./noteChildren";
 import { foreignSituations, noteColumns, situationsOf } from "./noteLists";
@@ -41,10 +41,7 @@ export class NfeService extends BaseService<NfeJson> {
   readonly volumesSchema: NfeVolumeService;
   /** Fixed origins of an embedded list. */
   origens: string[] = [];
-  private readonly creating = new OnceKey();
-  private readonly copying = new OnceKey();
-  private readonly replacing = new OnceKey();
-  private readonly returning = new OnceKey();
+  private readonly once = new OnceKeys();
 
   constructor(tipoDocumento: TipoDocumento | "" = "") {
     super({ listCloneStrategy: "shallow" });
@@ -170,7 +167,7 @@ export class NfeService extends BaseService<NfeJson> {
   // --- The open note
 
   override async crudCreate(record = this.record): Promise<{ record: NfeJson }> {
-    const { nfe: stored } = await this.call(this.methods.create, { nfe: record }, { once: this.creating });
+    const { nfe: stored } = await this.call(this.methods.create, { nfe: record }, { once: this.creation });
     return { record: stored! };
   }
 
@@ -245,7 +242,7 @@ export class NfeService extends BaseService<NfeJson> {
   }
 
   async clona(): Promise<NfeJson> {
-    return (await this.call(this.own.duplica, { id: this.record.id }, { once: this.copying })).nfe!;
+    return (await this.call(this.own.duplica, { id: this.record.id }, { once: this.once.of("copy", this.record.id) })).nfe!;
   }
 
   async imprimir(): Promise<DanfeResponseJson> {
@@ -267,7 +264,7 @@ export class NfeService extends BaseService<NfeJson> {
   async gerarDevolucao({ force = false, ids, itensADevolver, destinatarioId = "", devolucaoId = "", segment, tributacao = {} }: ReturnRequest) {
     const items = itensADevolver.map((item) => ({ ...item, quantidadeDevolver: item.quantidadeDevolver || 0 }));
     const request = { force, ids, itensADevolver: items, destinatarioId, devolucaoId, tributacaoItens: tributacao };
-    return { data: await this.call(methodsOf[segmentOf(segment ?? this.tipoDocumento)].gerarDevolucao, request, { once: this.returning }) };
+    return { data: await this.call(methodsOf[segmentOf(segment ?? this.tipoDocumento)].gerarDevolucao, request, { once: this.once.of("return", ...ids) }) };
   }
 
   /** What has not gone back yet of the items of notes, by their ids and in the unit of the note. */
@@ -277,7 +274,7 @@ export class NfeService extends BaseService<NfeJson> {
   }
 
   async geraNfReimpressao(ids: string[], pessoaCpfCnpj?: string): Promise<NfeJson> {
-    return (await this.call(nfce.gerarReimpressao, { ids, pessoaCpfCnpj: pessoaCpfCnpj ?? "" }, { once: this.replacing })).nfe!;
+    return (await this.call(nfce.gerarReimpressao, { ids, pessoaCpfCnpj: pessoaCpfCnpj ?? "" }, { once: this.once.of("replace", ...ids) })).nfe!;
   }
 
   async alteraItens(itemIds: string[], tributacao: TributacaoItensJson): Promise<number> {

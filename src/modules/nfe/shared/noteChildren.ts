@@ -3,7 +3,6 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeDuplicataJson, NfeJson, NfePagamentoJson, NfeVolumeJson, ReferenciaModelJson } from "#schema/nfe/nfe_pb.js";
 import { type AnyRecord, BaseService, type CallOptions, type GridColumn } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
-import { OnceKey } from "@/core/services/once";
 import { initializeImpostos } from "./noteModel";
 import type { NfeService } from "./NfeService";
 
@@ -19,7 +18,6 @@ interface Texts {
 abstract class NoteList<Row extends AnyRecord> extends BaseService<Row> {
   readonly tipoDocumento: string;
   protected readonly note: NfeService;
-  private readonly creating = new OnceKey();
   protected abstract readonly texts: Texts;
 
   constructor(note: NfeService, parentField: string) {
@@ -30,12 +28,7 @@ abstract class NoteList<Row extends AnyRecord> extends BaseService<Row> {
 
   /** A row that is saved again after a lost answer is not a second one. */
   protected get once(): CallOptions {
-    return { ...EACH, once: this.creating };
-  }
-
-  override newRecord() {
-    this.creating.renew();
-    return super.newRecord();
+    return { ...EACH, once: this.creation };
   }
 
   protected get nfeId(): string {

@@ -4,7 +4,6 @@ import type { PedidoPagamentoJson, PedidoProdutoJson, PedidoServicoJson } from "
 import type { PedidoAlteracaoJson, PedidoJson, PedidoVinculadoJson } from "#schema/pedido/pedido_pb.js";
 import type { Call } from "#schema/call.js";
 import { type AnyRecord, BaseService, type CallOptions, type DeleteResult, type GridColumn } from "@/core/services/BaseService";
-import { newUuid } from "@/core/services/records";
 import { documentType } from "./documentTypes";
 import type { PedidoService } from "./PedidoService";
 
@@ -13,8 +12,6 @@ const EACH: CallOptions = { skipDedup: true };
 
 abstract class OrderList<Row extends AnyRecord> extends BaseService<Row> {
   protected readonly order: PedidoService;
-  /** The id of the row that is being entered: a second try after a lost answer is still the same row. */
-  protected newId = newUuid();
 
   constructor(order: PedidoService, parentField: string) {
     super({ parent: order, parentField });
@@ -64,8 +61,7 @@ export class PedidoProdutoService extends OrderList<PedidoProdutoJson> {
   override async crudCreate() {
     const parentId = await this.orderId();
     const type = documentType(this.order.tipoDocumento).movimentacao;
-    const { pedido } = await this.call(calls.addProduct, { parentId, type, productId: this.newId, product: this.record }, EACH);
-    this.newId = newUuid();
+    const { pedido } = await this.call(calls.addProduct, { parentId, type, productId: this.creation.id, product: this.record }, EACH);
     return { record: pedido as PedidoProdutoJson };
   }
 
@@ -103,8 +99,7 @@ export class PedidoServicoService extends OrderList<PedidoServicoJson> {
   override async crudCreate() {
     const parentId = await this.orderId();
     const type = documentType(this.order.tipoDocumento).movimentacao;
-    const { pedido } = await this.call(calls.addService, { parentId, type, serviceId: this.newId, service: this.record }, EACH);
-    this.newId = newUuid();
+    const { pedido } = await this.call(calls.addService, { parentId, type, serviceId: this.creation.id, service: this.record }, EACH);
     return { record: pedido as PedidoServicoJson };
   }
 

@@ -3,12 +3,12 @@ import { PedidoService as calls } from "#schema/pedido/service_calls.js";
 import { PedidoToolsService as tools } from "#schema/pedido/tools_calls.js";
 import { BaseService } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
-import { OnceKey } from "@/core/services/once";
+import { OnceKeys } from "@/core/services/once";
 
 /** Joins pending documents of one customer into one. */
 export class PedidoMesclaService extends BaseService<PedidoJson> {
   readonly tipoDocumento: string;
-  private readonly once = new OnceKey();
+  private readonly once = new OnceKeys();
 
   constructor(tipoDocumento = "") {
     super();
@@ -19,7 +19,7 @@ export class PedidoMesclaService extends BaseService<PedidoJson> {
     if (!this.tipoDocumento) throw errorRecord("Tipo de documento não informado");
     const request = { tipo: this.tipoDocumento, ids, ...(pessoaId && { pessoaId }) };
     try {
-      const { pedido } = await this.call(tools.mescla, request, { once: this.once });
+      const { pedido } = await this.call(tools.mescla, request, { once: this.once.of(...ids) });
       this.setRecord(pedido);
       return { record: this.record };
     } catch (failure) {
