@@ -14,6 +14,7 @@ import { rule } from "../../core/rules.ts";
 import { settleFamily, storeProduct } from "./family.ts";
 import { settleProduct } from "./settle.ts";
 import { findByCode } from "./shared/find.ts";
+import { parentOf } from "./shared/prices.ts";
 
 // --- The list
 
@@ -99,8 +100,10 @@ export function listProducts(context: Context, request: ListProdutoRequestJson):
     const found = records.list({ ...asked, limit: 0, page: 0, skip: 0 }).filter((product) => tests.every((test) => test(product)));
     return [...pageOf(found, filter)];
   };
-  // A code names one product; as a text it may also stand inside the codes of others.
-  const coded = filter.main ? findByCode(context, filter.main).filter((product) => tests.every((test) => test(product))) : [];
+  // A code names one product; as a text it may also stand inside the codes of others. The code of a variation finds its family.
+  const family = (product: ProdutoJson) => (includeVariationChildren || parentProductId ? product : (parentOf(context, product) ?? product));
+  const named = filter.main ? [...new Map(findByCode(context, filter.main).map(family).map((product) => [product.id, product])).values()] : [];
+  const coded = named.filter((product) => tests.every((test) => test(product)));
   const found = applyFilter(ProdutoSchema, coded as JsonObject[], { ...filter, conditions, orderBy, main: "", ids });
   return found.length ? (found as ProdutoJson[]) : search({ ids });
 }

@@ -85,6 +85,7 @@ describe("variations", () => {
     expect(await list({ filter: { main: "boné" } })).toEqual(["Boné"]);
     expect(await list({ filter: { main: "boné" }, includeVariationChildren: true })).toEqual(["Boné", "Boné - Preto, U"]);
     expect(await list({ filter: { main: "7891000000029" }, includeVariationChildren: true })).toEqual(["Boné - Preto, U"]);
+    expect(await list({ filter: { main: "7891000000029", limit: 12 }, bestFirst: true })).toEqual(["Boné"]);
     expect(await list({ parentProductId: cap.id, includeVariationChildren: true, filter: { limit: 1000 } })).toEqual(["Boné - Preto, U"]);
   });
 

@@ -23,6 +23,15 @@ it("offers for the checkout what is marked for it or has a gateway", async () =>
   expect(await service.formasPagamentoDisponivelCheckout()).toEqual([{ text: "Pix", value: "1" }, { text: "Boleto", value: "2" }]);
 });
 
+it.each([
+  [[{ id: "card" }, { id: "cash", tipoPagamento: "DINHEIRO" }, { id: "pix" }], ["cash", "card", "pix"]],
+  [[{ id: "pix", padrao: true }, { id: "card" }, { id: "cash", tipoPagamento: "DINHEIRO" }], ["pix", "card", "cash"]],
+])("offers at the counter the usual method first, else cash", async (paymentMethodList, expected) => {
+  const service = new FormaPagamentoService();
+  vi.spyOn(service, "call").mockResolvedValue({ paymentMethodList });
+  expect((await service.formasPagamentoDisponivelVenda()).map(({ id }) => id)).toEqual(expected);
+});
+
 it("completes what a received record lacks, and leaves what it says", () => {
   const service = new FormaPagamentoService();
   service.setRecord({ id: "1", parcelas: "x" as never, antifraudPolicy: { holdPaymentWhilePending: false }, manualReviewPolicy: {} });

@@ -74,9 +74,11 @@ export class FormaPagamentoService extends BaseCrudService<PaymentMethodJson> {
   }
 
   async formasPagamentoDisponivelVenda(): Promise<PaymentMethodJson[]> {
-    // The company's usual one comes first.
     const orderBy = [{ fieldName: "padrao", direction: "DESC" as const }, { fieldName: "nome" }];
-    return this.listed("Erro ao buscar formas de pagamento disponíveis para venda:", { disponivelVenda: true, filter: { limit: 200, orderBy } });
+    const methods = await this.listed("Erro ao buscar formas de pagamento disponíveis para venda:", { disponivelVenda: true, filter: { limit: 200, orderBy } });
+    // The company's usual one comes first, else cash: the first field gets what the cashier types.
+    const isCash = ({ tipoPagamento }: PaymentMethodJson) => tipoPagamento === "DINHEIRO";
+    return methods[0]?.padrao ? methods : [...methods.filter(isCash), ...methods.filter((method) => !isCash(method))];
   }
 
   async formasPagamentoDisponivelCheckout(): Promise<{ text: string; value: string }[]> {

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { fromCents, lineTotal } from "@/core/money/money";
-import { isCode, quantityFor, readScaleLabel } from "./itemLookup";
+import { hitOf, isCode, quantityFor, questionOf, readScaleLabel, withVariation } from "./itemLookup";
 
 it("reads labels of the shop's scale", () => {
   expect(readScaleLabel("2001234003500")).toBeUndefined();
@@ -16,3 +16,14 @@ it.each([[17.47, 49.9], [50, 6.49], [3.33, 89.9], [100, 74.9]])("buys for exactl
 it.each([
   ["7891234567895", true], ["1001", true], ["AV-1", true], ["AB123", true], ["café", false], ["vinho 750", false], ["12", false], ["mel", false],
 ])("takes %s for a code: %s", (text, expected) => expect(isCode(text)).toBe(expected));
+
+it.each([
+  ["789", { nome: "Suco - Uva", variationProductId: "uva", valorUnitario: 9.5 }, undefined],
+  ["790", { nome: "Suco - Laranja", variationProductId: "laranja", valorUnitario: 8.9 }, undefined],
+  ["suco", { nome: "Suco", valorUnitario: 9.5 }, "variation"],
+])("the code %s says which variation is sold", (text, expected, question) => {
+  const variations = { a: { id: "uva", displayName: "Uva", barcode: "789" }, b: { id: "laranja", displayName: "Laranja", barcode: "790", valorUnitario: 8.9 } };
+  const hit = withVariation(hitOf({ id: "suco", nome: "Suco", valorUnitario: 9.5, variations }), text);
+  expect(hit).toMatchObject({ id: "suco", ...expected });
+  expect(questionOf(hit)).toBe(question);
+});

@@ -10,7 +10,7 @@ import { useConfigStore } from "@/core/stores/config";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
 import { isEan13 } from "@/modules/products/shared/barcodes";
 import { precoDeVenda } from "@/modules/products/shared/prices";
-import { activeVariations } from "@/modules/products/shared/variations";
+import { activeVariations, variationLineName } from "@/modules/products/shared/variations";
 
 export interface Hit extends ItemModel {
   id: string;
@@ -59,6 +59,15 @@ export function hitOf(product: ProdutoJson, list?: string): Hit {
   };
 }
 
+/** The code of a variation says which one it is; the product comes along with all of them. */
+export function withVariation(hit: Hit, code: string, list?: string): Hit {
+  const entry = activeVariations(hit.produto ?? {}).find(({ barcode, sku, code: own }) => [barcode, sku, own].includes(code.trim()));
+  if (!entry) return hit;
+  const valorUnitario = precoDeVenda(entry, list, hit.produto);
+  const nome = variationLineName(hit.nome, entry.displayName);
+  return { ...hit, nome, variationProductId: entry.id, valorUnitario, valorUnitarioOriginal: valorUnitario, estoque: Number(entry.quantity ?? 0) };
+}
+
 /** What has to be said by a person before the product can be sold; nothing for most. */
 export function questionOf(hit: Hit): "variation" | "area" | "text" | "price" | undefined {
   const { produto } = hit;
@@ -98,7 +107,7 @@ export function useItemLookup({ produto, venda, servicosIds, precoDeCusto, busca
     // Two equal scans are two questions: nothing about them is shared.
     const { produtoList = [] } = await transport.call(ProdutoService.list, request, { skipDedup: true });
     const list = venda()?.tabelaPreco || settings()?.precoVendaPadrao;
-    const hits = produtoList.map((product) => hitOf(product, list));
+    const hits = produtoList.map((product) => withVariation(hitOf(product, list), request.filter?.main ?? "", list));
     return precoDeCusto?.() ? hits.map((hit) => ({ ...hit, valorUnitario: costOf(hit.produto!) })) : hits;
   }
 

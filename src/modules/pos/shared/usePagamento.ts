@@ -112,11 +112,13 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
       // A charge belongs to one stored sale, and is money at once.
       const mayCharge = props.pedidoIds?.length === 1 && !props.skipFinancialPostings;
       const fresh = mayCharge ? listed : listed.filter(({ cobrancaPresencial }) => !cobrancaPresencial);
-      const isFirst = !formasPagamentos.value.length;
+      const first = formasPagamentos.value[0]?.id;
+      const isTyped = formasPagamentos.value.some(({ valor, valorAutoPreenchido }) => Number(valor) > 0 && valor !== valorAutoPreenchido);
       formasPagamentos.value = renewForms(formasPagamentos.value, fresh);
       remember(fresh);
       semFormas.value = !fresh.length;
-      if (isFirst) void nextTick(() => focusForm(0));
+      // Another method may come first by now.
+      if (formasPagamentos.value[0]?.id !== first && !isTyped) void nextTick(() => focusForm(0));
     } catch (failure) {
       if (!formasPagamentos.value.length) void $alert({ title: "Pagamento", text: getErrorMessage(failure), icon: "error" });
     }
