@@ -32,16 +32,16 @@ export const invalid = (reason: string, field?: string) =>
 export const notFound = (message = "Registro não encontrado. Ele pode ter sido excluído por outra pessoa.") =>
   new Refusal(404, "NOT_FOUND", message);
 
-function missing(permission?: string): string {
-  const found = permissionCatalog.find(({ code }) => code === permission);
-  return found ? ` Falta ao seu grupo de usuários: ${found.resource}, "${found.name}".` : "";
+/** Names the missing permission as the form of user groups does, so that people know what to ask for. */
+function withoutPermission(permission?: string): string {
+  const missing = permissionCatalog.find(({ code }) => code === permission);
+  return missing ? `Seu grupo de usuários não tem a permissão "${missing.name}" em "${missing.resource}".` : "Você não tem permissão para esta operação.";
 }
 
-/** Without a message of its own it names the missing permission as the form of user groups does, so that people know what to ask for. */
-export function forbidden(message?: string, permission?: string): Refusal {
-  const reason = message ?? `Você não tem permissão para esta operação.${missing(permission)}`;
+export const forbidden = (message?: string, permission?: string): Refusal => {
+  const reason = message ?? withoutPermission(permission);
   return new Refusal(403, "PERMISSION_DENIED", reason, permission ? [{ reason, metadata: { permission } }] : []);
-}
+};
 
 /** The client signs out when it reads this code. */
 export const sessionEnded = () => new Refusal(401, "SESSION_EXPIRED", "Invalid Token");

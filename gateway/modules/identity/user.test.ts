@@ -127,7 +127,7 @@ describe("rights", () => {
   });
 
   it("name what is missing as the form of groups does", async () => {
-    await expect(call("caixa", "POST", "/user-groups/list")).rejects.toThrow('Falta ao seu grupo de usuários: Grupos de usuários, "Consultar".');
+    await expect(call("caixa", "POST", "/user-groups/list")).rejects.toThrow('Seu grupo de usuários não tem a permissão "Consultar" em "Grupos de usuários".');
   });
 
   it("lets a manager do what he holds himself", async () => {

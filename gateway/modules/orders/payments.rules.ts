@@ -192,14 +192,15 @@ rule(PedidoService.method.cancelPayment, ({ parentId = "", paymentId = "", reaso
     // A repeated call finds the work done.
     if (payment.situacao === "CANCELADO") return order;
     if (order.situacao === "CANCELADO") throw invalid(`${documentLabel(order)} já foi cancelado, com os seus pagamentos.`);
-    if (isEffective(payment)) demandRefund(context, order);
+    if (isEffective(payment)) demandRefund(context, order, payment);
     return withoutPayment(context, order, payment, motivo);
   });
   return { pedido: withOrder ? cancelOrder(context, parentId, motivo) : pedido };
 });
 
-function demandRefund(context: Context, order: PedidoJson): void {
-  demandSaleApproval(context, REFUND, order, `Cancelar um pagamento de ${documentLabel(order)} precisa de liberação.`);
+function demandRefund(context: Context, order: PedidoJson, { valorPago, formaPagamentoNome }: PedidoPagamentoJson): void {
+  const what = `${money(toCents(valorPago))} em ${formaPagamentoNome}`;
+  demandSaleApproval(context, REFUND, order, `${documentLabel(order)}: cancelar o pagamento de ${what} precisa de liberação.`);
 }
 
 rule(PedidoService.method.deletePayment, ({ parentId = "", paymentId = "" }, context) => ({

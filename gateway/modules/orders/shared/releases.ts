@@ -1,5 +1,6 @@
 /** Discounts and prices outside the limits: who must agree, and what an agreement covers. */
 import { ApprovalSchema, type ApprovalJson } from "#schema/approval/approval_pb.js";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { descontoManual, desvioDePreco, exceeds, excessOf, fraseDosMotivos, isReleased, limitsOf, type Excess, type PriceLimits } from "../../../../src/modules/orders/shared/limits.ts";
@@ -32,13 +33,19 @@ const scopeOf = (excess: Excess, limits: PriceLimits) => ({
   ...excess,
 });
 
+/** "2 × Caderno a R$ 18,90, com desconto de R$ 5,00" */
+const offerOf = ({ nome, quantidade, valorUnitario, descontoValor }: PedidoProdutoJson) =>
+  `${Number(quantidade ?? 0).toLocaleString("pt-BR")} × ${nome} a ${money(valorUnitario)}${Number(descontoValor) ? `, com desconto de ${money(descontoValor)}` : ""}`;
+
 /** Refuses until somebody entitled has agreed to what the document gives away. */
 export function demandRelease(context: Context, order: PedidoJson): void {
   const limits = limitsFor(context, order);
   const excess = excessOf(order, limits);
   if (!exceeds(excess) || isReleased(excess, order) || context.can(DISCOUNT)) return;
   const label = documentLabel(order);
-  const reason = `${label} tem ${fraseDosMotivos(excess)}. Quem libera vê cada item com o preço de tabela, o preço praticado, o desconto e a variação do preço.`;
+  // Whoever decides has to know what about: an item that is just being entered is not in the document yet.
+  const items = (order.produtos ?? []).filter((line) => exceeds(excessOf({ ...order, produtos: [line], valorSubtotal: 0 }, limits))).map(offerOf);
+  const reason = `${label} tem ${fraseDosMotivos(excess)}${items.length ? `: ${items.slice(0, 3).join("; ")}${items.length > 3 ? "…" : ""}` : ""}.`;
   const scope = JSON.stringify(scopeOf(excess, limits));
   throw new Refusal(403, "APPROVAL_REQUIRED", reason, [{ reason, metadata: { type: DISCOUNT, recordId: order.id!, recordLabel: label, scope } }]);
 }
