@@ -68,6 +68,26 @@ it("moves the part that was chosen, and no movement that came after the list was
   expect((await save(from("mel", "favo"))).alteracoes!.map(({ quantidade }) => quantidade)).toEqual([1, 4]);
 });
 
+it("takes the cost of an entry to the right product, and leaves it alone on the way to another location", async () => {
+  for (const id of ["karité", "cacau"]) product(id, 10);
+  const cost = (id: string) => ana.records(ProdutoSchema).get(id).custoMedio;
+  moveStock(ana, { origem: "MANUAL", origemId: "cara" }, [{ lineId: "1", produtoId: "karité", quantidade: 10, custoUnitario: 20 }]);
+  const moved = await save(from("karité", "karité", ["ENTRADA"], depot));
+  const [dear] = moved.alteracoes!.filter(({ origemId }) => origemId === "cara");
+  await save({ ...moved, alteracoes: [{ ...dear, quantidade: 4 }] }, moved.id);
+  await effect(moved.id);
+  expect([stock("karité"), stock("karité", depot), cost("karité")]).toEqual([16, 4, 15]);
+
+  const wrong = await save(from("karité", "cacau", ["ENTRADA"]));
+  await save({ ...wrong, alteracoes: wrong.alteracoes!.filter(({ origemId }) => origemId === "cara") }, wrong.id);
+  await effect(wrong.id);
+  expect([stock("karité"), stock("cacau")]).toEqual([10, 16]);
+  // 20 at 15.00 without 6 at 20.00, and 10 at 10.00 with them.
+  expect([cost("karité"), cost("cacau")]).toEqual([expect.closeTo(180 / 14, 4), 13.75]);
+  reverseStock(ana, { origem: "MANUAL", origemId: "cara" });
+  expect([stock("karité") + stock("karité", depot), stock("cacau"), cost("karité"), cost("cacau")]).toEqual([10, 10, expect.closeTo(10, 4), 10]);
+});
+
 it("what a whole note has moved goes to the right product once, and leaves a correction behind", async () => {
   for (const id of ["moído", "grãos"]) product(id, 20);
   for (const id of ["n1", "n2"]) ana.records(NfeSchema).create({ tipo: "nfce", numero: 7, situacao: "AUTORIZADA" }, id);

@@ -86,7 +86,8 @@ export function correctMovements(
       if (correcaoIds.includes(document.origemId) || quantity <= 0) continue;
       demandSameKind(context, produtoId, to.produtoId);
       const sign = tipo === "SAIDA" ? -1 : 1;
-      const common = { corrigeId: id, ...(sign > 0 && { custoUnitario: movement.custoUnitario }) };
+      // Another product takes over what the goods have cost; to another location they go as they are.
+      const common = { corrigeId: id, ...(sign > 0 && produtoId !== to.produtoId && { custoUnitario: movement.custoUnitario }) };
       const lines = sharesOf(movement, quantity, quantity === movement.quantidade).flatMap(({ key, quantidade: part, ...tracked }): StockLine[] => [
         // Named like a variation, since goods may have moved on a product before it got variations.
         { ...common, ...tracked, lineId: `${key} de`, produtoId: "", variationProductId: produtoId, estoqueId, quantidade: -sign * part },

@@ -275,6 +275,11 @@ const openMovements = (context: Context, { origem, origemId }: StockDocument) =>
 
 function takeBack(context: Context, movement: MovimentoEstoqueJson): MovimentoEstoqueJson {
   const { id = "", createdAt: _1, fields: _2, saldo: _3, correcaoIds = [], quantidadeCorrigida: _4, ...same } = movement;
+  // First what has put it right: the goods are then where they came in, at what they cost.
+  for (const origemId of correcaoIds) {
+    const parts = openMovements(context, { origem: CORRECTION, origemId }).filter(({ corrigeId }) => corrigeId === id);
+    for (const part of parts.toReversed()) takeBack(context, part);
+  }
   if (movement.tipo === "ENTRADA") giveSoldBefore(context, movement);
   const back = post(context, storedProduct(context, movement.produtoId!), idOf("estorno", id), {
     ...same,
@@ -283,10 +288,6 @@ function takeBack(context: Context, movement: MovimentoEstoqueJson): MovimentoEs
     motivo: `Estorno${movement.motivo ? `: ${movement.motivo}` : ""}`,
   });
   context.records(MovimentoEstoqueSchema).update(id, { ...movement, estornadoPorId: back.id });
-  for (const origemId of correcaoIds) {
-    const parts = openMovements(context, { origem: CORRECTION, origemId }).filter(({ corrigeId }) => corrigeId === id);
-    for (const part of parts) takeBack(context, part);
-  }
   return back;
 }
 
@@ -319,7 +320,7 @@ function post(
       produtoPaiId: product?.variation?.parentId,
       un: product?.un ?? movement.un,
       saldo: changed?.estoques?.[movement.estoqueId!]?.quantidade ?? 0,
-      custoUnitario: (movement.estornoDeId || quantity > 0) && movement.custoUnitario ? movement.custoUnitario : before,
+      custoUnitario: (takesCostAlong(movement) || quantity > 0) && movement.custoUnitario ? movement.custoUnitario : before,
       custoMedioAnterior: movement.estornoDeId ? movement.custoMedioAnterior : before,
       userId: user?.id,
       userName: user?.name,
@@ -362,12 +363,15 @@ function checkEnough(context: Context, { nome, un }: ProdutoJson, held: EstoqueJ
   throw new Refusal(409, "ESTOQUE_INSUFICIENTE", `Estoque insuficiente de ${nome}: há ${left} ${un} em ${estoqueNome}.`);
 }
 
+/** What should not have come in leaves at what it came in for. */
+const takesCostAlong = ({ estornoDeId, corrigeId, custoUnitario }: MovimentoEstoqueJson) => Boolean(estornoDeId || (corrigeId && custoUnitario));
+
 /** What comes in at a cost of its own moves the average; what goes out leaves it alone. */
 function averageCost(product: ProdutoJson, movement: MovimentoEstoqueJson): number {
   const { custoMedio: average = 0, quantidadeEstoqueTotal: total = 0 } = product;
-  const { quantidade: quantity = 0, custoUnitario: cost = 0, estornoDeId, custoMedioAnterior = 0 } = movement;
+  const { quantidade: quantity = 0, custoUnitario: cost = 0, estornoDeId, custoMedioAnterior = estornoDeId ? 0 : average } = movement;
   if (quantity < 0) {
-    if (!estornoDeId) return average;
+    if (!takesCostAlong(movement)) return average;
     const rest = total + quantity;
     const value = total * average + quantity * cost;
     return rest > 0 && value >= 0 ? round(value / rest, 6) : custoMedioAnterior;
