@@ -1,7 +1,9 @@
 import { rmSync } from "node:fs";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type Gateway, startGateway } from "../gateway.ts";
 import { copyOfSamples, password, user } from "../testData.ts";
+import { Readers } from "./readers.ts";
+import type { Store } from "./store.ts";
 
 const folders: string[] = [];
 let here: Gateway;
@@ -48,4 +50,15 @@ it("what a thread reads is what the gateway itself would answer, and as new", as
   expect(await wrong[1]).toMatchObject({ status: 404 });
   const mailed = await far("/pessoas/report", { tipoRelatorio: "PessoasLista", listRequest: { filter: {} }, mail: user });
   expect(mailed.status).toBe(200);
+});
+
+it("a thread that fails while nobody asks it anything takes nobody with it", async () => {
+  const told = vi.spyOn(console, "error").mockImplementation(() => undefined);
+  const readers = new Readers({ folder: "/nowhere", bytes: 1 } as Store, { origin: "", from: 0 });
+  await vi.waitFor(() => expect(told).toHaveBeenCalled(), 60_000);
+  told.mockRestore();
+  // The next question gets a thread of its own, and hears what is wrong with it.
+  const question = { verb: "POST", path: "/reports/data", body: {}, texts: {}, caller: {} };
+  await expect(readers.answer(question, () => Promise.resolve())).rejects.toThrow("database");
+  await readers.close();
 });

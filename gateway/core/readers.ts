@@ -90,7 +90,16 @@ export class Readers {
   private start(): Worker {
     const thread = new Worker(new URL("./readerThread.ts", import.meta.url), { workerData: { folder: this.store.folder, origin: this.origin } });
     this.threads.add(thread);
+    // One that fails while nobody asks it anything takes nobody with it, and is asked nothing more.
+    thread.on("error", (error) => this.idle.has(thread) && console.error(error));
+    thread.on("exit", () => this.forget(thread));
     return thread;
+  }
+
+  private forget(thread: Worker): void {
+    clearTimeout(this.idle.get(thread));
+    this.idle.delete(thread);
+    this.threads.delete(thread);
   }
 
   private give(thread: Worker): void {
@@ -103,9 +112,7 @@ export class Readers {
   }
 
   private async end(thread: Worker): Promise<void> {
-    clearTimeout(this.idle.get(thread));
-    this.idle.delete(thread);
-    this.threads.delete(thread);
+    this.forget(thread);
     await thread.terminate();
   }
 
