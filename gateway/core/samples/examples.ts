@@ -50,13 +50,18 @@ export function addExamples({ store, orgId }: Context, samples: SampleFile[], si
   });
 }
 
+const looseLinks = new Set<string>();
+
+/** A member that only says where a record came from keeps nothing: the first bill of a rent goes, though the next one was paid. */
+export const keepNothingBy = (member: string): void => void looseLinks.add(member);
+
 /** The examples that people have changed, or that records of theirs name. */
 function inUse(store: Store, orgId: string, examples: Examples): Set<string> {
   const isTouched = (kind: string, id: string) => store.versions(kind, orgId, id).some(({ userId }) => userId);
   const used = new Set<string>();
   // What a record in use names is in use as well.
   const follow = (record: JsonObject) => {
-    for (const [id] of JSON.stringify(record).matchAll(/\b[0-9a-f]{24}\b/g)) {
+    for (const [id] of JSON.stringify(record, (member, value) => (looseLinks.has(member) ? undefined : value)).matchAll(/\b[0-9a-f]{24}\b/g)) {
       if (!(id in examples) || used.has(id)) continue;
       used.add(id);
       const data = store.get(examples[id], orgId, id)?.data;
@@ -77,6 +82,11 @@ const owners = new Map<string, (data: JsonObject) => unknown>();
 /** Records of this kind are parts of another one, such as the movements of a product: they stay or go with it. */
 export const keepWithOwner = (typeName: string, ownerOf: (data: JsonObject) => unknown): void => void owners.set(typeName, ownerOf);
 
+const successors: ((context: Context) => void)[] = [];
+
+/** Gives the company what it cannot work without, in place of examples that went. */
+export const replaceExamples = (work: (context: Context) => void): void => void successors.push(work);
+
 /** Removes the examples for good, but for those that the company uses: they are its own from now on. */
 export function removeExamples(context: Context): { removed: number; kept: number } {
   const { store, orgId } = context;
@@ -91,6 +101,7 @@ export function removeExamples(context: Context): { removed: number; kept: numbe
       removed++;
     }
     store.remove(EXAMPLES, orgId, orgId);
+    for (const replace of successors) replace(context);
     return { removed, kept: used.size };
   });
 }

@@ -6,6 +6,7 @@ import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/mon
 import { countedKinds, line } from "../../../src/modules/cash/shared/counting.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { acceptClosing, closeTurn, closings, pendingClosing, rejectClosing, withLines } from "./closings.ts";
@@ -28,7 +29,22 @@ rule(method.aceita, ({ id = "", realizarSangria, caixaDestinoId = "", lancaFalta
   fechamentoCaixa: acceptClosing(context, id, { destination: realizarSangria ? caixaDestinoId : undefined, postShortage: lancaFalta }),
 }));
 
-rule(method.rejeita, ({ id = "", motivo = "" }, context) => ({ fechamentoCaixa: rejectClosing(context, id, motivo) }));
+const rejected = defineEvent({
+  key: "financeiro.fechamento.rejeitado",
+  name: "Fechamentos de caixa rejeitados",
+  description: "Um fechamento seu foi rejeitado, e o caixa precisa ser contado de novo",
+  group: "financeiro",
+});
+
+rule(method.rejeita, ({ id = "", motivo = "" }, context) => {
+  const fechamentoCaixa = rejectClosing(context, id, motivo);
+  const { numero, operadorId } = fechamentoCaixa;
+  if (operadorId && operadorId !== context.user.id) {
+    const body = `${fechamentoCaixa.motivo?.replace(/\.$/, "")}. O período volta a ser contado no próximo fechamento.`;
+    notify(context, { event: rejected, title: `Fechamento de caixa nº ${numero} rejeitado`, body }, [operadorId]);
+  }
+  return { fechamentoCaixa };
+});
 
 rule(method.updateApuracao, ({ fechamentoCaixaId = "", id = "", apuracao = {} }, context) =>
   context.transaction(() => {

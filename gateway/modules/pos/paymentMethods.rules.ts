@@ -3,6 +3,7 @@ import { PaymentMethodSchema, PaymentMethodService, type PaymentMethodJson } fro
 import type { Context } from "../../core/context.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
+import { replaceExamples } from "../../core/samples/examples.ts";
 
 /** Gateways that send notices, and where they do. */
 const notices = ["cielo", "paghiper", "pagarme", "brazilpays", "gerencianet"];
@@ -21,17 +22,24 @@ for (const method of [getPaymentMethod, createPaymentMethod, updatePaymentMethod
   });
 }
 
+const usualMethods: PaymentMethodJson[] = [
+  { nome: "Dinheiro", tipoPagamento: "DINHEIRO", padrao: true },
+  { nome: "Pix", tipoPagamento: "PIX" },
+  { nome: "Cartão de débito", tipoPagamento: "CARTAO DEBITO" },
+  { nome: "Cartão de crédito", tipoPagamento: "CARTAO CREDITO" },
+];
+
+function addUsualMethods(context: Context): void {
+  const records = context.records(PaymentMethodSchema);
+  const missing = usualMethods.filter(({ tipoPagamento }) => !records.exists({ match: { tipoPagamento } }));
+  for (const method of missing) records.create({ disponivelVenda: true, ...method });
+}
+// Those of the examples that were used stay; a shop that only tried cash takes cards as well.
+replaceExamples(addUsualMethods);
+
 /** Nobody can sell without a way to be paid: a company that has none gets the usual ones when it first looks for them. */
 function makeUsualMethods(context: Context): void {
-  const records = context.records(PaymentMethodSchema);
-  if (records.exists()) return;
-  const usual: PaymentMethodJson[] = [
-    { nome: "Dinheiro", tipoPagamento: "DINHEIRO", padrao: true },
-    { nome: "Pix", tipoPagamento: "PIX" },
-    { nome: "Cartão de débito", tipoPagamento: "CARTAO DEBITO" },
-    { nome: "Cartão de crédito", tipoPagamento: "CARTAO CREDITO" },
-  ];
-  context.transaction(() => usual.forEach((method) => records.create({ disponivelVenda: true, ...method })));
+  if (!context.records(PaymentMethodSchema).exists()) context.transaction(() => addUsualMethods(context));
 }
 
 rule(PaymentMethodService.method.listPaymentMethod, ({ disponivelVenda, checkoutAvailable, ...request }, context, generic) => {

@@ -7,7 +7,7 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
-import { continueExample } from "../../core/samples/examples.ts";
+import { continueExample, keepNothingBy } from "../../core/samples/examples.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { everyDay } from "./shared/daily.ts";
 import { settled } from "./shared/debt.ts";
@@ -29,6 +29,8 @@ everyDay((context) => {
 });
 
 // --- Recurring titles
+
+keepNothingBy("periodicidadeInicioId");
 
 const DAYS_AHEAD = 30;
 const steps: Partial<Record<PeriodicidadeJson, { days?: number; months?: number }>> = {

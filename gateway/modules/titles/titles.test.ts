@@ -15,6 +15,7 @@ import { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import { collect } from "../../core/collect.ts";
+import { addExamples, removeExamples } from "../../core/samples/examples.ts";
 import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
 import { continueRecurring, nextDue, settleAutomatically } from "./daily.rules.ts";
 import { closeAgreements } from "./agreements.rules.ts";
@@ -43,6 +44,18 @@ it("divides the total into instalments: odd cents first, months counted from the
   expect(contasList.map(({ valor, vencimento, parcela }) => [valor, dayOf(vencimento!), parcela])).toEqual([
     [333.34, "2027-01-31", "1/3"], [333.33, "2027-02-28", "2/3"], [333.33, "2027-03-31", "3/3"],
   ]);
+});
+
+it("keeps no example for having begun a rent that goes on, and leaves a company that tried cash alone every usual way to be paid", () => {
+  const examples: ContasJson[] = [];
+  const rent = { tipo: "pag", descricao: "Aluguel", valor: 900 };
+  addExamples(admin, [{ default: (context) => void examples.push(titles(context).create(rent), titles(context).create(rent)) }], "small");
+  const own = titles(admin).create({ ...rent, periodicidadeInicioId: examples[0].id, origemId: examples[1].id });
+  expect(removeExamples(admin)).toEqual({ removed: 1, kept: 1 });
+  expect(examples.map(({ id }) => Boolean(titles(admin).find(id)))).toEqual([false, true]);
+  for (const { id } of [examples[1], own]) titles(admin).remove(id!);
+  const methods = admin.records(PaymentMethodSchema).list().map(({ tipoPagamento }) => tipoPagamento);
+  expect(methods.toSorted()).toEqual(["CARTAO CREDITO", "CARTAO DEBITO", "DINHEIRO", "PIX"]);
 });
 
 it("settles several titles together or none, and names the one in the way", async () => {
