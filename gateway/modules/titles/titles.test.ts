@@ -52,7 +52,7 @@ it("keeps no example for having begun a rent that goes on, and leaves a company 
   addExamples(admin, [{ default: (context) => void examples.push(titles(context).create(rent), titles(context).create(rent)) }], "small");
   const own = titles(admin).create({ ...rent, periodicidadeInicioId: examples[0].id, origemId: examples[1].id });
   expect(removeExamples(admin)).toEqual({ removed: 1, kept: 1 });
-  expect(examples.map(({ id }) => Boolean(titles(admin).find(id)))).toEqual([false, true]);
+  expect(examples.map(({ id }) => Boolean(titles(admin).find(id!)))).toEqual([false, true]);
   for (const { id } of [examples[1], own]) titles(admin).remove(id!);
   const methods = admin.records(PaymentMethodSchema).list().map(({ tipoPagamento }) => tipoPagamento);
   expect(methods.toSorted()).toEqual(["CARTAO CREDITO", "CARTAO DEBITO", "DINHEIRO", "PIX"]);

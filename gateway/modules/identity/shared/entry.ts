@@ -117,7 +117,7 @@ function askAdministrator(context: Context, user: UserJson, orgId: string, devic
         title: "Dispositivo aguarda autorização",
         body,
         priority: "PRIORITY_HIGH",
-        actionUrl: "/usuarios",
+        actionUrl: `/usuarios?id=${user.id}`,
       },
       administrators.map(({ id }) => id!),
     );
