@@ -10,6 +10,7 @@ import { newConfig } from "../../../src/core/config/model.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
+import { makeNote } from "./shared/notes.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 
 const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endUf: "MG" };
@@ -75,7 +76,10 @@ it("a long note stays quick and exact", async () => {
 
 it("what was rejected in December goes out by the rates of January, as soon as somebody has given them", async () => {
   vi.setSystemTime("2027-01-01T02:50:00Z");
-  const { nfe } = await ask("POST", "/nfe", { nfe: { pessoa: reseller, naturezaOperacao: "VENDA", produtos: [{ ...goods, ncm: "99999999", valorUnitario: 1000, tributacaoId: "plain" }] } });
+  const nfe = makeNote(companies.as("shop.admin"), "nfe", {
+    pessoa: reseller, naturezaOperacao: "VENDA", origens: ["pedido:1"], produtos: [{ ...goods, ncm: "99999999", valorUnitario: 1000, tributacaoId: "plain" }],
+    duplicatas: [{ numero: "1", vencimento: "2027-01-01T12:00:00Z", valor: 500 }, { numero: "2", vencimento: "2027-02-01T12:00:00Z", valor: 500 }],
+  });
   const emit = () => ask("POST", `/nfe/${nfe.id}/emitir`);
   expect(await outcome(emit())).toContain("778");
   const [line] = nfe.produtos!;
@@ -84,6 +88,6 @@ it("what was rejected in December goes out by the rates of January, as soon as s
   vi.setSystemTime("2027-01-01T03:10:00Z");
   expect(await outcome(emit())).toContain("A alíquota da CBS em 2027 ainda não está no sistema.");
   vi.stubEnv("ORBIVA_CBS", "8,8");
-  expect((await emit()).nfe).toMatchObject({ situacao: "AUTORIZADA", valorIbs: 0.82, valorCbs: 72.16, total: 1000 });
+  expect((await emit()).nfe).toMatchObject({ situacao: "AUTORIZADA", valorIbs: 0.82, valorCbs: 72.16, total: 1000, duplicatas: [{ numero: "1", vencimento: "2027-02-01T12:00:00.000Z" }] });
   vi.unstubAllEnvs();
 });

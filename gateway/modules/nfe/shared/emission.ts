@@ -5,6 +5,7 @@
 import { createHash, randomInt } from "node:crypto";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { makeAccessKey } from "../../../../src/core/brazil/accessKey.ts";
+import { dayOf } from "../../../../src/core/money/days.ts";
 import { emissionForms } from "../../../../src/modules/nfe/shared/codes.ts";
 import { Context } from "../../../core/context.ts";
 import { NoAnswer, type Counterpart, type Decision, type Objection } from "../../../core/counterparts.ts";
@@ -64,11 +65,15 @@ const secretCode = (number: number): string => {
 /** Offline notes are in the customer's hands: mended after a rejection, one keeps the key and the time that he has on paper. */
 const printed = ({ chave = "", dataHoraEmissao }: NfeJson) => (chave[34] === "9" ? { code: chave.slice(35, 43), dataHoraEmissao } : undefined);
 
+/** A sale's note names the instalments that are still to come; some may have fallen due while it waited. */
+const billedLater = ({ origens = [], duplicatas = [] }: NfeJson, issued: string) =>
+  origens.length ? duplicatas.filter(({ vencimento }) => vencimento && dayOf(vencimento) > dayOf(issued)).map((row, index) => ({ ...row, numero: String(index + 1) })) : duplicatas;
+
 /** Gives the note its number, key and document. A number that it has stays its own. */
 function prepare(context: Context, note: NfeJson, issuer: Issuer, signer: Signer, at = new Date().toISOString()): NfeJson {
   const dataHoraEmissao = printed(note)?.dataHoraEmissao ?? at;
   const numero = Number(note.numero) || nextNumber(context, note.tipo as "nfe" | "nfce", Number(note.serie ?? 0), issuer.config.dfe);
-  const dated = computed(context, { ...note, numero, dataHoraEmissao });
+  const dated = computed(context, { ...note, numero, dataHoraEmissao, duplicatas: billedLater(note, dataHoraEmissao) });
   const chave = makeAccessKey({
     ufCode: issuer.cidadeCodigo.slice(0, 2),
     issuedAt: localTime(dataHoraEmissao).slice(0, 10),
