@@ -1,6 +1,7 @@
 import { computed, ref } from "vue";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import { isKit } from "@/modules/products/shared/composition";
 import type { TrackedItem, TrackedResult } from "@/modules/stock/shared/TrackedChoice.vue";
 
 interface Options {
@@ -23,10 +24,10 @@ export function useUntoldLine({ isActive, stockId, products, choose, save }: Opt
     line.value = row;
     asksSerial.value = asksBatch.value = false;
     const [hasSerial, hasBatch] = [Boolean(row?.serial?.serialNumbers?.length), Boolean(row?.batch?.id)];
-    if (!isActive() || !row?.produtoId || row.composto || (hasSerial && hasBatch)) return;
+    if (!isActive() || !row?.produtoId || (hasSerial && hasBatch)) return;
     // Without the product nothing is asked for.
     const [product] = await products([row.produtoId]).catch(() => []);
-    if (call !== asked || !product) return;
+    if (call !== asked || !product || isKit(product)) return;
     asksSerial.value = !hasSerial && Boolean(product.hasSerialControl);
     asksBatch.value = !hasBatch && Boolean(product.hasBatchControl);
   }

@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { fromCents, lineTotal } from "@/core/money/money";
-import { hitOf, isCode, quantityFor, questionOf, readScaleLabel, withVariation } from "./itemLookup";
+import type { ItemModel } from "@/modules/orders/shared/PedidoService";
+import { hitOf, isCode, isUntold, quantityFor, questionOf, readScaleLabel, withVariation } from "./itemLookup";
 
 it("reads labels of the shop's scale", () => {
   expect(readScaleLabel("2001234003500")).toBeUndefined();
@@ -26,4 +27,12 @@ it.each([
   const hit = withVariation(hitOf({ id: "suco", nome: "Suco", valorUnitario: 9.5, variations }), text);
   expect(hit).toMatchObject({ id: "suco", ...expected });
   expect(questionOf(hit)).toBe(question);
+});
+
+it.each([
+  ["bought goods", {}, true],
+  ["what was produced by a recipe", { composto: true, composicaoFixa: true }, true],
+  ["a kit, whose parts leave in its place", { composto: true }, false],
+])("asks for the batch of %s: %s is %s", (_, product, asks) => {
+  expect(isUntold({ produto: { hasBatchControl: true, ...product } } as ItemModel)).toBe(asks);
 });

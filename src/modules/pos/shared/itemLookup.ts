@@ -9,6 +9,7 @@ import { ServiceTransport } from "@/core/services/ServiceTransport";
 import { useConfigStore } from "@/core/stores/config";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
 import { isEan13 } from "@/modules/products/shared/barcodes";
+import { isKit } from "@/modules/products/shared/composition";
 import { precoDeVenda } from "@/modules/products/shared/prices";
 import { activeVariations, variationLineName } from "@/modules/products/shared/variations";
 
@@ -79,8 +80,8 @@ export function questionOf(hit: Hit): "variation" | "area" | "text" | "price" | 
 
 /** Its units or batches are told apart, and nobody has said yet which ones leave. */
 export const isUntold = ({ produto, batch, serial }: ItemModel): boolean => {
-  const { hasBatchControl, hasSerialControl, composto } = (produto ?? {}) as ProdutoJson;
-  return Boolean((hasBatchControl || hasSerialControl) && !composto && !batch && !serial);
+  const product = (produto ?? {}) as ProdutoJson;
+  return Boolean((product.hasBatchControl || product.hasSerialControl) && !isKit(product) && !batch && !serial);
 };
 
 interface LookupOptions {

@@ -16,6 +16,9 @@ export interface Part {
 /** For how many units a composition is written; without a yield, for one. */
 export const rendimentoDe = ({ rendimento }: ProdutoJson): number => (toNumber(rendimento) > 0 ? toNumber(rendimento) : 1);
 
+/** Put together at the sale, from parts that leave stock in its place; a recipe was produced before. */
+export const isKit = ({ composto, composicaoFixa }: ProdutoJson): boolean => Boolean(composto && !composicaoFixa);
+
 export interface StockPart {
   /** Tells the parts of one line apart; empty for the product itself. */
   partId: string;
@@ -29,7 +32,7 @@ export interface StockPart {
  */
 export function stockParts(product: ProdutoJson, quantity: number, parts?: readonly Part[]): StockPart[] {
   const own = { partId: "", produtoId: product.id!, quantidade: quantity };
-  if (!product.composto || product.composicaoFixa) return [own];
+  if (!isKit(product)) return [own];
   // An order item's copy is for one unit already.
   const list: readonly Part[] = parts?.length ? parts : (product.composicao ?? []);
   const yields = parts?.length ? 1 : rendimentoDe(product);
