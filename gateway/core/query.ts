@@ -1,6 +1,6 @@
 /** The filter of list requests as SQL. What SQLite cannot tell itself, it asks the functions of filter.ts. */
 import type { DescField, DescMessage } from "@bufbuild/protobuf";
-import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { columnOf, listIndex, quote, searchColumn, type Column } from "./columns.ts";
 import {
   conditionTest, findPath, fold, groupsOf, keyOf, matchTest, ordersOf, readOperands, searchWords, textOperand, type Path, type Query, type Test,
@@ -151,6 +151,16 @@ class Compiler {
 const isId = (value: Json | undefined): value is string => typeof value === "string" && /^[0-9a-f]{24}$/.test(value);
 
 const signs: Record<string, string | undefined> = { EQUALS: "=", IN: "=", GT: ">", GTE: ">=", LT: "<", LTE: "<=" };
+
+/** Whether a list asks for what no index tells, such as a product among the lines of sales: then every record is read. */
+export function readsAll(desc: DescMessage, { conditions = [], orConditions = [], orderBy = [] }: FilterJson): boolean {
+  try {
+    return [...conditions, ...orConditions, ...orderBy].some((part) => !columnOf(findPath(desc, part)));
+  } catch {
+    // The list gives the name a meaning of its own, or refuses it.
+    return false;
+  }
+}
 
 export type StoredQuery = Query & {
   /** The deleted records instead of those in use. */

@@ -29,7 +29,7 @@ export interface Reply {
   isFull?: boolean;
 }
 
-const MOST_THREADS = 2;
+const MOST_THREADS = 3;
 const IDLE = 30 * 60_000;
 const LARGE = 64 * 1024 * 1024;
 

@@ -5,8 +5,9 @@ import type { Context } from "./context.ts";
 import { decodePart, unavailable } from "./errors.ts";
 import { answerOpenTo } from "./guards.ts";
 import { checkLimits } from "./limits.ts";
-import { readMessage, withoutSecrets, type Json, type JsonObject } from "./protoJson.ts";
+import { isObject, readMessage, withoutSecrets, type Json, type JsonObject } from "./protoJson.ts";
 import { once } from "./once.ts";
+import { readsAll } from "./query.ts";
 import { accessOf, genericOperation } from "./registers.ts";
 import { pathAliases, pathRules, rules } from "./rules.ts";
 import { actionOf, registers, routeOf, services, type Access, type Verb } from "./schema.ts";
@@ -14,6 +15,8 @@ import { actionOf, registers, routeOf, services, type Access, type Verb } from "
 export interface Route extends Access {
   /** `texts` are the values of path and query. */
   run: (body: JsonObject, texts: JsonObject, context: Context) => Promise<Json | Content>;
+  /** Whether a call reads so much that it runs beside the others. */
+  isLong?: (body: JsonObject) => boolean;
 }
 
 interface Node {
@@ -74,8 +77,10 @@ function methodRoute(method: DescMethod): Route {
   const action = register && actionOf(method, register.record);
   const run = rules.get(method);
   const generic = register && action && genericOperation(action, method, register);
+  const { aside, ...access } = accessOf(method);
   return {
-    ...accessOf(method),
+    ...access,
+    isLong: (body) => Boolean(aside) || (action === "list" && isObject(body.filter) && readsAll(register!.record, body.filter)),
     async run(body, texts, context) {
       const request = readMessage(method.input, { ...body, ...typed(method.input, texts) });
       checkLimits(method.input, request, { deep: false });

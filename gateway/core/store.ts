@@ -129,6 +129,8 @@ export class Store {
       this.db = new DatabaseSync(file);
       // Each change is on the disk before it is answered: a sale that was paid must outlast a power cut.
       this.db.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA cache_size = -32000;");
+      // With a few hundred values, SQLite took a field for telling that has the same one in every second record.
+      this.db.exec("PRAGMA analysis_limit = 20000");
       this.db.exec("BEGIN IMMEDIATE; COMMIT;");
     } catch (error) {
       this.lock?.close();
@@ -181,7 +183,7 @@ export class Store {
     if (known === undefined) {
       known = this.run("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?").get(kind) !== undefined;
       // An index whose values SQLite does not know yet would be taken for the best one.
-      if (known && !this.readOnly && this.renewIndexes(kind)) this.db.exec(`PRAGMA analysis_limit = 400; ANALYZE ${quote(kind)}`);
+      if (known && !this.readOnly && this.renewIndexes(kind)) this.db.exec(`ANALYZE ${quote(kind)}`);
       this.kinds.set(kind, known);
     }
     return known;
