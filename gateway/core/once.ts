@@ -7,7 +7,7 @@ import { createHash } from "node:crypto";
 import type { Context } from "./context.ts";
 import { Refusal } from "./errors.ts";
 import type { JsonObject } from "./protoJson.ts";
-import type { Store } from "./store.ts";
+import type { Entry, Store } from "./store.ts";
 
 const KIND = "gateway.once";
 const HOUR = 3_600_000;
@@ -32,9 +32,10 @@ export const noteCommit = (): void => begun.getStore()?.();
 function tidy(store: Store, org: string): void {
   if (Date.now() - (tidied.get(org) ?? 0) < HOUR) return;
   tidied.set(org, Date.now());
-  for (const { id, data } of store.list(KIND, org)) {
-    if ((data as unknown as Kept).at < Date.now() - KEPT_FOR) store.remove(KIND, org, id);
-  }
+  const isOver = ({ data }: Entry) => (data as unknown as Kept).at < Date.now() - KEPT_FOR;
+  store.transaction(() => {
+    for (let oldest = store.oldest(KIND, org); oldest && isOver(oldest); oldest = store.oldest(KIND, org)) store.remove(KIND, org, oldest.id);
+  });
 }
 
 function repeat({ at, content, answer }: Kept, asked: string): JsonObject {

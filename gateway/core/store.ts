@@ -260,6 +260,12 @@ export class Store {
     return this.run(sql).all(org).map(({ row }) => this.at(kind, row as number)!);
   }
 
+  /** The record in use that was made first. */
+  oldest(kind: string, org: string): Entry | undefined {
+    const found = this.has(kind) ? this.run(`SELECT row FROM ${quote(kind)} WHERE org = ? AND live = 1 ORDER BY row LIMIT 1`).get(org) : undefined;
+    return found && this.at(kind, found.row as number);
+  }
+
   /** The data of the records in use. */
   live(kind: string, org: string): JsonObject[] {
     return this.list(kind, org).map((entry) => entry.data);
