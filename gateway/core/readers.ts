@@ -73,6 +73,7 @@ export class Readers {
       if (reply.isFull) await this.end(thread);
       return reply;
     } catch (error) {
+      await this.end(thread);
       throw (error as NodeJS.ErrnoException).code === "ERR_WORKER_OUT_OF_MEMORY" ? tooMuch() : error;
     } finally {
       this.give(thread);
@@ -91,28 +92,25 @@ export class Readers {
     const thread = new Worker(new URL("./readerThread.ts", import.meta.url), { workerData: { folder: this.store.folder, origin: this.origin } });
     this.threads.add(thread);
     // One that fails while nobody asks it anything takes nobody with it, and is asked nothing more.
-    thread.on("error", (error) => this.idle.has(thread) && console.error(error));
-    thread.on("exit", () => this.forget(thread));
+    thread.on("error", (error) => {
+      if (!this.idle.has(thread)) return;
+      console.error(error);
+      void this.end(thread);
+    });
     return thread;
   }
 
-  private forget(thread: Worker): void {
-    clearTimeout(this.idle.get(thread));
-    this.idle.delete(thread);
-    this.threads.delete(thread);
-  }
-
   private give(thread: Worker): void {
-    // Without a number it has ended.
-    const isOver = thread.threadId < 0;
-    if (isOver) this.threads.delete(thread);
+    const isOver = !this.threads.has(thread);
     const next = this.waiting.shift();
     if (next) next(isOver ? this.start() : thread);
     else if (!isOver) this.idle.set(thread, setTimeout(() => void this.end(thread), IDLE).unref());
   }
 
   private async end(thread: Worker): Promise<void> {
-    this.forget(thread);
+    clearTimeout(this.idle.get(thread));
+    this.idle.delete(thread);
+    this.threads.delete(thread);
     await thread.terminate();
   }
 
