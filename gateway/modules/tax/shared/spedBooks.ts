@@ -139,7 +139,8 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
   // --- Who, what and in which units
 
   const { contador = {} } = issuer.config.dfe ?? {};
-  const version = versions.find(([from]) => competencia >= from)![1];
+  const [since, version] = versions.find(([from]) => competencia >= from)!;
+  const year = competencia.slice(0, 4);
   const isCompany = issuer.cnpj.length === 14;
   file.add("0000", version, finalidade || "0", fileDay(first), fileDay(last), issuer.nome, isCompany ? issuer.cnpj : "", isCompany ? "" : issuer.cnpj, issuer.uf, issuer.ie, issuer.cidadeCodigo, issuer.im, "", perfil || "A", "1");
   file.add("0005", issuer.fantasia || issuer.nome, issuer.cep.replace(/\D/g, ""), issuer.endereco, issuer.numero, "", issuer.bairro, issuer.telefone, "", issuer.config.email);
@@ -177,6 +178,8 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
   const avisos = [
     ...(isSimples ? ["Empresas do Simples Nacional em geral não entregam o SPED Fiscal. Confirme com o contador."] : []),
     ...(notes ? [] : ["Não há notas neste mês: o arquivo sai sem movimento."]),
+    // Each year has a version of its own.
+    ...(since && since.slice(0, 4) < year ? [`A versão do leiaute do SPED para ${year} ainda não está no sistema, e o arquivo saiu com a ${version}. Confira no validador da Receita antes de entregar, ou atualize o sistema.`] : []),
     ...(contador.nome && accountant && contador.crc ? [] : ["Faltam dados do contador (nome, CPF ou CNPJ e CRC) nas configurações da empresa."]),
     ...(issuer.ie ? [] : ["Falta a inscrição estadual da empresa."]),
     ...(withoutNcm.length ? [`Itens sem NCM: ${names(withoutNcm)}.`] : []),

@@ -106,5 +106,7 @@ describe("taxes of an item", () => {
   it("names the rate that it does not know", () => {
     expect(itemTaxes(sale(10, { date: "2027-01-04" })).faltas).toHaveLength(1);
     expect(itemTaxes(sale(10, { date: "2027-01-04", issuer: simples })).faltas).toEqual([]);
+    const { faltas, impostos } = itemTaxes(sale(10, { date: "2027-01-04", issuer: { ...simples, destacaIbsCbs: true } }));
+    expect([faltas, impostos.ibsCbs]).toEqual([[], undefined]);
   });
 });

@@ -247,9 +247,13 @@ export function itemTaxes(given: TaxCase): ItemTaxes {
 
   const faltas: string[] = [];
   const rates = given.rates ?? reformRates(date);
-  if (rates && (regimeOf(issuer.regime) === "NORMAL" || issuer.destacaIbsCbs)) {
-    impostos.ibsCbs = reformOf(rules.ibsCbs ?? {}, withoutTaxes, rates, item.quantidade);
-    if (rates.cbs === undefined && impostos.ibsCbs.cbs && !impostos.ibsCbs.aliquotasManuais) {
+  const isObliged = regimeOf(issuer.regime) === "NORMAL";
+  if (rates && (isObliged || issuer.destacaIbsCbs)) {
+    const reform = reformOf(rules.ibsCbs ?? {}, withoutTaxes, rates, item.quantidade);
+    const isUnknown = rates.cbs === undefined && reform.cbs && !reform.aliquotasManuais;
+    // Who shows them by choice goes on without, until the year's rate is known.
+    if (isObliged || !isUnknown) impostos.ibsCbs = reform;
+    if (isObliged && isUnknown) {
       faltas.push(`A alíquota da CBS em ${date.slice(0, 4)} ainda não está no sistema. Quem cuida do servidor a informa, ou atualiza o sistema.`);
     }
   }
