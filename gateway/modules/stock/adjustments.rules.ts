@@ -14,7 +14,7 @@ import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { countLine, countLines, goodsOf, isCounted, lineOfGoods, saveLines } from "./countLines.ts";
 import { balanceAt } from "./shared/balances.ts";
-import { heldBatches, withoutBatch } from "./shared/batches.ts";
+import { besideBatches, heldBatches, withoutBatch } from "./shared/batches.ts";
 import { stockLocation } from "./shared/locations.ts";
 import { moveStock, type StockLine } from "./shared/moveStock.ts";
 import { cleanSerial, isAvailable } from "./shared/serials.ts";
@@ -53,7 +53,7 @@ function changeLines(context: Context, id: string, change: (adjustment: AjusteEs
 function expected(context: Context, { estoqueId = "" }: AjusteEstoqueJson, { produtoId = "", variationProductId, batch, contadoEm }: LineJson): number {
   if (batch?.id) return context.records(BatchSchema).get(batch.id).quantity ?? 0;
   const product = contadoEm ? undefined : context.records(ProdutoSchema).find(variationProductId || produtoId);
-  if (product?.hasBatchControl) return withoutBatch(context, product, estoqueId);
+  if (product?.hasBatchControl) return besideBatches(context, product, estoqueId);
   return balanceAt(context, variationProductId || produtoId, estoqueId, contadoEm);
 }
 
@@ -97,6 +97,17 @@ function added(line: LineJson, more: LineJson): LineJson {
   const serial = line.serial || more.serial ? joined(line.serial, more.serial) : undefined;
   const quantidade = serial ? serial.serialNumbers!.length : round(line.quantidade! + more.quantidade!, 6);
   return { ...line, quantidade, serial, contagens: [...(line.contagens ?? []), ...(more.contagens ?? [])] };
+}
+
+/**
+ * More of the product has left than its batches held. Whoever counts a batch finds what is really there, so that this is
+ * settled along with it, on a line of its own: else the balance would never be what the batches hold.
+ */
+function soldTooMuch(context: Context, adjustment: AjusteEstoqueJson, { batch, produtoId, variationProductId }: LineJson): LineJson[] {
+  const rest: LineJson = { produtoId, variationProductId };
+  if (!batch?.id || lineOfGoods(context, adjustment, rest)) return [];
+  const line = counted(context, adjustment, { ...lineOf(context, rest), id: newId(), quantidade: 0, obs: "Saiu sem lote" });
+  return line.saldo! < 0 ? [line] : [];
 }
 
 rule(AjusteEstoqueService.method.create, ({ ajusteEstoque = {} }, context) => {
@@ -146,7 +157,7 @@ rule(AjusteEstoqueService.method.addProduto, ({ ajusteId = "", produto = {}, rev
     const line = lineOf(context, { ...produto, id, contagens: isCounted(produto) ? [id] : [] });
     if (!isCounted(line)) return stored ? {} : { saved: [{ ...line, saldo: expected(context, adjustment, line) }] };
     if (stored && isCounted(stored)) return { saved: [added(stored, line)] };
-    return { saved: [{ ...counted(context, adjustment, line), id: stored?.id ?? id }] };
+    return { saved: [{ ...counted(context, adjustment, line), id: stored?.id ?? id }, ...soldTooMuch(context, adjustment, line)] };
   }, revisao),
 );
 
@@ -175,7 +186,7 @@ function toCount(context: Context, { estoqueId = "" }: AjusteEstoqueJson, produc
   return goods.flatMap((line: LineJson) => {
     const id = line.variationProductId || line.produtoId!;
     const batches = heldBatches(context, id, estoqueId).map((batch) => ({ ...line, batch: { id: batch.id, batchNumber: batch.batchNumber } }));
-    const isComplete = batches.length && !withoutBatch(context, context.records(ProdutoSchema).get(id), estoqueId);
+    const isComplete = batches.length && !besideBatches(context, context.records(ProdutoSchema).get(id), estoqueId);
     return isComplete ? batches : [...batches, line];
   });
 }

@@ -126,6 +126,20 @@ it("goods from before the batches are counted beside them", async () => {
   expect([stock("requeijao"), ana.records(BatchSchema).first({ match: { batchNumber: "R1" } })!.quantity]).toEqual([11, 8]);
 });
 
+it("what was sold without a batch is settled when the batch is counted", async () => {
+  product("creme", 0, { hasBatchControl: true });
+  move("creme", -8);
+  const batch = ana.records(BatchSchema).create({ productId: "creme", stockId: ana.records(ProdutoSchema).get("creme").estoquesList![0].estoqueId, batchNumber: "C1", quantity: 0 });
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  const line = { id: "c1", produtoId: "creme", quantidade: 10, batch: { id: batch.id, batchNumber: "C1" } };
+  for (let i = 0; i < 2; i++) {
+    const { produtos = [] } = await ask("/produto", { ajusteId, produto: line });
+    expect(produtos.map(({ saldo, diferenca }) => [saldo ?? 0, diferenca])).toEqual([[0, 10], [-8, 8]]);
+  }
+  await ask("/finaliza", { ajusteId });
+  expect([stock("creme"), ana.records(BatchSchema).get(batch.id!).quantity]).toEqual([10, 10]);
+});
+
 it("a unit that a count misses and a customer takes afterwards is not gone twice, nor found twice when it came in later", async () => {
   const pause = () => new Promise((done) => setTimeout(done, 5));
   product("balanca", 0, { hasSerialControl: true });

@@ -33,9 +33,12 @@ export function heldBatches(context: Context, productId: string, stockId: string
 export const inBatches = (context: Context, productId: string, stockId: string): number =>
   context.records(BatchSchema).sum("quantity", { match: { productId, stockId } });
 
+/** What a product has in a location beyond its batches; below 0 where more has left than they held. */
+export const besideBatches = (context: Context, { id = "", estoques = {} }: ProdutoJson, stockId: string): number =>
+  exactly((estoques[stockId]?.quantidade ?? 0) - inBatches(context, id, stockId));
+
 /** What a product has in a location without belonging to any batch. */
-export const withoutBatch = (context: Context, { id = "", estoques = {} }: ProdutoJson, stockId: string): number =>
-  exactly(Math.max((estoques[stockId]?.quantidade ?? 0) - inBatches(context, id, stockId), 0));
+export const withoutBatch = (context: Context, product: ProdutoJson, stockId: string): number => Math.max(besideBatches(context, product, stockId), 0);
 
 /** "L0001" and so on, for batches whose number nobody knows. */
 export function freeBatchNumber(context: Context): string {
