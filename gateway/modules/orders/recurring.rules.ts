@@ -1,4 +1,5 @@
 /** Contracts go on by themselves: on the day on which a cycle ends, the next one is a document of its own. */
+import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
@@ -17,11 +18,20 @@ import { changeOrder, completeOrders, orders, salesSettings, withEvent } from ".
 
 const CONTRACT = "TIPO_CONTRACT";
 
-/** All cycles go by the number of the first one, unless the contract has its own. */
+/** What has gone by before the contract came into the system was billed elsewhere. */
+function comingCycleDay(contract: ContractJson): Day {
+  let day = dayOf(contract.startDate!);
+  do day = nextCycleDay(contract, day);
+  while (day <= today());
+  return day;
+}
+
+/** All cycles go by the number of the first one, unless the contract has its own. It goes on until somebody takes the next date away. */
 completeOrders((_context, order, before) => {
   if (before || order.tipo !== CONTRACT || !order.contract) return order;
-  const { number, startDate } = order.contract;
-  return { ...order, contract: { ...order.contract, number: number || String(order.numero), startDate: startDate ?? order.createdAt } };
+  const { number, startDate = order.createdAt, recurrenceDueDate } = order.contract;
+  const contract = { ...order.contract, number: number || String(order.numero), startDate };
+  return { ...order, contract: { ...contract, recurrenceDueDate: recurrenceDueDate ?? startOf(comingCycleDay(contract)) } };
 });
 
 /** The cycle after this one, or nothing where it has one or the contract has ended. */

@@ -3,6 +3,8 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { dayOf, today } from "../../../src/core/money/days.ts";
+import { addMonths } from "../../../src/core/money/dueDates.ts";
 import type { Context } from "../../core/context.ts";
 import { collect } from "../../core/collect.ts";
 import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.ts";
@@ -52,6 +54,12 @@ it("makes each cycle of a contract once, also those that are missing", async () 
   ]);
   expect(cycles.slice(1).map(days)).toEqual([["2031-01-31", "2031-02-28"], ["2031-02-28", "2031-03-31"]]);
   expect(cycles[0]).toMatchObject({ contract: { recurrenceCreatedId: cycles[1].id }, recorrencias: [{ numero: cycles[1].numero }] });
+});
+
+it("goes on with the coming cycle when nobody names its day", async () => {
+  const { contract: made = {} } = await contract({ recurrenceDueDate: undefined, startDate: "2020-05-10T12:00:00-03:00" });
+  const next = dayOf(made.recurrenceDueDate!);
+  expect([next > today(), next <= addMonths(today(), 1), next.slice(8)]).toEqual([true, true, "10"]);
 });
 
 it("lets a contract end", async () => {

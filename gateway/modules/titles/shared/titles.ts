@@ -206,7 +206,8 @@ export function bookPayment(context: Context, titleId: string, payment: Payment)
     const amount = payment.valor == null ? debt.total : toCents(payment.valor);
     if (amount <= 0) throw invalid("Informe o valor do pagamento.", "pagamento.valor");
     if (amount > debt.total) {
-      throw invalid(`O valor (${formataDinheiro(fromCents(amount), title.tipoMoeda)}) passa da dívida de ${formataDinheiro(fromCents(debt.total), title.tipoMoeda)}.`, "pagamento.valor");
+      const hint = title.tipo === "rec" ? " Receba a dívida, e deixe o que sobrou em uma carta de crédito do cliente." : "";
+      throw invalid(`O valor (${formataDinheiro(fromCents(amount), title.tipoMoeda)}) passa da dívida de ${formataDinheiro(fromCents(debt.total), title.tipoMoeda)}.${hint}`, "pagamento.valor");
     }
     const method = methodOf(context, payment.formaPagamentoId);
     const booked: PagamentoJson = {
