@@ -57,7 +57,7 @@ it("makes each cycle of a contract once, also those that are missing", async () 
 });
 
 it("goes on with the coming cycle when nobody names its day", async () => {
-  const { contract: made = {} } = await contract({ recurrenceDueDate: undefined, startDate: "2020-05-10T12:00:00-03:00" });
+  const { contract: made = {} } = await contract({ recurrenceDueDate: undefined, startDate: "2020-05-10T12:00:00-03:00", autoRenewDisabled: true });
   const next = dayOf(made.recurrenceDueDate!);
   expect([next > today(), next <= addMonths(today(), 1), next.slice(8)]).toEqual([true, true, "10"]);
 });
