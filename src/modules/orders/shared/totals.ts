@@ -39,7 +39,7 @@ function withCommission<L extends Line>(line: L, total: Cents, rate: CommissionR
 }
 
 /** Nobody earns with what came back. */
-function earned({ valorDevolvido }: PedidoJson, line: Line, total: Cents): Cents {
+export function earned({ valorDevolvido }: PedidoJson, line: Line, total: Cents): Cents {
   const commission = toCents(line.comissaoValor);
   const returned = toCents(valorDevolvido?.[line.id ?? ""]);
   return returned ? commission - proportion(commission, returned, total - toCents(line.descontoRateado)) : commission;

@@ -1,0 +1,98 @@
+/** What a closed sale owes to those who sold it: payables, for products and services as the company's settings say. */
+import type { VendasJson } from "#schema/config/sales_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { dayOf, startOf } from "../../../src/core/money/days.ts";
+import { addDays, addMonths, type Day } from "../../../src/core/money/dueDates.ts";
+import { fromCents, proportion, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { earned, isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../core/context.ts";
+import { isBooked } from "../titles/shared/debt.ts";
+import { cancelTitle, keepTitle, makeTitles, methodOf, titlesOf, type TitleLine } from "../titles/shared/titles.ts";
+import { completeOrders, followOrders, personOf, salesSettings } from "./shared/orders.ts";
+
+const SOURCE = "COMISSAO";
+
+/** Some days after the sale, or on the next such day of a month; shorter months end before their 31st. */
+export function commissionDay(sold: Day, kind = "n", amount = 0): Day {
+  if (kind !== "d") return addDays(sold, amount);
+  const dayIn = (first: Day) => {
+    const last = addDays(addMonths(first, 1), -1);
+    const wanted = addDays(first, Math.max(1, amount) - 1);
+    return wanted < last ? wanted : last;
+  };
+  const month = `${sold.slice(0, 7)}-01`;
+  return dayIn(month) > sold ? dayIn(month) : dayIn(addMonths(month, 1));
+}
+
+/** Some forms of payment, such as a voucher, earn nobody anything. */
+function earningPart(context: Context, order: PedidoJson): { part: Cents; whole: Cents } {
+  const result = { part: 0, whole: 0 };
+  for (const payment of (order.pagamentos ?? []).filter(isEffective)) {
+    const cents = toCents(payment.valorPago);
+    result.whole += cents;
+    if (!methodOf(context, payment.formaPagamentoId)?.naoGeraComissao) result.part += cents;
+  }
+  return result;
+}
+
+function commissionsOf(context: Context, order: PedidoJson): TitleLine[] {
+  const settings: VendasJson = salesSettings(context);
+  const { part, whole } = earningPart(context, order);
+  const sold = dayOf(order.dataHoraFechamento ?? new Date().toISOString());
+  const kinds = [
+    {
+      name: "produtos",
+      isOn: settings.geraComissaoProduto,
+      due: commissionDay(sold, settings.comissaoProdutoTipoVencimento, settings.comissaoProdutoVencimentoValor),
+      lines: (order.produtos ?? []).map((line) => ({ sellerId: line.vendedorId, cents: earned(order, line, toCents(line.valorTotal)) })),
+    },
+    {
+      name: "serviços",
+      isOn: settings.geraComissaoServico,
+      due: commissionDay(sold, settings.comissaoServicoTipoVencimento, settings.comissaoServicoVencimentoValor),
+      lines: (order.servicos ?? []).map((line) => ({ sellerId: "", cents: earned(order, line, toCents(line.total)) })),
+    },
+  ];
+  return kinds.flatMap(({ name, isOn, due, lines }) => {
+    if (!isOn) return [];
+    const sums = new Map<string, Cents>();
+    for (const { sellerId, cents } of lines) {
+      const id = sellerId || order.vendedor?.id || "";
+      sums.set(id, (sums.get(id) ?? 0) + cents);
+    }
+    return [...sums].flatMap(([id, cents]): TitleLine[] => {
+      const seller = personOf(context, id);
+      const valor = fromCents(whole ? proportion(cents, part, whole) : cents);
+      if (!seller || valor <= 0) return [];
+      const account = settings.comissaoPlanoContaId ? { planoContaId: settings.comissaoPlanoContaId, planoContaNome: settings.comissaoPlanoContaNome } : {};
+      return [{
+        key: `${name}:${id}`, descricao: `Comissão de ${name}: ${documentLabel(order)}`, valor, vencimento: startOf(due), ...account,
+        pessoaId: id, pessoaNome: seller.name, pessoaCpfCnpj: seller.cpfCnpj, numDocumento: String(order.numero ?? ""),
+      }];
+    });
+  });
+}
+
+/** What was paid out already stays: the two settle it with the next one. */
+function settleCommissions(context: Context, order: PedidoJson): void {
+  const wanted = order.situacao === "FECHADO" ? commissionsOf(context, order) : [];
+  for (const title of titlesOf(context, SOURCE, order.id!)) {
+    if (title.pagamentos?.some(isBooked) || title.faturaId) continue;
+    const line = wanted.find(({ key }) => title.origemChave === `${SOURCE}:${order.id}:${key}`);
+    if (!line) cancelTitle(context, { ...title, origemChave: "" }, `${documentLabel(order)} não gera mais esta comissão`);
+    else if (toCents(line.valor) !== toCents(title.valor)) keepTitle(context, { ...title, valor: line.valor }, title);
+  }
+  makeTitles(context, { tipo: "pag", origem: SOURCE, origemId: order.id! }, wanted);
+}
+
+followOrders((context, order, before) => {
+  if (order.situacao === "FECHADO" || before?.situacao === "FECHADO") settleCommissions(context, order);
+});
+
+/** Goods that come back, or rates that are counted again, change what a closed sale earned. */
+completeOrders((context, order, before) => {
+  const isChanged = before?.situacao === "FECHADO" && order.situacao === "FECHADO" && toCents(before.comissaoValor) !== toCents(order.comissaoValor);
+  if (isChanged && titlesOf(context, SOURCE, order.id!).length) settleCommissions(context, order);
+  return order;
+});

@@ -1,0 +1,69 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { newConfig } from "../../../src/core/config/model.ts";
+import { collect } from "../../core/collect.ts";
+import type { Context } from "../../core/context.ts";
+import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { bookPayment, titles } from "../titles/shared/titles.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+let commissionDay: typeof import("./commissions.rules.ts").commissionDay;
+beforeAll(async () => {
+  await collect("rules");
+  ({ commissionDay } = await import("./commissions.rules.ts"));
+  const { findRoute } = await import("../../core/routes.ts");
+  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  ana = shop.as("loja.admin");
+  ana.records(PersonSchema).create({ name: "Sílvia", vendedor: { comissao: 3 } }, "silvia");
+  ana.records(ProdutoSchema).create({ nome: "Correia", un: "UN", valorUnitario: 48.9, situacao: "ATIVO" }, "correia");
+  ana.records(ServicoSchema).create({ nome: "Hora técnica", valorUnitario: 137.5 }, "hora");
+  ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  const config = newConfig();
+  const vendas: ConfigJson["vendas"] = { ...config.vendas, geraComissaoProduto: true, geraComissaoServico: true, comissaoPlanoContaId: "com", comissaoPlanoContaNome: "Comissões" };
+  ana.records(ConfigSchema).create({ ...config, nome: "Loja", vendas } as ConfigJson, "loja");
+});
+afterAll(() => shop.close());
+
+let sale: PedidoJson;
+const pay = (id: string, valorPago: number) => shop.call(ana, "POST", `/pedidos/${sale.id}/payments`, { payments: [{ id, formaPagamentoId: "cash", valorPago }] });
+const undo = (id: string) => shop.call(ana, "POST", `/pedidos/${sale.id}/payments/${id}/cancel`, { reason: "Engano do caixa" });
+const owed = () => titles(ana).list({ match: { tipo: "pag", pessoaId: "silvia", situacao: "PENDENTE" } }).map(({ valor }) => valor).toSorted();
+beforeEach(async () => {
+  for (const title of titles(ana).list()) titles(ana).remove(title.id!);
+  const pedido = { tipo: "os", vendedor: { id: "silvia" }, produtos: [{ produtoId: "correia", quantidade: 3 }], servicos: [{ servicoId: "hora", quantidade: 2 }] };
+  sale = (await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido })).pedido;
+});
+
+it("owes the seller his part of a closed sale once, and nothing of one that is open again", async () => {
+  await pay("a", 100);
+  expect(owed()).toEqual([]);
+  await pay("b", 321.7);
+  expect(owed()).toEqual([4.4, 8.25]);
+  expect(titles(ana).first({ match: { tipo: "pag" } })).toMatchObject({ planoContaNome: "Comissões", pessoaNome: "Sílvia" });
+  await undo("b");
+  expect(owed()).toEqual([]);
+  await pay("c", 321.7);
+  expect(owed()).toEqual([4.4, 8.25]);
+});
+
+it("does not ask back what was paid out, nor owe it again", async () => {
+  await pay("d", 421.7);
+  bookPayment(ana, titles(ana).first({ match: { tipo: "pag", valor: 8.25 } })!.id!, { formaPagamentoId: "cash" });
+  await undo("d");
+  await pay("e", 421.7);
+  expect(owed()).toEqual([4.4]);
+});
+
+it.each([
+  ["2026-12-23", "n", 30, "2027-01-22"],
+  ["2026-12-23", "d", 5, "2027-01-05"],
+  ["2027-01-31", "d", 31, "2027-02-28"],
+  ["2026-12-03", "d", 5, "2026-12-05"],
+])("commissions of %s (%s %i) fall due on %s", (sold, kind, amount, due) => expect(commissionDay(sold, kind, amount)).toBe(due));
