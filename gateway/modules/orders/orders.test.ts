@@ -9,6 +9,7 @@ import type { AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import { toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import { collect } from "../../core/collect.ts";
@@ -221,6 +222,20 @@ it("moves money and makes titles with a payment, and takes both back with it", a
   expect([inTill() - before, balanceOf(ana, bank)]).toEqual([135_00, 0]);
   await post(`/${id}/cancel`, { id, reason: "Desistência" });
   expect([owed(), inTill()]).toEqual([[], before]);
+});
+
+it("keeps what is owed out of the bank until it has arrived there", async () => {
+  const inTill = () => balanceOf(ana, accountOf(ana).id!);
+  const before = inTill();
+  const bank = ana.records(CaixaSchema).create({ nome: "Banco do bairro", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }).id!;
+  ana.records(PaymentMethodSchema).create({ nome: "Boleto do banco", tipoPagamento: "BOLETO", lancarContasReceber: true, caixaId: bank }, "bankBill");
+  const { id = "", valorTotal = 0 } = await sale();
+  await put(id, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]);
+  await pay(id, [{ id: "billed", formaPagamentoId: "bankBill", valorPago: valorTotal }]);
+  expect([inTill() - before, balanceOf(ana, bank)]).toEqual([toCents(valorTotal), 0]);
+  const title = ana.records(ContasSchema).first({ match: { origemId: "billed-1" } })!;
+  bookPayment(ana, title.id!, { id: "arrived", formaPagamentoId: "bankBill" });
+  expect([inTill() - before, balanceOf(ana, bank)]).toEqual([0, toCents(valorTotal)]);
 });
 
 it("asks for consent before anything of a closed sale is taken back", async () => {

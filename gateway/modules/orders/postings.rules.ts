@@ -11,6 +11,7 @@ import { changeCents, isEffective } from "../../../src/modules/orders/shared/tot
 import { isCard } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { accountOf } from "../cash/shared/accounts.ts";
 import { findMovement, postMovement, reverseMovement } from "../cash/shared/movements.ts";
 import { returnCashback, spendCashback } from "../titles/shared/cashback.ts";
 import { returnToLetter, spendLetter } from "../titles/shared/creditLetters.ts";
@@ -64,10 +65,13 @@ export function post(context: Context, order: PedidoJson, payment: PedidoPagamen
   }
   // A boleto that the bank reports as paid leaves nothing to be received.
   const isReceived = Boolean(payment.pagamentoOnlineId) && !isCard(payment.tipoPagamento) && Boolean(method?.lancarContasReceber);
-  if (method?.lancarContasReceber && !isReceived && past?.titles !== false) owe(context, order, payment, method, Boolean(past));
+  const isOwed = Boolean(method?.lancarContasReceber) && !isReceived && past?.titles !== false;
+  if (isOwed) owe(context, order, payment, method!, Boolean(past));
   if ((method?.naoMovimentaCaixa && !isReceived) || past?.till === false) return;
+  const account = payment.caixaId || method?.caixaId;
   postMovement(context, {
-    account: payment.caixaId || method?.caixaId,
+    // The bank has what was sold on credit only when the customer pays.
+    account: isOwed && !isCard(payment.tipoPagamento) && accountOf(context, account).tipo === "TIPO_CAIXA_BANCO" ? undefined : account,
     amount,
     source: SOURCE,
     sourceId: order.id!,
