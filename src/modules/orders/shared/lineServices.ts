@@ -42,7 +42,7 @@ export class PedidoProdutoService extends OrderList<PedidoProdutoJson> {
   override findGridColumns: GridColumn[] = [
     { name: "numeroItem", caption: "Nº", width: 50, alignment: "right" },
     { name: "codigo", caption: "Código", width: 90, visible: false },
-    { name: "nome", caption: "Produto", width: "*", minWidth: 220, cellTemplate: "custom-column-produto" },
+    { name: "nome", caption: "Produto", width: "*", minWidth: 160, cellTemplate: "custom-column-produto" },
     quantity,
     { name: "un", caption: "Un.", width: 60 },
     money("valorUnitario", "Preço"),
