@@ -20,15 +20,17 @@ const TIME = /[ T,]+(\d{1,2})(?:[:h]?(\d{2}))?(?::(\d{2}))?h?$/;
 /**
  * The date that a person typed: "31/12/2024", "31/12/24", "311224", "31/12" (this year), with a time after a blank where
  * one is asked for; elsewhere a time that was copied along counts for nothing. Null for a text that is no date.
+ * Where days to come are typed, "05/01" in December is that of the next year.
  */
-export function readDate(text: string, withTime = false, now = new Date()): Date | null {
+export function readDate(text: string, withTime = false, now = new Date(), isUpcoming = false): Date | null {
   const typed = text.trim();
   const whole = dayParts(typed);
   const time = whole ? null : TIME.exec(typed);
   const parts = whole ?? (time ? dayParts(typed.slice(0, time.index)) : undefined);
   if (!parts) return null;
   const [day, month] = [Number(parts[0]), Number(parts[1])];
-  const year = parts[2] ? fullYear(parts[2], now) : now.getFullYear();
+  const isNextYear = isUpcoming && now.getMonth() - (month - 1) > 6;
+  const year = parts[2] ? fullYear(parts[2], now) : now.getFullYear() + Number(isNextYear);
   const [hours, minutes, seconds] = [1, 2, 3].map((at) => Number((withTime && time?.[at]) || 0)) as [number, number, number];
   const date = new Date(year, month - 1, day, hours, minutes, seconds);
   const isReal = year >= 1000 && date.getDate() === day && date.getMonth() === month - 1 && hours < 24 && minutes < 60 && seconds < 60;

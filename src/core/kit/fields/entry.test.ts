@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { flushPromises, mount } from "@vue/test-utils";
 import { nextTick } from "vue";
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import DateTimeBox from "./DateTimeBox.vue";
 import { helpIconId } from "./FieldLabel.vue";
 import NumberBox from "./NumberBox.vue";
@@ -74,6 +74,17 @@ describe("date box", () => {
     const field = mount(DateTimeBox, { props });
     expect(await enter(field, text)).toBe(shown);
     expect(last(field)).toBe(value);
+  });
+
+  it.each([
+    ["2026-12-28", "05/01", "05/01/2027"],
+    ["2026-12-28", "31/12", "31/12/2026"],
+    ["2027-01-04", "31/12", "31/12/2027"],
+    ["2027-07-31", "15/01", "15/01/2027"],
+  ])("on %s takes the due date %o for %s", async (today, text, shown) => {
+    vi.useFakeTimers({ toFake: ["Date"], now: new Date(`${today}T15:00:00Z`) });
+    expect(await enter(mount(DateTimeBox, { props: { type: "date", upcoming: true } }), text)).toBe(shown);
+    vi.useRealTimers();
   });
 
   it("keeps a text that is no date, and hands over none", async () => {
