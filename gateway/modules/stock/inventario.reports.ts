@@ -21,7 +21,7 @@ const reports: ReportDefinition[] = [
       {
         table: {
           rows: "itens",
-          columns: [...product, { title: "Custo unitário", value: "{precoCusto|moeda}", width: 14 }, { title: "Custo total", value: "{totalCusto|moeda}", width: 16, total: true }],
+          columns: [...product, { title: "Custo unitário", value: "{precoCusto|preco}", width: 14 }, { title: "Custo total", value: "{totalCusto|moeda}", width: 16, total: true }],
         },
       },
     ]),

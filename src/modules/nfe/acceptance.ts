@@ -1,7 +1,7 @@
 /** The rules of accepting a supplier's note: links, costs, prices and instalments. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeDuplicataJson, NfeJson } from "#schema/nfe/nfe_pb.js";
-import { formataDinheiro, quantityText } from "@/core/format/numbers";
+import { formataDinheiro, quantityText, unitPriceText } from "@/core/format/numbers";
 import { addDays } from "@/core/money/dueDates";
 import { dayOf, today } from "@/core/money/days";
 import { fromCents, round, toCents } from "@/core/money/money";
@@ -65,7 +65,7 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
   return {
     id: item.id || `item-${index}`,
     nome: item.produtoNomeNfe || item.produtoNome || "Item sem descrição",
-    sub: `${quantityText(quantity, 4)} ${item.un ?? ""} × ${formataDinheiro(item.valorUnitario)}${fator > 1 ? ` = ${quantityText(inStock, 4)} no estoque` : ""}`,
+    sub: `${quantityText(quantity, 4)} ${item.un ?? ""} × ${unitPriceText(item.valorUnitario)}${fator > 1 ? ` = ${quantityText(inStock, 4)} no estoque` : ""}`,
     vinculado: Boolean(item.produtoId),
     seraCadastrado,
     alterado: Boolean(item.entradaAlteracaoPreco),
