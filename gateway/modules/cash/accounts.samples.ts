@@ -31,16 +31,20 @@ const chart: Record<string, { tipo: string; groups: Branch[] }> = {
 
 const place = (index: number, digits: number) => String(index + 1).padStart(digits, "0");
 
+/** The company may have some already: what it sold with, or examples that it took over. */
 const sample: Sample = (context, size) => {
-  for (const account of size === "full" ? accounts : accounts.slice(0, 3)) context.records(CaixaSchema).create({ tipoMoeda: "BRL", ...account });
-  for (const nome of ["Loja do centro", "Loja virtual", "Administração"]) context.records(CentroCustoSchema).create({ nome });
-  const plan = context.records(PlanoContaSchema);
+  const [boxes, centres, plan] = [context.records(CaixaSchema), context.records(CentroCustoSchema), context.records(PlanoContaSchema)];
+  for (const account of size === "full" ? accounts : accounts.slice(0, 3)) {
+    if (!boxes.exists({ match: { nome: account.nome } })) boxes.create({ tipoMoeda: "BRL", ...account });
+  }
+  for (const nome of ["Loja do centro", "Loja virtual", "Administração"]) if (!centres.exists({ match: { nome } })) centres.create({ nome });
+  const entry = (codigo: string, nome: string, tipo: string, parentId?: string) => plan.first({ match: { codigo } }) ?? plan.create({ codigo, nome, tipo, parentId });
   Object.entries(chart).forEach(([nome, { tipo, groups }], first) => {
-    const top = plan.create({ codigo: String(first + 1), nome, tipo });
+    const top = entry(String(first + 1), nome, tipo);
     groups.forEach(([groupName, ...names], second) => {
       const codigo = `${top.codigo}.${place(second, 2)}`;
-      const group = plan.create({ codigo, nome: groupName, tipo, parentId: top.id });
-      names.forEach((name, third) => plan.create({ codigo: `${codigo}.${place(third, 3)}`, nome: name, tipo, parentId: group.id }));
+      const group = entry(codigo, groupName, tipo, top.id);
+      names.forEach((name, third) => entry(`${codigo}.${place(third, 3)}`, name, tipo, group.id));
     });
   });
 };

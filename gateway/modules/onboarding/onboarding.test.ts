@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, it } from "vitest";
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { TagSchema } from "#schema/tag/tag_pb.js";
 import { UserSchema } from "#schema/user/user_pb.js";
@@ -51,6 +52,13 @@ it("makes examples for every company, though each gets others", async () => {
     context = new Context(store, { orgId: `loja-${place}`, user });
     expect(await seed("POST")).toMatchObject({ active: true });
   }
+});
+
+it("makes examples for a company that has sold already, and its till stays", async () => {
+  const till = context.records(CaixaSchema).create({ nome: "VENDAS", tipo: "TIPO_CAIXA_DINHEIRO" });
+  expect(await seed("POST")).toMatchObject({ active: true });
+  expect(await seed("DELETE")).toMatchObject({ kept: 0 });
+  expect(context.records(CaixaSchema).list()).toMatchObject([{ id: till.id }]);
 });
 
 it("leaves the company what it has changed or uses, with all that hangs on it", async () => {
