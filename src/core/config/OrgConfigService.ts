@@ -97,8 +97,8 @@ export class OrgConfigService extends BaseService<CompleteConfig> {
 
   /** Sends the fiscal documents of the days from the first to the last, both whole, to an e-mail address. */
   async enviarXmls(email: string, firstDay: DateValue, lastDay: DateValue): Promise<void> {
-    const dataInicial = formatDatetime(firstDay, "YYYY-MM-DDT00:00:00.000Z");
-    const dataFinal = formatDatetime(lastDay, "YYYY-MM-DDT23:59:59.000Z");
+    const dataInicial = formatDatetime(firstDay, "YYYY-MM-DDT00:00:00.000-03:00");
+    const dataFinal = formatDatetime(lastDay, "YYYY-MM-DDT23:59:59.000-03:00");
     bodyOf(await this.POST("/nfe/envia-xmls-periodo", { email, dataInicial, dataFinal }));
   }
 

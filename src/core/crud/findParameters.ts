@@ -28,7 +28,8 @@ function findDate(value: unknown, { name, type }: { name: string; type?: string 
   const date = read((typeof value === "string" ? resolveRelativeDate(value) : value) as DateValue);
   if (!date) return undefined;
   const bound = type === "date" || isMidnight(date) ? boundEnding.exec(name)?.[1].toLowerCase() : undefined;
-  return bound ? dayEdge(date, bound === "lte" ? "to" : "from") : toStringIso(date);
+  if (bound) return dayEdge(date, bound === "lte" ? "to" : "from");
+  return type === "date" && isMidnight(date) ? dayEdge(date, "from") : toStringIso(date);
 }
 
 function fieldParameters(filter: FindFilter, values: FindValues): ListParams {

@@ -71,6 +71,7 @@ describe.each(["America/Sao_Paulo", "America/Manaus", "America/Rio_Branco", "Ame
     expect(there(() => [toDayTimestamp("01/01/2027"), startOf("2027-01-01"), toDayTimestamp(kept)])).toEqual([kept, kept, kept]);
     expect(there(() => [formatDatetime(kept, "DD/MM/YYYY"), toDayText(kept), dayOf(kept)])).toEqual(["01/01/2027", "2027-01-01", "2027-01-01"]);
     expect(there(() => [dayBound(kept, "to"), dayEdge(kept, "from"), dayEdge(kept, "to")])).toEqual(["2027-01-01T23:59:59Z", "2027-01-01T00:00:00-03:00", "2027-01-01T23:59:59-03:00"]);
+    expect(there(() => [dayBound(dayEdge(kept, "from"), "from"), dayBound(dayEdge(kept, "to"), "to")])).toEqual(["2027-01-01T00:00:00Z", "2027-01-01T23:59:59Z"]);
     expect(there(() => DiffInDays(kept, "2026-12-31"))).toBe(1);
   });
 });

@@ -36,7 +36,8 @@ export function toDate(value: DateValue): Date | null {
 }
 
 /** A day without a time is kept as its midnight in Brasília, whoever wrote it. */
-const KEPT_DAY = /^(\d{4}-\d{2}-\d{2})T03:00:00(?:\.0+)?Z$/;
+const KEPT_DAY = /^(\d{4}-\d{2}-\d{2})T(?:03:00:00(?:\.0+)?Z|00:00:00-03:00)$/;
+const DAY_END = /^(\d{4}-\d{2}-\d{2})T23:59:59-03:00$/;
 
 /** The date of a value that is read as a day. In Manaus or Tokyo too, a kept day is that same day, at its local midnight. */
 export function toDayDate(value: DateValue): Date | null {
@@ -110,7 +111,8 @@ export function endOfDay(value: DateValue): Date | null {
  * midnight means its day: "to" is moved to the day's last second. Another time of day stays as it is.
  */
 export function dayBound(value: DateValue, side: "from" | "to"): string | undefined {
-  const date = toDayDate(value);
+  const last = typeof value === "string" && DAY_END.exec(value)?.[1];
+  const date = last ? endOfDay(last) : toDayDate(value);
   if (!date) return undefined;
   const isMidnight = date.getHours() === 0 && date.getMinutes() === 0 && date.getSeconds() === 0;
   return formatDatetime(side === "to" && isMidnight ? endOfDay(date) : date, "YYYY-MM-DDTHH:mm:ss") + "Z";
