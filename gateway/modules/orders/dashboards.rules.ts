@@ -59,7 +59,8 @@ const MOST_PRODUCTS = 100;
 function abcCurve(context: Context, tipos: readonly string[], span: Span): CurvaAbcItemJson[] {
   const sold = new Map<string, { produtoId?: string; nome?: string; cents: number }>();
   for (const { produtos = [] } of orders(context).iterate({ match: { situacao: "FECHADO", tipo: tipos }, conditions: within("dataHoraFechamento", span) })) {
-    for (const { produtoId, nome, valorTotal, descontoRateado } of produtos) {
+    for (const { nome, valorTotal, descontoRateado, ...item } of produtos) {
+      const produtoId = item.variationProductId || item.produtoId;
       const key = produtoId || `avulso ${nome}`;
       const known = sold.get(key) ?? { produtoId, nome, cents: 0 };
       known.cents += toCents(valorTotal) - toCents(descontoRateado);

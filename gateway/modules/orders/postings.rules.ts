@@ -5,9 +5,9 @@
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PagamentoParcelaJson, PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { changeCents, isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { isCash, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import { isCard } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -21,19 +21,6 @@ import { followOrders, followPayments } from "./shared/orders.ts";
 const SOURCE = "PEDIDO";
 const changeKey = ({ id }: PedidoPagamentoJson) => `${id}:troco`;
 const titleKey = ({ id }: PedidoPagamentoJson, { numero }: PagamentoParcelaJson) => `${id}-${numero}`;
-
-const isCash = (payment: PedidoPagamentoJson) => payment.tipoPagamento === "DINHEIRO" && isEffective(payment);
-
-/** What stays in the till of a payment: the change is given back from the cash that came last. */
-function kept(order: PedidoJson, payment: PedidoPagamentoJson): Cents {
-  let change = changeCents(order);
-  for (const cash of (order.pagamentos ?? []).filter(isCash).reverse()) {
-    const back = Math.min(change, toCents(cash.valorPago));
-    if (cash.id === payment.id) return toCents(cash.valorPago) - back;
-    change -= back;
-  }
-  return toCents(payment.valorPago);
-}
 
 const holderOf = ({ pessoa = {} }: PedidoJson) => ({ personId: pessoa.id ?? "", personName: pessoa.nome, personCpfCnpj: pessoa.cpfCnpj });
 
@@ -49,7 +36,7 @@ export interface PastPosting {
 
 export function post(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, method?: PaymentMethodJson, past?: PastPosting): void {
   const label = documentLabel(order);
-  const amount = kept(order, payment);
+  const amount = keptCents(order, payment);
   if (amount <= 0) return;
   if (past && (payment.tipoPagamento === "CARTA CREDITO" || method?.usarCarteiraCashback)) return;
   if (payment.tipoPagamento === "CARTA CREDITO") {
@@ -145,7 +132,7 @@ followOrders((context, order) => {
   if (order.situacao !== "FECHADO") return;
   for (const payment of (order.pagamentos ?? []).filter(isCash)) {
     const movement = findMovement(context, SOURCE, payment.id!);
-    const surplus = toCents(movement?.valor) - kept(order, payment);
+    const surplus = toCents(movement?.valor) - keptCents(order, payment);
     if (!movement || movement.reversedById || surplus <= 0) continue;
     postMovement(context, {
       account: movement.caixa, amount: -surplus, source: SOURCE, sourceId: order.id!, key: changeKey(payment),

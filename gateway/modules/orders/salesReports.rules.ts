@@ -2,7 +2,7 @@
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { PedidoToolsService, type ReportTypeJson } from "#schema/pedido/tools_pb.js";
 import { fromCents, round, toCents } from "../../../src/core/money/money.ts";
-import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
@@ -26,8 +26,8 @@ defineSource("vendasProdutos", {
   run(context, filter) {
     const sold = new Map<string, { codigo?: string; nome?: string; un?: string; quantidade: number; cents: number }>();
     for (const { produtos = [] } of sales(context, filter)) {
-      for (const { produtoId, codigo, nome, un, quantidade, valorTotal, descontoRateado } of produtos) {
-        const key = produtoId || `avulso ${nome}`;
+      for (const { produtoId, variationProductId, codigo, nome, un, quantidade, valorTotal, descontoRateado } of produtos) {
+        const key = variationProductId || produtoId || `avulso ${nome}`;
         const known = sold.get(key) ?? { codigo, nome, un, quantidade: 0, cents: 0 };
         known.quantidade = round(known.quantidade + Number(quantidade ?? 0), 4);
         known.cents += toCents(valorTotal) - toCents(descontoRateado);
@@ -41,8 +41,11 @@ defineSource("vendasProdutos", {
 defineSource("vendasPagamentos", {
   permission: "vendas.pedido.consulta",
   run: (context, filter) =>
-    [...sales(context, filter)].flatMap(({ numero, pessoa, pagamentos = [] }) =>
-      pagamentos.filter(isEffective).map(({ formaPagamentoNome: forma, valorPago: valor, createdAt }) => ({ numero, cliente: pessoa?.nome, forma, valor, createdAt }))),
+    [...sales(context, filter)].flatMap((order) =>
+      (order.pagamentos ?? []).filter(isEffective).map((payment) => {
+        const { formaPagamentoNome: forma, createdAt } = payment;
+        return { numero: order.numero, cliente: order.pessoa?.nome, forma, valor: fromCents(keptCents(order, payment)), createdAt };
+      })),
 });
 
 const names: Partial<Record<ReportTypeJson, string>> = {

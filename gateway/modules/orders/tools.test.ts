@@ -172,4 +172,7 @@ it("reports what was sold, without what was merged or cancelled", async () => {
   const report = async (reportType: string) => JSON.parse((await post<{ response: { data: string } }>("/report", { reportType, listRequest: { types: ["ped"] } })).response.data).data;
   expect(await report("REPORT_TYPE_PRODUCTS")).toEqual([expect.objectContaining({ nome: "Café", quantidade: 3, valor: 27 })]);
   expect(await report("REPORT_TYPE_SALES")).toEqual([expect.objectContaining({ valorTotal: 27 })]);
+  const paid = await sale(1, "rita");
+  await post(`/${paid.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 50 }] });
+  expect(await report("REPORT_TYPE_PAYMENTS"), "without the change").toEqual([expect.objectContaining({ numero: paid.numero, valor: 10 })]);
 });

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { changeCents, isCovered, openCents, sellersDiscount, settleOrder, totaisPorNatureza } from "./totals.ts";
+import { changeCents, isCovered, keptCents, openCents, sellersDiscount, settleOrder, totaisPorNatureza } from "./totals.ts";
 
 const coffee = { id: "1", quantidade: 3, valorUnitario: 18.9, descontoValor: 1.7 };
 const cheese = { id: "2", quantidade: 1.25, valorUnitario: 64 };
@@ -19,6 +19,9 @@ it("closes with the cash that covers the rest, and knows the change", () => {
   expect([half.divida, isCovered(half), openCents(half, { withEntered: true })]).toEqual([61.5, false, 0]);
   const paid = settleOrder({ ...half, pagamentos: [card, { valorPago: 100, situacao: "EFETIVADO" }] });
   expect([isCovered(paid), changeCents(paid), paid.divida]).toEqual([true, 3850, 0]);
+  const cash = [20, 100].map((valorPago) => ({ id: String(valorPago), valorPago, tipoPagamento: "DINHEIRO", situacao: "EFETIVADO" }));
+  const sold = { valorTotal: 71.44, pagamentos: cash };
+  expect(cash.map((payment) => keptCents(sold, payment))).toEqual([2000, 5144]);
   expect(isCovered(settleOrder({}))).toBe(false);
 });
 

@@ -95,6 +95,19 @@ export function openCents(order: PedidoJson, { withEntered = false } = {}): Cent
 /** Handed over in cash beyond the total, and given back. */
 export const changeCents = (order: PedidoJson): Cents => Math.max(0, paidCents(order) - toCents(order.valorTotal));
 
+export const isCash = (payment: PedidoPagamentoJson): boolean => payment.tipoPagamento === "DINHEIRO" && isEffective(payment);
+
+/** What stays in the till of a payment: the change is given back from the cash that came last. */
+export function keptCents(order: PedidoJson, payment: PedidoPagamentoJson): Cents {
+  let change = changeCents(order);
+  for (const cash of (order.pagamentos ?? []).filter(isCash).reverse()) {
+    const back = Math.min(change, toCents(cash.valorPago));
+    if (cash.id === payment.id) return toCents(cash.valorPago) - back;
+    change -= back;
+  }
+  return toCents(payment.valorPago);
+}
+
 /** Closed as soon as what was sold is paid for; an empty document never is. */
 export const isCovered = (order: PedidoJson): boolean =>
   Boolean(order.produtos?.length || order.servicos?.length) && paidCents(order) >= toCents(order.valorTotal);
