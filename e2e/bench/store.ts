@@ -4,6 +4,8 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
+import type { DescMessage } from "@bufbuild/protobuf";
+import { AjusteEstoqueSchema, LinhaSchema } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -16,6 +18,8 @@ import { password, user } from "../system.ts";
 const ORDERS = 200_000;
 const PRODUCTS = 30_000;
 const RULES = 30;
+/** Lines of a count. */
+const COUNTED = 15_000;
 /** Number of the order with 500 items. */
 const LARGE = ORDERS + 1;
 const ORG = "serra-azul";
@@ -64,13 +68,18 @@ async function prepare(): Promise<void> {
   await gateway.close();
   const store = new Store(folder);
   store.transaction(() => {
-    const put = (schema: typeof PedidoSchema | typeof PersonSchema | typeof ProdutoSchema, record: object, id = newId()) => {
+    const put = (schema: DescMessage, record: object, id = newId()) => {
       store.put(schema.typeName, ORG, { id, data: { ...readMessage(schema, record), id } }, { action: "CREATE", author });
     };
     for (let number = 1; number <= ORDERS; number++) put(PedidoSchema, order(number));
     put(PedidoSchema, { ...order(LARGE, 500), situacao: "PENDENTE" }, "large");
     put(ProdutoSchema, { nome: "Café", un: "UN", valorUnitario: 1.99, situacao: "ATIVO" }, "coffee");
     for (let number = 1; number <= PRODUCTS; number++) put(PersonSchema, product(number));
+    put(AjusteEstoqueSchema, { numero: 1, totalProdutos: COUNTED, revisao: 1 }, "count");
+    for (let number = 1; number <= COUNTED; number++) {
+      const line = { id: digits(number), produtoId: digits(number), produtoNome: `Produto ${digits(number)}`, un: "UN", saldo: 7 };
+      put(LinhaSchema, { ajusteId: "count", chave: `count/${line.produtoId}//`, revisao: 1, produto: line }, `count/${line.id}`);
+    }
   });
   store.close();
 }
@@ -114,6 +123,14 @@ async function time(work: (round: number) => Promise<unknown>): Promise<string[]
   return [`${first!.toFixed(0)} ms`, `${others.sort((a, b) => a - b)[4]!.toFixed(0)} ms`];
 }
 
+/** The same for work beside a long call. */
+async function besides(long: () => Promise<unknown>, work: () => Promise<unknown>): Promise<string[]> {
+  const other = long();
+  const times = await time(work);
+  await other;
+  return times;
+}
+
 /** Resident memory, where the system tells it. */
 function memoryOf(pid: number): string {
   try {
@@ -143,6 +160,7 @@ try {
       await call("POST", "/descontos", { desconto: { nome: `Regra ${rule}`, descontoPercentual: rule / 10, itens } });
     }
     const item = () => ({ product: { produtoId: "coffee", quantidade: 1 }, productId: newId() });
+    const scan = () => ({ ajusteId: "count", produto: { produtoId: "coffee", quantidade: 1 }, revisao: 1 });
     const lines: string[][] = [
       ["ready", `${ready.toFixed(0)} ms`, "", "1000 ms"],
       ["first 50 orders, newest first", ...(await time(() => orders({}, 50))), "50 ms"],
@@ -152,6 +170,9 @@ try {
       [`next item of an order with 500, among ${RULES} discount rules`, ...(await time(() => call("POST", "/pedidos/large/produtos", item()))), "100 ms"],
       ["first 50 products by name", ...(await time(() => products({}))), "50 ms"],
       ["products by a typed word", ...(await time((round) => products({ main: digits(round) }))), "50 ms"],
+      ["orders above an amount that none has", ...(await time(() => orders({ conditions: [{ fieldName: "valorTotal", fieldType: "FLOAT", operator: "GTE", value: "1000000" }] }, 0))), "100 ms"],
+      [`next scan in a count of ${COUNTED.toLocaleString("en")} lines`, ...(await time(() => call("POST", "/ajuste-estoque/produto", scan()))), "50 ms"],
+      ["the same while somebody exports all products", ...(await besides(() => call("POST", "/pessoas/export", { format: "EXPORT_FORMAT_CSV" }), () => call("POST", "/ajuste-estoque/produto", scan()))), "100 ms"],
       ["memory", memoryOf(gateway.pid!), "", "300 MB"],
     ];
     const table = [["", "first", "then", "target"], ...lines];

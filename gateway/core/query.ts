@@ -134,7 +134,8 @@ class Compiler {
     }
     const keys = [wanted].flat().map(keyOf(path.field));
     const values = keys.filter((key) => key !== "" && key !== -Infinity);
-    const list = `${column.sql} IN (${values.map((value) => this.bind(value)).join(", ")})`;
+    // Records under one value can come in the order of an index, those under several cannot.
+    const list = values.length === 1 ? `${column.sql} = ${this.bind(values[0]!)}` : `${column.sql} IN (${values.map((value) => this.bind(value)).join(", ")})`;
     return values.length === keys.length ? list : `(${list} OR ${column.sql} IS NULL)`;
   }
 
@@ -180,8 +181,11 @@ export function compile(desc: DescMessage, org: string, query: StoredQuery): Com
   // What was deleted last is what people want back.
   const isByDeletion = query.hidden && !query.orderBy?.length;
   const orders = isByDeletion ? [] : ordersOf(desc, query.orderBy ?? []);
-  const sorted = isByDeletion ? ["deleted_at DESC"] : orders.map(({ path, isDown }) => `${compiler.order(path)} ${isDown ? "DESC" : "ASC"}`);
-  const order = [...sorted, `row ${(orders.length ? orders.at(-1)!.isDown : true) ? "DESC" : "ASC"}`].join(", ");
+  // With a plus SQLite sorts what it has found. Else it goes through all records in their order, which is worth it only
+  // for a first page.
+  const free = query.limit ? "" : "+";
+  const sorted = isByDeletion ? ["deleted_at DESC"] : orders.map(({ path, isDown }) => `${free}${compiler.order(path)} ${isDown ? "DESC" : "ASC"}`);
+  const order = [...sorted, `${free}row ${(orders.length ? orders.at(-1)!.isDown : true) ? "DESC" : "ASC"}`].join(", ");
 
   // The index of the list holds the searched texts: together they are read in no time, from the records in seconds. What
   // stands first is looked at first.

@@ -438,7 +438,7 @@ export class Store {
   }
 
   private highest(desc: DescMessage, org: string, fieldName: string, query: StoredQuery): number {
-    const compiled = compile(desc, org, { ...query, orderBy: [{ fieldName, direction: "DESC" }] });
+    const compiled = compile(desc, org, { ...query, orderBy: [{ fieldName, direction: "DESC" }], limit: 1 });
     if (!this.has(desc.typeName)) return 0;
     const [found] = this.answer("row", compiled, `${compiled.order} LIMIT 1`);
     if (!found) return 0;
