@@ -23,4 +23,5 @@ it("splits a payment into instalments by the method's plan, typed dates or month
   ]);
   expect(days(instalmentsOf(9000, 3, "2026-01-01"))).toEqual([["2026-01-31", 30], ["2026-03-02", 30], ["2026-04-01", 30]]);
   expect(days(instalmentsOf(9000, 1, "2026-01-01"))).toEqual([["2026-01-01", 90]]);
+  expect(days(instalmentsOf(9000, 1, "2026-01-01", { adquirenteDiasRecebimentoTotal: 1 })), "when the acquirer pays").toEqual([["2026-01-02", 90]]);
 });

@@ -50,14 +50,16 @@ export function instalmentsOf(
   amount: Cents,
   count: number,
   today: Day,
-  { parcelas: plan = [], taxaAdm = 0, taxaValorFixo = 0 }: Pick<PaymentMethodJson, "parcelas" | "taxaAdm" | "taxaValorFixo"> = {},
+  method: Pick<PaymentMethodJson, "parcelas" | "taxaAdm" | "taxaValorFixo" | "adquirenteDiasRecebimentoTotal"> = {},
   typed: readonly string[] = [],
 ): PagamentoParcelaJson[] {
+  const { parcelas: plan = [], taxaAdm = 0, taxaValorFixo = 0, adquirenteDiasRecebimentoTotal: acquirerDays } = method;
   const parts = split(amount, Math.max(1, typed.length || count), "first");
   const monthly = dueDates(today, parts.length, 30);
   return parts.map((part, index) => {
     const row = plan[index];
-    const day = typed[index] ? dayOf(typed[index]) : row?.dias !== undefined ? addDays(today, Number(row.dias)) : parts.length > 1 ? addDays(monthly[index], 30) : today;
+    const usual = parts.length > 1 ? addDays(monthly[index], 30) : addDays(today, Number(acquirerDays ?? 0));
+    const day = typed[index] ? dayOf(typed[index]) : row?.dias === undefined ? usual : addDays(today, Number(row.dias));
     return {
       numero: index + 1,
       vencimento: `${day}T12:00:00.000Z`,
