@@ -10,6 +10,7 @@ import { newConfig } from "../../../src/core/config/model.ts";
 import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
 import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { readSource } from "../reports/shared/sources.ts";
 import { bookPayment, titles } from "../titles/shared/titles.ts";
 
 let shop: TestCompanies;
@@ -59,6 +60,13 @@ it("does not ask back what was paid out, nor owe it again", async () => {
   await undo("d");
   await pay("e", 421.7);
   expect(owed()).toEqual([4.4]);
+});
+
+it("a workshop's sales stand in the reports, cash without its change", async () => {
+  await pay("f", 450);
+  const conditions = [{ fieldName: "id", value: sale.id }];
+  expect(await readSource(ana, "vendas", { conditions })).toMatchObject([{ valorTotal: 421.7, comissaoValor: 12.65 }]);
+  expect(await readSource(ana, "vendasPagamentos", { conditions })).toMatchObject([{ forma: "Dinheiro", valor: 421.7 }]);
 });
 
 it.each([

@@ -272,7 +272,8 @@ export function useReportBrowser(options: ReportBrowserOptions, service = new Re
     reports,
     report,
     mode,
-    filter,
+    /** What was chosen for reports of the open one's kind: pending bills say nothing about sales. */
+    filter: computed(() => report.value && filterOf(report.value)),
     listFault,
     /** What the viewer draws. */
     shownData: computed(() => data.value || given),
