@@ -18,7 +18,7 @@ const soldTypes = documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo })
 /** Orders that stand, unless others are asked for: their sums must not count what was cancelled or merged. */
 function* sales(context: Context, { conditions = [], ...filter }: FilterJson) {
   const isNamed = (name: string) => conditions.some(({ fieldName }) => fieldName === name);
-  const own = isNamed("tipo") ? [] : [{ fieldName: "tipo", operator: "IN", value: visibleTypes(context, soldTypes).join(",") }];
+  const own = isNamed("tipo") ? [] : [{ fieldName: "tipo", operator: "IN" as const, value: visibleTypes(context, soldTypes).join(",") }];
   const standing = isNamed("situacao") ? {} : { match: { situacao: ["PENDENTE", "FECHADO"] } };
   yield* orders(context).iterate({ orderBy: [{ fieldName: "createdAt" }], ...filter, conditions: [...own, ...conditions], ...standing });
 }
