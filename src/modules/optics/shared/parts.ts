@@ -29,7 +29,7 @@ function isSame(one: unknown, other: unknown): boolean {
 }
 
 /** The paths at which the two blocks differ. */
-export function changedParts(before: OticaJson | undefined | null, after: OticaJson | undefined | null): string[] {
+export function changedParts(before: object | undefined | null, after: object | undefined | null): string[] {
   const compare = (one: unknown, other: unknown, path: string[]): string[] => {
     if (isSame(one, other)) return [];
     const here = [path.join(".")];
@@ -79,14 +79,14 @@ function withPart(target: unknown, source: unknown, path: readonly string[]): un
 }
 
 /** The target with the source's values at these paths. With `onGone`, what belonged to a pair that is gone is left out. */
-export function withParts(target: OticaJson | undefined | null, source: OticaJson | undefined | null, paths: readonly string[], onGone?: () => void): OticaJson {
-  return paths.reduce<OticaJson>((result, path) => {
+export function withParts<Block extends object = OticaJson>(target: Block | undefined | null, source: Block | undefined | null, paths: readonly string[], onGone?: () => void): Block {
+  return paths.reduce<Block>((result, path) => {
     try {
-      return withPart(result, source ?? {}, path.split(".")) as OticaJson;
+      return withPart(result, source ?? {}, path.split(".")) as Block;
     } catch (failure) {
       if (!onGone || !(failure instanceof PartGone)) throw failure;
       onGone();
       return result;
     }
-  }, target ?? {});
+  }, target ?? ({} as Block));
 }

@@ -47,6 +47,15 @@ it("keeps what was typed when an item is added, and drops answers that were over
   expect(service.recordChanged()).toBe(true);
 });
 
+it("saves what was typed of the machine beside what a colleague typed of it", async () => {
+  open({ os: { modelo: "X1" } });
+  service.record.os!.defeitoReclamado = "Não liga";
+  service.take({ id: "1", revisao: 2, os: { modelo: "X2" } });
+  expect(service.record.os).toMatchObject({ modelo: "X2", defeitoReclamado: "Não liga" });
+  await service.save();
+  expect(sent[0]!.body.updateMask).toEqual({ paths: ["os.defeitoReclamado"] });
+});
+
 it("two people in the same glasses: what one typed stands beside what the other saved, and travels alone", async () => {
   const pares = [{ id: "a", uso: "LONGE" }];
   open({ otica: { od: { esferico: -1, cilindro: 0 }, pares } });

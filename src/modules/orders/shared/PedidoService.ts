@@ -311,16 +311,19 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     // Only the header is typed here. A cell in which somebody writes must not bring an old list of lines back.
     const { record, oldRecord }: { record: AnyRecord; oldRecord: AnyRecord } = this;
     for (const name of Object.keys(record)) if (!isHeaderMember(name)) record[name] = oldRecord[name];
-    const { otica } = this.record;
-    const typed = changedParts(this.oldRecord.otica, otica);
+    const own = { otica: this.record.otica, os: this.record.os };
+    const typed = { otica: changedParts(this.oldRecord.otica, own.otica), os: changedParts(this.oldRecord.os, own.os) };
     super.mergeRecord(order, savedList);
-    // What a colleague did in the same glasses stands beside what is typed here.
-    this.record.otica = cloneDeep(typed.length ? withParts(this.oldRecord.otica, otica, typed, () => undefined) : this.oldRecord.otica);
+    // What a colleague did in the same glasses, or on the same machine, stands beside what is typed here.
+    const beside = <Block extends object>(stored: Block | undefined, block: Block | undefined, paths: readonly string[]) =>
+      cloneDeep(paths.length ? withParts(stored, block, paths, () => undefined) : stored);
+    this.record.otica = beside(this.oldRecord.otica, own.otica, typed.otica);
+    this.record.os = beside(this.oldRecord.os, own.os, typed.os) ?? {};
     if (this.record.otica) normalizaOtica(this.record.otica);
   }
 
   override changedParts(member: string, record: PedidoJson, stored: PedidoJson): string[] | undefined {
-    return member === "otica" ? changedParts(stored.otica, record.otica).map((path) => `otica.${path}`) : undefined;
+    return member === "otica" || member === "os" ? changedParts(stored[member], record[member]).map((path) => `${member}.${path}`) : undefined;
   }
 
   /**
