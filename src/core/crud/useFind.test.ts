@@ -5,6 +5,9 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { useAppStore } from "@/core/stores/app";
 import { type AnyRecord, BaseService, type ListParams } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
+import { filterService } from "@/core/filters/FilterService";
+import { TagService } from "@/core/tags/TagService";
+import type { TagJson } from "#schema/tag/tag_pb.js";
 import { useFind } from "./useFind";
 
 class People extends BaseService {
@@ -54,6 +57,21 @@ it("asks once at the start, and shows rows only when the filter is known", async
   await flushPromises();
   expect([find.rows.value.length, schema.asked.length]).toEqual([50, 1]);
   expect(onLoaded).toHaveBeenCalledExactlyOnceWith({ tipo: "A", conditions: [], limit: 50 }, expect.any(Array));
+});
+
+it("keeps no row waiting for the tags that its filter offers", async () => {
+  const tags = { fieldName: "tags[*].value", lookupUrl: "/tags/PERSON" };
+  vi.spyOn(filterService, "getByModule").mockResolvedValue([{ id: "c", padraoSistema: true, conditions: [tags] }]);
+  let answer!: (list: TagJson[]) => void;
+  vi.spyOn(TagService.prototype, "listActiveByType").mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  const { find } = start(Object.assign(new People(), { filterModule: "person" }));
+  find.begin();
+  await flushPromises();
+  expect(find.catalog.value).toMatchObject([{ fieldName: tags.fieldName, values: [] }]);
+  answer([{ name: "VIP" }]);
+  await flushPromises();
+  expect(find.catalog.value).toMatchObject([{ values: [{ value: "VIP" }] }]);
+  vi.restoreAllMocks();
 });
 
 it("searches a pause after the last key", async () => {

@@ -2,7 +2,7 @@ import { computed, onBeforeUnmount, ref, shallowRef, watch } from "vue";
 import type { OrderByJson } from "#schema/metadata/metadata_pb.js";
 import type { GridSort } from "@/core/kit/grid/types";
 import { useAppStore } from "@/core/stores/app";
-import { loadFilterFields } from "@/core/filters/catalog";
+import { fillTagFieldValues, loadModuleFilters, normalizeFilterField } from "@/core/filters/catalog";
 import type { FilterCatalogField, ListConditions } from "@/core/filters/conditions";
 import { legacyFiltersToCatalog } from "@/core/filters/legacyFilters";
 import { type ErrorRecord, getErrorMessage } from "@/core/services/errors";
@@ -55,9 +55,17 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
     return conditions.length > 0 || text ? { main: text, conditions } : undefined;
   });
 
+  let isBegun = false;
   async function loadCatalog(module: string) {
-    const fields = (await loadFilterFields(module))?.conditions ?? [];
-    moduleFields.value = (service.onFilterConditions?.(fields as never) as typeof fields | undefined) ?? fields;
+    const catalog = (await loadModuleFilters(module, { withTags: false }))?.catalog;
+    const show = () => {
+      const fields = catalog?.conditions.map(normalizeFilterField) ?? [];
+      moduleFields.value = (service.onFilterConditions?.(fields as never) as typeof fields | undefined) ?? fields;
+    };
+    // A list that starts without a filter needs the company's tags only once somebody wants to choose one.
+    if (isBegun) show();
+    const hasTags = catalog && (await fillTagFieldValues(catalog));
+    if (!isBegun || hasTags) show();
   }
   if (service.filterModule) void loadCatalog(service.filterModule);
 
@@ -175,7 +183,9 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
 
   /** The first request leaves before the module's fields are here: most lists start without a filter. */
   function begin() {
-    if (!isFilterKnown.value && !initialFilter.value) void find();
+    if (isFilterKnown.value || initialFilter.value) return;
+    isBegun = true;
+    void find();
   }
   // A list in a window may go on to the rows of another record.
   watch(

@@ -62,19 +62,24 @@ async function fillFieldValues(field: FilterCatalogField): Promise<void> {
   }
 }
 
-/** Gives the fields that stand for tags the company's own tags as options, in place. */
-export async function fillTagFieldValues(catalog: FilterCatalog): Promise<void> {
-  await Promise.all(catalog.conditions.filter((field) => field.lookupUrl?.startsWith(TAG_PREFIX)).map(fillFieldValues));
+/** Gives the fields that stand for tags the company's own tags as options, in place. False: there are no such fields. */
+export async function fillTagFieldValues(catalog: FilterCatalog): Promise<boolean> {
+  const fields = catalog.conditions.filter((field) => field.lookupUrl?.startsWith(TAG_PREFIX));
+  await Promise.all(fields.map(fillFieldValues));
+  return fields.length > 0;
 }
 
-/** A module's catalog, presets and saved filters; nothing when they could not be loaded. */
-export async function loadModuleFilters(module: string): Promise<ModuleFilterRecords | undefined> {
+/**
+ * A module's catalog, presets and saved filters; nothing when they could not be loaded. Tags are a second trip to the
+ * server, for those who offer them.
+ */
+export async function loadModuleFilters(module: string, { withTags = true } = {}): Promise<ModuleFilterRecords | undefined> {
   try {
     const records = (await filterService.getByModule(module)) ?? [];
     const system = records.filter((record) => record.padraoSistema);
     const first = system.find((record) => !record.preset) ?? system[0] ?? records[0];
     const catalog = first && asCatalog(first);
-    if (catalog) await fillTagFieldValues(catalog);
+    if (catalog && withTags) await fillTagFieldValues(catalog);
     return {
       catalog,
       presets: system.filter((record) => record.preset),

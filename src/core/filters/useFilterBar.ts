@@ -139,7 +139,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
 
   async function loadRecords() {
     if (!props.module) return;
-    const records = await loadModuleFilters(props.module);
+    const records = await loadModuleFilters(props.module, { withTags: false });
     if (!records) return;
     systemPresets.value = records.presets;
     userFilters.value = records.userFilters;
