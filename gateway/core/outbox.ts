@@ -56,8 +56,8 @@ function keepFile(store: Store, { name, contentType, content }: MailFile): KeptF
 }
 
 export function sendMail({ store }: Context, ...mails: Mail[]): void {
-  const kept = mails.slice(-KEPT).map(({ files, ...mail }) => ({ ...mail, ...(files && { files: files.map((file) => keepFile(store, file)) }) }));
   store.transaction(() => {
+    const kept = mails.slice(-KEPT).map(({ files, ...mail }) => ({ ...mail, ...(files && { files: files.map((file) => keepFile(store, file)) }) }));
     const sentAt = new Date().toISOString();
     for (const mail of kept) store.put(MAIL, "", { id: newId(), data: { ...mail, sentAt } });
     for (const { id, data } of store.list(MAIL, "").slice(0, -KEPT)) {

@@ -68,10 +68,11 @@ function inUse(store: Store, orgId: string, examples: Examples): Set<string> {
       if (data) follow(data);
     }
   };
-  for (const { record } of registerByRecord.values()) {
-    for (const data of store.select(record, orgId, {})) {
+  // Parts of records, such as the lines of a count, need no register of their own.
+  for (const kind of new Set([...registerByRecord.keys(), ...owners.keys()])) {
+    for (const data of store.select(messages.get(kind)!, orgId, {})) {
       const id = String(data.id);
-      if (!(id in examples) || isTouched(record.typeName, id)) follow(data);
+      if (!(id in examples) || isTouched(kind, id)) follow(data);
     }
   }
   return used;

@@ -5,7 +5,7 @@ import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import { addDays, addMonths, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, proportion, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { earned, isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { earned, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { isBooked } from "../titles/shared/debt.ts";
 import { cancelTitle, keepTitle, makeTitles, methodOf, titlesOf, type TitleLine } from "../titles/shared/titles.ts";
@@ -29,7 +29,7 @@ export function commissionDay(sold: Day, kind = "n", amount = 0): Day {
 function earningPart(context: Context, order: PedidoJson): { part: Cents; whole: Cents } {
   const result = { part: 0, whole: 0 };
   for (const payment of (order.pagamentos ?? []).filter(isEffective)) {
-    const cents = toCents(payment.valorPago);
+    const cents = keptCents(order, payment);
     result.whole += cents;
     if (!methodOf(context, payment.formaPagamentoId)?.naoGeraComissao) result.part += cents;
   }

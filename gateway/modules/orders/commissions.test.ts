@@ -26,6 +26,7 @@ beforeAll(async () => {
   ana.records(ProdutoSchema).create({ nome: "Correia", un: "UN", valorUnitario: 48.9, situacao: "ATIVO" }, "correia");
   ana.records(ServicoSchema).create({ nome: "Hora técnica", valorUnitario: 137.5 }, "hora");
   ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  ana.records(PaymentMethodSchema).create({ nome: "Vale", tipoPagamento: "OUTROS", naoGeraComissao: true }, "voucher");
   const config = newConfig();
   const vendas: ConfigJson["vendas"] = { ...config.vendas, geraComissaoProduto: true, geraComissaoServico: true, comissaoPlanoContaId: "com", comissaoPlanoContaNome: "Comissões" };
   ana.records(ConfigSchema).create({ ...config, nome: "Loja", vendas } as ConfigJson, "loja");
@@ -33,7 +34,7 @@ beforeAll(async () => {
 afterAll(() => shop.close());
 
 let sale: PedidoJson;
-const pay = (id: string, valorPago: number) => shop.call(ana, "POST", `/pedidos/${sale.id}/payments`, { payments: [{ id, formaPagamentoId: "cash", valorPago }] });
+const pay = (id: string, valorPago: number, formaPagamentoId = "cash") => shop.call(ana, "POST", `/pedidos/${sale.id}/payments`, { payments: [{ id, formaPagamentoId, valorPago }] });
 const undo = (id: string) => shop.call(ana, "POST", `/pedidos/${sale.id}/payments/${id}/cancel`, { reason: "Engano do caixa" });
 const owed = () => titles(ana).list({ match: { tipo: "pag", pessoaId: "silvia", situacao: "PENDENTE" } }).map(({ valor }) => valor).toSorted();
 beforeEach(async () => {
@@ -52,6 +53,12 @@ it("owes the seller his part of a closed sale once, and nothing of one that is o
   expect(owed()).toEqual([]);
   await pay("c", 321.7);
   expect(owed()).toEqual([4.4, 8.25]);
+});
+
+it("leaves out what a voucher paid for, and the change", async () => {
+  await pay("v", 221.7, "voucher");
+  await pay("w", 300);
+  expect(owed()).toEqual([2.09, 3.91]);
 });
 
 it("does not ask back what was paid out, nor owe it again", async () => {

@@ -3,13 +3,13 @@ import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { PedidoToolsService, type CurvaAbcItemJson, type DashboardGrupoEmpresaJson, type DashboardTotalJson } from "#schema/pedido/tools_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { fromCents, sum, toCents, type Decimal } from "../../../src/core/money/money.ts";
-import { documentType, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, unavailable } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
-import { visibleTypes } from "./orders.rules.ts";
+import { visibleSales, visibleTypes } from "./orders.rules.ts";
 import { orders } from "./shared/orders.ts";
 
 interface Span {
@@ -47,7 +47,7 @@ function totalOf(context: Context, situacao: string, tipos: readonly string[], s
 
 /** Types that sell, of those that the user may see. */
 function soldTypes(context: Context, wanted = ""): string[] {
-  const types = visibleTypes(context, wanted ? [wanted] : documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => tipo));
+  const types = wanted ? visibleTypes(context, [wanted]) : visibleSales(context);
   const present = orders(context).countValues({ fieldName: "tipo" });
   return types.filter((tipo) => present.has(tipo));
 }
@@ -168,9 +168,9 @@ rule(PedidoToolsService.method.salesAttribution, ({ dateFrom = "", dateTo = "", 
     conditions: within("dataHoraFechamento", { from: span.from.toISOString(), to: span.to.toISOString() }),
     orderBy: [{ fieldName: "dataHoraFechamento" }],
   });
-  for (const { dataHoraFechamento, valorTotal, pagamentos = [] } of sales) {
-    add(byDay, dayOf(dataHoraFechamento!), valorTotal);
-    for (const payment of pagamentos.filter(isEffective)) add(byType, payment.tipoPagamento ?? "", payment.valorPago);
+  for (const order of sales) {
+    add(byDay, dayOf(order.dataHoraFechamento!), order.valorTotal);
+    for (const payment of (order.pagamentos ?? []).filter(isEffective)) add(byType, payment.tipoPagamento ?? "", fromCents(keptCents(order, payment)));
   }
   return {
     byPaymentType: [...byType].map(([paymentType, { orders: count, cents }]) => ({ paymentType, orders: count, value: fromCents(cents) })),

@@ -27,8 +27,11 @@ const sameItem = (a: PedidoProdutoJson, b: PedidoProdutoJson) =>
 function mended<L extends { id?: string; quantidade?: unknown; valorUnitario?: number }>({ alteracoes }: PedidoJson, line: L, sent: L): L | undefined {
   const entered = alteracoes?.find(({ id, tipo }) => id === line.id && tipo === ENTERED);
   const [amount, price] = [Number(sent.quantidade), Number(sent.valorUnitario)];
-  const isMended = entered && ((amount > 0 && amount !== entered.quantidade) || (price > 0 && price !== line.valorUnitario));
-  return isMended ? { ...line, quantidade: amount || line.quantidade, valorUnitario: price || line.valorUnitario } : undefined;
+  const changes = {
+    ...(amount > 0 && amount !== entered?.quantidade && { quantidade: amount }),
+    ...(price > 0 && price !== line.valorUnitario && { valorUnitario: price }),
+  };
+  return entered && Object.keys(changes).length ? { ...line, ...changes } : undefined;
 }
 
 function withProduct(context: Context, order: PedidoJson, id: string, product: PedidoProdutoJson): PedidoJson {

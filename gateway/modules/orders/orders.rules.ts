@@ -4,7 +4,7 @@ import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type ListPedidoRequestJson } from "#schema/pedido/service_pb.js";
 import { memberOf } from "../../../src/core/format/text.ts";
-import { documentLabel, documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentType, documentTypes, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { amountMembers, headerMembers, isHeaderMember } from "../../../src/modules/orders/shared/header.ts";
 import { resumoOtica } from "../../../src/modules/optics/shared/block.ts";
 import { PartGone, withParts } from "../../../src/modules/optics/shared/parts.ts";
@@ -87,6 +87,9 @@ export function visibleTypes(context: Context, types: readonly string[]): string
   if (!visible.length) throw forbidden(undefined, `${documentType(types[0]).permission}.consulta`);
   return visible;
 }
+
+/** Those that sell: reports count what dashboards count. */
+export const visibleSales = (context: Context): string[] => visibleTypes(context, documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => tipo));
 
 export function orderFilter(request: ListPedidoRequestJson, context: Context): FilterJson {
   const { ids = [], types = [], tipo, filter = {} } = request;

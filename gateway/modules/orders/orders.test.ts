@@ -17,6 +17,7 @@ import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testC
 import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
+import { readSource } from "../reports/shared/sources.ts";
 import { bookPayment, cancelPayment } from "../titles/shared/titles.ts";
 
 let shop: TestCompanies;
@@ -88,9 +89,18 @@ it("takes each line once, and nobody's change from anybody", async () => {
   expect(await read(id)).toMatchObject({ obs: "Entregar cedo", pessoa: { nome: "Rita Prado" }, situacao: "PENDENTE", valorTotal: 18.9, produtos: [{ id: "l1", quantidade: 1 }] });
   // The answer was lost, and the amount was mended before the second try.
   expect(await add(id, "l1", { produtoId: "cafe", quantidade: 2 })).toMatchObject({ valorTotal: 37.8, produtos: [{ id: "l1", quantidade: 2 }] });
+  // A colleague has changed the amount since: a price that is mended late leaves it alone.
+  await shop.call(ana, "PUT", `/pedidos/${id}/produtos/l1`, { product: { produtoId: "cafe", quantidade: 5, valorUnitario: 18.9 } });
+  expect(await add(id, "l1", { produtoId: "cafe", quantidade: 1, valorUnitario: 18 })).toMatchObject({ produtos: [{ quantidade: 5, valorUnitario: 18 }] });
   // Taken out by a colleague, it does not come back with a late repetition.
   await shop.call(ana, "DELETE", `/pedidos/${id}/produtos/l1`);
   expect((await add(id, "l1", { produtoId: "cafe" })).produtos).toBeUndefined();
+});
+
+it("reports tell nobody of documents that he may not open", async () => {
+  const { id } = await post("", { pedido: { tipo: "TIPO_RENT_CAR" } });
+  const conditions = [{ fieldName: "tipo", value: "TIPO_RENT_CAR" }, { fieldName: "id", value: id }];
+  expect([await readSource(ana, "vendas", { conditions }), await readSource(seller, "vendas", { conditions })]).toMatchObject([[{ id }], []]);
 });
 
 it("moves stock once for each line, and brings it back", async () => {

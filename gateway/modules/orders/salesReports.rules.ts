@@ -2,25 +2,22 @@
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { PedidoToolsService, type ReportTypeJson } from "#schema/pedido/tools_pb.js";
 import { fromCents, round, toCents } from "../../../src/core/money/money.ts";
-import { documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { defineSource, readSource } from "../reports/shared/sources.ts";
 import { findReport } from "../reports/shared/store.ts";
-import { listed, orderFilter, visibleTypes } from "./orders.rules.ts";
+import { listed, orderFilter, visibleSales, visibleTypes } from "./orders.rules.ts";
 import { orders } from "./shared/orders.ts";
 
-/** A workshop sells by service orders: its reports count what its dashboard counts. */
-const soldTypes = documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => tipo);
-
-/** Orders that stand, unless others are asked for: their sums must not count what was cancelled or merged. */
+/** Sales that stand, unless others are asked for: their sums must not count what was cancelled or merged. */
 function* sales(context: Context, { conditions = [], ...filter }: FilterJson) {
   const isNamed = (name: string) => conditions.some(({ fieldName }) => fieldName === name);
-  const own = isNamed("tipo") ? [] : [{ fieldName: "tipo", operator: "IN" as const, value: visibleTypes(context, soldTypes).join(",") }];
+  // Whoever names a type gets it only if he may see it.
+  const types = isNamed("tipo") ? visibleTypes(context, []) : visibleSales(context);
   const standing = isNamed("situacao") ? {} : { match: { situacao: ["PENDENTE", "FECHADO"] } };
-  yield* orders(context).iterate({ orderBy: [{ fieldName: "createdAt" }], ...filter, conditions: [...own, ...conditions], ...standing });
+  yield* orders(context).iterate({ orderBy: [{ fieldName: "createdAt" }], ...filter, conditions: [{ fieldName: "tipo", operator: "IN", value: types.join(",") }, ...conditions], ...standing });
 }
 
 defineSource("vendas", { permission: "vendas.pedido.consulta", run: (context, filter) => Array.from(sales(context, filter), (order) => listed(order)) });

@@ -7,6 +7,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
+import { addExamples, removeExamples } from "../../core/samples/examples.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { moveStock } from "./shared/moveStock.ts";
 
@@ -74,6 +75,17 @@ it("who says what he knows gets only what changed since, until a line goes", asy
   const { produtos = [] } = await ask(`/${ajusteId}`, {}, "GET");
   await ask(`/produto/${ajusteId}/${produtos[0].id}`, {}, "DELETE");
   expect((await scan("fuba", revisao)).produtos).toMatchObject([{ produtoId: "feijao" }, { produtoId: "fuba", quantidade: 6 }]);
+});
+
+it("an example that the company has counted stays", async () => {
+  const made: string[] = [];
+  const fill = (context: Context) => ["sal", "tempero"].forEach((nome) => made.push(context.records(ProdutoSchema).create({ nome, un: "UN", situacao: "ATIVO" }).id!));
+  addExamples(ana, [{ default: fill }], "small");
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  await ask("/produto", { ajusteId, produto: { id: "s1", produtoId: made[0], quantidade: 3 } });
+  expect(removeExamples(ana)).toEqual({ removed: 1, kept: 1 });
+  await ask("/finaliza", { ajusteId });
+  expect(stock(made[0])).toBe(3);
 });
 
 it("a count whose lines stood in itself goes on", async () => {

@@ -104,7 +104,8 @@ type PriceMember = keyof typeof PRICES;
 /** The prices from before the acceptance. One that somebody has changed since stays. */
 function returnPrices(context: Context, { produtos = [], entradaAplicaCalculoVendaCusto }: NfeJson): void {
   if (!entradaAplicaCalculoVendaCusto) return;
-  for (const item of produtos) {
+  // The last first: a product that stands in two items got its price twice.
+  for (const item of produtos.toReversed()) {
     const product = context.records(ProdutoSchema).find(item.variationProductId || item.produtoId || "");
     if (!product || !item.entradaAlteracaoPreco) continue;
     const parent = parentOf(context, product);
