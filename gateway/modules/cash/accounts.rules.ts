@@ -1,11 +1,15 @@
 import { CaixaSchema, CaixaService, type CaixaJson } from "#schema/caixa/caixa_pb.js";
-import { fromCents } from "../../../src/core/money/money.ts";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
+import type { Day } from "../../../src/core/money/dueDates.ts";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { budgetProblem } from "../../../src/modules/cash/shared/budgets.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { accountOf, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
+import { postMovement } from "./shared/movements.ts";
 
 const withBalance = (context: Context, account: CaixaJson): CaixaJson => ({ ...account, saldo: fromCents(balanceOf(context, account.id!)) });
 
@@ -20,7 +24,35 @@ rule(CaixaService.method.get, ({ id = "" }, context) => {
   return { caixa: withBalance(context, account) };
 });
 
-rule(CaixaService.method.create, ({ caixa = {} }, _context, generic) => generic({ caixa: ready(caixa) }));
+/** What the account held before its first movement here came from no business of the period: it is neither income nor expense. */
+function keepOpening(context: Context, { id = "", saldoInicial, dataSaldoInicial }: CaixaJson, before: CaixaJson = {}): void {
+  const [day, dayBefore] = [dataSaldoInicial, before.dataSaldoInicial].map((moment) => dayOf(moment ?? new Date()));
+  if (day > today()) throw invalid("A data do saldo inicial não pode estar no futuro.", "caixa.dataSaldoInicial");
+  const [amount, known] = [toCents(saldoInicial), toCents(before.saldoInicial)];
+  const changes: [Day, Cents][] = day === dayBefore ? [[day, amount - known]] : [[dayBefore, -known], [day, amount]];
+  for (const [start, change] of changes) {
+    if (!change) continue;
+    const count = context.records(MovimentoCaixaSchema).count({ match: { source: "ABERTURA", sourceId: id } });
+    postMovement(context, {
+      account: id, amount: change, source: "ABERTURA", sourceId: id, key: `${id}:${count}`, turnoId: "",
+      // The last minute of the day before: all that moved on the day comes after it.
+      createdAt: new Date(Date.parse(startOf(start)) - 60_000).toISOString(),
+      descricao: count ? "Correção do saldo inicial" : "Saldo inicial",
+    });
+  }
+}
+
+rule(CaixaService.method.create, ({ caixa = {} }, context, generic) =>
+  context.transaction(() => {
+    const answer = generic({ caixa: ready(withDay(caixa)) });
+    keepOpening(context, answer.caixa!);
+    return { caixa: withBalance(context, answer.caixa!) };
+  }),
+);
+
+/** Without a day, what was there is what is there now. */
+const withDay = (account: CaixaJson): CaixaJson =>
+  toCents(account.saldoInicial) && !account.dataSaldoInicial ? { ...account, dataSaldoInicial: startOf(today()) } : account;
 
 rule(CaixaService.method.update, ({ caixa = {}, ...request }, context, generic) => {
   const stored = context.records(CaixaSchema).get(request.id || caixa.id || "");
@@ -28,8 +60,13 @@ rule(CaixaService.method.update, ({ caixa = {}, ...request }, context, generic) 
   const changes = (member: "nome" | "tipoMoeda") => (!paths.length || paths.includes(member)) && caixa[member] !== stored[member];
   if (stored.nome === SALES_ACCOUNT && changes("nome")) throw invalid(`A conta "${SALES_ACCOUNT}" recebe as vendas e mantém o nome.`, "caixa.nome");
   if (changes("tipoMoeda") && balanceOf(context, stored.id!) !== 0) throw invalid(`A conta "${stored.nome}" tem saldo e mantém a moeda.`, "caixa.tipoMoeda");
-  const answer = generic({ ...request, caixa: ready(caixa) });
-  return { caixa: withBalance(context, answer.caixa!) };
+  const { saldoInicial = stored.saldoInicial, dataSaldoInicial = stored.dataSaldoInicial } = caixa;
+  const next = withDay({ ...caixa, saldoInicial, dataSaldoInicial });
+  return context.transaction(() => {
+    const answer = generic({ ...request, caixa: ready(next) });
+    keepOpening(context, answer.caixa!, stored);
+    return { caixa: withBalance(context, answer.caixa!) };
+  });
 });
 
 rule(CaixaService.method.delete, ({ id = "", ...request }, context, generic) => {

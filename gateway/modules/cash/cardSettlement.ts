@@ -16,7 +16,7 @@ import { newId } from "../../core/records.ts";
 import { makeTitles, takeBackTitles, titlesOf, type TitleLine } from "../titles/shared/titles.ts";
 import { cardSales, matchDay } from "./cardSales.ts";
 import { closingOf, recount } from "./closings.ts";
-import { accountOf } from "./shared/accounts.ts";
+import { accountOf, accountUntilPaid } from "./shared/accounts.ts";
 import { postMovement, reverseMovement } from "./shared/movements.ts";
 import { turnAt } from "./shared/turns.ts";
 import { usualPlaces } from "./shared/usualPlaces.ts";
@@ -68,7 +68,7 @@ function moveGroup(context: Context, acertoId: string, { sales, method, tipoPaga
   const entry = method.naoMovimentaCaixa
     ? undefined
     : postMovement(context, {
-        ...posting, account: accountOf(context, method.caixaId, "VENDAS").id, amount, key: `${acertoId}:${index}:entrada`,
+        ...posting, account: accountUntilPaid(context, method.caixaId, "VENDAS").id, amount, key: `${acertoId}:${index}:entrada`,
         tipoPagamento, formaPagamentoId: method.id, formaPagamentoNome: method.nome,
       });
   for (const { id, ...sale } of sales) {

@@ -1,14 +1,16 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import type { ReportResponseJson } from "#schema/financial/financial_pb.js";
 import { PlanoContaSchema, type PlanoContaJson } from "#schema/planocontas/plano_contas_pb.js";
-import { dayOf, today } from "../../../src/core/money/days.ts";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { statementCsv } from "../../../src/modules/cash/shared/incomeStatement.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { bookPayment, makeTitles } from "../titles/shared/titles.ts";
+import { balanceOf } from "./shared/balances.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
 
 let shop: TestCompanies;
@@ -57,4 +59,21 @@ it("counts each sale, title and cost once, under either regime, and no money tha
   expect((await report("COMPETENCIA")).dre).toMatchObject({ income: 10_000, result: 7613.6 });
   expect(await outcome(shop.call(ana, "DELETE", `/plano-contas/${places.rent}`))).toContain("tem lançamentos");
   expect(await outcome(report("CAIXA", { orgIds: ["loja", "outra"] }))).toContain("acesso a esta empresa");
+});
+
+it("keeps what an account held before out of the result, also when it is corrected", async () => {
+  const results = () => Promise.all(["COMPETENCIA", "CAIXA"].map(async (regime) => (await report(regime)).dre!.result));
+  const before = await results();
+  const save = (verb: string, path: string, caixa: CaixaJson) => shop.call<{ caixa: CaixaJson }>(ana, verb, `/caixas${path}`, { caixa }).then((answer) => answer.caixa);
+  const data = startOf(today());
+  const { id, ...account } = await save("POST", "", { nome: "Banco novo", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL", saldoInicial: 1234.56, dataSaldoInicial: data });
+  expect(account.saldo).toBe(1234.56);
+  // A change that does not speak of it leaves it.
+  expect(await save("PUT", `/${id}`, { id, nome: "Banco de hoje", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" })).toMatchObject({ saldo: 1234.56, saldoInicial: 1234.56 });
+  const standing = (day: string) => balanceOf(ana, id!, new Date(Date.parse(startOf(day)) - 1));
+  expect([standing(addDays(today(), -1)), standing(today())]).toEqual([0, 1234_56]);
+  const other = { ...account, id, saldoInicial: -100, dataSaldoInicial: startOf("2020-01-01") };
+  for (let i = 0; i < 2; i++) expect(await save("PUT", `/${id}`, other)).toMatchObject({ saldo: -100 });
+  expect([standing("2019-12-31"), standing("2020-01-01"), standing(today())]).toEqual([0, -100_00, -100_00]);
+  expect(await results()).toEqual(before);
 });

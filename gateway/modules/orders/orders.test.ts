@@ -238,14 +238,17 @@ it("keeps what is owed out of the bank until it has arrived there", async () => 
   const inTill = () => balanceOf(ana, accountOf(ana).id!);
   const before = inTill();
   const bank = ana.records(CaixaSchema).create({ nome: "Banco do bairro", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }).id!;
-  ana.records(PaymentMethodSchema).create({ nome: "Boleto do banco", tipoPagamento: "BOLETO", lancarContasReceber: true, caixaId: bank }, "bankBill");
-  const { id = "", valorTotal = 0 } = await sale();
-  await put(id, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]);
-  await pay(id, [{ id: "billed", formaPagamentoId: "bankBill", valorPago: valorTotal }]);
-  expect([inTill() - before, balanceOf(ana, bank)]).toEqual([toCents(valorTotal), 0]);
-  const title = ana.records(ContasSchema).first({ match: { origemId: "billed-1" } })!;
-  bookPayment(ana, title.id!, { id: "arrived", formaPagamentoId: "bankBill" });
-  expect([inTill() - before, balanceOf(ana, bank)]).toEqual([0, toCents(valorTotal)]);
+  for (const tipoPagamento of ["BOLETO", "CARTAO DEBITO"]) {
+    const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: `${tipoPagamento} no banco`, tipoPagamento, lancarContasReceber: true, caixaId: bank }).id!;
+    const { id = "", valorTotal = 0 } = await sale();
+    await put(id, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]);
+    await pay(id, [{ id: `sold-${formaPagamentoId}`, formaPagamentoId, valorPago: valorTotal }]);
+    const there = balanceOf(ana, bank);
+    expect(inTill() - before).toBe(toCents(valorTotal));
+    const title = ana.records(ContasSchema).first({ match: { origemId: `sold-${formaPagamentoId}-1` } })!;
+    bookPayment(ana, title.id!, { formaPagamentoId });
+    expect([inTill() - before, balanceOf(ana, bank) - there]).toEqual([0, toCents(valorTotal)]);
+  }
 });
 
 it("asks for consent before anything of a closed sale is taken back", async () => {

@@ -11,7 +11,7 @@ import { isCash, isEffective, keptCents } from "../../../src/modules/orders/shar
 import { isCard } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { accountOf } from "../cash/shared/accounts.ts";
+import { accountUntilPaid } from "../cash/shared/accounts.ts";
 import { findMovement, postMovement, reverseMovement } from "../cash/shared/movements.ts";
 import { returnCashback, spendCashback } from "../titles/shared/cashback.ts";
 import { returnToLetter, spendLetter } from "../titles/shared/creditLetters.ts";
@@ -57,8 +57,7 @@ export function post(context: Context, order: PedidoJson, payment: PedidoPagamen
   if ((method?.naoMovimentaCaixa && !isReceived) || past?.till === false) return;
   const account = payment.caixaId || method?.caixaId;
   postMovement(context, {
-    // The bank has what was sold on credit only when the customer pays.
-    account: isOwed && !isCard(payment.tipoPagamento) && accountOf(context, account).tipo === "TIPO_CAIXA_BANCO" ? undefined : account,
+    account: isOwed ? accountUntilPaid(context, account).id : account,
     amount,
     source: SOURCE,
     sourceId: order.id!,

@@ -140,6 +140,7 @@ rule(StockMovementService.method.finaliza, ({ movementId = "" }, context) =>
     const { produtos = [], parcelas = [], pessoa, type } = movement;
     if (!produtos.length) throw invalid(`${labelOf(movement)} não tem produtos.`, "produtos");
     const isEntry = type !== "OUTPUT";
+    if (isEntry && parcelas.length && !(pessoa?.id || pessoa?.nome)) throw invalid("Informe o fornecedor: as parcelas são contas a pagar a ele. Se nada é devido, tire as parcelas.", "pessoa");
     moveStock(
       context,
       documentOf(movement),

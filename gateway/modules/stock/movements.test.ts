@@ -65,6 +65,17 @@ it("what was paid or has left again stands in the way of cancelling", async () =
   expect(ana.records(MovimentoEstoqueSchema).count({ match: { origemId: id } })).toBe(2);
 });
 
+it("an entry owes nothing to nobody", async () => {
+  const { id = "", ...stored } = await ask("", { stockMovement: { type: 0, parcelas: [{ valor: 5 }], produtos: [{ produtoId: "cafe", quantidade: 3, valorUnitario: 2 }] } });
+  const before = stock("cafe")!;
+  expect(await outcome(ask("/finaliza", { movementId: id }))).toContain("Informe o fornecedor");
+  expect(stock("cafe")).toBe(before);
+  await ask(`/${id}`, { id, stockMovement: { ...stored, parcelas: [] }, updateMask: { paths: ["parcelas"] } }, "PUT");
+  await ask("/finaliza", { movementId: id });
+  expect([stock("cafe"), payables(id)]).toEqual([before + 3, []]);
+  await ask("/cancela", { movementId: id, motivo: "Engano" });
+});
+
 it("an exit takes out and owes nothing", async () => {
   const { id = "" } = await ask("", { stockMovement: { type: 1, parcelas: [{ valor: 5 }], produtos: [{ produtoId: "cafe", quantidade: 3 }] } });
   const before = stock("cafe")!;

@@ -23,3 +23,9 @@ export function accountOf(context: Context, idOrName = "", otherwise?: typeof SA
   const [deleted] = records.hidden({ match: { nome: SALES_ACCOUNT } });
   return deleted ? records.restore(deleted.id) : records.create({ nome: SALES_ACCOUNT, tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL" });
 }
+
+/** Where a sale stands that is still to be received: the bank has the money only when it arrives there. */
+export function accountUntilPaid(context: Context, idOrName = "", otherwise?: typeof SALES_ACCOUNT): CaixaJson {
+  const account = accountOf(context, idOrName, otherwise);
+  return account.tipo === "TIPO_CAIXA_BANCO" ? accountOf(context) : account;
+}

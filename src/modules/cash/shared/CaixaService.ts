@@ -16,6 +16,8 @@ export const accountFields = {
   nome: { caption: "Nome" },
   tipo: { caption: "Tipo", options: accountKinds },
   saldo: { caption: "Saldo", type: "currency" },
+  saldoInicial: { caption: "Saldo inicial", type: "currency" },
+  dataSaldoInicial: { caption: "No começo do dia", type: "date" },
   tipoMoeda: { caption: "Moeda", options: currencies },
   monthlyBudget: { caption: "Orçamento por mês", type: "currency" },
   inativo: { caption: "Inativa", type: "boolean" },
