@@ -1,6 +1,6 @@
 import { defineStore } from "pinia";
 import { ref } from "vue";
-import { type MessageEntry, messageTexts, normalizeMessage } from "@/core/dialogs/messages";
+import { type MessageEntry, normalizeMessage, withList } from "@/core/dialogs/messages";
 
 export type AlertType = "error" | "warning" | "info" | "success";
 
@@ -34,9 +34,9 @@ export const useAlertStore = defineStore("alert", () => {
   function show(options: AlertOptions): Promise<void> {
     closed?.();
     const normalized = normalizeMessage(options.message, options.title);
-    messages.value = messageTexts(options.messageList);
-    // An error record with a list repeats it in its message, joined by bars.
-    message.value = normalized.message === messages.value.join("|") ? "" : normalized.message;
+    const told = withList(normalized.message, options.messageList);
+    message.value = told.message;
+    messages.value = told.messages;
     title.value = normalized.title;
     htmlContent.value = options.html ?? "";
     messageType.value = TYPES.find((type) => type === options.type) ?? "info";

@@ -1,6 +1,6 @@
 import { defineStore } from "pinia";
 import { ref } from "vue";
-import { type MessageEntry, messageText, messageTexts } from "@/core/dialogs/messages";
+import { type MessageEntry, messageText, withList } from "@/core/dialogs/messages";
 
 export type NoticeType = "success" | "error" | "warning" | "info";
 
@@ -36,20 +36,12 @@ export const useNoticeStore = defineStore("notice", () => {
   let lastId = 0;
 
   function show({ title = "", message = "", type, time, messageList, action }: NoticeOptions) {
-    const listed = messageTexts(messageList);
     const known = TYPES.find((name) => name === type) ?? "info";
-    const whole = messageText(message);
-    // Most callers end their sentence with what the list says as well: a single entry stays there, several become the list.
-    const repeated = listed.length && whole.endsWith(listed.join("\n")) ? listed.join("\n") : "";
-    const messages = repeated && listed.length === 1 ? [] : listed;
-    const text = repeated && listed.length > 1 ? whole.slice(0, -repeated.length).trim() : whole;
     const notice: Notice = {
       id: ++lastId,
       title,
-      // A record that carries a list repeats it in its message, joined by bars.
-      message: messages.length && text === messages.join("|") ? "" : text,
+      ...withList(messageText(message), messageList),
       type: known,
-      messages,
       time: time || (known === "error" || known === "warning" || action ? 6000 : 3500),
       action,
     };
