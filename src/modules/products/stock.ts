@@ -1,6 +1,7 @@
 /** What the form of a product shows of its stock. */
 import type { ProdutoJson, ProdutoLocalizacaoJson } from "#schema/produto/produto_pb.js";
 import { formataDinheiro, formataNumero, toNumber } from "@/core/format/numbers";
+import { isKit } from "./shared/composition";
 import { custoComMargem } from "./shared/costs";
 
 export interface StockLine {
@@ -59,7 +60,7 @@ const alerts: [kind: StockAlert, text: string, type: "danger" | "warning" | "inf
 
 /** The gravest thing to say about the stock. A kit has none of its own: its parts are put together at the sale. */
 export function alertaDeEstoque(product: ProdutoJson) {
-  if (product.composto && !product.composicaoFixa) return undefined;
+  if (isKit(product)) return undefined;
   const found = alerts.find(([kind]) => alertaQuantidade(product, kind));
   return found && { text: found[1], type: found[2] };
 }

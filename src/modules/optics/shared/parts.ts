@@ -1,6 +1,7 @@
 /**
- * The parts of an optics block, for two people who work in it at once: the shop corrects the acuity while the workshop
- * enters its check. A save names what it changed, such as "pares.p1.conferencia.od"; pairs and occurrences go by their id.
+ * The parts of a block of an order, for two people who work in it at once: the shop corrects the acuity of the glasses
+ * while the workshop enters its check. A save names what it changed, such as "pares.p1.conferencia.od"; pairs and
+ * occurrences go by their id.
  */
 import type { OticaJson } from "#schema/pedido/optics_pb.js";
 import { memberOf } from "../../../core/format/text.ts";

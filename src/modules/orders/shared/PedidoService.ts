@@ -37,6 +37,8 @@ export interface CardLine {
 /** Files with thousands of documents take their time. */
 const IMPORT_TIMEOUT = 5 * 60_000;
 const BASE = "/pedidos";
+/** In the glasses of an order, and on the machine of a service order, two people work at once. */
+const sharedBlocks = ["otica", "os"] as const;
 const dates = ["createdAtGte", "createdAtLte", "dueDateGte", "dueDateLte", "closeDateGte", "closeDateLte", "previsaoEntregaGte", "previsaoEntregaLte"] as const;
 
 /** What the item entry hands over. */
@@ -311,19 +313,19 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     // Only the header is typed here. A cell in which somebody writes must not bring an old list of lines back.
     const { record, oldRecord }: { record: AnyRecord; oldRecord: AnyRecord } = this;
     for (const name of Object.keys(record)) if (!isHeaderMember(name)) record[name] = oldRecord[name];
-    const own = { otica: this.record.otica, os: this.record.os };
-    const typed = { otica: changedParts(this.oldRecord.otica, own.otica), os: changedParts(this.oldRecord.os, own.os) };
+    const typed = sharedBlocks.map((name) => ({ name, block: record[name], paths: changedParts(oldRecord[name], record[name]) }));
     super.mergeRecord(order, savedList);
-    // What a colleague did in the same glasses, or on the same machine, stands beside what is typed here.
-    const beside = <Block extends object>(stored: Block | undefined, block: Block | undefined, paths: readonly string[]) =>
-      cloneDeep(paths.length ? withParts(stored, block, paths, () => undefined) : stored);
-    this.record.otica = beside(this.oldRecord.otica, own.otica, typed.otica);
-    this.record.os = beside(this.oldRecord.os, own.os, typed.os) ?? {};
+    // What a colleague did in the same block stands beside what is typed here.
+    const stored: AnyRecord = this.oldRecord;
+    for (const { name, block, paths } of typed) {
+      (this.record as AnyRecord)[name] = cloneDeep(paths.length ? withParts(stored[name], block, paths, () => undefined) : stored[name]);
+    }
     if (this.record.otica) normalizaOtica(this.record.otica);
   }
 
   override changedParts(member: string, record: PedidoJson, stored: PedidoJson): string[] | undefined {
-    return member === "otica" || member === "os" ? changedParts(stored[member], record[member]).map((path) => `${member}.${path}`) : undefined;
+    const name = sharedBlocks.find((block) => block === member);
+    return name && changedParts(stored[name], record[name]).map((path) => `${name}.${path}`);
   }
 
   /**

@@ -2,6 +2,7 @@
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { escapeHtml, recordLinkHtml } from "@/core/format/html";
 import { serverUrl } from "@/core/services/http";
+import { isKit } from "./composition";
 import { activeVariations } from "./variations";
 import { htmlLocalizacaoEstoque } from "./stockPlace";
 
@@ -16,8 +17,6 @@ export function photoCell(product: ProdutoJson): string {
     : `<i class="produto-thumb ri-image-line" style="font-size: 20px; color: var(--text-faint); vertical-align: middle" aria-hidden="true"></i>`;
   return `<span role="button" data-action="produto-preview" data-pointer data-id="${escapeHtml(product.id)}" title="Ver o produto" style="cursor: pointer">${picture}</span>`;
 }
-
-const isKit = ({ composto, composicaoFixa }: ProdutoJson) => Boolean(composto && !composicaoFixa);
 
 const colorOf = ({ quantidadeEstoqueTotal: total = 0, quantidadeMinima: least = 0 }: ProdutoJson) =>
   total <= 0 ? "var(--danger)" : least && total <= least ? "var(--warning)" : "";
