@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type Gateway, startGateway } from "../gateway.ts";
 import { copyOfSamples, password, user } from "../testData.ts";
 import { Readers } from "./readers.ts";
+import { routeOf, services } from "./schema.ts";
 import type { Store } from "./store.ts";
 
 const folders: string[] = [];
@@ -50,6 +51,19 @@ it("what a thread reads is what the gateway itself would answer, and as new", as
   expect(await wrong[1]).toMatchObject({ status: 404 });
   const mailed = await far("/pessoas/report", { tipoRelatorio: "PessoasLista", listRequest: { filter: {} }, mail: user });
   expect(mailed.status).toBe(200);
+});
+
+it("every call that runs in a thread answers there what it answers here", { timeout: 120_000 }, async () => {
+  const callers = [await signIn(here), await signIn(aside)];
+  const period = { inicio: "2020-01-01", fim: "2040-01-01", dataHoraInicial: "2020-01-01T03:00:00Z", dataHoraFinal: "2040-01-01T03:00:00Z" };
+  const body = { ...period, module: "pedido", datasource: "vendas", method: "MINIMO", inactivityRule: { diasSemComprar: 10 } };
+  // Each gateway has its own clock.
+  const plain = (answer: object) => JSON.stringify(answer).replace(/\d{4}-\d\d-\d\dT[\d:.]+Z/g, "");
+  for (const { path, verb } of services.flatMap(({ methods }) => methods.map(routeOf)).filter((route) => route.aside)) {
+    expect(verb).toBe("POST");
+    const [near, far] = await Promise.all(callers.map((call) => call(path, body)));
+    expect(plain(far) === plain(near), path).toBe(true);
+  }
 });
 
 it("a thread that fails while nobody asks it anything takes nobody with it", async () => {

@@ -2,7 +2,7 @@
 import type { VendasJson } from "#schema/config/sales_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, startOf } from "../../../src/core/money/days.ts";
-import { addDays, addMonths, type Day } from "../../../src/core/money/dueDates.ts";
+import { addDays, addMonths, dayInMonth, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, proportion, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { earned, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
@@ -16,13 +16,8 @@ const SOURCE = "COMISSAO";
 /** Some days after the sale, or on the next such day of a month; shorter months end before their 31st. */
 export function commissionDay(sold: Day, kind = "n", amount = 0): Day {
   if (kind !== "d") return addDays(sold, amount);
-  const dayIn = (first: Day) => {
-    const last = addDays(addMonths(first, 1), -1);
-    const wanted = addDays(first, Math.max(1, amount) - 1);
-    return wanted < last ? wanted : last;
-  };
-  const month = `${sold.slice(0, 7)}-01`;
-  return dayIn(month) > sold ? dayIn(month) : dayIn(addMonths(month, 1));
+  const day = dayInMonth(sold, amount);
+  return day > sold ? day : dayInMonth(addMonths(sold, 1), amount);
 }
 
 /** Some forms of payment, such as a voucher, earn nobody anything. */

@@ -2,7 +2,7 @@
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson, type PeriodicidadeJson } from "#schema/contas/contas_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
-import { addDays, addMonths, type Day } from "../../../src/core/money/dueDates.ts";
+import { addDays, addMonths, dayInMonth, type Day } from "../../../src/core/money/dueDates.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
@@ -41,10 +41,7 @@ const steps: Partial<Record<PeriodicidadeJson, { days?: number; months?: number 
 export function nextDue(due: Day, period: PeriodicidadeJson, baseDay = 0): Day {
   const { days, months = 1 } = steps[period] ?? {};
   if (days) return addDays(due, days);
-  const base = baseDay || Number(due.slice(8, 10));
-  const first = addMonths(`${due.slice(0, 7)}-01`, months);
-  const last = Number(addDays(addMonths(first, 1), -1).slice(8, 10));
-  return `${first.slice(0, 7)}-${String(Math.min(base, last)).padStart(2, "0")}`;
+  return dayInMonth(addMonths(due, months), baseDay || Number(due.slice(8, 10)));
 }
 
 function makeNext(context: Context, title: ContasJson): ContasJson | undefined {

@@ -20,6 +20,13 @@ export function addMonths(day: Day, months: number): Day {
   return write(Date.UTC(year, month, Math.min(date.getUTCDate(), lastDay)));
 }
 
+/** A day of the month in which another one lies, or that month's last: the 31st of February is the 28th or 29th. */
+export function dayInMonth(month: Day, day: number): Day {
+  const first = `${month.slice(0, 7)}-01`;
+  const [wanted, last] = [addDays(first, Math.max(1, day) - 1), addDays(addMonths(first, 1), -1)];
+  return wanted < last ? wanted : last;
+}
+
 /** The day itself if business is done on it, else the next such day. */
 export function toBusinessDay(day: Day, isBusinessDay: IsBusinessDay): Day {
   let next = day.slice(0, 10);

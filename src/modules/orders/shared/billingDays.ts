@@ -2,7 +2,7 @@
 import type { BillingPlanJson } from "#schema/billingplan/billingplan_pb.js";
 import { isBusinessDay, nationalHoliday } from "../../../core/brazil/holidays.ts";
 import { dayOf } from "../../../core/money/days.ts";
-import { addDays, addMonths, type Day, toBusinessDay } from "../../../core/money/dueDates.ts";
+import { addDays, addMonths, type Day, dayInMonth, toBusinessDay } from "../../../core/money/dueDates.ts";
 
 /** Sending ends so many days after the document's date, where the plan says nothing. */
 export const DEFAULT_LIMIT = 60;
@@ -37,8 +37,7 @@ function shifted({ pularFimDeSemana, pularFeriados }: BillingPlanJson, day: Day)
 function monthDays({ diasDoMes = [] }: BillingPlanJson, from: Day, until: Day): Day[] {
   const days: Day[] = [];
   for (let month = `${from.slice(0, 7)}-01`; month <= until; month = addMonths(month, 1)) {
-    const last = addDays(addMonths(month, 1), -1);
-    for (const day of diasDoMes) days.push(day >= Number(last.slice(8)) ? last : `${month.slice(0, 7)}-${String(day).padStart(2, "0")}`);
+    for (const day of diasDoMes) days.push(dayInMonth(month, day));
   }
   return [...new Set(days)].filter((day) => day > from && day <= until).sort();
 }
