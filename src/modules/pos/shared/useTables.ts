@@ -39,15 +39,15 @@ export function useTables() {
     }
   }
 
-  function choose(next: string) {
-    code.value = next;
-    cells.value = [];
-  }
+  const choose = (next: string) => void (code.value = next);
 
-  // After a reload the page is there before the company's settings are.
+  // Another sector is chosen; or the company's settings come after the page, as they do after a reload.
   watch(
     () => `${sector.value.code} ${sector.value.start} ${sector.value.end}`,
-    () => void refresh(),
+    () => {
+      cells.value = [];
+      void refresh();
+    },
   );
 
   return { service, consumo, sectors, sector, cells, totals, isLoading, fault, refresh, choose };
