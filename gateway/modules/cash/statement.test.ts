@@ -88,6 +88,12 @@ it("reads tables and CNAB files, and names the lines that it cannot read", () =>
   expect(readStatement('Data;Histórico;Valor\n05/12/2026;"Pix; Ana";1.250,40\n31/02/2026;x;1')).toMatchObject({
     origin: "ORIGEM_CSV", lines: [{ day: "2026-12-05", text: "Pix; Ana", amount: 1250_40 }], errors: [{ linha: "3" }],
   });
+  const amounts = (text: string) => readStatement(text)!.lines.map((line) => [line.text, line.amount]);
+  expect(amounts("05/12/2026;SALDO ANTERIOR;1.000,00\n05/12/2026;Saldo devedor pago;-10,00\n05/12/2026;S A L D O;990,00")).toEqual([["Saldo devedor pago", -10_00]]);
+  // A bank that writes no signs, and the letters as in a web page.
+  const row = (type: string, amount: string) => `<STMTTRN><TRNTYPE>${type}<DTPOSTED>20261205<TRNAMT>${amount}<MEMO>SERVI&Ccedil;O &amp; CIA</STMTTRN>`;
+  expect(amounts(`<OFX>${row("DEBIT", "12,90")}${row("CREDIT", "5.00")}${row("OTHER", "0.00")}`)).toEqual([["SERVIÇO & CIA", -12_90], ["SERVIÇO & CIA", 5_00]]);
+  expect(amounts(`<OFX>${row("DEBIT", "12.90")}${row("OTHER", "-5.00")}`).map(([, amount]) => amount)).toEqual([12_90, -5_00]);
   const cells = [...`00100013${"00001"}E`.padEnd(240)];
   const put = (at: number, text: string) => cells.splice(at - 1, text.length, ...text);
   put(59, "0000000258831");

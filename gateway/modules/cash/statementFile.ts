@@ -42,22 +42,37 @@ function dayFrom(year = "", month = "", day = ""): string {
 }
 
 const entities: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" };
-const plain = (text: string) => text.replace(/&(\w+);/g, (whole, name: string) => entities[name] ?? whole).replace(/\s+/g, " ").trim();
+const accents: Record<string, string> = { acute: "\u0301", grave: "\u0300", circ: "\u0302", tilde: "\u0303", uml: "\u0308", cedil: "\u0327" };
+const plain = (text: string) =>
+  text
+    .replace(/&([a-z])(acute|grave|circ|tilde|uml|cedil);/gi, (_, letter: string, accent: string) => (letter + accents[accent.toLowerCase()]).normalize("NFC"))
+    .replace(/&(\w+);/g, (whole, name: string) => entities[name] ?? whole)
+    .replace(/\s+/g, " ")
+    .trim();
+
+/** Some banks write balances between the movements, and lines that only tell something. */
+const balanceLine = /^S ?A ?L ?D ?O( (ANTERIOR|INICIAL|FINAL|ATUAL|TOTAL|PARCIAL|BLOQUEADO|DISPON\S*|(DO )?DIA|EM)( .*)?)?$/i;
+const isMovement = ({ amount, text }: StatementLine) => amount !== 0 && !balanceLine.test(text);
+
+/** Types that take money out, for banks that write all amounts without a sign. */
+const exits = new Set(["DEBIT", "CHECK", "PAYMENT", "FEE", "SRVCHG", "ATM", "CASH", "DIRECTDEBIT", "REPEATPMT"]);
 
 function readOfx(text: string): Statement {
   const valueOf = (part: string, tag: string) => plain(new RegExp(`<${tag}>([^<\r\n]*)`, "i").exec(part)?.[1] ?? "");
   const dayOfTag = (value: string) => dayFrom(value.slice(0, 4), value.slice(4, 6), value.slice(6, 8));
   // Some banks write a decimal comma.
   const amountOf = (value: string) => readNumber(value.replace(/^\+/, ""));
+  const isUnsigned = !/<TRNAMT>\s*-/i.test(text);
   const result: Statement = { origin: "ORIGEM_OFX", account: digits(valueOf(text, "ACCTID")), lines: [], errors: [] };
   for (const match of text.matchAll(/<STMTTRN>([\s\S]*?)(?=<\/STMTTRN>|<STMTTRN>|<\/BANKTRANLIST>|$)/gi)) {
     const part = match[1];
     const line = text.slice(0, match.index).split("\n").length;
     const day = dayOfTag(valueOf(part, "DTPOSTED"));
     const amount = amountOf(valueOf(part, "TRNAMT"));
+    const type = valueOf(part, "TRNTYPE").toUpperCase();
     const memo = [valueOf(part, "NAME"), valueOf(part, "MEMO")].filter((item, index, all) => item && all.indexOf(item) === index).join(" ");
     if (!day || amount === null) result.errors.push({ linha: String(line), identificacao: memo, motivo: "A data ou o valor não pode ser lido." });
-    else result.lines.push({ line, day, amount: toCents(amount), text: memo || valueOf(part, "TRNTYPE"), bankId: valueOf(part, "FITID") });
+    else result.lines.push({ line, day, amount: toCents(amount) * (isUnsigned && exits.has(type) ? -1 : 1), text: memo || type, bankId: valueOf(part, "FITID") });
   }
   const ledger = /<LEDGERBAL>([\s\S]*?)(?=<\/LEDGERBAL>|<AVAILBAL>|$)/i.exec(text)?.[1] ?? "";
   const balance = amountOf(valueOf(ledger, "BALAMT"));
@@ -104,10 +119,15 @@ function readTable(rows: string[]): Statement {
   return result;
 }
 
-export function readStatement(text: string): Statement | undefined {
+function readAny(text: string): Statement | undefined {
   if (/<STMTTRN>|<OFX>/i.test(text)) return readOfx(text);
   const rows = text.split(/\r?\n/);
   if (rows[0].length >= 200 && /^\d{8}/.test(rows[0])) return readCnab(rows);
   const table = readTable(rows);
   return table.lines.length ? table : undefined;
+}
+
+export function readStatement(text: string): Statement | undefined {
+  const statement = readAny(text);
+  return statement && { ...statement, lines: statement.lines.filter(isMovement) };
 }
