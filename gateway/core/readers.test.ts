@@ -36,6 +36,20 @@ async function signIn({ address }: Gateway) {
   return (path: string, body: object) => call(path, body, headers);
 }
 
+// First: the next test writes into one of them only.
+it("every call that runs in a thread answers there what it answers here", { timeout: 120_000 }, async () => {
+  const callers = [await signIn(here), await signIn(aside)];
+  const period = { inicio: "2020-01-01", fim: "2040-01-01", dataHoraInicial: "2020-01-01T03:00:00Z", dataHoraFinal: "2040-01-01T03:00:00Z" };
+  const body = { ...period, module: "pedido", datasource: "vendas", method: "MINIMO", inactivityRule: { diasSemComprar: 10 } };
+  // Each gateway has its own clock.
+  const plain = (answer: object) => JSON.stringify(answer).replace(/\d{4}-\d\d-\d\dT[\d:.]+Z/g, "");
+  for (const { path, verb } of services.flatMap(({ methods }) => methods.map(routeOf)).filter((route) => route.aside)) {
+    expect(verb).toBe("POST");
+    const [near, far] = await Promise.all(callers.map((call) => call(path, body)));
+    expect(plain(far) === plain(near), path).toBe(true);
+  }
+});
+
 it("what a thread reads is what the gateway itself would answer, and as new", async () => {
   const [near, far] = [await signIn(here), await signIn(aside)];
   const report = { datasource: "person", reportName: "PessoasLista", filter: { conditions: [{ fieldName: "address[*].city", operator: "CONTAINS", value: "belo" }] } };
@@ -51,19 +65,6 @@ it("what a thread reads is what the gateway itself would answer, and as new", as
   expect(await wrong[1]).toMatchObject({ status: 404 });
   const mailed = await far("/pessoas/report", { tipoRelatorio: "PessoasLista", listRequest: { filter: {} }, mail: user });
   expect(mailed.status).toBe(200);
-});
-
-it("every call that runs in a thread answers there what it answers here", { timeout: 120_000 }, async () => {
-  const callers = [await signIn(here), await signIn(aside)];
-  const period = { inicio: "2020-01-01", fim: "2040-01-01", dataHoraInicial: "2020-01-01T03:00:00Z", dataHoraFinal: "2040-01-01T03:00:00Z" };
-  const body = { ...period, module: "pedido", datasource: "vendas", method: "MINIMO", inactivityRule: { diasSemComprar: 10 } };
-  // Each gateway has its own clock.
-  const plain = (answer: object) => JSON.stringify(answer).replace(/\d{4}-\d\d-\d\dT[\d:.]+Z/g, "");
-  for (const { path, verb } of services.flatMap(({ methods }) => methods.map(routeOf)).filter((route) => route.aside)) {
-    expect(verb).toBe("POST");
-    const [near, far] = await Promise.all(callers.map((call) => call(path, body)));
-    expect(plain(far) === plain(near), path).toBe(true);
-  }
 });
 
 it("a thread that fails while nobody asks it anything takes nobody with it", async () => {
