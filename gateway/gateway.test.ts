@@ -1,5 +1,6 @@
+import { once } from "node:events";
 import { rmSync } from "node:fs";
-import { request as httpRequest } from "node:http";
+import { request as httpRequest, type IncomingMessage } from "node:http";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { ListDeletedResponseJson, ListResponseJson as History } from "#schema/audit/audit_pb.js";
 import type { CreateResponseJson, ListResponseJson, TagJson } from "#schema/tag/tag_pb.js";
@@ -205,6 +206,30 @@ describe("a second start", () => {
     expect(gateway.signIn).toBeUndefined();
     expect(await list({ ids: [id] })).toMatchObject([{ name: "Fica" }]);
     expect(await list({})).toHaveLength(before);
+  });
+
+  it("need not wait for open pages, and a call that came before the end is still answered", async () => {
+    // A page whose browser sleeps: it hears nothing and never hangs up.
+    const page = httpRequest(`${gateway.address}/realtime`, {
+      headers: { Connection: "Upgrade", Upgrade: "websocket", "Sec-WebSocket-Version": "13", "Sec-WebSocket-Key": "b3JiaXZhIHRlc3RzIGl0IQ==" },
+    }).end();
+    await once(page, "upgrade");
+    const { token } = (await signIn(user)).body;
+    const call = httpRequest(`${gateway.address}/api/tags`, {
+      method: "POST",
+      headers: { Token: token, "Grpc-Metadata-tenant": "serra-azul", Expect: "100-continue" },
+    });
+    call.flushHeaders();
+    await once(call, "continue");
+    const begin = performance.now();
+    const end = gateway.close();
+    call.end(JSON.stringify({ tag: { name: "Por último" } }));
+    const [answer] = (await once(call, "response")) as [IncomingMessage];
+    expect(answer.resume().statusCode).toBe(200);
+    await end;
+    expect(performance.now() - begin).toBeLessThan(3500);
+    gateway = await start();
+    expect((await list({})).map(({ name }) => name)).toContain("Por último");
   });
 
   it("is refused while the first one uses the data", async () => {

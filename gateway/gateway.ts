@@ -3,6 +3,7 @@ import "./core/zone.ts";
 import { once } from "node:events";
 import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
+import { setTimeout as after } from "node:timers/promises";
 import { collect } from "./core/collect.ts";
 import { enterOrg } from "./core/context.ts";
 import "./core/counterparts.ts";
@@ -35,6 +36,9 @@ export interface Gateway {
   close: () => Promise<void>;
 }
 
+/** What runs when the gateway closes may take so long to end; then it is cut off, as by a power cut. */
+const PATIENCE = 4000;
+
 async function listen(server: Server, port: number): Promise<number> {
   try {
     server.listen(port, "127.0.0.1");
@@ -59,14 +63,14 @@ function unlessRefused<T>(work: () => T): T | undefined {
 
 export async function startGateway({ port, dataFolder, develop, threadsFrom, ...firstUser }: GatewayOptions): Promise<Gateway> {
   // The port comes first: a start that fails there leaves no data behind.
-  const { server, serve } = makeServer();
+  const { server, serve, close } = makeServer();
   const address = `http://localhost:${await listen(server, port)}`;
   setOrigin(address);
   let store: Store | undefined;
   let readers: Readers | undefined;
-  const stop = async () => {
-    server.closeAllConnections();
-    await new Promise((resolve) => server.close(resolve));
+  const stop = async (clock?: Promise<void>) => {
+    const patience = after(PATIENCE, undefined, { ref: false });
+    await Promise.all([close(patience), Promise.race([clock, patience])]);
     await readers?.close();
     store?.close();
   };
@@ -82,7 +86,7 @@ export async function startGateway({ port, dataFolder, develop, threadsFrom, ...
     const closeRealtime = attachRealtime(server, { authenticate: (token) => realtimeUser(data, token) });
     serve({ store: data, findRoute, readers, serveFile: develop ? await sourceServer(server) : serveDist });
     const stopClock = startClock(data);
-    return { address, signIn, close: () => (stopClock(), closeRealtime(), stop()) };
+    return { address, signIn, close: () => (closeRealtime(), stop(stopClock())) };
   } catch (error) {
     await stop();
     throw error;

@@ -23,7 +23,9 @@ try {
     console.log(`Sign in with ${signIn.email} and ${password}.`);
   }
   console.log(`E-mails are not sent; they appear at ${address}${OUTBOX_PATH}`);
-  for (const signal of ["SIGINT", "SIGTERM"] as const) process.once(signal, () => void close().then(() => process.exit(0)));
+  // Ctrl+C comes twice, from the terminal and from the script that started this: the second must not cut the first short.
+  let end: Promise<void> | undefined;
+  for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => void (end ??= close().then(() => process.exit(0))));
 } catch (error) {
   console.error(error instanceof StartFailure ? error.message : error);
   process.exit(1);

@@ -4,6 +4,9 @@ import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { build, generate, install, main, node, root } from "./project.js";
 
+/** A gateway that is asked to end does so within seconds. One that computes too long to hear it loses nothing either. */
+const PATIENCE = 10_000;
+
 main(() => {
   const dev = process.argv.includes("--dev");
   install();
@@ -15,6 +18,17 @@ main(() => {
     // Compiled scripts are kept, so that the next start is ready sooner.
     env: { NODE_COMPILE_CACHE: join(root, "node_modules/.cache/node"), ...process.env, ORBIVA_DEV: dev ? "1" : "" },
   });
-  for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => gateway.kill(signal));
+  const end = (signal) => {
+    gateway.kill(signal);
+    setTimeout(() => gateway.kill("SIGKILL"), PATIENCE);
+  };
+  for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, end);
+  // Who ends npm ends its shell, and nobody tells this script.
+  const shell = process.ppid;
+  const watch = process.env.npm_lifecycle_event && setInterval(() => {
+    if (process.ppid === shell) return;
+    clearInterval(watch);
+    end("SIGTERM");
+  }, 1000);
   gateway.on("exit", (code, signal) => process.exit(code ?? (signal ? 0 : 1)));
 });

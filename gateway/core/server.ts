@@ -1,5 +1,6 @@
 /** HTTP: the API below /api, the built client for everything else, and one place for what goes wrong. */
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import type { Socket } from "node:net";
 import { Content, sendContent } from "./content.ts";
 import { Context } from "./context.ts";
 import { decodePart, forbidden, invalid, notFound, Refusal } from "./errors.ts";
@@ -26,13 +27,34 @@ export interface Backend {
   serveFile: (request: IncomingMessage, response: ServerResponse, path: string) => void;
 }
 
-/** Until `serve` is called, the server answers that it is not ready. */
-export function makeServer(): { server: Server; serve: (backend: Backend) => void } {
+/**
+ * Until `serve` is called, the server answers that it is not ready. `close` takes no new caller, lets calls that run
+ * end until `patience` is over, and then hangs up on everybody: open pages hold their lines for as long as they like.
+ */
+export function makeServer() {
   let ready: Backend | undefined;
-  const server = createServer({ requestTimeout: PATIENCE }, (request, response) => {
-    answer(request, response, ready).catch((error) => sendError(response, error));
+  const lines = new Set<Socket>();
+  const running = new Set<Promise<unknown>>();
+  const server: Server = createServer({ requestTimeout: PATIENCE }, (request, response) => {
+    if (!server.listening) response.setHeader("Connection", "close");
+    const work = answer(request, response, ready).catch((error) => sendError(response, error));
+    const call = Promise.all([work, new Promise((resolve) => response.once("close", resolve))]).then(() => running.delete(call));
+    running.add(call);
   });
-  return { server, serve: (backend) => void (ready = backend) };
+  server.on("connection", (line) => {
+    lines.add(line);
+    line.once("close", () => lines.delete(line));
+  });
+  return {
+    server,
+    serve: (backend: Backend) => void (ready = backend),
+    async close(patience: Promise<unknown>) {
+      const closed = new Promise((resolve) => server.close(resolve));
+      await Promise.race([Promise.all(running), patience]);
+      for (const line of lines) line.destroy();
+      await closed;
+    },
+  };
 }
 
 async function answer(request: IncomingMessage, response: ServerResponse, backend: Backend | undefined): Promise<void> {

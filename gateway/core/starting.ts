@@ -15,12 +15,10 @@ const clockWorks: Work[] = [];
 /** What a module looks after each minute while the gateway runs, and once at its start: plans that are due. */
 export const everyMinute = (work: Work): void => void clockWorks.push(work);
 
-/** Returns the call that stops it. */
-export function startClock(store: Store): () => void {
+/** Returns the call that stops it, and that ends when the work which runs has ended. */
+export function startClock(store: Store): () => Promise<void> {
   let isBusy = false;
   const tick = async () => {
-    // Work that takes longer than a minute is not begun a second time beside itself.
-    if (isBusy) return;
     isBusy = true;
     for (const work of clockWorks) {
       try {
@@ -31,7 +29,11 @@ export function startClock(store: Store): () => void {
     }
     isBusy = false;
   };
-  const clock = setInterval(() => void tick(), 60_000);
-  void tick();
-  return () => clearInterval(clock);
+  let round = tick();
+  // Work that takes longer than a minute is not begun a second time beside itself.
+  const clock = setInterval(() => void (isBusy || (round = tick())), 60_000);
+  return () => {
+    clearInterval(clock);
+    return round;
+  };
 }
