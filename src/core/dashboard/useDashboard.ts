@@ -1,4 +1,5 @@
-import { reactive, ref, shallowRef } from "vue";
+import { reactive, ref, shallowRef, watch } from "vue";
+import { useToday } from "@/core/filters/useToday";
 import { type CustomRange, type PeriodId, type Range, rangeOf } from "./periods";
 
 /**
@@ -31,6 +32,9 @@ export function useDashboard<Data>(read: (range: Range) => Promise<Data>, empty:
     hasFailed.value = failed;
     isLoading.value = false;
   }
+
+  // Open overnight, it would show yesterday under the name of today.
+  watch(useToday(), () => void (lastLoad && load()));
 
   /** A period of the user's own waits for its dates. */
   function choose(next: PeriodId) {

@@ -6,7 +6,7 @@ import { $showMessage } from "@/core/dialogs";
 import { getErrorMessage } from "@/core/services/errors";
 import { loadModuleFilters } from "./catalog";
 import { buildFilterConditions, isEmptyValue, type FilterCatalogField, type ListConditions } from "./conditions";
-import { calendarDay } from "./datePresets";
+import { useToday } from "./useToday";
 import {
   conditionsToEntries,
   entriesToChips,
@@ -84,9 +84,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
   const chips = computed(() => entriesToChips(entries.value, catalog.value));
 
   // Lists stay open overnight: "Hoje" means the new day then.
-  const today = ref(calendarDay());
-  const clock = setInterval(() => (today.value = calendarDay()), 60_000);
-  onBeforeUnmount(() => clearInterval(clock));
+  const today = useToday();
   watch(today, () => {
     if (entries.value.some((entry) => entry.datePreset)) emit("update:modelValue", filter.value);
   });

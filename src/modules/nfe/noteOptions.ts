@@ -1,11 +1,11 @@
-/** Which commands a note offers, by its family and situation. */
+/** Which commands a note offers, by its family and situation. Returns and reprints are new NF-e, whatever they are made from. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { OptionsMenuEntry } from "@/core/kit/OptionsMenu.vue";
 
 type Entry = OptionsMenuEntry & { when?: boolean };
 const offered = (entries: Entry[]): OptionsMenuEntry[] => entries.filter(({ when = true }) => when).map(({ when: _1, ...entry }) => entry);
 
-export function noteOptions(tipo: string, { situacao = "", chave, finalidadeEmissao }: NfeJson, may: (action: string) => boolean): OptionsMenuEntry[] {
+export function noteOptions(tipo: string, { situacao = "", chave, finalidadeEmissao }: NfeJson, may: (action: string) => boolean, mayMakeNfe: boolean): OptionsMenuEntry[] {
   const [isNfce, isEntrada] = [tipo === "nfce", tipo === "nfeentrada"];
   const isAuthorised = situacao === "AUTORIZADA";
   const isSettled = isAuthorised || situacao === "ACEITA";
@@ -14,12 +14,12 @@ export function noteOptions(tipo: string, { situacao = "", chave, finalidadeEmis
     { text: "Cancelar nota", icon: "ri-close-circle-line", cmd: "cancelar", when: !isEntrada && isAuthorised && may("cancela") },
     { text: "Enviar XML", icon: "ri-mail-send-line", cmd: "enviaXml", when: isSettled },
     { text: "Baixar XML", icon: "ri-download-2-line", cmd: "downloadXml", when: isSettled || (isEntrada && Boolean(chave)) },
-    { text: "Gerar devolução", icon: "ri-arrow-go-back-line", cmd: "geraDevolucao", when: isSettled },
+    { text: "Gerar devolução", icon: "ri-arrow-go-back-line", cmd: "geraDevolucao", when: isSettled && mayMakeNfe },
     { text: "Adicionar notas à devolução", icon: "ri-file-add-line", cmd: "adicionaNotasDevolucao", when: tipo === "nfe" && finalidadeEmissao === "dev" && situacao === "DIGITADA" && may("altera") },
     { text: "Clonar nota", icon: "ri-file-copy-line", cmd: "duplicaNF", when: !isEntrada && may("cria") },
     { text: "Recuperar protocolo", icon: "ri-refresh-line", cmd: "recuperaProtocolo", when: !isEntrada && Boolean(chave) && situacao === "PENDENTE" },
     { text: "NF-e vinculadas", icon: "ri-links-line", cmd: "verVinculadas", when: isSettled },
-    { text: "NF-e de reimpressão", icon: "ri-file-list-3-line", cmd: "reimpressao", when: isNfce && isAuthorised },
+    { text: "NF-e de reimpressão", icon: "ri-file-list-3-line", cmd: "reimpressao", when: isNfce && isAuthorised && mayMakeNfe },
     { text: "Alterações de preços", icon: "ri-price-tag-3-line", cmd: "alteracaoPreco", when: isEntrada && situacao === "ACEITA" },
     { text: "Consultar situação na SEFAZ", icon: "ri-search-line", cmd: "consultaSituacao", when: isEntrada && Boolean(chave) },
     { text: "Desfazer aceite", icon: "ri-arrow-go-back-line", cmd: "desfazAceite", when: isEntrada && situacao === "ACEITA" && may("aceita") },
@@ -30,7 +30,7 @@ export function noteOptions(tipo: string, { situacao = "", chave, finalidadeEmis
   ]);
 }
 
-export function listOptions(tipo: string, selected: readonly NfeJson[], may: (action: string) => boolean) {
+export function listOptions(tipo: string, selected: readonly NfeJson[], may: (action: string) => boolean, mayMakeNfe: boolean) {
   const isEntrada = tipo === "nfeentrada";
   const one = selected.length !== 1;
   const none = !selected.length;
@@ -44,8 +44,8 @@ export function listOptions(tipo: string, selected: readonly NfeJson[], may: (ac
     { text: "Autorizar", iconClass: "ri-send-plane-line", command: "autoriza", when: !isEntrada && may("emite"), ...needs(one, "Escolha uma nota") },
     { text: "Clonar", iconClass: "ri-file-copy-line", command: "duplicaNF", when: !isEntrada && may("cria"), ...needs(one, "Escolha uma nota") },
     { text: "Enviar XML", iconClass: "ri-mail-send-line", command: "enviaXml", ...needs(none, "Escolha as notas") },
-    { text: "Gerar devolução", iconClass: "ri-arrow-go-back-line", command: "geraDevolucaoNF", ...needs(none, "Escolha as notas") },
-    { text: "NF-e de reimpressão", iconClass: "ri-file-list-3-line", command: "reimpressao", when: tipo === "nfce" },
+    { text: "Gerar devolução", iconClass: "ri-arrow-go-back-line", command: "geraDevolucaoNF", when: mayMakeNfe, ...needs(none, "Escolha as notas") },
+    { text: "NF-e de reimpressão", iconClass: "ri-file-list-3-line", command: "reimpressao", when: tipo === "nfce" && mayMakeNfe },
   ];
   return entries.filter(({ when = true }) => when).map(({ when: _1, ...entry }) => entry);
 }
