@@ -136,6 +136,25 @@ it("a purchase raises prices only, and an undone acceptance gives the old ones b
   }
 });
 
+it("knows a box by the barcode of the pieces in it, and how many they are", async () => {
+  const shop = companies.as("shop.admin");
+  const piece = shop.records(ProdutoSchema).create({ nome: "Leite 1 l", un: "UN", codigoBarra: "7891000100103", situacao: "ATIVO" });
+  const box = shop.records(ProdutoSchema).create({ nome: "Leite, caixa", un: "CX", codigoBarra: "17891000100100", situacao: "ATIVO" });
+  const linked = async (codes: { cEAN: string; cEANTrib: string; uTrib: string; qTrib: number }) => {
+    const { nfe } = await ask("maker", "GET", `/nfe/${(await sendNote()).id}`);
+    const xml = Object.entries(codes).reduce((text, [name, value]) => text.replace(new RegExp(`<${name}>.*?</${name}>`), `<${name}>${value}</${name}>`), nfe.xmlAutorizacao!.replace(/<cProd>.*?</, `<cProd>${JSON.stringify(codes).length}${codes.cEAN}<`));
+    const { nfe: [note] } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" });
+    const [{ produtoId, conversaoFator }] = note.produtos!;
+    return [produtoId || "", Number(conversaoFator ?? 0)];
+  };
+  const cEANTrib = piece.codigoBarra!;
+  expect(await linked({ cEAN: "SEM GTIN", cEANTrib, uTrib: "UNID", qTrib: 120 })).toEqual([piece.id, 12]);
+  expect(await linked({ cEAN: cEANTrib, cEANTrib, uTrib: "UN", qTrib: 60 })).toEqual([piece.id, 6]);
+  expect(await linked({ cEAN: box.codigoBarra!, cEANTrib, uTrib: "UN", qTrib: 120 })).toEqual([box.id, 0]);
+  // Ten boxes of ten kilos tell nothing about the pieces.
+  expect(await linked({ cEAN: "SEM GTIN", cEANTrib, uTrib: "KG", qTrib: 100 })).toEqual(["", 0]);
+});
+
 it("refuses documents that are none of the company's business", async () => {
   const send = (xml: string) => outcome(ask("maker", "POST", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" }));
   const sent = await sendNote();

@@ -34,7 +34,7 @@ const typedIncoming = [
 /** What the supplier has written about an item stays as he has signed it. */
 const ofIssuer = [
   "codigo", "codigoEan", "produtoNomeNfe", "un", "quantidade", "valorUnitario", "total", "subtotal", "descontoValor", "descontoPercentual", "descontoRateado",
-  "valorFrete", "valorSeguro", "valorOutrasDespesas", "ncm", "codigoCest", "unTribNfe", "quantidadeTribNfe", "impostos",
+  "valorFrete", "valorSeguro", "valorOutrasDespesas", "ncm", "codigoCest", "codigoEanTrib", "unTribNfe", "quantidadeTribNfe", "impostos",
 ] as const satisfies (keyof NfeProdutoJson)[];
 
 const incomingItem = (sent: NfeProdutoJson, before: NfeProdutoJson): NfeProdutoJson =>

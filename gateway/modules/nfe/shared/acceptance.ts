@@ -13,6 +13,7 @@ import { unitCost } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { callRuleNow } from "../../../core/rules.ts";
+import { findByOwnCode } from "../../products/shared/find.ts";
 import { parentOf } from "../../products/shared/prices.ts";
 import type { StockLine } from "../../stock/shared/moveStock.ts";
 import { makeTitles, takeBackTitles } from "../../titles/shared/titles.ts";
@@ -63,13 +64,17 @@ function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson): N
   };
 }
 
+/** The pieces in a box have a barcode of their own, if the supplier names it. */
+const barcodeInside = (context: Context, { codigoEan, codigoEanTrib = "" }: NfeProdutoJson): string =>
+  codigoEanTrib === codigoEan || findByOwnCode(context, codigoEanTrib).length ? "" : codigoEanTrib;
+
 function registered(context: Context, item: NfeProdutoJson): NfeProdutoJson {
   const un = item.conversaoUn || item.un;
   const { produto } = callRuleNow(
     ProdutoService.method.create,
     {
       produto: {
-        nome: item.produtoNomeNfe, un, codigoBarra: Number(item.conversaoFator) > 1 ? "" : item.codigoEan, ncm: item.ncm, cest: item.codigoCest,
+        nome: item.produtoNomeNfe, un, codigoBarra: Number(item.conversaoFator) > 1 ? barcodeInside(context, item) : item.codigoEan, ncm: item.ncm, cest: item.codigoCest,
         categoriaId: item.categoriaId, categoriaNome: item.categoriaNome, precoCusto: unitCost(item), precoUltimaCompra: unitCost(item),
         dadosFiscais: { icmsOrigem: item.impostos?.icms?.origem },
       },

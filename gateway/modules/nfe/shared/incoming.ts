@@ -4,7 +4,7 @@ import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
-import { sum } from "../../../../src/core/money/money.ts";
+import { round, sum } from "../../../../src/core/money/money.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { joinTags } from "../../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../../core/context.ts";
@@ -55,6 +55,26 @@ const linkedTo = (context: Context, product: ProdutoJson, linkedBy: string): Nfe
   vendaPrecoAtacadoAnterior: product.precoVendaAtacado,
 });
 
+const unitOf = (un = "") => un.trim().toUpperCase().replace(/^UN.*/, "UN");
+
+/** How many of the product are in one of what was sold, when the note tells: a box of 12 is taxed as 12 pieces. */
+function piecesEach({ un, quantidade, unTribNfe, quantidadeTribNfe }: NfeProdutoJson, product: ProdutoJson): number | undefined {
+  const pieces = round(Number(quantidadeTribNfe) / Number(quantidade), 6);
+  if (!Number.isInteger(pieces) || unitOf(unTribNfe) !== unitOf(product.un)) return undefined;
+  return pieces > 1 || (pieces === 1 && unitOf(un) === unitOf(unTribNfe)) ? pieces : undefined;
+}
+
+/** By the barcode of what was sold, else by that of the pieces in it. */
+function linkedByBarcode(context: Context, item: NfeProdutoJson): NfeProdutoJson {
+  const find = (code = "") => findByOwnCode(context, code)[0];
+  const { codigoEan, codigoEanTrib } = item;
+  const piece = find(codigoEanTrib);
+  const pieces = piece && piecesEach(item, piece);
+  const whole = codigoEan === codigoEanTrib && pieces ? undefined : find(codigoEan);
+  if (whole) return { ...item, ...linkedTo(context, whole, "Vinculado pelo GTIN") };
+  return pieces ? { ...item, ...linkedTo(context, piece, "Vinculado pelo GTIN"), ...(pieces > 1 && { conversaoFator: pieces }) } : item;
+}
+
 /** Links items as the last notes of the supplier were linked, else by their barcodes. */
 function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson) => NfeProdutoJson {
   const earlier = notes(context)
@@ -68,8 +88,7 @@ function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson) => NfePr
       const { conversaoFator, conversaoUn, variationProductId, produtoNome } = before;
       return { ...item, ...linkedTo(context, known, "Vinculado como na nota anterior"), conversaoFator, conversaoUn, variationProductId, produtoNome };
     }
-    const [product] = item.codigoEan ? findByOwnCode(context, item.codigoEan) : [];
-    return product ? { ...item, ...linkedTo(context, product, "Vinculado pelo GTIN") } : item;
+    return linkedByBarcode(context, item);
   };
 }
 

@@ -74,13 +74,13 @@ function taxesOf(node: XmlRead): ImpostosJson {
 
 function itemOf(node: XmlRead): NfeProdutoJson {
   const product = at(node, "prod");
-  const ean = textAt(product, "cEAN");
+  const gtin = (name: string) => /^\d+$/.exec(textAt(product, name))?.[0] ?? "";
   const total = numberAt(product, "vProd");
   const discount = numberAt(product, "vDesc");
   return {
     id: newId(),
     codigo: textAt(product, "cProd"),
-    codigoEan: /^\d+$/.test(ean) ? ean : "",
+    codigoEan: gtin("cEAN"),
     produtoNomeNfe: textAt(product, "xProd").slice(0, 120),
     ncm: textAt(product, "NCM"),
     codigoCest: textAt(product, "CEST"),
@@ -88,6 +88,7 @@ function itemOf(node: XmlRead): NfeProdutoJson {
     un: textAt(product, "uCom").slice(0, 6),
     quantidade: numberAt(product, "qCom"),
     valorUnitario: numberAt(product, "vUnCom"),
+    codigoEanTrib: gtin("cEANTrib"),
     unTribNfe: textAt(product, "uTrib"),
     quantidadeTribNfe: numberAt(product, "qTrib"),
     total,
