@@ -87,6 +87,7 @@ it("a delivery enters stock once, in parts, over a broken line, and although its
 it("a receipt behind its note brings only what the note did not", async () => {
   await step("issue");
   const note = await accept(noteOf(100));
+  expect(note.eventos?.map(({ descricao }) => descricao)).toEqual([expect.stringContaining(`Pedido de compra ${order.number} ainda espera`)]);
   expect(stock().quantidadeEstoqueTotal).toBe(100);
   const { avisos } = await receive(70);
   expect(avisos).toEqual(["Pote: 70 UN já no estoque pela nota 123."]);

@@ -9,7 +9,7 @@ import { ProdutoSchema, type BatchInfoJson } from "#schema/produto/produto_pb.js
 import { quantityText } from "../../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { cleanKey } from "../../../../src/modules/nfe/shared/accessKey.ts";
-import { exactQuantity } from "../../../../src/modules/purchasing/shared/orderRules.ts";
+import { AWAITED, exactQuantity, openQuantity } from "../../../../src/modules/purchasing/shared/orderRules.ts";
 import type { Context } from "../../../core/context.ts";
 import { stockLines } from "../../nfe/shared/acceptance.ts";
 import { notes } from "../../nfe/shared/notes.ts";
@@ -119,6 +119,17 @@ export function receiveGoods(context: Context, order: PurchaseOrderJson, receipt
   return { receipt: received, note, told };
 }
 
+/** Orders that wait for such goods of this supplier. Which of them the note fulfils, only the receipt tells: few notes name their order. */
+function waitingFor(context: Context, { pessoa, numero }: NfeJson, lines: readonly StockLine[]): string[] {
+  const arrived = new Set(lines.filter(({ quantidade }) => quantidade > 0).map((line) => line.variationProductId || line.produtoId));
+  const isOfVendor = ({ vendorId, vendorTaxId }: PurchaseOrderJson) =>
+    Boolean(pessoa && ((vendorId && vendorId === pessoa.id) || (vendorTaxId && onlyCpfCnpj(vendorTaxId) === onlyCpfCnpj(pessoa.cpfCnpj))));
+  return purchaseOrders(context)
+    .list({ match: { status: AWAITED } })
+    .filter((order) => isOfVendor(order) && order.items!.some((item) => openQuantity(item) > 0 && arrived.has(item.variationProductId || item.productId!)))
+    .map((order) => `${orderLabel(order)} ainda espera mercadorias desta nota. Se são dele, registre nele o recebimento com a nota ${numero}: elas não entram outra vez no estoque.`);
+}
+
 followDeliveries({
   entering(context, note, lines) {
     const arrived = new Amounts();
@@ -146,7 +157,7 @@ followDeliveries({
       return { ...line, quantidade: exactQuantity(line.quantidade - taken) };
     });
     const told = [...there].map(([id, quantity]) => `${inWords(context, id, quantity)} já no estoque pelo recebimento do pedido de compra ${[...numbers].join(", ")}.`);
-    return { lines: rest, told };
+    return { lines: rest, told: [...told, ...waitingFor(context, note, rest)] };
   },
   left(context, note) {
     for (const { order: { id = "" }, receipt: { id: receiptId } } of arrivalsOf(context, note)) {
