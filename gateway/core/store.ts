@@ -56,7 +56,8 @@ interface Row {
 /** A thread that only reads was asked to write. */
 export class ReadOnly extends Error {}
 
-const NUMBERS = "gateway.Numbers";
+/** The last number drawn of each kind. */
+export const NUMBERS = "gateway.Numbers";
 /** Characters of JSON whose records are kept in memory, at about five bytes each. */
 const MOST_KEPT = 10_000_000;
 const MOST_STATEMENTS = 1000;

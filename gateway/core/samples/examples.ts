@@ -4,7 +4,7 @@ import type { JsonObject } from "../protoJson.ts";
 import { followRecords } from "../records.ts";
 import type { SampleFile } from "./samples.ts";
 import { messages, registerByRecord } from "../schema.ts";
-import type { Store } from "../store.ts";
+import { NUMBERS, type Store } from "../store.ts";
 
 const EXAMPLES = "gateway.Examples";
 
@@ -28,6 +28,26 @@ export function continueExample({ store, orgId }: Context, fromId: string, id: s
   if (made[fromId]) store.put(EXAMPLES, orgId, { id: orgId, data: { ...made, [id]: made[fromId] } });
 }
 
+/** The counters that examples have moved. */
+const COUNTERS = "gateway.ExampleNumbers";
+const lastNumbers = (store: Store, orgId: string) => new Map(store.list(NUMBERS, orgId).map(({ id, data }) => [id, Number(data.last)]));
+
+function noteCounters(store: Store, orgId: string, before: Map<string, number>): void {
+  const moved = [...lastNumbers(store, orgId)].filter(([id, last]) => last !== before.get(id));
+  const data = Object.fromEntries(moved.map(([id, last]) => [id, { before: before.get(id) ?? 0, last }]));
+  store.put(COUNTERS, orgId, { id: orgId, data });
+}
+
+/** Numbers that only examples have had are free again. Where the company has drawn one since, all stay drawn. */
+function freeNumbers(store: Store, orgId: string): void {
+  const moved = (store.get(COUNTERS, orgId, orgId)?.data ?? {}) as Record<string, { before: number; last: number }>;
+  const now = lastNumbers(store, orgId);
+  for (const [id, { before, last }] of Object.entries(moved)) {
+    if (now.get(id) === last) store.put(NUMBERS, orgId, { id, data: { last: before } });
+  }
+  store.remove(COUNTERS, orgId, orgId);
+}
+
 /** How many examples the company has now. */
 export const countExamples = ({ store, orgId }: Context): number =>
   Object.entries(noted(store, orgId)).filter(([id, kind]) => store.get(kind, orgId, id)).length;
@@ -38,6 +58,7 @@ export function addExamples({ store, orgId }: Context, samples: SampleFile[], si
   const context = new Context(store, { orgId });
   const made = noted(store, orgId);
   store.transaction(() => {
+    const before = lastNumbers(store, orgId);
     try {
       for (const { default: fill, demoOnly } of samples) {
         making = demoOnly ? undefined : { orgId, made };
@@ -47,6 +68,7 @@ export function addExamples({ store, orgId }: Context, samples: SampleFile[], si
       making = undefined;
     }
     store.put(EXAMPLES, orgId, { id: orgId, data: made });
+    noteCounters(store, orgId, before);
   });
 }
 
@@ -102,6 +124,7 @@ export function removeExamples(context: Context): { removed: number; kept: numbe
       removed++;
     }
     store.remove(EXAMPLES, orgId, orgId);
+    freeNumbers(store, orgId);
     for (const replace of successors) replace(context);
     return { removed, kept: used.size };
   });

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { TagSchema } from "#schema/tag/tag_pb.js";
 import { UserSchema } from "#schema/user/user_pb.js";
@@ -44,6 +45,19 @@ it("makes examples, and removes them without a trace", async () => {
   expect(await seed("GET")).toEqual({ active: false, records: 0 });
   expect(context.records(TagSchema).list()).toMatchObject([{ name: "MINHA" }]);
   expect(context.records(PersonSchema).list()).toEqual([]);
+});
+
+it("gives numbers of examples back, unless the company has drawn one since", async () => {
+  const next = () => context.transaction(() => context.records(ContasSchema).nextNumber("numero"));
+  await seed("POST");
+  expect(context.records(ContasSchema).count()).toBeGreaterThan(0);
+  await seed("DELETE");
+  expect(next()).toBe(1);
+  await seed("POST");
+  const drawn = next();
+  expect(drawn).toBeGreaterThan(2);
+  await seed("DELETE");
+  expect(next()).toBe(drawn + 1);
 });
 
 it("makes examples for every company, though each gets others", async () => {

@@ -202,7 +202,10 @@ class Shop {
   }
 
   add(product: ProdutoJson, quantity: number): ProdutoJson {
-    const codigoProduto = String(1000 + ++this.count);
+    // The company may have kept some of earlier examples.
+    do this.count++;
+    while (this.context.records(ProdutoSchema).exists({ match: { codigoProduto: String(1000 + this.count) } }));
+    const codigoProduto = String(1000 + this.count);
     const shelf = `${"ABCDEF"[this.count % 6]}-${String((this.count % 24) + 1).padStart(2, "0")}`;
     const added = this.context.records(ProdutoSchema).create({
       situacao: "ATIVO",
