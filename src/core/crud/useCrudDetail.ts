@@ -118,9 +118,13 @@ async function askAboutChanges(): Promise<"save" | "discard" | "stay"> {
   }
 }
 
-/** Asks before a deletion; closing the question is a no. */
-export async function askToDelete(question: string, warning: string | null | undefined): Promise<boolean> {
-  const text = [question, warning].filter(Boolean).join(" ");
+let isAsking = false;
+/** Asks before a deletion; closing the question is a no, and so is a second click while its warning is on the way. */
+export async function askToDelete(question: string, warning?: string | Promise<string | undefined>): Promise<boolean> {
+  if (isAsking) return false;
+  isAsking = true;
+  const text = [question, await warning].filter(Boolean).join(" ");
+  isAsking = false;
   const options = { confirmButtonText: "Sim", cancelButtonText: "Não", type: "error" } as const;
   return $confirm(text, "Exclusão de Registro", options).then(
     () => true,

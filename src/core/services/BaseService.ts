@@ -146,7 +146,8 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   getModel?(): RecordType;
   /** Completes a received record in place. */
   setModel?(record: RecordType): void;
-  deleteWarning?(records: RecordType[]): string | undefined;
+  /** What the question before a deletion should tell. Never rejects. */
+  deleteWarning?(records: RecordType[]): string | undefined | Promise<string | undefined>;
   /** Set by a screen; runs once after every record load, new records included. */
   declare onAfterLoad?: (record: RecordType) => unknown;
 
