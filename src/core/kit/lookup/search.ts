@@ -10,6 +10,8 @@ interface Searched {
   /** Name of the register's screen. */
   component?: string;
   filters?: AnyRecord;
+  /** Narrow the list further until something is typed. */
+  firstFilters?: AnyRecord;
 }
 
 /** Finds records of a register by a typed text, through the service that its screen brings. */
@@ -36,7 +38,7 @@ export function useLookupSearch(searched: Searched) {
     service.value = finder;
     onlyInWindow.value = !finder;
     if (!finder) return [];
-    return finder.find({ main: text, limit: LIMIT, ...searched.filters });
+    return finder.find({ main: text, limit: LIMIT, ...searched.filters, ...(!text && searched.firstFilters) });
   }
 
   /** The records for a text; the same text is asked for once, as long as the filters are the same. Never rejects: `failure` says what went wrong. */
