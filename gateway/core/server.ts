@@ -38,8 +38,9 @@ export function makeServer() {
   const server: Server = createServer({ requestTimeout: PATIENCE }, (request, response) => {
     if (!server.listening) response.setHeader("Connection", "close");
     const work = answer(request, response, ready).catch((error) => sendError(response, error));
-    const call = Promise.all([work, new Promise((resolve) => response.once("close", resolve))]).then(() => running.delete(call));
+    const call = Promise.all([work, new Promise((resolve) => response.once("close", resolve))]);
     running.add(call);
+    void call.then(() => running.delete(call));
   });
   server.on("connection", (line) => {
     lines.add(line);
