@@ -28,7 +28,10 @@ export interface Catalog {
   presets?: CatalogPreset[];
   /** Which records of its register the module lists. Without `where` or `list`, a list with a rule of its own has no counts. */
   where?: (context: Context) => FilterJson;
-  /** What a filter that only this list knows stands for, such as "late"; any other comes back as it is. */
+  /**
+   * What a filter that only this list knows stands for, such as "late"; any other comes back as it is. Alternatives
+   * among them have a `filterOperator`, the first "AND_GROUP".
+   */
   meaning?: (condition: FilterConditionJson) => FilterConditionJson[];
   /** Asked by a list of its own, where the register names none. */
   permission?: string;
@@ -39,6 +42,13 @@ export interface Catalog {
 const files = (await collect("catalog")) as { default: Catalog }[];
 
 export const catalogs = new Map(files.map((file) => [file.default.module, file.default]));
+
+/** The filter as the register's records can be asked. */
+export function understood(filter: FilterJson, meaning?: Catalog["meaning"]): FilterJson {
+  if (!meaning || !filter.conditions) return filter;
+  const { all = [], any = [] } = Object.groupBy(filter.conditions.flatMap(meaning), ({ filterOperator }) => (filterOperator ? "any" : "all"));
+  return { ...filter, conditions: all, orConditions: [...(filter.orConditions ?? []), ...any] };
+}
 
 /** The catalog and the presets as the records that clients read. */
 export function systemFilters({ module, fields, ownFields, presets = [] }: Catalog, context: Context): FilterDataJson[] {

@@ -2,7 +2,7 @@
 import type { DescMessage, DescService } from "@bufbuild/protobuf";
 import { FilterDataSchema, FilterService, type FilterDataJson, type FilterFieldJson } from "#schema/filter/filter_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
-import { catalogs, systemFilters, type Catalog } from "./catalogs.ts";
+import { catalogs, systemFilters, type Catalog, understood } from "./catalogs.ts";
 import type { Context } from "./context.ts";
 import { forbidden, notFound, unavailable } from "./errors.ts";
 import { applyConditions, countValues as countInList, findPath } from "./filter.ts";
@@ -72,11 +72,19 @@ const countsInList = (record: DescMessage, records: JsonObject[]): Counts => ({
 
 function countsInRegister(record: DescMessage, context: Context, where: FilterJson, meaning?: Catalog["meaning"]): Counts {
   const records = context.records(record);
-  const read = (conditions: readonly FilterConditionJson[] = []) => (meaning ? conditions.flatMap(meaning) : conditions);
-  const all = (filter: FilterJson) => ({ ...filter, conditions: [...(where.conditions ?? []), ...read(filter.conditions)] });
+  const all = (filter: FilterJson) => {
+    const asked = understood(filter, meaning);
+    return { ...asked, conditions: [...(where.conditions ?? []), ...(asked.conditions ?? [])] };
+  };
+  const count = (filter: FilterJson) => records.count(all(filter));
+  const isOwnWord = ({ fieldName = "" }: FilterFieldJson) => Boolean(meaning) && !record.fields.some(({ jsonName }) => jsonName === /^\w+/.exec(fieldName)?.[0]);
   return {
-    count: (filter) => records.count(all(filter)),
-    countValues: (field, filter) => records.countValues(field, all(filter)),
+    count,
+    countValues(field, filter) {
+      if (!isOwnWord(field)) return records.countValues(field, all(filter));
+      const holds = (value: string) => count({ ...filter, conditions: [...(filter.conditions ?? []), { fieldName: field.fieldName, value }] });
+      return new Map(["true", "false"].map((value) => [value, holds(value)]));
+    },
   };
 }
 

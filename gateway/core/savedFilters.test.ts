@@ -8,7 +8,7 @@ import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { TagSchema } from "#schema/tag/tag_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
-import { catalogs } from "./catalogs.ts";
+import { catalogs, understood } from "./catalogs.ts";
 import { Context } from "./context.ts";
 import { applyConditions } from "./filter.ts";
 import type { JsonObject } from "./protoJson.ts";
@@ -91,15 +91,15 @@ describe("facets", () => {
 });
 
 // The data of every module's catalog: a wrong name in it would break that module's list.
-describe.each([...catalogs.values()])("catalog $module", ({ record, fields, presets = [] }) => {
+describe.each([...catalogs.values()])("catalog $module", ({ record, fields, presets = [], meaning }) => {
   it("names fields that its records have", () => {
-    for (const { fieldName } of fields) applyConditions(record, [], { conditions: [{ fieldName, operator: "NOT_NULL" }] });
+    for (const { fieldName } of fields) applyConditions(record, [], understood({ conditions: [{ fieldName, operator: "NOT_NULL" }] }, meaning));
   });
 
   it("has presets that the filter bar can hold", () => {
     const allowed: Record<string, string[]> = { INT: ["GTE", "LTE"], FLOAT: ["GTE", "LTE"], DATE: ["GTE", "LTE", "BETWEEN"], DATE_TIME: ["GTE", "LTE", "BETWEEN"] };
     for (const { conditions } of presets) {
-      applyConditions(record, [], { conditions: conditions.map(({ fieldName, fieldType, operator, value }) => ({ fieldName, fieldType, operator, value })) });
+      applyConditions(record, [], understood({ conditions: conditions.map(({ fieldName, fieldType, operator, value }) => ({ fieldName, fieldType, operator, value })) }, meaning));
       for (const { fieldName, fieldType = "STRING", operator = "EQUALS" } of conditions) {
         expect(fields.map((field) => field.fieldName)).toContain(fieldName);
         expect(allowed[fieldType] ?? ["IN", "EQUALS"]).toContain(operator);

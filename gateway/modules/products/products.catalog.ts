@@ -1,7 +1,11 @@
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { Catalog } from "../../core/catalogs.ts";
+import { kitMeaning } from "./shared/kits.ts";
 
 const units = ["UN", "KG", "CX", "LT", "M", "M2", "M3", "ML", "CM"];
+
+/** The list shows products in use, unless it is asked for others. */
+const inUse = { fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "ATIVO" } as const;
 
 const catalog: Catalog = {
   module: "produto",
@@ -28,18 +32,23 @@ const catalog: Catalog = {
     { fieldName: "ncm", label: "NCM", fieldType: "STRING", operator: "CONTAINS" },
     { fieldName: "promocao", label: "Em promoção", fieldType: "BOOLEAN", operator: "EQUALS" },
     { fieldName: "composto", label: "Composto", fieldType: "BOOLEAN", operator: "EQUALS" },
+    { fieldName: "kit", label: "Kit, sem estoque próprio", fieldType: "BOOLEAN", operator: "EQUALS" },
     { fieldName: "fields.createdAt", label: "Cadastro", fieldType: "DATE" },
   ],
   presets: [
     {
       id: "sem-estoque",
       name: "Sem estoque",
-      conditions: [{ fieldName: "quantidadeEstoqueTotal", fieldType: "FLOAT", operator: "LTE", value: "0" }],
+      conditions: [
+        inUse,
+        { fieldName: "quantidadeEstoqueTotal", fieldType: "FLOAT", operator: "LTE", value: "0" },
+        { fieldName: "kit", fieldType: "BOOLEAN", operator: "EQUALS", value: "false" },
+      ],
     },
     {
       id: "sem-preco",
       name: "Sem preço",
-      conditions: [{ fieldName: "valorUnitario", fieldType: "FLOAT", operator: "LTE", value: "0" }],
+      conditions: [inUse, { fieldName: "valorUnitario", fieldType: "FLOAT", operator: "LTE", value: "0" }],
     },
     {
       id: "inativos",
@@ -48,6 +57,7 @@ const catalog: Catalog = {
     },
   ],
   // Variations are found through their parent.
+  meaning: kitMeaning,
   where: () => ({ conditions: [{ fieldName: "variation.hiddenFromProductSearch", value: "true", not: true }] }),
 };
 export default catalog;

@@ -4,6 +4,7 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService, type ListProdutoRequestJson } from "#schema/produto/service_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { custoComMargem } from "../../../src/modules/products/shared/costs.ts";
+import { understood } from "../../core/catalogs.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { applyFilter, fold, pageOf } from "../../core/filter.ts";
@@ -14,6 +15,7 @@ import { rule } from "../../core/rules.ts";
 import { settleFamily, storeProduct } from "./family.ts";
 import { settleProduct } from "./settle.ts";
 import { findByCode } from "./shared/find.ts";
+import { kitMeaning } from "./shared/kits.ts";
 import { parentOf } from "./shared/prices.ts";
 
 // --- The list
@@ -77,7 +79,8 @@ const speaksOf = ({ conditions = [], orConditions = [] }: FilterJson, fieldName:
   [...conditions, ...orConditions].some((condition) => condition.fieldName === fieldName);
 
 export function listProducts(context: Context, request: ListProdutoRequestJson): ProdutoJson[] {
-  const { filter = {}, includeVariationChildren, parentProductId, ignoreSituacaoPadrao, situacao, orderByDirection } = request;
+  const { includeVariationChildren, parentProductId, ignoreSituacaoPadrao, situacao, orderByDirection } = request;
+  const filter = understood(request.filter ?? {}, kitMeaning);
   const records = context.records(ProdutoSchema);
   const ids = [...(request.ids ?? []), ...(filter.ids ?? [])];
   const wanted = conditionsOf(request);

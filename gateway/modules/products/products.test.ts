@@ -60,6 +60,16 @@ it("a list shows what is on sale, and every product that is named", async () => 
   expect(await list({ filter: { main: "doce", limit: 61 }, bestFirst: true })).toMatchObject({ 0: "Doce 1", 58: "Doce 9", 59: "Bala de doce", 60: "Agridoce" });
 });
 
+it("out of stock is what can have stock: no kit, but what is made by a recipe", async () => {
+  const { id: produtoId } = await create({ nome: "Teste vela" });
+  const composicao = [{ produtoId, quantidade: 2 }];
+  await create({ nome: "Teste kit", composto: true, composicao });
+  await create({ nome: "Teste pão", composto: true, composicaoFixa: true, composicao });
+  const ask = (value: string) => list({ filter: { main: "teste", conditions: [{ fieldName: "quantidadeEstoqueTotal", operator: "LTE", value: "0" }, { fieldName: "kit", value }] } });
+  expect(await ask("false")).toEqual(["Teste pão", "Teste vela"]);
+  expect(await ask("true")).toEqual(["Teste kit"]);
+});
+
 describe("variations", () => {
   const entry = (color: string, size: string, more: VariationEntryJson = {}): VariationEntryJson => ({ attributes: { Cor: color, Tamanho: size }, ...more });
   const inFamily = (product: ProdutoJson, name: string) => Object.values(product.variations!).find(({ displayName }) => displayName === name)!;
