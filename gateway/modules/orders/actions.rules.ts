@@ -1,4 +1,5 @@
 /** What is made from a document, hung on it, or sent out of it. */
+import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoFileJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type QuickProdutoJson } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -41,9 +42,15 @@ export function copyOf(context: Context, original: PedidoJson, currentPrices: bo
   };
 }
 
-rule(PedidoService.method.clone, ({ id = "", useCurrentPrices = false }, context) => ({
-  pedido: opened(context, newDocument(context, copyOf(context, opened(context, readOrder(context, id)), useCurrentPrices))),
-}));
+/** A contract of its own begins today: the cycles that the original has had are not made for it once more. */
+function sameTerms({ type, recurrenceType, recurrenceIncrement, recurrenceDueDate, autoRenewDisabled, courtesy, jurosMesPercentual, multaPercentual }: ContractJson): ContractJson {
+  return { type, recurrenceType, recurrenceIncrement, autoRenewDisabled: autoRenewDisabled || !recurrenceDueDate, courtesy, jurosMesPercentual, multaPercentual };
+}
+
+rule(PedidoService.method.clone, ({ id = "", useCurrentPrices = false }, context) => {
+  const copy = copyOf(context, opened(context, readOrder(context, id)), useCurrentPrices);
+  return { pedido: opened(context, newDocument(context, { ...copy, contract: copy.contract && sameTerms(copy.contract) })) };
+});
 
 rule(PedidoService.method.generateFromOrcamento, ({ id = "", type = "TIPO_MOVIMENTACAO_PEDIDO", itensSerial = [] }, context) => {
   const target = documentTypes.find(({ movimentacao }) => movimentacao === type);

@@ -62,6 +62,14 @@ it("goes on with the coming cycle when nobody names its day", async () => {
   expect([next > today(), next <= addMonths(today(), 1), next.slice(8)]).toEqual([true, true, "10"]);
 });
 
+it("a copy is a contract of its own, without the cycles that the original has had", async () => {
+  const { id } = await contract({ recurrenceDueDate: "2020-02-10T12:00:00-03:00", startDate: "2020-01-10T12:00:00-03:00", renewalNumber: 3 });
+  const { pedido: copy } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", `/pedidos/${id}/clone`);
+  const { number, renewalNumber, recurrenceDueDate } = copy.contract!;
+  expect([number, renewalNumber, dayOf(recurrenceDueDate!)]).toEqual([String(copy.numero), undefined, addMonths(today(), 1)]);
+  for (const made of [id!, copy.id!]) orders(ana).remove(made);
+});
+
 it("lets a contract end", async () => {
   await contract({ autoRenewDisabled: true });
   await contract({ status: "CONTRACT_STATUS_SUSPENDED" });
