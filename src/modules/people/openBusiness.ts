@@ -19,5 +19,5 @@ export async function openBusiness(people: readonly PersonJson[]): Promise<strin
   };
   const answers = await Promise.allSettled(kinds.map(count));
   const found = answers.flatMap((answer) => (answer.status === "fulfilled" && answer.value ? answer.value : []));
-  return found.length ? `Atenção: há ${new Intl.ListFormat("pt-BR").format(found)} neste cadastro. Sem ele, continuam abertos.` : undefined;
+  return found.length ? `Atenção: ainda há ${new Intl.ListFormat("pt-BR").format(found)} em nome desta pessoa. A exclusão não cancela nada disso.` : undefined;
 }
