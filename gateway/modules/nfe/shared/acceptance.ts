@@ -8,7 +8,7 @@ import { ProdutoService } from "#schema/produto/service_pb.js";
 import { toCents } from "../../../../src/core/money/money.ts";
 import { precoPeloCusto } from "../../../../src/modules/products/shared/costs.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
-import { ALREADY_IN_STOCK } from "../../../../src/modules/nfe/shared/codes.ts";
+import { STOCK_EVENT } from "../../../../src/modules/nfe/shared/codes.ts";
 import { unitCost } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
@@ -164,7 +164,7 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
     );
     const told = receiveStock(context, kept, stockLines(kept));
     makePayables(context, kept);
-    const eventos = [...(kept.eventos ?? []), ...told.map((text) => noteEvent(context, ALREADY_IN_STOCK, text))];
+    const eventos = [...(kept.eventos ?? []), ...told.map((text) => noteEvent(context, STOCK_EVENT, text))];
     return told.length ? keepNote(context, { ...kept, eventos }) : kept;
   });
 }
@@ -217,7 +217,7 @@ export function undoAcceptance(context: Context, id: string | undefined): NfeJso
     returnStock(context, note);
     returnPrices(context, note);
     const { entradaDataHoraAceiteRejeicao: _1, ...rest } = note;
-    const eventos = rest.eventos?.filter(({ codigo }) => codigo !== ALREADY_IN_STOCK);
+    const eventos = rest.eventos?.filter(({ codigo }) => codigo !== STOCK_EVENT);
     return keepNote(context, { ...rest, produtos: asSent(context, rest), eventos, situacao: "PENDENTE" }, { version: true });
   });
 }

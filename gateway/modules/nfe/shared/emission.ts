@@ -6,7 +6,7 @@ import { createHash, randomInt } from "node:crypto";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { makeAccessKey } from "../../../../src/core/brazil/accessKey.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
-import { emissionForms } from "../../../../src/modules/nfe/shared/codes.ts";
+import { emissionForms, STOCK_EVENT } from "../../../../src/modules/nfe/shared/codes.ts";
 import { Context } from "../../../core/context.ts";
 import { NoAnswer, type Counterpart, type Decision, type Objection } from "../../../core/counterparts.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
@@ -125,7 +125,7 @@ function withStockMoved(context: Context, note: NfeJson): NfeJson {
     return note;
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
-    return { ...note, eventos: [...(note.eventos ?? []), noteEvent(context, "ESTOQUE", `O estoque não foi movimentado: ${error.message}`)] };
+    return { ...note, eventos: [...(note.eventos ?? []), noteEvent(context, STOCK_EVENT, `O estoque não foi movimentado: ${error.message}`)] };
   }
 }
 

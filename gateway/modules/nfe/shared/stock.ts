@@ -62,7 +62,7 @@ export function moveStock(context: Context, note: NfeJson): void {
 
 /** Goods that may come in another way before their note is accepted, such as by the receipt of an order. */
 export interface DeliveryFollower {
-  /** The lines of the note without what has come in already, and the words that say so. */
+  /** The lines of the note without what has come in already, and what to tell people of it. */
   entering: (context: Context, note: NfeJson, lines: readonly StockLine[]) => { lines: StockLine[]; told: string[] };
   /** The note has given back what it brought in. */
   left: (context: Context, note: NfeJson) => void;
@@ -76,7 +76,7 @@ export function returnStock(context: Context, note: NfeJson): void {
   if (note.tipo === "nfeentrada") for (const { left } of followers) left(context, note);
 }
 
-/** What an accepted note brings in. Answers what of it was there already, in words. */
+/** What an accepted note brings in. Answers what people should know of it, such as what was there already. */
 export function receiveStock(context: Context, note: NfeJson, lines: StockLine[]): string[] {
   const told: string[] = [];
   let entering = lines.flatMap((line) => byLot(context, note, line));

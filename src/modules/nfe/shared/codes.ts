@@ -81,5 +81,5 @@ export function taxpayerKind({ contribuinte, isentoIe, ie = "" }: { contribuinte
   return ie.trim() ? "1" : "9";
 }
 
-/** Code of the events that tell of goods which were in stock before their note. */
-export const ALREADY_IN_STOCK = "ESTOQUE";
+/** Code of the events that tell what people should know of the stock of a note, such as goods that were there before it. */
+export const STOCK_EVENT = "ESTOQUE";
