@@ -72,8 +72,8 @@ function partsOf(context: Context, { start, end, isCash, currency, centroCustoId
     records: movements as unknown as Part["records"], match: { tipoMoeda: currency, ...centre }, conditions: within(date), date,
     by: ["source", "tipoPagamento", "operacao"], doubtful: creditSales, key: "sourceKey",
     counts([source = "", type = ""]) {
-      // A sale that turned out to be paid by card was no cash: what the acquirer pays counts.
-      if (neutral.has(source)) return isCash && source === fold("CARTAO") && type === fold("DINHEIRO");
+      // A sale that turned out to be paid by card was no cash: what the acquirer pays counts, and its fee is missing there.
+      if (neutral.has(source)) return isCash ? source === fold("CARTAO") && type === fold("DINHEIRO") : source === fold("TAXA");
       if (!isCash) return source !== fold("TITULO");
       return source !== SALE || !creditTypes.includes(type) || ((key) => !isOwed(key));
     },

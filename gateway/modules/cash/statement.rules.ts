@@ -160,7 +160,8 @@ function payTitle(context: Context, line: ExtratoLancamentoJson, contaId: string
   const booked = own.find(({ situacao }) => situacao !== "CANCELADO");
   if (booked?.movimentoCaixaId) return booked.movimentoCaixaId;
   const { payment } = bookPayment(context, contaId, {
-    id: `extrato-${line.id}${own.length ? `-${own.length}` : ""}`, situacao: "EFETIVADO", valor: fromCents(Math.abs(amount)), caixaId: line.caixaId, formaPagamentoId, dataHora: line.data,
+    id: `extrato-${line.id}${own.length ? `-${own.length}` : ""}`, situacao: "EFETIVADO", valor: fromCents(Math.abs(amount)), caixaId: line.caixaId, formaPagamentoId,
+    tipoPagamento: "TRANSFERENCIA BANCARIA", dataHora: line.data,
   });
   if (!payment.movimentoCaixaId) throw invalid("Esta forma de pagamento não movimenta conta. Escolha outra.");
   return payment.movimentoCaixaId;

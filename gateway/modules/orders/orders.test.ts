@@ -251,6 +251,28 @@ it("keeps what is owed out of the bank until it has arrived there", async () => 
   }
 });
 
+it("earns of a card what the acquirer pays, under either regime, once it has paid", async () => {
+  const period = [["GTE", "2020-01-01"], ["LTE", "2100-01-01"]].map(([operator, value]) => ({ fieldName: "periodo", operator, value }));
+  const result = async (regime: string) => {
+    const filter = { conditions: [...period, { fieldName: "regime", operator: "EQUALS", value: regime }] };
+    return toCents((await shop.call<{ dre: { result?: number } }>(ana, "POST", "/financial/report", { reportType: "REPORT_TYPE_DRE", filter })).dre.result);
+  };
+  const results = async () => [await result("COMPETENCIA"), await result("CAIXA"), balanceOf(ana, accountOf(ana).id!)];
+  const before = await results();
+  const changes = async () => (await results()).map((cents, place) => cents - before[place]);
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Crédito com taxa", tipoPagamento: "CARTAO CREDITO", lancarContasReceber: true, taxaAdm: 2.49 }).id!;
+  const { id = "" } = await sale();
+  await pay(id, [{ id: "withFee", formaPagamentoId, valorPago: 135 }]);
+  expect(await changes()).toEqual([135_00, 0, 135_00]);
+  const title = ana.records(ContasSchema).first({ match: { origemId: "withFee-1" } })!;
+  const bank = ana.records(CaixaSchema).create({ nome: "Banco das taxas", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }).id!;
+  expect(title.valor).toBe(131.64);
+  for (const valor of [31.64, 100]) bookPayment(ana, title.id!, { id: `fee${valor}`, valor, caixaId: bank });
+  expect(await changes()).toEqual([131_64, 131_64, 0]);
+  for (const valor of [100, 31.64]) cancelPayment(ana, title.id!, `fee${valor}`, "Engano");
+  expect(await changes()).toEqual([135_00, 0, 135_00]);
+});
+
 it("asks for consent before anything of a closed sale is taken back", async () => {
   const { id = "", valorTotal } = await sale();
   await pay(id, [{ id: "closing", formaPagamentoId: "cash", valorPago: valorTotal }]);

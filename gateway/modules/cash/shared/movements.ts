@@ -16,10 +16,10 @@ import { joinTurn } from "./turns.ts";
 import { usualPlaces } from "./usualPlaces.ts";
 
 /** Kinds of records that give rise to movements. */
-export type MovementSource = "MANUAL" | "TITULO" | "PEDIDO" | "TRANSFERENCIA" | "ABERTURA" | "SUPRIMENTO" | "SANGRIA" | "FECHAMENTO" | "EXTRATO" | "CARTAO" | "RECEBIVEL" | "ACERTO" | (string & {});
+export type MovementSource = "MANUAL" | "TITULO" | "PEDIDO" | "TRANSFERENCIA" | "ABERTURA" | "SUPRIMENTO" | "SANGRIA" | "FECHAMENTO" | "EXTRATO" | "CARTAO" | "RECEBIVEL" | "TAXA" | "ACERTO" | (string & {});
 
 /** Money that only changes its place: neither income nor expense. */
-export const neutralSources: readonly MovementSource[] = ["TRANSFERENCIA", "ABERTURA", "SUPRIMENTO", "SANGRIA", "FECHAMENTO", "RECEBIVEL", "CARTAO"];
+export const neutralSources: readonly MovementSource[] = ["TRANSFERENCIA", "ABERTURA", "SUPRIMENTO", "SANGRIA", "FECHAMENTO", "RECEBIVEL", "TAXA", "CARTAO"];
 
 type Details = Pick<
   MovimentoCaixaJson,

@@ -6,10 +6,14 @@ import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/conta
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { VendaCartaoSchema } from "#schema/vendacartao/venda_cartao_pb.js";
 import { proportion, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { isCard } from "../../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../../core/context.ts";
 import { findMovement, postMovement, reverseMovement } from "../../cash/shared/movements.ts";
+import { usualPlaces } from "../../cash/shared/usualPlaces.ts";
 
 const SOURCE = "RECEBIVEL";
+/** What the acquirer keeps of it: it leaves the account as well, as an expense. */
+const FEE = "TAXA";
 
 /** The line of the sale from which the title comes: a payment, or a settled card sale, and its instalment: "5f…-2". */
 const lineOf = ({ origemChave = "" }: ContasJson) => origemChave.split(":")[2] ?? "";
@@ -39,15 +43,18 @@ function release(context: Context, title: ContasJson, paymentId: string, paid: C
   if (!sale || sale.reversedById) return;
   const movements = context.records(MovimentoCaixaSchema);
   const gross = grossOf(context, title, sold);
-  const gone = -toCents(movements.sum("valor", { match: { source: SOURCE, sourceId: title.id } }));
-  const amount = Math.min(gross - gone, isSettled ? gross : proportion(gross, paid / 100, title.valor));
+  const gone = (source: string | string[]) => -toCents(movements.sum("valor", { match: { source, sourceId: title.id } }));
+  const amount = Math.min(gross - gone([SOURCE, FEE]), isSettled ? gross : proportion(gross, paid / 100, title.valor));
   if (amount <= 0) return;
+  const fees = isCard(title.tipoPagamento) ? Math.max(0, gross - toCents(title.valor)) : 0;
+  const fee = Math.min(amount, isSettled ? fees - gone(FEE) : proportion(amount, fees / 100, gross / 100));
   const { caixa, tipoPagamento, formaPagamentoId, formaPagamentoNome, pessoaId, pessoaNome, docNumber } = sale;
-  postMovement(context, {
-    account: caixa, amount: -amount, source: SOURCE, sourceId: title.id!, key: `${paymentId}:${title.id}`, turnoId: "",
+  const posting = {
+    account: caixa, sourceId: title.id!, key: `${paymentId}:${title.id}`, turnoId: "",
     tipoPagamento, formaPagamentoId, formaPagamentoNome, pessoaId, pessoaNome, docNumber,
-    descricao: `A receber que foi recebido: ${sale.descricao}`.slice(0, 200),
-  });
+  };
+  if (amount > fee) postMovement(context, { ...posting, amount: fee - amount, source: SOURCE, descricao: `A receber que foi recebido: ${sale.descricao}`.slice(0, 200) });
+  if (fee > 0) postMovement(context, { ...posting, ...usualPlaces(context, false), amount: -fee, source: FEE, descricao: `Taxa da adquirente: ${sale.descricao}`.slice(0, 200) });
 }
 
 /** The payment's own titles, or those that it settles as an invoice. */
@@ -64,7 +71,9 @@ export function releaseSales(context: Context, title: ContasJson, payment: Pagam
 
 export function holdSales(context: Context, title: ContasJson, paymentId: string, reason: string): void {
   for (const part of soldWith(context, title)) {
-    const movement = findMovement(context, SOURCE, `${paymentId}:${part.id}`);
-    if (movement) reverseMovement(context, movement.id!, reason);
+    for (const source of [SOURCE, FEE]) {
+      const movement = findMovement(context, source, `${paymentId}:${part.id}`);
+      if (movement) reverseMovement(context, movement.id!, reason);
+    }
   }
 }
