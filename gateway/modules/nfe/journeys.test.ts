@@ -4,6 +4,7 @@ import "./emission.rules.ts";
 import "./nfe.rules.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { ConfigSchema } from "#schema/config/config_pb.js";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { TributacaoSchema, type TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
@@ -66,6 +67,20 @@ it("the customer opens his note behind a link, and no other", async () => {
   expect(arquivo).toMatchObject({ contentType: "application/pdf", nome: `nfe-${note.chave}.pdf` });
   expect(await outcome(open({ token, id: other.id }))).toContain("não faz parte do link");
   expect(await outcome(open({ token: "x" }))).toContain("não vale mais");
+});
+
+it("what the note adds to its sale is owed once, also when another note takes its place", async () => {
+  const shop = companies.as("shop.admin");
+  const issueSale = async () => {
+    const { id } = makeNote(shop, "nfe", { pessoa: reseller, naturezaOperacao: "VENDA", origens: ["pedido:7"], produtos: [{ ...goods, valorUnitario: 500, tributacaoId: "substituted" }] });
+    return (await ask("POST", `/nfe/${id}/emitir`)).nfe;
+  };
+  const owed = () => shop.records(ContasSchema).list({ match: { situacao: "PENDENTE" } }).map(({ valor }) => valor);
+  const first = await issueSale();
+  expect([first.total, owed()]).toEqual([598.6, [98.6]]);
+  await ask("POST", `/nfe/${first.id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" });
+  expect(owed()).toEqual([]);
+  expect([(await issueSale()).situacao, owed()]).toEqual(["AUTORIZADA", [98.6]]);
 });
 
 it("a long note stays quick and exact", async () => {

@@ -9,6 +9,7 @@ import { keepNote, labelOf, noteEvent, notes } from "./notes.ts";
 import { tellOrders } from "./orders.ts";
 import { returnsOf } from "./returns.ts";
 import { returnStock } from "./stock.ts";
+import { withoutSurcharges } from "./surcharges.ts";
 
 const HOUR = 3_600_000;
 
@@ -30,11 +31,12 @@ function cancelled(context: Context, id: string, motivoCancelamento: string, ver
     const note = notes(context).get(id);
     if (note.situacao === "CANCELADA") return note;
     const event = noteEvent(context, EVENT.cancel, "Cancelamento", { protocolo: verdict.protocol, dataHoraEvento: verdict.at });
+    const undone = withoutSurcharges(context, note);
     const kept = keepNote(
       context,
       {
-        ...note, situacao: "CANCELADA", motivoCancelamento, protocoloCancelamento: verdict.protocol, dataHoraCancelamento: verdict.at,
-        eventos: [...(note.eventos ?? []), event],
+        ...undone, situacao: "CANCELADA", motivoCancelamento, protocoloCancelamento: verdict.protocol, dataHoraCancelamento: verdict.at,
+        eventos: [...(undone.eventos ?? []), event],
       },
       { version: true },
     );

@@ -26,6 +26,7 @@ import { computed, keepNote, labelOf, mayChange, noteEvent, notes, rejection } f
 import { cancelledSales, tellOrders } from "./orders.ts";
 import { signatureOf } from "./signature.ts";
 import { moveStock, stockFaults } from "./stock.ts";
+import { withSurcharges } from "./surcharges.ts";
 import { taxFaults } from "./taxes.ts";
 import { keepXml, readXmlFile } from "./xmlFiles.ts";
 
@@ -133,7 +134,7 @@ function authorised(context: Context, note: NfeJson, verdict: Verdict): NfeJson 
   const { store, orgId } = context;
   const chave = note.chave!;
   keepXml(store, orgId, "authorised", chave, withProtocol(readXmlFile(store, orgId, "sent", chave), chave, verdict));
-  return { ...withStockMoved(context, note), situacao: "AUTORIZADA", protocolo: verdict.protocol, dataHoraAutorizacao: verdict.at, rejeicoes: [] };
+  return { ...withSurcharges(context, withStockMoved(context, note)), situacao: "AUTORIZADA", protocolo: verdict.protocol, dataHoraAutorizacao: verdict.at, rejeicoes: [] };
 }
 
 /** A rejected note keeps its number for the next try, unless another note has it: then it gets the next free one. */
