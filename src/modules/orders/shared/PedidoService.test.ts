@@ -98,6 +98,16 @@ it("starts a customer from nothing", async () => {
   expect(sent[0]!.body).toMatchObject({ updateMask: { paths: ["pessoa"] }, pedido: { pessoa: { id: "new", endCidade: "", email: "" } } });
 });
 
+it("gives the sale to the customer's seller, unless another one was named", async () => {
+  const person = { id: "p", name: "Mercado", cliente: { vendedorId: "rita", vendedorNome: "Rita" } };
+  for (const [before, after] of [["", "rita"], ["jonas", "jonas"]]) {
+    open({ vendedor: { id: before } });
+    answers = [() => Promise.reject(new Error("lost"))];
+    await expect(service.setPessoa(person)).rejects.toThrow("lost");
+    expect(service.record.vendedor?.id).toBe(after);
+  }
+});
+
 it("completes a record without its blocks", () => {
   const order = { pagamentosOnlineMaximoParcela: 3, checkoutUrl: "javascript:alert(1)" } as PedidoJson;
   service.setModel(order);

@@ -357,6 +357,9 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   async setPessoa(person: PersonJson): Promise<void> {
     this.record.pessoa = customerOf(person);
+    // Who looks after the customer has the sale, unless somebody else was named.
+    const { vendedorId, vendedorNome } = person.cliente ?? {};
+    if (vendedorId && !this.record.vendedor?.id) this.record.vendedor = { id: vendedorId, nome: vendedorNome ?? "" };
     await this.saveHeader();
   }
 
