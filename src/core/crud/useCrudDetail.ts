@@ -123,8 +123,8 @@ let isAsking = false;
 export async function askToDelete(question: string, warning?: string | Promise<string | undefined>): Promise<boolean> {
   if (isAsking) return false;
   isAsking = true;
-  const text = [question, await warning].filter(Boolean).join(" ");
-  isAsking = false;
+  const told = await Promise.resolve(warning).finally(() => (isAsking = false));
+  const text = [question, told].filter(Boolean).join(" ");
   const options = { confirmButtonText: "Sim", cancelButtonText: "Não", type: "error" } as const;
   return $confirm(text, "Exclusão de Registro", options).then(
     () => true,
