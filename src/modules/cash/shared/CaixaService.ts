@@ -38,6 +38,12 @@ export class CaixaService extends BaseCrudService<CaixaJson> {
     return { nome: "", tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL", bankAccount: {}, card: {}, monthlyBudgetOverrides: [] };
   }
 
+  /** The money stays in the account that was copied. */
+  override cloneRecord(): void {
+    super.cloneRecord();
+    Object.assign(this.record, { saldoInicial: undefined, dataSaldoInicial: undefined });
+  }
+
   override setModel(account: CaixaJson): void {
     account.bankAccount ??= {};
     account.card ??= {};
