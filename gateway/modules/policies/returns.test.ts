@@ -148,3 +148,10 @@ it("refuses an open sale, a stranger's goods and a letter for nobody", async () 
   await post(`/pedidos/${id}/cancel`, { reason: "Desistiu" });
   expect((await shop.call<{ devolucao: DevolucaoJson }>(ana, "GET", `/devolucao/${devolucaoId}`)).devolucao.situacao).toBe("CANCELADA");
 });
+
+it("who hands out letters takes them as payment", async () => {
+  const methods = ana.records(PaymentMethodSchema);
+  methods.remove("letter");
+  for (let time = 0; time < 2; time++) await post("/cartas-credito", { cartaCredito: { pessoa: { id: "rita", nome: "Rita Prado" }, valor: 10 } });
+  expect(methods.list({ match: { tipoPagamento: "CARTA CREDITO" } })).toMatchObject([{ nome: "Carta de crédito", disponivelVenda: true }]);
+});

@@ -1,6 +1,7 @@
 /** Credit letters: issued once for each origin, spent up to their balance by their holder, given back when a payment is. */
 import { randomInt } from "node:crypto";
 import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import type { Context } from "../../../core/context.ts";
@@ -10,6 +11,13 @@ import { newId } from "../../../core/records.ts";
 // Without letters and digits that look alike.
 const SIGNS = "ABCDEFGHJKLMNPQRSTUVWXYZ23456789";
 const newCode = () => Array.from({ length: 10 }, () => SIGNS[randomInt(SIGNS.length)]).join("");
+
+/** Whoever hands out letters takes them as payment. A company without any method gets the usual ones first. */
+function acceptLetters(context: Context): void {
+  const methods = context.records(PaymentMethodSchema);
+  const tipoPagamento = "CARTA CREDITO";
+  if (methods.exists() && !methods.exists({ match: { tipoPagamento } })) methods.create({ nome: "Carta de crédito", tipoPagamento, disponivelVenda: true });
+}
 
 /** Stores a new letter. With an origin (a return) there is one letter for it, whoever asks again. */
 export function issueLetter(context: Context, letter: CartaCreditoJson): CartaCreditoJson {
@@ -21,6 +29,7 @@ export function issueLetter(context: Context, letter: CartaCreditoJson): CartaCr
     const records = context.records(CartaCreditoSchema);
     const known = origemId ? records.first({ match: { origem, origemId } }) : undefined;
     if (known) return known;
+    acceptLetters(context);
     return records.create({
       ...letter,
       numero: records.nextNumber("numero"),
