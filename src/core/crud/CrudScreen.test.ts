@@ -165,6 +165,17 @@ describe("opened by a lookup", () => {
   });
 });
 
+it("lists what changed in the open record without a save", async () => {
+  const { schema, screen, shell } = await open();
+  await shell.openRecord([{ id: "1" }]);
+  schema.stored[0]!.nome = "Ana Maria";
+  const detail = shell.formDetail as unknown as { absorb: (step: () => unknown) => Promise<void>; cancel: () => Promise<void> };
+  await detail.absorb(() => schema.setRecord({ id: "1", nome: "Ana Maria" }));
+  await detail.cancel();
+  await flushPromises();
+  expect(screen.findAll("li").map((row) => row.text())).toEqual(["Ana Maria", "Bia"]);
+});
+
 it("starts with the filter that another screen left, once", async () => {
   const store = useAppStore();
   store.setCrudFormFindInitialFilter({ main: "ana", tipo: "X" });

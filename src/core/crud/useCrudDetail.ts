@@ -57,6 +57,8 @@ export interface DetailEvents {
   loadRecord: [record: AnyRecord];
   newRecord: [record: AnyRecord];
   selectTab: [tab: "0"];
+  /** The server holds changes that came in by other ways than a save. */
+  absorbed: [record: AnyRecord];
   /** The server does not have these records any more. */
   gone: [ids: string[]];
 }
@@ -202,6 +204,7 @@ export function useCrudDetail(form: DetailOptions, emit: Emit) {
     const wasClean = !hasUnsavedChanges();
     const inputsBefore = inputs;
     await (form.parentDetail ? form.parentDetail.absorb(step) : step());
+    if (!form.parentDetail) emit("absorbed", form.schema.record);
     // What was typed while a slow step ran is known to nobody but this page.
     if (!wasClean || inputs !== inputsBefore) return;
     form.schema.syncBaseline();
