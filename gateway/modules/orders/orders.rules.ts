@@ -7,7 +7,7 @@ import { memberOf } from "../../../src/core/format/text.ts";
 import { documentLabel, documentType, documentTypes, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { amountMembers, headerMembers, isHeaderMember } from "../../../src/modules/orders/shared/header.ts";
 import { resumoOtica } from "../../../src/modules/optics/shared/block.ts";
-import { PartGone, withParts } from "../../../src/modules/optics/shared/parts.ts";
+import { PartGone, withParts } from "../../../src/modules/orders/shared/parts.ts";
 import { Context } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";

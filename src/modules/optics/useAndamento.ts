@@ -14,7 +14,7 @@ import { pedidoDeCobranca } from "./charge";
 import { aplicaRetrabalho, etapaRetrabalho } from "./rework";
 import { isEmptyPart, tituloPar } from "./shared/block";
 import { type AcaoOtica, acoesEtapaOtica, resultadoConferencia, validaOtica } from "./shared/formula";
-import { changedParts, withParts } from "./shared/parts";
+import { changedParts, withParts } from "@/modules/orders/shared/parts";
 import { validadeReceita } from "./validity";
 
 export interface AndamentoHost {

@@ -6,7 +6,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { fromCents, lineTotal, round } from "../../../../src/core/money/money.ts";
-import { rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
+import { isKit, rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -92,7 +92,7 @@ export function productLine(context: Context, order: PedidoJson, line: PedidoPro
     imagemUrl: product.primaryMedia?.url || line.imagemUrl,
     pesoUnitario: product.pesoBruto,
     composto: product.composto,
-    composicao: base.composicao?.length ? base.composicao : product.composto && !product.composicaoFixa && !isSame ? partsOf(product) : base.composicao,
+    composicao: base.composicao?.length ? base.composicao : isKit(product) && !isSame ? partsOf(product) : base.composicao,
     valorUnitario: price,
     valorUnitarioOriginal: original,
     precoManual: !isFree && price !== original,

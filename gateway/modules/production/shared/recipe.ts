@@ -2,7 +2,7 @@
 import type { EstimatedInputJson, EstimateResponseJson, ProductionInputJson } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
-import { rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
+import { isKit, rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
 import { custoComMargem } from "../../../../src/modules/products/shared/costs.ts";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import type { Context } from "../../../core/context.ts";
@@ -15,7 +15,7 @@ export function madeProduct(context: Context, productId = "", { withInputs = fal
   const product = productId ? context.records(ProdutoSchema).find(productId) : undefined;
   if (!product) throw invalid("Escolha o produto a produzir.", "productId");
   if (!withInputs && !(product.composto && product.composicao?.length)) throw invalid(`${product.nome} não tem ficha técnica. Cadastre a composição do produto antes de produzi-lo.`, "productId");
-  if (product.composto && !product.composicaoFixa) {
+  if (isKit(product)) {
     throw invalid(`${product.nome} é montado em cada venda, e as partes saem do estoque nessa hora. Para produzi-lo antes, ligue "Ficha técnica fixa" na composição.`, "productId");
   }
   if (Object.values(product.variations ?? {}).some(({ active }) => active)) throw invalid(`${product.nome} tem variações. Produza uma delas.`, "productId");

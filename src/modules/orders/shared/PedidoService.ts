@@ -17,11 +17,11 @@ import { type ErrorRecord, errorRecord } from "@/core/services/errors";
 import { cloneDeep, newUuid } from "@/core/services/records";
 import { useConfigStore } from "@/core/stores/config";
 import { normalizaOtica } from "@/modules/optics/shared/block";
-import { changedParts, withParts } from "@/modules/optics/shared/parts";
 import { customerOf } from "./customer";
 import { documentType, documentTypes } from "./documentTypes";
 import { isHeaderMember } from "./header";
 import { PedidoAlteracaoService, PedidoPagamentoService, PedidoProdutoService, PedidoServicoService, PedidoVinculadoService } from "./lineServices";
+import { changedParts, withParts } from "./parts";
 import { authorizationFilters, defaultFilters, orderColumns, osFilters } from "./orderLists";
 
 export { tempoEmAberto } from "./timeOpen";

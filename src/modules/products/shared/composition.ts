@@ -17,7 +17,7 @@ export interface Part {
 export const rendimentoDe = ({ rendimento }: ProdutoJson): number => (toNumber(rendimento) > 0 ? toNumber(rendimento) : 1);
 
 /** Put together at the sale, from parts that leave stock in its place; a recipe was produced before. */
-export const isKit = ({ composto, composicaoFixa }: ProdutoJson): boolean => Boolean(composto && !composicaoFixa);
+export const isKit = ({ composto, composicaoFixa }: Pick<ProdutoJson, "composto" | "composicaoFixa">): boolean => Boolean(composto && !composicaoFixa);
 
 export interface StockPart {
   /** Tells the parts of one line apart; empty for the product itself. */

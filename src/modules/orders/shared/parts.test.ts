@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { OticaJson } from "#schema/pedido/optics_pb.js";
-import { normalizaOtica } from "./block.ts";
+import { normalizaOtica } from "../../optics/shared/block.ts";
 import { changedParts, PartGone, withParts } from "./parts.ts";
 
 const stored: OticaJson = {
