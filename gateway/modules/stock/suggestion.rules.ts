@@ -8,6 +8,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { rule } from "../../core/rules.ts";
+import { withLoss } from "../production/shared/recipe.ts";
 import { makePurchaseOrders, type PurchaseRow, quantitiesOnOrder } from "../purchasing/shared/orders.ts";
 import { makeQuotation } from "../purchasing/shared/quotations.ts";
 
@@ -104,9 +105,7 @@ function analyse(context: Context, { method, categoryIds = [], productIds = [], 
 /** The inputs of a composed product in its place, without what there is of them anyway. */
 function inputsOf(context: Context, { product, row }: Analysed, spare: Map<string, number>): SugestaoJson[] {
   // What is produced beforehand is made of its parts too, and of what production loses of them.
-  const composicao = product.composicaoFixa
-    ? product.composicao?.map((part) => ({ ...part, quantidade: (part.quantidade ?? 0) * (1 + (part.perdaPercentual ?? 0) / 100) }))
-    : product.composicao;
+  const composicao = product.composicaoFixa ? product.composicao?.map((part) => ({ ...part, quantidade: withLoss(part) })) : product.composicao;
   return stockParts({ ...product, composicao, composicaoFixa: false }, row.suggestedQuantity ?? 0).flatMap(({ produtoId, quantidade }): SugestaoJson[] => {
     const part = context.records(ProdutoSchema).find(produtoId);
     if (!part) return [];

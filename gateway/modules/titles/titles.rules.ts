@@ -10,7 +10,7 @@ import { keepReadOnly, newId } from "../../core/records.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { usualPlaces } from "../cash/shared/usualPlaces.ts";
+import { placesOf, usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { storeFile } from "../files/shared/contents.ts";
 import { debtOn, isBooked, settled } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
@@ -47,14 +47,13 @@ export function createTitles(context: Context, title: ContasJson): ContasJson[] 
   const amounts = split(toCents(title.valor), count, "first");
   if (amounts.some((cents) => cents <= 0)) throw invalid("O valor não chega para tantas parcelas.", "contas.parcelas");
   const days = dueDates(dayOf(title.vencimento!), count, "month");
-  const usual = usualPlaces(context, title.tipo === "rec");
+  const places = placesOf(title, usualPlaces(context, title.tipo === "rec"));
   const org = context.orgs.find(context.orgId);
   return context.transaction(() =>
     amounts.map((cents, index) =>
       keepTitle(context, {
         ...title,
-        ...(!title.planoContaId && { planoContaId: usual.planoContaId, planoContaNome: usual.planoContaNome }),
-        ...(!title.centroCustoId && { centroCustoId: usual.centroCustoId, centroCustoNome: usual.centroCustoNome }),
+        ...places,
         id: undefined,
         descricao: describe(title.descricao!),
         valor: fromCents(cents),

@@ -13,7 +13,7 @@ import { Records } from "../../../core/records.ts";
 import { accountOf, SALES_ACCOUNT } from "./accounts.ts";
 import { during } from "./balances.ts";
 import { joinTurn } from "./turns.ts";
-import { usualPlaces } from "./usualPlaces.ts";
+import { placesOf, usualPlaces } from "./usualPlaces.ts";
 
 /** Kinds of records that give rise to movements. */
 export type MovementSource = "MANUAL" | "TITULO" | "PEDIDO" | "TRANSFERENCIA" | "ABERTURA" | "SUPRIMENTO" | "SANGRIA" | "FECHAMENTO" | "EXTRATO" | "CARTAO" | "RECEBIVEL" | "TAXA" | "ACERTO" | (string & {});
@@ -73,11 +73,9 @@ export function postMovement(context: Context, posting: Posting): MovimentoCaixa
     // Without an id, since only the system may tell of an earlier time.
     const records = new Records(context.store, MovimentoCaixaSchema, context.orgId, { id: "", name: user?.name ?? "Sistema" });
     const usual = neutralSources.includes(source) || details.reversesId ? {} : usualPlaces(context, amount > 0);
-    const { planoContaId, planoContaNome } = details.planoContaId ? details : usual;
-    const { centroCustoId, centroCustoNome } = details.centroCustoId ? details : usual;
     return records.create({
       ...details,
-      planoContaId, planoContaNome, centroCustoId, centroCustoNome,
+      ...placesOf(details, usual),
       createdAt: moment,
       competence: details.competence ?? moment,
       turnoId: turnoId ?? (isOfTill ? joinTurn(context).id : ""),

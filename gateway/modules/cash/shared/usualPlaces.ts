@@ -18,3 +18,10 @@ export function usualPlaces(context: Context, isIncome: boolean): Places {
     ...(vendas.centroCustoId && { centroCustoId: vendas.centroCustoId, centroCustoNome: vendas.centroCustoNome }),
   };
 }
+
+/** Those that were named, and the usual ones in place of each that was not. */
+export function placesOf(named: Places, usual: Places): Places {
+  const { planoContaId, planoContaNome } = named.planoContaId ? named : usual;
+  const { centroCustoId, centroCustoNome } = named.centroCustoId ? named : usual;
+  return { planoContaId, planoContaNome, centroCustoId, centroCustoNome };
+}

@@ -1,6 +1,6 @@
 /** What a product is made of, and for how much of it the stock is enough. */
 import type { EstimatedInputJson, EstimateResponseJson, ProductionInputJson } from "#schema/productionorder/productionorder_pb.js";
-import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type ComposicaoItemJson, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
 import { isKit, rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
 import { custoComMargem } from "../../../../src/modules/products/shared/costs.ts";
@@ -22,13 +22,16 @@ export function madeProduct(context: Context, productId = "", { withInputs = fal
   return product;
 }
 
+/** How much of a part production takes, with what it loses of it. */
+export const withLoss = ({ quantidade = 0, perdaPercentual = 0 }: ComposicaoItemJson): number => quantidade * (1 + perdaPercentual / 100);
+
 /** What one unit is worth: its average cost, or what the register says where nothing has come in yet, or else its parts. */
 export function costOf(context: Context, product: ProdutoJson, path: readonly string[] = []): number {
   const known = product.custoMedio || custoComMargem(product);
   if (known || !product.composto || path.includes(product.id!)) return known;
-  const total = (product.composicao ?? []).reduce((sum, { itemId = "", quantidade = 0, perdaPercentual = 0 }) => {
-    const part = context.records(ProdutoSchema).find(itemId);
-    return sum + (part ? costOf(context, part, [...path, product.id!]) * quantidade * (1 + perdaPercentual / 100) : 0);
+  const total = (product.composicao ?? []).reduce((sum, part) => {
+    const input = context.records(ProdutoSchema).find(part.itemId ?? "");
+    return sum + (input ? costOf(context, input, [...path, product.id!]) * withLoss(part) : 0);
   }, 0);
   return round(total / rendimentoDe(product), 6);
 }
@@ -50,12 +53,12 @@ interface Place {
 
 function collect(context: Context, product: ProdutoJson, explode: boolean, { path, factor }: Place, stockId: string | undefined): EstimatedInputJson[] {
   return (product.composicao ?? []).flatMap((part): EstimatedInputJson[] => {
-    const { itemId = "", nome, quantidade = 0, perdaPercentual = 0 } = part;
+    const { itemId = "", nome } = part;
     const input = itemId ? context.records(ProdutoSchema).find(itemId) : undefined;
     if (!input) throw invalid(`${nome || "Um insumo"} não está mais no cadastro. Corrija a composição de ${product.nome}.`, "productId");
     const here = [...path, product];
     if (here.some(({ id }) => id === input.id)) throw invalid(`A composição de ${input.nome} contém o próprio produto. Corrija a ficha técnica.`, "productId");
-    const quantityPerUnit = (factor * quantidade * (1 + perdaPercentual / 100)) / rendimentoDe(product);
+    const quantityPerUnit = (factor * withLoss(part)) / rendimentoDe(product);
     // Walked in any case: a circle further down must not go unnoticed either.
     const inner = input.composto ? collect(context, input, explode, { path: here, factor: quantityPerUnit }, stockId) : [];
     // A kit is never in stock itself.
