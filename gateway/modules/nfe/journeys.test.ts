@@ -10,6 +10,7 @@ import { TributacaoSchema, type TributacaoJson } from "#schema/tributacao/tribut
 import { newConfig } from "../../../src/core/config/model.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { seal } from "../../core/vault.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { makeNote } from "./shared/notes.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
@@ -28,7 +29,7 @@ beforeAll(() => {
   const context = companies.as("shop.admin");
   installCertificate(context, pack([issue({ name: "LOJA:12345678000276" })]), "senha-a1");
   const config = newConfig();
-  context.records(ConfigSchema).create({ ...config, nome: "Loja", dfe: { ...config.dfe, regimeTributario: "NORMAL" } }, "shop");
+  context.records(ConfigSchema).create({ ...config, nome: "Loja", dfe: { ...config.dfe, regimeTributario: "NORMAL", nfceConfig: { csc: seal(companies.store, "SEGREDO"), cscId: "1" } } }, "shop");
   const profile = (id: string, more: TributacaoJson) =>
     context.records(TributacaoSchema).create({ nome: id, cfopSaida: "5102", pisCofinsPorRegime: { NORMAL: { cst: "01", pisAliquota: 1.65, cofinsAliquota: 7.6 } }, ...more }, id);
   profile("plain", {});
@@ -71,13 +72,16 @@ it("the customer opens his note behind a link, and no other", async () => {
 
 it("what the note adds to its sale is owed once, also when another note takes its place", async () => {
   const shop = companies.as("shop.admin");
-  const issueSale = async () => {
-    const { id } = makeNote(shop, "nfe", { pessoa: reseller, naturezaOperacao: "VENDA", origens: ["pedido:7"], produtos: [{ ...goods, valorUnitario: 500, tributacaoId: "substituted" }] });
-    return (await ask("POST", `/nfe/${id}/emitir`)).nfe;
+  const issueSale = async (tipo: "nfe" | "nfce" = "nfe") => {
+    const { id } = makeNote(shop, tipo, { pessoa: reseller, naturezaOperacao: "VENDA", origens: ["pedido:7"], produtos: [{ ...goods, valorUnitario: 500, tributacaoId: "substituted" }], pagamentos: [{ tipoPagamento: "DINHEIRO", valor: 598.6 }] });
+    return (await ask("POST", `/${tipo}/${id}/emitir`)).nfe;
   };
   const owed = () => shop.records(ContasSchema).list({ match: { situacao: "PENDENTE" } }).map(({ valor }) => valor);
   const first = await issueSale();
   expect([first.total, owed()]).toEqual([598.6, [98.6]]);
+  const receipt = await issueSale("nfce");
+  await ask("POST", `/nfce/${receipt.id}/cancelar`, { motivoCancelamento: "Cliente já tem a NF-e" });
+  expect(owed()).toEqual([98.6]);
   await ask("POST", `/nfe/${first.id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" });
   expect(owed()).toEqual([]);
   expect([(await issueSale()).situacao, owed()]).toEqual(["AUTORIZADA", [98.6]]);

@@ -22,7 +22,7 @@ import { issuerOf, type Issuer } from "./issuer.ts";
 import { completed } from "./items.ts";
 import { publicPath } from "./links.ts";
 import { nextNumber, takenElsewhere } from "./numbers.ts";
-import { computed, keepNote, labelOf, mayChange, noteEvent, notes, rejection } from "./notes.ts";
+import { computed, keepNote, labelOf, mayChange, noteEvent, notes, orNoted, rejection } from "./notes.ts";
 import { cancelledSales, tellOrders } from "./orders.ts";
 import { signatureOf } from "./signature.ts";
 import { moveStock, stockFaults } from "./stock.ts";
@@ -119,16 +119,8 @@ function start(context: Context, id: string): Start {
   });
 }
 
-/** Goods that cannot leave stock as the note says don't undo its authorisation: the note tells of them. */
-function withStockMoved(context: Context, note: NfeJson): NfeJson {
-  try {
-    context.transaction(() => moveStock(context, note));
-    return note;
-  } catch (error) {
-    if (!(error instanceof Refusal)) throw error;
-    return { ...note, eventos: [...(note.eventos ?? []), noteEvent(context, STOCK_EVENT, `O estoque não foi movimentado: ${error.message}`)] };
-  }
-}
+const withStockMoved = (context: Context, note: NfeJson): NfeJson =>
+  orNoted(context, note, () => moveStock(context, note), STOCK_EVENT, "O estoque não foi movimentado: ");
 
 function authorised(context: Context, note: NfeJson, verdict: Verdict): NfeJson {
   const { store, orgId } = context;

@@ -3,7 +3,7 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { NfeSchema, type NfeEventoJson, type NfeJson, type RejeicaoJson } from "#schema/nfe/nfe_pb.js";
 import type { TipoDocumento } from "../../../../src/modules/nfe/shared/codes.ts";
 import type { Context } from "../../../core/context.ts";
-import { invalid } from "../../../core/errors.ts";
+import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { issuerOf } from "./issuer.ts";
 import { completed } from "./items.ts";
@@ -52,6 +52,17 @@ export const changeNote = (context: Context, id: string | undefined, tipo: TipoD
 export function noteEvent(context: Context, codigo: string, descricao: string, more: NfeEventoJson = {}): NfeEventoJson {
   const now = new Date().toISOString();
   return { id: newId(), codigo, descricao, createdAt: now, dataHoraEvento: now, userName: context.caller.user?.name ?? "Sistema", ...more };
+}
+
+/** What the authority has decided stays, even where a step that follows from it is refused: the note tells of that. */
+export function orNoted(context: Context, note: NfeJson, step: () => void, codigo: string, intro = ""): NfeJson {
+  try {
+    context.transaction(step);
+    return note;
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return { ...note, eventos: [...(note.eventos ?? []), noteEvent(context, codigo, `${intro}${error.message}`)] };
+  }
 }
 
 export const rejection = (cstat: string, mensagem: string): RejeicaoJson => {

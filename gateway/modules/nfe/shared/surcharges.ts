@@ -2,42 +2,32 @@
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { sum, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
-import { Refusal } from "../../../core/errors.ts";
 import { makeTitles, takeBackTitles } from "../../titles/shared/titles.ts";
-import { noteEvent } from "./notes.ts";
+import { orNoted } from "./notes.ts";
 import { ordersOf } from "./orders.ts";
 
-const SOURCE = "NFE";
+const EVENT = "COBRANCA";
 
-/** By the sale, not by the note: a note that takes the place of a cancelled one charges nobody twice. */
-const originOf = (note: NfeJson) => ({ origem: SOURCE, origemId: ordersOf(note)[0] ?? "" });
-
-/** Refusals stand in the note's history: what the authority has decided stays. */
-function noted(context: Context, note: NfeJson, step: () => void): NfeJson {
-  try {
-    context.transaction(step);
-    return note;
-  } catch (error) {
-    if (!(error instanceof Refusal)) throw error;
-    return { ...note, eventos: [...(note.eventos ?? []), noteEvent(context, "COBRANCA", error.message)] };
-  }
+/** By the sale, not by the note: a note that takes the place of a cancelled one charges nobody twice. Other notes of the sale charge nothing. */
+function originOf(note: NfeJson): { origem: string; origemId: string } | undefined {
+  const { tipo, finalidadeEmissao = "nor" } = note;
+  const [origemId] = tipo === "nfe" && finalidadeEmissao === "nor" ? ordersOf(note) : [];
+  return origemId ? { origem: "NFE", origemId } : undefined;
 }
 
 export function withSurcharges(context: Context, note: NfeJson): NfeJson {
-  const { tipo, finalidadeEmissao = "nor", produtos = [], numero, pessoa, duplicatas = [] } = note;
+  const { produtos = [], numero, pessoa, duplicatas = [] } = note;
   const origin = originOf(note);
-  if (tipo !== "nfe" || finalidadeEmissao !== "nor" || !origin.origemId) return note;
   const valor = sum([note.valorIcmsSt, ...produtos.map(({ impostos }) => impostos?.icms?.stFcpValor), note.valorIpi, note.totalSeguro]);
-  if (toCents(valor) <= 0) return note;
-  return noted(context, note, () => {
-    makeTitles(context, { tipo: "rec", ...origin }, [{
-      key: "acrescimos", valor, vencimento: duplicatas[0]?.vencimento, descricao: `NF-e ${numero}: impostos e seguro somados à venda`, numDocumento: String(numero),
-      pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, pessoaCpfCnpj: pessoa?.cpfCnpj,
-    }]);
-  });
+  if (!origin || toCents(valor) <= 0) return note;
+  const makeTitle = () => makeTitles(context, { tipo: "rec", ...origin }, [{
+    key: "acrescimos", valor, vencimento: duplicatas[0]?.vencimento, descricao: `NF-e ${numero}: impostos e seguro somados à venda`, numDocumento: String(numero),
+    pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, pessoaCpfCnpj: pessoa?.cpfCnpj,
+  }]);
+  return orNoted(context, note, makeTitle, EVENT);
 }
 
 export function withoutSurcharges(context: Context, note: NfeJson): NfeJson {
   const origin = originOf(note);
-  return origin.origemId ? noted(context, note, () => takeBackTitles(context, origin, `NF-e ${note.numero} cancelada`)) : note;
+  return origin ? orNoted(context, note, () => takeBackTitles(context, origin, `NF-e ${note.numero} cancelada`), EVENT) : note;
 }
