@@ -67,8 +67,8 @@ export function useProductForm(service: ProdutoService) {
   onMounted(() => {
     void descobreGrupoSincroniza();
     new EstoqueService()
-      .crudList({ limit: 200 })
-      .then((found) => (estoquesCadastrados.value = found.filter(({ situacao }) => situacao !== "ESTOQUE_SITUACAO_INATIVO")))
+      .inUse()
+      .then((found) => (estoquesCadastrados.value = found))
       .catch((error) => console.error("Locais de estoque não carregados:", error));
   });
 

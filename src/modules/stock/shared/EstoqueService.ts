@@ -36,6 +36,11 @@ export class EstoqueService extends CatalogService<StockLocation> {
     }));
   }
 
+  /** The places where goods are kept now. */
+  async inUse(): Promise<StockLocation[]> {
+    return (await this.crudList({ limit: 200 })).filter(({ situacao }) => situacao !== "ESTOQUE_SITUACAO_INATIVO");
+  }
+
   override prepareRecord({ situacaoLabel: _shown, ...location }: StockLocation): AnyRecord {
     return location;
   }
