@@ -1,7 +1,9 @@
 import "../../core/zone.ts";
 import { afterAll, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { FechamentoCaixaJson, ResumoGeralResponseJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import { newConfig } from "../../../src/core/config/model.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
 import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
 import "./accounts.rules.ts";
@@ -10,11 +12,11 @@ import "./movements.rules.ts";
 import "./till.rules.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
-import { postMovement } from "./shared/movements.ts";
+import { postMovement, reverseMovement } from "./shared/movements.ts";
 import { currentTurn, turns } from "./shared/turns.ts";
 
 const { findRoute } = await import("../../core/routes.ts");
-const { as, call, close } = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+const { as, call, close, system } = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
 afterAll(close);
 const ana = as("loja.admin");
 const post = <T>(path: string, body: object = {}) => call<T>(ana, "POST", `/fechamento-caixa/${path}`, body);
@@ -74,4 +76,18 @@ it("makes no new money of what stayed in the till", async () => {
   expect(await post("situacao")).toMatchObject({ dinheiroNoCaixa: 0, turno: { comAbertura: true } });
   await post("sangria", { valor: 100, caixaId: safe });
   expect([inSafe(), cash()]).toEqual([389, 0]);
+});
+
+it("gives money back from the till that has it, whoever cancels the sale", async () => {
+  const config = newConfig();
+  ana.records(ConfigSchema).create({ ...config, nome: "Loja", vendas: { ...config.vendas, caixaPorUsuario: true } } as ConfigJson, "loja");
+  system.users.create({ ...ana.user, id: "rui", name: "Rui", email: "rui@x.example", username: "rui" }, "rui");
+  const rui = as("rui", "loja");
+  const sold = ["7", "8"].map((key) => postMovement(rui, { amount: 40_00, source: "PEDIDO", sourceId: key, key, descricao: `Venda ${key}` }));
+  reverseMovement(ana, sold[0].id!, "Desistência");
+  const { fechamentoCaixa } = await call<{ fechamentoCaixa: FechamentoCaixaJson }>(rui, "POST", "/fechamento-caixa/rapido", { dinheiro: 40 });
+  expect([fechamentoCaixa.apurado, currentTurn(ana)]).toEqual([40, undefined]);
+  // His money was counted and taken away: what is given back now comes from her till.
+  reverseMovement(ana, sold[1].id!, "Desistência");
+  expect(await closeTill(0)).toMatchObject({ apurado: -40 });
 });

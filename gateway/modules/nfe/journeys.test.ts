@@ -8,10 +8,14 @@ import { ContasSchema } from "#schema/contas/contas_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { TributacaoSchema, type TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
+import { moneyFaults } from "../../checkMoney.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { seal } from "../../core/vault.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
+import { accountOf } from "../cash/shared/accounts.ts";
+import { balanceOf } from "../cash/shared/balances.ts";
+import { bookPayment } from "../titles/shared/titles.ts";
 import { makeNote } from "./shared/notes.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 
@@ -82,9 +86,15 @@ it("what the note adds to its sale is owed once, also when another note takes it
   const receipt = await issueSale("nfce");
   await ask("POST", `/nfce/${receipt.id}/cancelar`, { motivoCancelamento: "Cliente já tem a NF-e" });
   expect(owed()).toEqual([98.6]);
+  const { id: titleId } = shop.records(ContasSchema).first({ match: { situacao: "PENDENTE" } })!;
+  bookPayment(shop, titleId!, { valor: 50 });
+  bookPayment(shop, titleId!, {});
+  const inTill = () => balanceOf(shop, accountOf(shop).id!);
+  expect([inTill(), owed()]).toEqual([98_60, []]);
   await ask("POST", `/nfe/${first.id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" });
-  expect(owed()).toEqual([]);
+  expect([inTill(), owed(), shop.records(ContasSchema).get(titleId!).situacao]).toEqual([0, [], "CANCELADO"]);
   expect([(await issueSale()).situacao, owed()]).toEqual(["AUTORIZADA", [98.6]]);
+  expect(moneyFaults(shop)).toEqual([]);
 });
 
 it("a long note stays quick and exact", async () => {

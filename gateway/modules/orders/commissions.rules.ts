@@ -9,7 +9,7 @@ import { earned, isEffective, keptCents } from "../../../src/modules/orders/shar
 import type { Context } from "../../core/context.ts";
 import { isBooked } from "../titles/shared/debt.ts";
 import { cancelTitle, keepTitle, makeTitles, methodOf, titlesOf, type TitleLine } from "../titles/shared/titles.ts";
-import { completeOrders, followOrders, personOf, salesSettings } from "./shared/orders.ts";
+import { completeOrders, followOrders, personOf, salesSettings, withSellersCommissions } from "./shared/orders.ts";
 
 const SOURCE = "COMISSAO";
 
@@ -85,9 +85,16 @@ followOrders((context, order, before) => {
   if (order.situacao === "FECHADO" || before?.situacao === "FECHADO") settleCommissions(context, order);
 });
 
-/** Goods that come back, or rates that are counted again, change what a closed sale earned. */
+/**
+ * Goods that come back, rates that are counted again and another seller change what a closed sale earned. One that earned
+ * something and owes nothing for it is from before the company had commissions: it makes none later.
+ */
 completeOrders((context, order, before) => {
-  const isChanged = before?.situacao === "FECHADO" && order.situacao === "FECHADO" && toCents(before.comissaoValor) !== toCents(order.comissaoValor);
-  if (isChanged && titlesOf(context, SOURCE, order.id!).length) settleCommissions(context, order);
-  return order;
+  if (before?.situacao !== "FECHADO" || order.situacao !== "FECHADO") return order;
+  const hasOtherSeller = (before.vendedor?.id ?? "") !== (order.vendedor?.id ?? "");
+  const next = hasOtherSeller ? withSellersCommissions(context, order) : order;
+  const earnedBefore = toCents(before.comissaoValor);
+  const isChanged = hasOtherSeller || earnedBefore !== toCents(next.comissaoValor);
+  if (isChanged && (!earnedBefore || titlesOf(context, SOURCE, next.id!).length)) settleCommissions(context, next);
+  return next;
 });

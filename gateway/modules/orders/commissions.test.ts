@@ -69,6 +69,22 @@ it("does not ask back what was paid out, nor owe it again", async () => {
   expect(owed()).toEqual([4.4]);
 });
 
+it("owes a seller who got his rate, or was named, only after the sale was closed", async () => {
+  const people = ana.records(PersonSchema);
+  people.update("silvia", { ...people.get("silvia"), vendedor: {} });
+  await pay("g", 421.7);
+  expect(owed()).toEqual([]);
+  people.update("silvia", { ...people.get("silvia"), vendedor: { comissao: 3 } });
+  for (let time = 0; time < 2; time++) await shop.call(ana, "POST", "/pedidos/recalcular-comissao", { ids: [sale.id], incluirFechados: true });
+  expect(owed()).toEqual([4.4, 8.25]);
+  // The strap was sold by Sílvia, whoever has the sale; the hours go with it.
+  const sell = (id: string) => shop.call(ana, "PUT", `/pedidos/${sale.id}`, { pedido: { vendedor: { id } }, updateMask: { paths: ["vendedor"] } });
+  await sell("");
+  expect(owed()).toEqual([4.4]);
+  for (let time = 0; time < 2; time++) await sell("silvia");
+  expect(owed()).toEqual([4.4, 8.25]);
+});
+
 it("a workshop's sales stand in the reports, cash without its change", async () => {
   await pay("f", 450);
   const conditions = [{ fieldName: "id", value: sale.id }];

@@ -12,7 +12,7 @@ import { invalid } from "../../../core/errors.ts";
 import { Records } from "../../../core/records.ts";
 import { accountOf, SALES_ACCOUNT } from "./accounts.ts";
 import { during } from "./balances.ts";
-import { joinTurn } from "./turns.ts";
+import { joinTurn, stillOpen } from "./turns.ts";
 import { placesOf, usualPlaces } from "./usualPlaces.ts";
 
 /** Kinds of records that give rise to movements. */
@@ -102,7 +102,10 @@ function reopenLine(context: Context, movimentoCaixaId: string): void {
   if (line) lines.update(line.id!, { ...line, situacao: "PENDENTE" });
 }
 
-/** Books the opposite of a movement, once; both stay in the account's books. `turnoId` as in a posting. */
+/**
+ * Books the opposite of a movement, once; both stay in the account's books. Money goes back from the till that has it,
+ * whoever cancels; once that was counted, from the caller's. `turnoId` as in a posting.
+ */
 export function reverseMovement(context: Context, id: string, reason: string, turnoId?: string): MovimentoCaixaJson {
   return context.transaction(() => {
     const records = context.records(MovimentoCaixaSchema);
@@ -119,7 +122,7 @@ export function reverseMovement(context: Context, id: string, reason: string, tu
       source: movement.source ?? "",
       sourceId: movement.sourceId ?? "",
       key: `${movement.sourceKey}:estorno`,
-      turnoId: turnoId ?? (!movement.turnoId && neutralSources.includes(movement.source ?? "") ? "" : undefined),
+      turnoId: turnoId ?? stillOpen(context, movement.turnoId)?.id ?? (!movement.turnoId && neutralSources.includes(movement.source ?? "") ? "" : undefined),
       reversesId: id,
       reverseReason: reason,
     });

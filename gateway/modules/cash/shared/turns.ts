@@ -51,6 +51,10 @@ export function turnAt(context: Context, operadorId: string, moment: string): Tu
 /** The ids under which the turn's movements stand. */
 export const turnIds = ({ id, inclui = [] }: TurnoCaixaJson): string[] => [id!, ...inclui];
 
+/** The open turn that will count what was moved in this one: there lies the money. */
+export const stillOpen = (context: Context, turnId = ""): TurnoCaixaJson | undefined =>
+  turnId ? turns(context).list({ match: { aberto: true } }).find((turn) => turnIds(turn).includes(turnId)) : undefined;
+
 /** What the turn's movements add up to, by their kind of payment. */
 export function totalsOf(context: Context, turn: TurnoCaixaJson): Map<string, Cents> {
   const movements = context.records(MovimentoCaixaSchema);

@@ -2,7 +2,7 @@
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { sum, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
-import { makeTitles, takeBackTitles } from "../../titles/shared/titles.ts";
+import { cancelPayment, makeTitles, takeBackTitles, titlesOf } from "../../titles/shared/titles.ts";
 import { orNoted } from "./notes.ts";
 import { ordersOf } from "./orders.ts";
 
@@ -27,7 +27,16 @@ export function withSurcharges(context: Context, note: NfeJson): NfeJson {
   return orNoted(context, note, makeTitle, EVENT);
 }
 
+/** As with a cancelled sale, the customer gets back what he has paid. */
 export function withoutSurcharges(context: Context, note: NfeJson): NfeJson {
   const origin = originOf(note);
-  return origin ? orNoted(context, note, () => takeBackTitles(context, origin, `NF-e ${note.numero} cancelada`), EVENT) : note;
+  if (!origin) return note;
+  const reason = `NF-e ${note.numero} cancelada`;
+  const takeBack = () => {
+    for (const { id = "", pagamentos = [] } of titlesOf(context, origin.origem, origin.origemId)) {
+      for (const payment of pagamentos) cancelPayment(context, id, payment.id!, reason);
+    }
+    takeBackTitles(context, origin, reason);
+  };
+  return orNoted(context, note, takeBack, EVENT);
 }

@@ -79,6 +79,12 @@ export const settled = (context: Context, order: PedidoJson): PedidoJson =>
 
 export const withCommissions = (context: Context, order: PedidoJson): PedidoJson => settleOrder(order, commissionRate(context, order));
 
+/** The lines that nobody sold but the sale's own seller earn what he gets, also after the sale was closed. */
+export function withSellersCommissions(context: Context, order: PedidoJson): PedidoJson {
+  const rateOf = commissionRate(context, order);
+  return settleOrder(order, (line) => ("vendedorId" in line && line.vendedorId ? undefined : rateOf(line)));
+}
+
 // --- What happened
 
 export function withEvent(context: Context, order: PedidoJson, type: PedidoEventTypeJson, description: string, details?: object): PedidoJson {

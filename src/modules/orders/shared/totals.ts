@@ -27,13 +27,13 @@ export function settleService(line: PedidoServicoJson): PedidoServicoJson {
   return { ...line, subtotal: fromCents(subtotal), total: fromCents(total) };
 }
 
-/** Percent of commission that a line earns; hand-typed commissions are not asked. */
-export type CommissionRate = (line: Line) => number;
+/** Percent of commission that a line earns, or nothing for one that keeps its own; hand-typed commissions are not asked. */
+export type CommissionRate = (line: Line) => number | undefined;
 
 /** A line's commission: the rate on what the customer really pays for it. */
 function withCommission<L extends Line>(line: L, total: Cents, rate: CommissionRate | undefined): L {
-  if (!rate || line.comissaoManual) return line;
-  const comissaoPercentual = rate(line);
+  const comissaoPercentual = line.comissaoManual ? undefined : rate?.(line);
+  if (comissaoPercentual === undefined) return line;
   const base = total - toCents(line.descontoRateado);
   return { ...line, comissaoPercentual, comissaoValor: fromCents(percentOf(Math.max(0, base), comissaoPercentual)) };
 }
