@@ -1,6 +1,7 @@
 /**
  * What a company has earned and spent. By competence a sale counts on its day and a title on its own, or when due if it
- * recurs; what pays them counts no more. By cash only what was paid counts, so a sale on credit does with its titles.
+ * recurs; what pays them counts no more, but for fines, interest and discounts. By cash only what was paid counts, so a
+ * sale on credit does with its titles.
  */
 import type { DescMessage } from "@bufbuild/protobuf";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
@@ -8,12 +9,13 @@ import type { DreEntryJson } from "#schema/financial/financial_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Posting } from "../../../src/modules/cash/shared/incomeStatement.ts";
 import type { Context } from "../../core/context.ts";
 import { fold } from "../../core/filter.ts";
 import type { Records } from "../../core/records.ts";
 import type { Group } from "../../core/store.ts";
+import { isBooked } from "../titles/shared/debt.ts";
 import { INVOICE, MERGE } from "../titles/shared/gather.ts";
 import { during } from "./shared/balances.ts";
 import { neutralSources } from "./shared/movements.ts";
@@ -94,6 +96,31 @@ function partsOf(context: Context, { start, end, isCash, currency, centroCustoId
   return [moved, ...due];
 }
 
+interface Extra {
+  title: ContasJson;
+  date?: string;
+  amount: Cents;
+}
+
+const beyond = ["valorMulta", "valorJuros", "valorDesconto"] as const;
+
+/** What payments held beyond the amounts of their titles, or short of them. */
+function* extrasOf(context: Context, { start, end, isCash, currency, centroCustoId }: Wanted): Generator<Extra> {
+  if (isCash) return;
+  const found = context.records(ContasSchema).iterate({
+    match: { tipoMoeda: currency === "BRL" ? ["BRL", ""] : currency, ...(centroCustoId && { centroCustoId }) },
+    conditions: [{ fieldName: "ultimoPagamentoEm", fieldType: "DATE_TIME", operator: "GTE", value: start.toISOString() }],
+    orConditions: beyond.map((name) => ({ fieldName: `pagamentos[*].${name}`, operator: "GT", value: "0" })),
+  });
+  for (const title of found) {
+    for (const payment of title.pagamentos ?? []) {
+      const paidAt = new Date(payment.dataHora ?? "");
+      const amount = toCents(payment.valorMulta) + toCents(payment.valorJuros) - toCents(payment.valorDesconto);
+      if (amount && isBooked(payment) && paidAt >= start && paidAt <= end) yield { title, date: payment.dataHora, amount: title.tipo === "pag" ? -amount : amount };
+    }
+  }
+}
+
 /** Added up by accounts, entries and exits apart: hundreds of thousands take a moment. */
 export function* earnings(context: Context, wanted: Wanted): Generator<Posting> {
   const ids = new Map(context.records(PlanoContaSchema).list().map(({ id = "" }) => [fold(id), id]));
@@ -107,6 +134,7 @@ export function* earnings(context: Context, wanted: Wanted): Generator<Posting> 
       if (typeof isCounted === "function" && isCounted(group.values.at(-1)!)) yield posting(group);
     }
   }
+  for (const { title, amount } of extrasOf(context, wanted)) yield { accountId: title.planoContaId ?? "", amount };
 }
 
 const MOST = 1000;
@@ -125,6 +153,10 @@ export function entriesOf(context: Context, wanted: Wanted, accounts: { within: 
       entries.push({ date: row[date], description: row.descricao, person: row.pessoaNome, value: fromCents(sign(values) * toCents(row.valor)) });
       if (++count === MOST) break;
     }
+  }
+  for (const { title: { descricao, pessoaNome, planoContaId = "" }, date, amount } of extrasOf(context, wanted)) {
+    if (place.includes(planoContaId) !== "within" in accounts) continue;
+    entries.push({ date, description: `Multa, juros e descontos: ${descricao}`, person: pessoaNome, value: fromCents(amount) });
   }
   return entries.toSorted((a, b) => (a.date! < b.date! ? -1 : 1)).slice(-MOST);
 }

@@ -6,10 +6,11 @@ import { PlanoContaSchema, type PlanoContaJson } from "#schema/planocontas/plano
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { statementCsv } from "../../../src/modules/cash/shared/incomeStatement.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
+import { round } from "../../../src/core/money/money.ts";
 import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
-import { bookPayment, makeTitles } from "../titles/shared/titles.ts";
+import { bookPayment, cancelPayment, makeTitles } from "../titles/shared/titles.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
 
@@ -76,4 +77,25 @@ it("keeps what an account held before out of the result, also when it is correct
   for (let i = 0; i < 2; i++) expect(await save("PUT", `/${id}`, other)).toMatchObject({ saldo: -100 });
   expect([standing("2019-12-31"), standing("2020-01-01"), standing(today())]).toEqual([0, -100_00, -100_00]);
   expect(await results()).toEqual(before);
+});
+
+it("counts fines, interest and discounts once, when they are paid, under either regime", async () => {
+  const results = () => Promise.all(["COMPETENCIA", "CAIXA"].map(async (regime) => (await report(regime)).dre!.result!));
+  const before = await results();
+  const account = ana.records(PlanoContaSchema).first({ match: { nome: "Vendas" } })!.id!;
+  const day = (days: number) => startOf(addDays(today(), days));
+  const [late, early, bill] = [
+    ...makeTitles(ana, { tipo: "rec", origem: "X", origemId: "2" }, [
+      { key: "1", descricao: "Fiado", valor: 1000, vencimento: day(-40), multaPercentual: 2, jurosDiaValor: 0.5, planoContaId: account },
+      { key: "2", descricao: "Mensalidade", valor: 100, vencimento: day(20), descontoDiaPercentual: 5, planoContaId: account },
+    ]),
+    ...makeTitles(ana, { tipo: "pag", origem: "X", origemId: "3" }, [{ key: "1", descricao: "Fornecedor", valor: 300, vencimento: day(-40), multaPercentual: 10 }]),
+  ];
+  bookPayment(ana, late.id!, { id: "wrong", valor: 10 });
+  cancelPayment(ana, late.id!, "wrong", "Engano");
+  for (const { id } of [late, early, bill]) bookPayment(ana, id!, {});
+  // 1000 + 20 + 20, 100 - 5 and 300 + 30
+  expect((await results()).map((result, index) => round(result - before[index]))).toEqual([805, 805]);
+  const { entries = [] } = await report("COMPETENCIA", { chartOfAccountId: account });
+  expect(entries.filter(({ description }) => description!.startsWith("Multa")).map(({ value }) => value).toSorted()).toEqual([-5, 40]);
 });
