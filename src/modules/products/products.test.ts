@@ -5,9 +5,9 @@ import { buildAiHints } from "./aiHints";
 import { changePart } from "./composition";
 import { getNullData, getResumoAlteracoes, pedidoDeAlteracao } from "./dialogs/bulkChange";
 import { readScaleOptions } from "./dialogs/scaleOptions";
-import { MISSING, TWICE, type VariationRow, withRow } from "./form/variationRows";
+import { MISSING, newCombinations, TWICE, type VariationRow, withRow } from "./form/variationRows";
 import { fieldStyle } from "./labels/layout";
-import { countLabels, labelRow, repeatRows } from "./labels/rows";
+import { countLabels, labelRow, labelRows, repeatRows } from "./labels/rows";
 import { dadosDetalheProduto, posicaoPreview } from "./preview";
 import { inputsOfNoteItem, inputsOfProduct, perguntaVariacao } from "./shared/calculator";
 import { fieldsFor, readConfig, writeTemplate } from "./shared/labelTemplate";
@@ -95,6 +95,13 @@ describe("variations", () => {
     expect(withRow({ ...known, row: { key: "", attributes: { Cor: "Azul" } } })).toBe(MISSING);
     expect(withRow({ ...known, row: { key: "", attributes: { Cor: "azul", Tamanho: "m" } } })).toBe(TWICE);
   });
+
+  it("make a whole grid without those that are there, each with a code of its own", () => {
+    const chosen = { Cor: ["Azul", "Preto"], Tamanho: ["P", "M"] };
+    const made = newCombinations({ chosen, variations: { [key]: { id: "1", attributes: values, sku: "C1-4" } }, code: "C1" });
+    expect(Object.values(made).map(({ displayName, sku }) => [displayName, sku])).toEqual([["Azul, P", "C1-5"], ["Preto, P", "C1-6"], ["Preto, M", "C1-7"]]);
+    expect(newCombinations({ chosen: { Cor: ["Azul"], Tamanho: [] } })).toEqual({});
+  });
 });
 
 describe("the calculator", () => {
@@ -156,6 +163,12 @@ describe("labels", () => {
     const rows = [labelRow({ id: "1", codigoProduto: "7", codes: ["R1"], valorUnitario: 5 }), { ...labelRow({ id: "2" }), QtdeEtiqueta: 5 }];
     expect(rows[0]).toMatchObject({ Codigo: "7", CodigoReferencia: "R1", Preco: 5, PrecoAvista: "R$ 5,00" });
     expect([countLabels(rows), repeatRows(rows).length]).toEqual([6, 6]);
+  });
+
+  it("tell the variations of a product apart", () => {
+    const variations = { m: { id: "m", displayName: "M", sku: "C1-1" }, g: { id: "g", displayName: "G", barcode: "789", valorUnitario: 70 }, old: { id: "old", active: false } };
+    const rows = labelRows({ id: "1", nome: "Camiseta", codigoProduto: "C1", codigoBarra: "1", valorUnitario: 60, variations });
+    expect(rows.map(({ id, Nome, Codigo, Preco }) => [id, Nome, Codigo, Preco])).toEqual([["m", "Camiseta - M", "C1-1", 60], ["g", "Camiseta - G", "789", 70]]);
   });
 
   it("find the fields again that wrote their page", () => {

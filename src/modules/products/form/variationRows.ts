@@ -93,7 +93,35 @@ export function withRow({ key, row, attributes, variations = {}, rows }: Saving)
   delete entry.quantity;
   if (row.quantity != null && row.quantity !== loaded?.quantity) entry.quantity = row.quantity;
   const others = Object.entries(variations).filter(([known]) => known !== place);
-  return { ...Object.fromEntries(others.map(([known, { quantity: _sold, ...other }]) => [known, other])), [next]: entry };
+  return { ...withoutQuantities(Object.fromEntries(others)), [next]: entry };
+}
+
+/** Entries as they may be saved again: a quantity that nobody has counted now would put back what was sold meanwhile. */
+export const withoutQuantities = (variations: Record<string, VariationEntryJson>): Record<string, VariationEntryJson> =>
+  Object.fromEntries(Object.entries(variations).map(([key, { quantity: _sold, ...entry }]) => [key, entry]));
+
+interface Grid {
+  /** The values that the shop has of each attribute. */
+  chosen: Record<string, readonly string[]>;
+  variations?: Record<string, VariationEntryJson>;
+  /** The product's own code, which those of its variations continue: "CAM01-1", "CAM01-2". */
+  code?: string;
+}
+
+/** The combinations of all chosen values that the product does not have yet. */
+export function newCombinations({ chosen, variations = {}, code }: Grid): Record<string, VariationEntryJson> {
+  const names = Object.keys(chosen);
+  const all = names.reduce<Record<string, string>[]>(
+    (combinations, name) => combinations.flatMap((values) => chosen[name].map((value) => ({ ...values, [name]: value.trim() }))),
+    names.length ? [{}] : [],
+  );
+  const isNew = (attributes: Record<string, string>) => !variations[combinationKey(attributes)];
+  const numbers = Object.values(variations).map(({ sku = "" }) => (code && sku.startsWith(`${code}-`) ? Number(sku.slice(code.length + 1)) || 0 : 0));
+  const last = Math.max(0, ...numbers);
+  const entry = (attributes: Record<string, string>, index: number): VariationEntryJson => ({
+    attributes, displayName: combinationName(attributes, names), active: true, ...(code && { sku: `${code}-${last + index + 1}` }),
+  });
+  return Object.fromEntries(all.filter(isNew).map((attributes, index) => [combinationKey(attributes), entry(attributes, index)]));
 }
 
 const entryOf = ({ key: _key, produto: _produto, quantity: _sold, active, ...entry }: VariationRow): VariationEntryJson =>

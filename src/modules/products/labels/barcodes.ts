@@ -1,8 +1,8 @@
 import { isEan13 } from "../shared/barcodes";
 
 /**
- * The filled page as it can be shown and printed: without scripts, and with each barcode drawn on its own, so that a
- * code which is none stands there as text and spoils no other.
+ * The filled page as it can be shown and printed: without scripts, and with each barcode drawn on its own. The shop's own
+ * codes, such as "CAM01-3", are drawn in the kind of barcode that takes letters; what no scanner reads stands there as text.
  */
 export async function drawLabels(html: string): Promise<string> {
   if (!html.trim()) return "";
@@ -16,7 +16,7 @@ export async function drawLabels(html: string): Promise<string> {
   }
   for (const place of page.querySelectorAll("svg.barcode")) {
     const code = (place.getAttribute("jsbarcode-value") ?? "").trim();
-    if (!isEan13(code)) {
+    if (!/^[\x21-\x7e]{1,20}$/.test(code)) {
       const text = page.createElement("div");
       text.className = "campo";
       text.style.cssText = "text-align:center;font-weight:700";
@@ -26,7 +26,7 @@ export async function drawLabels(html: string): Promise<string> {
     }
     // Drawn in this document, which can measure texts.
     const drawing = document.createElementNS("http://www.w3.org/2000/svg", "svg");
-    JsBarcode(drawing, code, { format: "EAN13", textMargin: 0, fontOptions: "bold", margin: 0, height: 60 });
+    JsBarcode(drawing, code, { format: isEan13(code) ? "EAN13" : "CODE128", textMargin: 0, fontOptions: "bold", margin: 0, height: 60 });
     const { width, height } = { width: drawing.getAttribute("width"), height: drawing.getAttribute("height") };
     drawing.setAttribute("viewBox", `0 0 ${Number.parseFloat(width ?? "0")} ${Number.parseFloat(height ?? "0")}`);
     drawing.removeAttribute("width");

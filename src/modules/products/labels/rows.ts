@@ -1,6 +1,8 @@
 /** Label rows: flat objects whose keys templates read after "$etq.". */
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { formataDinheiro } from "@/core/format/numbers";
+import { chosenVariation } from "../shared/chosenVariation";
+import { activeVariations, variationLineName } from "../shared/variations";
 
 export interface LabelRow {
   id: string;
@@ -35,7 +37,20 @@ export const labelRow = (product: ProdutoJson): LabelRow => ({
   Preco: product.valorUnitario ?? 0,
 });
 
-export const labelRows = (products: readonly ProdutoJson[]): LabelRow[] => products.map(labelRow);
+/** A product that varies gets a label for each variation on sale: one for all of them would not tell the sizes apart. */
+export function labelRows(product: ProdutoJson): LabelRow[] {
+  const variations = activeVariations(product);
+  if (!variations.length) return [labelRow(product)];
+  return variations.map((entry) =>
+    labelRow({
+      ...product,
+      ...chosenVariation(product, entry),
+      nome: variationLineName(product.nome, entry.displayName),
+      codigoBarra: entry.barcode,
+      codigoProduto: entry.sku || entry.code,
+    }),
+  );
+}
 
 const countOf = ({ QtdeEtiqueta }: LabelRow) => Math.max(0, Math.trunc(Number(QtdeEtiqueta)) || 0);
 
