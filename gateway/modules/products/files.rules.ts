@@ -1,17 +1,19 @@
 /** Products from files, and files of products: tables, and what label scales load. */
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
-import type { ProdutoJson } from "#schema/produto/produto_pb.js";
-import { ProdutoService, type ImportErrorJson, type ImportRequestJson } from "#schema/produto/service_pb.js";
-import { createHash } from "node:crypto";
-import { parseCsvText } from "../../../src/core/format/csv.ts";
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { ProdutoService, type ImportRequestJson } from "#schema/produto/service_pb.js";
+import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
-import { importColumns, productColumns, type ProductColumn } from "../../../src/modules/products/shared/columns.ts";
+import { checkTwins, productColumns } from "../../../src/modules/products/shared/columns.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid, Refusal } from "../../core/errors.ts";
+import { invalid } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
 import { fold } from "../../core/filter.ts";
+import { readTable, takeLines } from "../../core/imports.ts";
+import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { storeProduct } from "./family.ts";
@@ -22,61 +24,6 @@ import { findByOwnCode } from "./shared/find.ts";
 // --- Import
 
 const plain = (text: string) => fold(text).replace(/[^a-z0-9]/g, "");
-
-interface Line {
-  /** Where the user finds it: "Linha 12". */
-  place: string;
-  product: ProdutoJson;
-  /** The columns that are filled in this line. */
-  filled: ProductColumn[];
-  problems: string[];
-}
-
-function columnsOf(captions: readonly string[]): (ProductColumn | undefined)[] {
-  const used = new Set<ProductColumn>();
-  return captions.map((caption) => {
-    const wanted = plain(caption);
-    const column = importColumns.find((one) => !used.has(one) && [one.caption, one.key, ...(one.aliases ?? [])].some((name) => plain(name) === wanted));
-    if (wanted && column) used.add(column);
-    return wanted ? column : undefined;
-  });
-}
-
-function readLines(text: string): Line[] {
-  const [captions = [], ...rows] = parseCsvText(text);
-  const columns = columnsOf(captions);
-  if (!columns.some((column) => column?.key === "nome")) {
-    throw invalid('A primeira linha do arquivo precisa dizer o que há em cada coluna, e uma delas deve ser "Nome".', "fileString");
-  }
-  return rows.flatMap((cells, index): Line[] => {
-    if (cells.every((cell) => !cell.trim())) return [];
-    const line: Line = { place: `Linha ${index + 2}`, product: {}, filled: [], problems: [] };
-    cells.forEach((cell, position) => {
-      // The quote that keeps a spreadsheet from running a text is no part of it.
-      const value = cell.trim().replace(/^'(?=[=+\-@])/, "");
-      const column = columns[position];
-      if (!value || !column) return;
-      line.filled.push(column);
-      const problem = column.write!(line.product, value);
-      if (problem) line.problems.push(problem);
-    });
-    return [line];
-  });
-}
-
-/** A code that stands twice in the file would make one product of two, or two of one. */
-function checkTwins(lines: readonly Line[]): void {
-  const places = new Map<string, string>();
-  for (const { place, product, problems } of lines) {
-    for (const [member, name] of [["codigoBarra", "código de barras"], ["codigoProduto", "código"]] as const) {
-      const code = product[member];
-      if (!code) continue;
-      const first = places.get(`${member} ${code}`);
-      if (first) problems.push(`o ${name} ${code} já está na ${first.toLowerCase()}`);
-      else places.set(`${member} ${code}`, place);
-    }
-  }
-}
 
 /** Categories and makers by name; those that are missing are made, where the user wants that. */
 function makeNamer(context: Context, { importCategoria, importFabricante }: ImportRequestJson) {
@@ -107,87 +54,70 @@ function makeNamer(context: Context, { importCategoria, importFabricante }: Impo
 
 const isEmpty = (value: unknown) => value == null || value === "" || value === 0 || (Array.isArray(value) && !value.length);
 
-/** The stored product with what the file brings: all that it has columns for, or only what was missing. */
-function completed(stored: ProdutoJson, { product, filled }: Line, overwrites: boolean): ProdutoJson {
-  const members = filled.flatMap(({ key }) => (/^(categoria|fabricante)Nome$/.test(key) ? [key, key.replace("Nome", "Id")] : [key]));
-  const brought = Object.entries(product).filter(
-    ([member]) => members.includes(member) && (overwrites || isEmpty(stored[member as keyof ProdutoJson])),
-  );
-  return { ...stored, ...Object.fromEntries(brought) };
+/** The stored product with what the file brings: all of it, or only what was missing. */
+function completed(stored: ProdutoJson, brought: ProdutoJson, overwrites: boolean): ProdutoJson {
+  const missing = Object.entries(brought).filter(([member]) => isEmpty(stored[member as keyof ProdutoJson]));
+  return { ...stored, ...(overwrites ? brought : Object.fromEntries(missing)) };
 }
 
-const sentence = (text: string) => `${text.replace(/^./, (letter) => letter.toUpperCase())}.`;
+/** Spreadsheets take the zeros in front of a code away. */
+const withoutZeros = (code = "") => code.replace(/^0+(?=\d)/, "");
 
-class DryRun extends Error {}
+/** The product that a line speaks of: by its codes, else the one of its name whose codes don't say otherwise. */
+function findKnown(context: Context, product: ProdutoJson): ProdutoJson | undefined {
+  const members = ["codigoBarra", "codigoProduto"] as const;
+  for (const member of members) {
+    const [found] = findByOwnCode(context, product[member] ?? "");
+    if (found) return found;
+  }
+  const namesakes = context.records(ProdutoSchema).list({ match: { nome: product.nome } });
+  return namesakes.find((other) => members.every((member) => {
+    const [code, own] = [withoutZeros(product[member]), withoutZeros(other[member])];
+    return !code || !own || code === own;
+  }));
+}
+
+const hasMoved = (context: Context, produtoId: string) => context.records(MovimentoEstoqueSchema).exists({ match: { produtoId } });
 
 rule(ProdutoService.method.import, (request, context) => {
   const { fileString = "", fileName = "", updateIfExists, overwriteIfExists, validateOnly } = request;
-  const lines = readLines(fileString);
+  const lines = readTable(fileString, productColumns);
   if (!lines.length) throw invalid("O arquivo não tem linhas para importar.", "fileString");
   checkTwins(lines);
-  const errors: ImportErrorJson[] = [];
-  let [created, updated, unchanged] = [0, 0, 0];
-  // The same file, brought in twice, moves its stock once.
-  const origemId = createHash("sha256").update(fileString).digest("hex").slice(0, 24);
-  const document = { origem: "AJUSTE", origemId, referencia: `Importação ${fileName}`.trim(), motivo: "Estoque do arquivo importado" };
+  const document = { origem: "AJUSTE", origemId: newId(), referencia: `Importação ${fileName}`.trim(), motivo: "Estoque do arquivo importado" };
+  const name = makeNamer(context, request);
 
-  const run = () =>
-    context.transaction(() => {
-      const name = makeNamer(context, request);
-      // Without a code, the name tells whether a product is known.
-      const byName = new Map(listProducts(context, { ignoreSituacaoPadrao: true }).map((product) => [plain(product.nome!), product]));
-      for (const line of lines) {
-        const { place, product, problems } = line;
-        if (!product.nome && !problems.length) problems.push("falta o nome");
-        const coded = [product.codigoBarra, product.codigoProduto].filter(Boolean) as string[];
-        const stored = coded.length ? coded.flatMap((code) => findByOwnCode(context, code))[0] : byName.get(plain(product.nome ?? ""));
-        if (!problems.length) name(product, problems);
-        if (!problems.length) {
-          const { quantidadeEstoqueTotal: wanted, ...brought } = product;
-          try {
-            if (stored && !updateIfExists && !overwriteIfExists) {
-              unchanged++;
-              continue;
-            }
-            const kept = stored
-              ? storeProduct(context, stored, completed(stored, { ...line, product: brought }, Boolean(overwriteIfExists)))
-              : createProduct(context, brought);
-            const before = kept.quantidadeEstoqueTotal ?? 0;
-            if (wanted !== undefined && wanted !== before && (!stored || overwriteIfExists || !before)) {
-              moveStock(context, document, [{ lineId: kept.id!, produtoId: kept.id!, quantidade: wanted - before, custoUnitario: kept.precoCusto }]);
-            }
-            if (stored) updated++;
-            else created++;
-            continue;
-          } catch (error) {
-            // The register's own limits, such as the longest name.
-            if (!(error instanceof Refusal)) throw error;
-            problems.push(error.message.replace(/\.$/, ""));
-          }
-        }
-        const [reason, ...details] = problems.map(sentence);
-        errors.push({ product: product.nome ? `${place} (${product.nome})` : place, reason, details });
+  const { created, updated, unchanged, refused } = takeLines(context, lines, (record, problems) => {
+    const stored = problems.length ? undefined : findKnown(context, record);
+    if (stored && !updateIfExists && !overwriteIfExists) return "unchanged";
+    if (!problems.length) name(record, problems);
+    if (problems.length) return undefined;
+    const { quantidadeEstoqueTotal: wanted, ...brought } = record;
+    // A product whose stock is refused is not kept without it.
+    return context.transaction(() => {
+      const kept = stored ? storeProduct(context, stored, completed(stored, brought, Boolean(overwriteIfExists))) : createProduct(context, brought);
+      const before = kept.quantidadeEstoqueTotal ?? 0;
+      // Stock that was sold out is not missing.
+      if (wanted !== undefined && wanted !== before && (!stored || overwriteIfExists || !hasMoved(context, kept.id!))) {
+        moveStock(context, document, [{ lineId: kept.id!, produtoId: kept.id!, quantidade: wanted - before, custoUnitario: kept.precoCusto }]);
       }
-      if (validateOnly) throw new DryRun();
+      return stored ? "updated" : "created";
     });
-  try {
-    run();
-  } catch (error) {
-    // Everything was tried as it would be stored, and is taken back.
-    if (!(error instanceof DryRun)) throw error;
-  }
+  }, { validateOnly });
+
   const parts = [
     countText(created, "produto incluído", "produtos incluídos"),
     ...(updated ? [countText(updated, "atualizado", "atualizados")] : []),
     ...(unchanged ? [countText(unchanged, "já estava no cadastro", "já estavam no cadastro")] : []),
-    ...(errors.length ? [countText(errors.length, "linha com erro", "linhas com erro")] : []),
+    ...(refused.length ? [countText(refused.length, "linha com erro", "linhas com erro")] : []),
   ];
+  const errors = refused.map(({ line, record, message }) => ({ product: `Linha ${line}${record.nome ? ` (${record.nome})` : ""}`, reason: message }));
   return { result: `${parts.join(", ")}.`, created, updated, unchanged, failed: errors.length, errorGroup: { errors } };
 });
 
 // --- Export
 
-const metadataColumns: ProductColumn[] = [
+const metadataColumns: TableColumn<ProdutoJson>[] = [
   { key: "createdAt", caption: "Cadastrado em", read: ({ fields }) => formatDatetime(fields?.createdAt, "DD/MM/YYYY HH:mm") },
   { key: "userName", caption: "Cadastrado por", read: ({ fields }) => fields?.userName },
   { key: "updatedAt", caption: "Alterado em", read: ({ fields }) => formatDatetime(fields?.updatedAt, "DD/MM/YYYY HH:mm") },

@@ -8,6 +8,7 @@ import { afterAll, describe, expect, it } from "vitest";
 import { writeTemplate } from "../../../src/modules/products/shared/labelTemplate.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies } from "../../core/testCompanies.ts";
+import { moveStock } from "../stock/shared/moveStock.ts";
 import { fillTemplate } from "./labelPage.ts";
 import { scaleFault, scaleLine } from "./scaleFile.ts";
 
@@ -40,7 +41,7 @@ describe("import", () => {
       'Linha 4 (Mel): O NCM "0409000" não tem 8 dígitos.',
       "Linha 5 (Chá): O código de barras 7891000100103 já está na linha 3.",
       "Linha 6 (Chá verde): O código de barras 7891000100103 já está na linha 3.",
-      "Linha 8: Falta o nome.",
+      "Linha 8: Falta preencher Nome.",
     ]);
     expect(records.list()).toEqual([]);
   });
@@ -59,6 +60,19 @@ describe("import", () => {
     expect(find("Pão de queijo")).toMatchObject({ valorUnitario: 12.5, precoCusto: 7 });
     await run({ overwriteIfExists: true }, next);
     expect(find("Pão de queijo mineiro")).toMatchObject({ valorUnitario: 13, categoriaNome: "Quitandas", quantidadeEstoqueTotal: 8 });
+  });
+
+  it("sets the stock to what the file says, also when goods were sold since its last import; what is sold out stays so", async () => {
+    const next = "Nome;Cód.;Estoque Atual\r\nBroa;00020;10";
+    await run({}, next);
+    const sell = (quantidade: number) =>
+      moveStock(context, { origem: "VENDA", origemId: `v${quantidade}` }, [{ lineId: "1", produtoId: find("Broa").id!, quantidade }]);
+    sell(-2);
+    await run({ overwriteIfExists: true }, next);
+    expect(find("Broa").quantidadeEstoqueTotal).toBe(10);
+    sell(-10);
+    await run({ updateIfExists: true }, `${next}\r\nBroa;20;7`);
+    expect(records.list({ match: { nome: "Broa" } })).toMatchObject([{ quantidadeEstoqueTotal: 0 }]);
   });
 });
 

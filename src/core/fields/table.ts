@@ -12,6 +12,8 @@ export interface TableColumn<Row extends object> {
   aliases?: readonly string[];
   /** A line without it is refused. */
   required?: boolean;
+  /** What the model file shows in it. */
+  example?: string;
   read: (record: Row) => Cell;
   /** Writes a file's text into the record, and answers what is wrong with it. Missing: the column is only exported. */
   write?: (record: Row, text: string) => string | void;
@@ -89,22 +91,52 @@ export const tableColumns = <Row extends object, Table extends FieldTable>(
     ...own,
   }));
 
-/** Each caption of a file with the column that it fills. A second column of phones must not write over the first. */
+/** How programs and people shorten the words of a heading. */
+const longWords: Readonly<Record<string, string>> = {
+  cod: "codigo", cdg: "codigo", cd: "codigo", num: "numero", nr: "numero", no: "numero", n: "numero", dt: "data", vl: "valor", vlr: "valor",
+  pr: "preco", prc: "preco", qtd: "quantidade", qtde: "quantidade", qt: "quantidade", un: "unidade", und: "unidade", unid: "unidade",
+  desc: "descricao", descr: "descricao", insc: "inscricao", end: "endereco", tel: "telefone", fone: "telefone", cel: "celular", doc: "documento",
+  docto: "documento", venc: "vencimento", vencto: "vencimento", vcto: "vencimento", min: "minimo", minima: "minimo", max: "maximo", maxima: "maximo",
+  lim: "limite", ref: "referencia", compl: "complemento", bar: "barras", barra: "barras", liq: "liquido", forn: "fornecedor", cli: "cliente",
+};
+const FILLERS = /^(de|do|da|dos|das|em|e|r|s)$/;
+
+/** What a heading speaks of: "Pr. Venda (R$)" and "Preço de venda" are the same, "CNPJ/CPF" and "CPF/CNPJ" too. */
+const headingKey = (caption: string): string =>
+  caption
+    .normalize("NFKD")
+    .replace(/\p{M}/gu, "")
+    .toLowerCase()
+    .split(/[^a-z0-9]+/)
+    .filter((word) => word && !FILLERS.test(word))
+    .map((word) => longWords[word] ?? word)
+    .sort()
+    .join(" ");
+
+/**
+ * Each caption of a file with the column that it fills. The same words come first, then those that mean the same. A second
+ * column of phones must not write over the first.
+ */
 export function matchColumns<Row extends object>(captions: readonly string[], columns: readonly TableColumn<Row>[]): (TableColumn<Row> | undefined)[] {
-  const byWord = new Map<string, TableColumn<Row>>();
-  for (const column of columns) {
-    if (!column.write) continue;
-    for (const name of [column.caption, column.key, ...(column.aliases ?? [])]) {
-      if (!byWord.has(plainWord(name))) byWord.set(plainWord(name), column);
-    }
+  const writable = columns.filter(({ write }) => write);
+  const found: (TableColumn<Row> | undefined)[] = captions.map(() => undefined);
+  for (const keyOf of [plainWord, headingKey]) {
+    const byKey = new Map<string, TableColumn<Row>>();
+    const name = (column: TableColumn<Row>, names: readonly string[] = []) => names.forEach((one) => byKey.has(keyOf(one)) || byKey.set(keyOf(one), column));
+    for (const column of writable) name(column, [column.caption, column.key]);
+    for (const column of writable) name(column, column.aliases);
+    captions.forEach((caption, at) => {
+      const column = found[at] || !keyOf(caption) ? undefined : byKey.get(keyOf(caption));
+      if (column && !found.includes(column)) found[at] = column;
+    });
   }
-  const used = new Set<TableColumn<Row>>();
-  return captions.map((caption) => {
-    const column = byWord.get(plainWord(caption));
-    if (!plainWord(caption) || !column || used.has(column)) return undefined;
-    used.add(column);
-    return column;
-  });
+  // What must be there goes first: where nothing is called "Nome", the description is the name.
+  for (const column of writable) {
+    if (!column.required || found.includes(column)) continue;
+    const at = captions.findIndex((caption) => column.aliases?.some((alias) => headingKey(alias) === headingKey(caption)));
+    if (at >= 0 && !found[at]?.required) found[at] = column;
+  }
+  return found;
 }
 
 export interface TableLine<Row> {

@@ -47,6 +47,20 @@ describe("a table", () => {
     ]);
   });
 
+  it.each([
+    ["Vlr. Preço (R$);Cód Lote;Lote", [undefined, undefined, "lotes[*].codigo"]],
+    ["Pr. (R$);Descr.;PRODUTO", ["preco", undefined, "nome"]],
+    ["Descr.;Dt. de Validade;validade", ["nome", undefined, "validade"]],
+  ])("knows the headings of other programs: %s", (captions, keys) => {
+    expect(matchColumns(captions.split(";"), columns).map((column) => column?.key)).toEqual(keys);
+  });
+
+  it("takes the description for the name where nothing else is called so", () => {
+    const goods = tableColumns({ nome: { caption: "Nome" }, texto: { caption: "Descrição" } }, { nome: { required: true, aliases: ["Descrição"] }, texto: {} });
+    const keysOf = (...captions: string[]) => matchColumns(captions, goods).map((column) => column?.key);
+    expect([keysOf("Descrição", "Nome"), keysOf("Cód.", "Descr.")]).toEqual([["texto", "nome"], [undefined, "nome"]]);
+  });
+
   it("travels in parts in which each line keeps its place, and what belongs together stays together", () => {
     const text = ["Lote;Cor;Produto", ...Array.from({ length: 1200 }, (_, index) => `${index < 499 ? index : index < 503 ? "x" : index};azul;"=P;${index}"`)].join("\n");
     const [captions = [], ...rows] = parseCsvText(text);

@@ -1,5 +1,6 @@
 import type { TableColumn, TableLine } from "@/core/fields/table";
 import { parseCsvText, writeCsv } from "@/core/format/csv";
+import type { OnceKey } from "@/core/services/once";
 
 // Dialogs take the columns of any record.
 // eslint-disable-next-line @typescript-eslint/no-explicit-any
@@ -20,6 +21,10 @@ export interface ImportPart {
   /** Keys of the columns that the file fills. */
   keys: readonly string[];
   fileName: string;
+  /** Of this part alone: sent again after a lost answer, it is still the same work. */
+  once: OnceKey;
+  /** Everything is tried and nothing stays: of dialogs with `can-check`. */
+  validateOnly: boolean;
 }
 
 /** What became of a part. Missing counts are 0; lines that nobody speaks of were new. */

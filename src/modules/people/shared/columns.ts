@@ -29,7 +29,7 @@ export function readPhone(text: string): string | undefined {
 const roleWords = personRoles.map(({ value, label }) => ({ value, label: label.toLowerCase() }));
 
 const columns: TableColumn<PersonJson>[] = tableColumns(personFields, {
-  codigo: {},
+  codigo: { aliases: ["Código do cliente", "Código do fornecedor", "Matrícula"] },
   cpfCnpj: {
     aliases: ["CPF", "CNPJ", "CPF ou CNPJ", "Documento"],
     write: (person, text) => {
@@ -38,7 +38,7 @@ const columns: TableColumn<PersonJson>[] = tableColumns(personFields, {
       person.cpfCnpj = document;
     },
   },
-  name: { required: true, aliases: ["Razão social", "Nome completo", "Nome/Razão social", "Cliente", "Fornecedor"] },
+  name: { required: true, aliases: ["Razão social", "Nome completo", "Nome/Razão social", "Cliente", "Fornecedor", "Nome do cliente", "Nome do fornecedor"] },
   name2: { aliases: ["Apelido", "Fantasia"] },
   "tags[*].value": {
     key: "roles",
@@ -54,7 +54,7 @@ const columns: TableColumn<PersonJson>[] = tableColumns(personFields, {
     },
   },
   ident: {
-    aliases: ["IE", "RG", "Inscrição estadual", "Identidade"],
+    aliases: ["IE", "RG", "Inscrição estadual", "Insc. Est.", "IE/RG", "Identidade"],
     read: (person) => (person.identFree ? "ISENTO" : person.ident),
     write: (person, text) => {
       if (/^isent[oa]$/i.test(text)) person.identFree = true;
@@ -64,7 +64,7 @@ const columns: TableColumn<PersonJson>[] = tableColumns(personFields, {
   inscricaoMunicipal: {},
   "contacts[*].name": { aliases: ["Nome do contato"] },
   "contacts[*].phone": {
-    aliases: ["Celular", "WhatsApp", "Fone", "Telefone 1"],
+    aliases: ["Celular", "WhatsApp", "Fone", "Telefone 1", "Telefone comercial", "Telefone celular", "Telefone/Celular"],
     write: (person, text) => {
       const phone = readPhone(text);
       if (!phone) return `o telefone "${text}" não tem DDD e número`;

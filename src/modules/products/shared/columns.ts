@@ -1,18 +1,10 @@
 /** Products as tables: what files bring in, and what they hand out. */
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import type { TableColumn, TableLine } from "../../../core/fields/table.ts";
 import { readNumber } from "../../../core/format/numbers.ts";
 import { isGtin } from "./barcodes.ts";
 
-export interface ProductColumn {
-  key: string;
-  caption: string;
-  /** Further captions by which files name it. */
-  aliases?: string[];
-  read: (product: ProdutoJson) => string | number | undefined;
-  /** Writes a cell into the product; answers what is wrong with it. */
-  write?: (product: ProdutoJson, text: string) => string | undefined;
-  example?: string;
-}
+type ProductColumn = TableColumn<ProdutoJson>;
 
 type TextMember = "nome" | "codigoProduto" | "un" | "descricao" | "aplicacao" | "cest" | "categoriaNome" | "fabricanteNome";
 type NumberMember =
@@ -47,12 +39,12 @@ const number = (member: NumberMember, caption: string, example = "", aliases: st
 const digits = (value: string) => value.replace(/[.\s-]/g, "");
 
 export const productColumns: ProductColumn[] = [
-  text("nome", "Nome", "Queijo Canastra meia cura", ["Produto", "Descrição do produto"]),
+  { ...text("nome", "Nome", "Queijo Canastra meia cura", ["Produto", "Nome do produto", "Descrição do produto", "Mercadoria", "Descrição"]), required: true },
   text("codigoProduto", "Código", "1001", ["Código do produto", "Código interno", "SKU"]),
   {
     key: "codigoBarra",
     caption: "Código de barras",
-    aliases: ["EAN", "GTIN", "Código de barra"],
+    aliases: ["EAN", "GTIN", "EAN13", "Barras"],
     example: "7891000100103",
     read: ({ codigoBarra }) => codigoBarra,
     write(product, value) {
@@ -71,40 +63,44 @@ export const productColumns: ProductColumn[] = [
     read: ({ codes = [] }) => codes.join(", "),
     write: (product, value) => void (product.codes = value.split(",").map((code) => code.trim()).filter(Boolean)),
   },
-  text("categoriaNome", "Categoria", "Queijos", ["Grupo"]),
+  text("categoriaNome", "Categoria", "Queijos", ["Grupo", "Departamento", "Seção"]),
   text("fabricanteNome", "Fabricante", "Queijaria Boa Vista", ["Marca"]),
-  text("un", "Unidade", "KG", ["UN", "Un."]),
-  number("valorUnitario", "Preço à vista", "74,90", ["Preço", "Preço de venda", "Valor"]),
+  text("un", "Unidade", "KG", ["Unidade de medida"]),
+  number("valorUnitario", "Preço à vista", "74,90", ["Preço", "Preço de venda", "Valor", "Valor de venda", "Valor unitário", "Preço unitário"]),
   number("precoVendaAprazo", "Preço a prazo"),
-  number("precoVendaAtacado", "Preço de atacado", "", ["Preço atacado"]),
-  number("precoCusto", "Preço de custo", "52,00", ["Custo"]),
-  number("margemLucro", "Margem de lucro", "", ["Margem de lucro (%)"]),
-  number("quantidadeEstoqueTotal", "Estoque", "12", ["Quantidade", "Estoque atual"]),
-  number("quantidadeMinima", "Estoque mínimo"),
-  number("quantidadeMaxima", "Estoque máximo"),
+  number("precoVendaAtacado", "Preço de atacado"),
+  number("precoCusto", "Preço de custo", "52,00", ["Custo", "Valor de custo", "Preço de compra"]),
+  number("margemLucro", "Margem de lucro", "", ["Margem", "Markup"]),
+  number("quantidadeEstoqueTotal", "Estoque", "12", ["Quantidade", "Estoque atual", "Quantidade em estoque", "Saldo", "Saldo em estoque"]),
+  number("quantidadeMinima", "Estoque mínimo", "", ["Quantidade mínima"]),
+  number("quantidadeMaxima", "Estoque máximo", "", ["Quantidade máxima"]),
   {
     key: "ncm",
     caption: "NCM",
+    aliases: ["Código NCM", "NCM/SH", "Classificação fiscal"],
     example: "04069020",
     read: ({ ncm }) => ncm,
     write(product, value) {
-      if (!/^\d{8}$/.test(digits(value))) return `o NCM "${value}" não tem 8 dígitos`;
-      product.ncm = digits(value);
+      // Spreadsheets take the zero in front away.
+      const code = digits(value).replace(/^[1-9]\d{6}$/, "0$&");
+      if (!/^\d{8}$/.test(code)) return `o NCM "${value}" não tem 8 dígitos`;
+      product.ncm = code;
       return undefined;
     },
   },
   text("cest", "CEST"),
-  number("pesoLiquido", "Peso líquido"),
+  number("pesoLiquido", "Peso líquido", "", ["Peso"]),
   number("pesoBruto", "Peso bruto"),
   {
     key: "situacao",
     caption: "Situação",
-    aliases: ["Ativo"],
+    aliases: ["Ativo", "Status"],
     read: ({ situacao }) => (situacao === "INATIVO" ? "Inativo" : "Ativo"),
     write(product, value) {
-      const state = { ativo: "ATIVO", sim: "ATIVO", inativo: "INATIVO", não: "INATIVO", nao: "INATIVO" }[value.trim().toLowerCase()];
-      if (!state) return `a situação "${value}" não é "Ativo" nem "Inativo"`;
-      product.situacao = state;
+      const word = value.trim().toLowerCase();
+      const isActive = ["ativo", "a", "sim", "s", "1"].includes(word);
+      if (!isActive && !["inativo", "i", "não", "nao", "n", "0"].includes(word)) return `a situação "${value}" não é "Ativo" nem "Inativo"`;
+      product.situacao = isActive ? "ATIVO" : "INATIVO";
       return undefined;
     },
   },
@@ -112,4 +108,16 @@ export const productColumns: ProductColumn[] = [
   text("aplicacao", "Aplicação"),
 ];
 
-export const importColumns = productColumns.filter(({ write }) => write);
+/** A code that stands twice in a file would make one product of two, or two of one. */
+export function checkTwins(lines: readonly TableLine<ProdutoJson>[]): void {
+  const places = new Map<string, number>();
+  for (const { line, record, problems } of lines) {
+    for (const [member, name] of [["codigoBarra", "código de barras"], ["codigoProduto", "código"]] as const) {
+      const code = record[member];
+      if (!code) continue;
+      const first = places.get(`${member} ${code}`);
+      if (first) problems.push(`o ${name} ${code} já está na linha ${first}`);
+      else places.set(`${member} ${code}`, line);
+    }
+  }
+}
