@@ -20,6 +20,7 @@ import { newId } from "../../core/records.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
+import { moveStock } from "../stock/shared/moveStock.ts";
 
 const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endUf: "MG" };
 const pessoa = { nome: "Mercearia", cpfCnpj: "11444777000161", endCidadeCodigo: "3106200", ...address };
@@ -95,6 +96,13 @@ it("a note costs what its sale costs, with surcharges of lines and of the whole,
   const order = await sale([{ produtoId, quantidade: 3, acrescimoValor: 1.11 }], { acrescimoValor: 7.77, descontoValor: 3.33, valorFrete: 12.5 });
   const note = await noteOf(order);
   expect(note).toMatchObject({ situacao: "AUTORIZADA", total: order.valorTotal });
+});
+
+it("the note names the units that were sold", async () => {
+  const produtoId = ana.records(ProdutoSchema).create({ nome: "Celular", un: "UN", valorUnitario: 900, ncm: "85171300", situacao: "ATIVO", hasSerialControl: true }).id!;
+  moveStock(ana, { origem: "ENTRADA", origemId: "phones" }, [{ lineId: "1", produtoId, quantidade: 2, serial: { serialNumbers: ["356842117301015", "356842117301387"] } }]);
+  const { produtos } = await noteOf(await sale([{ produtoId, quantidade: 1, obs: "Cor preta", serial: { serialNumbers: ["356842117301387"] } }]));
+  expect(produtos![0].obs).toBe("Nº de série 356842117301387. Cor preta");
 });
 
 it("a sale that is paid in part gets its note as well", async () => {

@@ -273,6 +273,16 @@ it("earns of a card what the acquirer pays, under either regime, once it has pai
   expect(await changes()).toEqual([135_00, 0, 135_00]);
 });
 
+it("expects of a card in ten instalments what their titles come to, to the cent", async () => {
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Crédito em dez", tipoPagamento: "CARTAO CREDITO", lancarContasReceber: true, taxaAdm: 3.19 }).id!;
+  const { id = "" } = await post("", { pedido: { tipo: "ped" } });
+  await add(id, "phone", { produtoId: "queijo", valorUnitario: 1339.8 });
+  const { pedido } = await pay(id, [{ id: "inTen", formaPagamentoId, valorPago: 1339.8, numeroParcelas: 10 }]);
+  const [{ valorLiquido, adquirenteTaxaValor, parcelas = [] }] = pedido!.pagamentos!;
+  const titles = parcelas.map((part) => ana.records(ContasSchema).first({ match: { origemId: part.id! } })!);
+  expect([valorLiquido, adquirenteTaxaValor, titles.reduce((cents, { valor }) => cents + toCents(valor), 0)]).toEqual([1297.1, 42.7, 1297_10]);
+});
+
 it("asks for consent before anything of a closed sale is taken back", async () => {
   const { id = "", valorTotal } = await sale();
   await pay(id, [{ id: "closing", formaPagamentoId: "cash", valorPago: valorTotal }]);

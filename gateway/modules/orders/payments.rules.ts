@@ -3,7 +3,7 @@ import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMeth
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
-import { fromCents, percentOf, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { discountsOfForms, inOrderOfCounting, instalmentsOf } from "../../../src/modules/orders/shared/payments.ts";
 import { changeCents, isEffective, openCents } from "../../../src/modules/orders/shared/totals.ts";
@@ -35,7 +35,9 @@ function paymentOf(context: Context, sent: PedidoPagamentoJson, method: PaymentM
   const id = sent.id || newId();
   const due = (sent.parcelas ?? []).flatMap(({ vencimento }) => vencimento ?? []);
   const parcelas = instalmentsOf(paid, Number(sent.numeroParcelas || 1), today(), method, due).map((part) => ({ ...part, id: `${id}-${part.numero}` }));
-  const fees = percentOf(paid, method.taxaAdm) + toCents(method.taxaValorFixo);
+  // The acquirer takes its rate of each instalment, so the fees of the whole are their sum.
+  const rated = parcelas.reduce((total, { taxaAdmValor }) => total + toCents(taxaAdmValor), 0);
+  const fees = rated + toCents(method.taxaValorFixo);
   return {
     ...sent,
     id,
@@ -49,7 +51,7 @@ function paymentOf(context: Context, sent: PedidoPagamentoJson, method: PaymentM
     valorPago: fromCents(paid),
     valorLiquido: fromCents(Math.max(0, paid - fees)),
     adquirenteValorReceber: fromCents(Math.max(0, paid - fees)),
-    adquirenteTaxaValor: fromCents(percentOf(paid, method.taxaAdm)),
+    adquirenteTaxaValor: fromCents(rated),
     adquirenteTaxaPercentual: method.taxaAdm,
     adquirenteTaxaFixaValor: method.taxaValorFixo,
     caixaId: sent.caixaId || method.caixaId,

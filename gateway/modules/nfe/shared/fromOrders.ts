@@ -42,6 +42,8 @@ function lotsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): I
 /** A composed product as the company's settings want it on notes. */
 function itemsOf(line: PedidoProdutoJson, mode: number, rastro: ItemRastroJson[]): NfeProdutoJson[] {
   const discount = sum([line.descontoValor, line.descontoRateado]);
+  // The buyer proves by it which unit is under warranty.
+  const units = line.serial?.serialNumbers?.length ? `Nº de série ${line.serial.serialNumbers.join(", ")}` : "";
   const own: NfeProdutoJson = {
     id: newId(),
     produtoId: line.produtoId,
@@ -55,7 +57,7 @@ function itemsOf(line: PedidoProdutoJson, mode: number, rastro: ItemRastroJson[]
     quantidade: line.quantidade,
     valorUnitario: line.valorUnitario,
     descontoValor: discount,
-    obs: line.obs?.slice(0, 500),
+    obs: [units, line.obs].filter(Boolean).join(". ").slice(0, 500),
     rastro,
     ...(Number(line.acrescimoValor) > 0 && { outrasDespesasManual: true, valorOutrasDespesas: line.acrescimoValor }),
   };
