@@ -88,14 +88,15 @@ function checkCredit(context: Context, same: Same, demand: Demand, paidWith: Rea
   const letters = new Map(context.records(CartaCreditoSchema).list().map((letter) => [letter.id!, letter]));
   for (const { numero, valor, saldo, situacao, historico = [] } of letters.values()) {
     const used = total(historico, ({ valorUtilizado }) => valorUtilizado);
-    if (situacao !== "CANCELADA") same(`Letter ${numero}`, toCents(saldo), toCents(valor) - used);
     demand(toCents(saldo) >= 0, `Letter ${numero}: more was spent than it held`);
+    if (situacao === "CANCELADA") continue;
+    same(`Letter ${numero}`, toCents(saldo), toCents(valor) - used);
     same(`Letter ${numero}, last entry`, toCents(historico.at(-1)?.saldoRestante ?? saldo), toCents(saldo));
   }
   for (const [payment, letter] of paidWith) demand(Boolean(letters.get(letter)?.historico?.some(({ id }) => id === payment)), `Payment ${payment}: its letter does not know of it`);
   for (const { personName, credits = [], usages = [] } of context.records(CashbackSchema).iterate()) {
     for (const { value, balance, status } of credits) demand(toCents(balance) >= 0 && toCents(balance) <= toCents(value), `Cashback of ${personName}: a credit of ${value} has ${balance} left (${status})`);
-    const gone = credits.filter(({ status }) => status === "ATIVO" || status === "UTILIZADO").reduce((sum, { value, balance }) => sum + toCents(value) - toCents(balance), 0);
+    const gone = credits.filter(({ status }) => status === "ATIVO" || status === "UTILIZADO").reduce((sum, { value, balance, takenBack }) => sum + toCents(value) - toCents(takenBack) - toCents(balance), 0);
     demand(gone <= total(usages, ({ value }) => value), `Cashback of ${personName}: more left the credits than was used`);
   }
 }

@@ -11,6 +11,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { followRecords, keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { beforeCancellingNote } from "../nfe/shared/cancellation.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { notes } from "../nfe/shared/notes.ts";
@@ -158,11 +159,11 @@ function stockOf(context: Context, record: DevolucaoJson): StockLine[] {
 
 function withLetter(context: Context, record: DevolucaoJson): DevolucaoJson {
   if (record.cartaCreditoId) return record;
-  const { pessoa = {}, total, numero, id } = record;
+  const { pessoa = {}, total, valorImpostos, numero, id } = record;
   if (!pessoa.id || !context.records(PersonSchema).find(pessoa.id)) throw invalid("Escolha um cliente do cadastro para emitir a carta de crédito.", "devolucao.pessoa");
   const letter = issueLetter(context, {
     pessoa: { id: pessoa.id, nome: pessoa.nome, cpfCnpj: pessoa.cpfCnpj },
-    valor: total, obs: `Devolução nº ${numero}`, origem: ORIGIN, origemId: id, origemNumero: String(numero),
+    valor: sum([total, valorImpostos]), obs: `Devolução nº ${numero}`, origem: ORIGIN, origemId: id, origemNumero: String(numero),
   });
   return { ...record, cartaCreditoId: letter.id, cartaCreditoNumero: letter.numero };
 }
@@ -272,6 +273,13 @@ beforeReturning((context, note) => {
   const back = ordersOf(note).flatMap((id) => finishedReturnsOf(context, id));
   const open = back.find(({ nfeId }) => !isLiving(nfeId ? notes(context).find(nfeId) : undefined));
   if (open) throw new Refusal(409, "DEVOLUCAO_SEM_NOTA", `As mercadorias da devolução nº ${open.numero} desta venda já voltaram ao estoque. Gere a nota a partir dela, em Devoluções.`);
+});
+
+/** What its cancellation gives back, the customer got back with the goods already. */
+beforeCancellingNote((context, note) => {
+  const ownSales = ordersOf(note).filter((id) => orders(context).find(id)?.nfeId === note.id);
+  const taxed = ownSales.flatMap((id) => finishedReturnsOf(context, id)).find(({ valorImpostos }) => toCents(valorImpostos) > 0);
+  if (taxed) throw invalid(`A devolução nº ${taxed.numero} já devolveu ao cliente impostos da NF-e ${note.numero}. Cancele a devolução antes.`);
 });
 
 // --- The sale after its return

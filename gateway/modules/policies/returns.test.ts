@@ -3,14 +3,19 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import type { DevolucaoJson, GeraFromPedidoResponseJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
+import { moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
 import { collect } from "../../core/collect.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { cancelNote } from "../nfe/shared/cancellation.ts";
+import { notes } from "../nfe/shared/notes.ts";
+import { withSurcharges } from "../nfe/shared/surcharges.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { findAccount, spendCashback } from "../titles/shared/cashback.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
@@ -154,4 +159,26 @@ it("who hands out letters takes them as payment", async () => {
   methods.remove("letter");
   for (let time = 0; time < 2; time++) await post("/cartas-credito", { cartaCredito: { pessoa: { id: "rita", nome: "Rita Prado" }, valor: 10 } });
   expect(methods.list({ match: { tipoPagamento: "CARTA CREDITO" } })).toMatchObject([{ nome: "Carta de crédito", disponivelVenda: true }]);
+});
+
+it("gives back the taxes that the sale's note added, each cent once", async () => {
+  const id = await sale([{ id: "t", produtoId: "caneca", quantidade: 3 }, { id: "u", produtoId: "cafe", quantidade: 1 }]);
+  const taxed = (vendaItemId: string, stValor: number, valor: number): NfeProdutoJson => ({ vendaItemId, quantidade: 1, impostos: { icms: { stValor }, ipi: { valor } } });
+  const note = notes(ana).create({
+    tipo: "nfe", numero: 7, finalidadeEmissao: "nor", situacao: "AUTORIZADA", dataHoraAutorizacao: new Date().toISOString(), origens: [`pedido:${id}`],
+    produtos: [taxed("t", 7, 3), taxed("u", 1, 0)], totalSeguro: 5,
+  });
+  orders(ana).update(id, { ...orders(ana).get(id), nfeId: note.id });
+  withSurcharges(ana, note);
+  const give = async (quantidade: number) => {
+    const { id: devolucaoId } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "t", quantidade }] });
+    const { cartaCreditoId, valorImpostos } = await back(`/${devolucaoId}/finaliza`, { gerarCartaCredito: true });
+    return { devolucaoId, valorImpostos, letter: ana.records(CartaCreditoSchema).get(cartaCreditoId!).valor };
+  };
+  const first = await give(1);
+  expect([first, await give(1)]).toMatchObject([{ valorImpostos: 3.33, letter: 13.33 }, { valorImpostos: 3.33, letter: 13.33 }]);
+  expect(await outcome(cancelNote(ana, note.id!, "Cliente desistiu da compra"))).toMatch("já devolveu ao cliente impostos");
+  await back(`/${first.devolucaoId}/cancela`, { motivo: "Engano" });
+  expect(await give(2)).toMatchObject({ valorImpostos: 6.67, letter: 26.67 });
+  expect(moneyFaults(ana)).toEqual([]);
 });

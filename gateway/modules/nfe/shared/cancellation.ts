@@ -46,6 +46,10 @@ function cancelled(context: Context, id: string, motivoCancelamento: string, ver
   });
 }
 
+const checks: ((context: Context, note: NfeJson) => void)[] = [];
+/** Refuses to cancel a note, such as one whose taxes the customer got back another way. */
+export const beforeCancellingNote = (check: (typeof checks)[number]): void => void checks.push(check);
+
 /** Cancels the note at the authority and gives back the stock that it has moved. Asked again after a lost answer, it goes on. */
 export async function cancelNote(context: Context, id: string, reason?: string): Promise<NfeJson> {
   const note = notes(context).get(id);
@@ -55,6 +59,7 @@ export async function cancelNote(context: Context, id: string, reason?: string):
   const [back] = returnsOf(context, note);
   // Its goods would come back twice.
   if (back) throw invalid(`A ${labelOf(note)} tem uma devolução (${labelOf(back)}, ${back.situacao}). ${back.numero ? "Cancele" : "Exclua"} a devolução antes.`);
+  for (const check of checks) check(context, note);
   const key = `${EVENT.cancel} ${note.chave}`;
   try {
     const before = await sefaz.find(context, key);

@@ -46,6 +46,7 @@ function itemsOf(line: PedidoProdutoJson, mode: number, rastro: ItemRastroJson[]
   const units = line.serial?.serialNumbers?.length ? `Nº de série ${line.serial.serialNumbers.join(", ")}` : "";
   const own: NfeProdutoJson = {
     id: newId(),
+    vendaItemId: line.id,
     produtoId: line.produtoId,
     produtoNome: line.nome,
     produtoNomeNfe: line.nome?.slice(0, 120),
@@ -75,6 +76,7 @@ function itemsOf(line: PedidoProdutoJson, mode: number, rastro: ItemRastroJson[]
     const quantidade = round(Number(part.quantidade) * Number(line.quantidade), 4);
     return {
       id: newId(),
+      vendaItemId: line.id,
       produtoId: part.produtoId || part.itemId,
       produtoNome: part.nome,
       produtoNomeNfe: part.nome?.slice(0, 120),

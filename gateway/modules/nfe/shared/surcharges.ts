@@ -1,9 +1,12 @@
 /** What a sale's note charges on top of the sale itself: withheld ICMS, IPI and insurance. The customer owes it as well. */
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
-import { sum, toCents } from "../../../../src/core/money/money.ts";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { cancelPayment, makeTitles, takeBackTitles, titlesOf } from "../../titles/shared/titles.ts";
-import { orNoted } from "./notes.ts";
+import { notes, orNoted } from "./notes.ts";
 import { ordersOf } from "./orders.ts";
 
 const EVENT = "COBRANCA";
@@ -15,10 +18,31 @@ function originOf(note: NfeJson): { origem: string; origemId: string } | undefin
   return origemId ? { origem: "NFE", origemId } : undefined;
 }
 
+const taxesOn = ({ impostos }: NfeProdutoJson): number => sum([impostos?.icms?.stValor, impostos?.icms?.stFcpValor, impostos?.ipi?.valor]);
+
+/** What the note of a sale has charged on top of each of its lines. Who returns the goods gets it back, but not the insurance. */
+export function taxesByLine(context: Context, { nfeId, produtos: lines = [] }: PedidoJson): Map<string, Cents> {
+  const note = nfeId ? notes(context).find(nfeId) : undefined;
+  const origin = note?.situacao === "AUTORIZADA" ? originOf(note) : undefined;
+  const result = new Map<string, Cents>();
+  if (!note || !origin) return result;
+  const { produtos = [], totalSeguro } = note;
+  const weights = [...produtos.map(taxesOn), Number(totalSeguro ?? 0)];
+  // What he owes of it: somebody may have let him off.
+  const owed = sum(titlesOf(context, origin.origem, origin.origemId).map(({ valor }) => valor));
+  const shares = share(Math.min(toCents(owed), toCents(sum(weights))), weights);
+  produtos.forEach((item, index) => {
+    const isSame = (line: PedidoProdutoJson) => line.produtoId === item.produtoId && (line.variationProductId ?? "") === (item.variationProductId ?? "");
+    const id = item.vendaItemId || lines.find(isSame)?.id || "";
+    result.set(id, (result.get(id) ?? 0) + shares[index]);
+  });
+  return result;
+}
+
 export function withSurcharges(context: Context, note: NfeJson): NfeJson {
   const { produtos = [], numero, pessoa, duplicatas = [] } = note;
   const origin = originOf(note);
-  const valor = sum([note.valorIcmsSt, ...produtos.map(({ impostos }) => impostos?.icms?.stFcpValor), note.valorIpi, note.totalSeguro]);
+  const valor = sum([...produtos.map(taxesOn), note.totalSeguro]);
   if (!origin || toCents(valor) <= 0) return note;
   const makeTitle = () => makeTitles(context, { tipo: "rec", ...origin }, [{
     key: "acrescimos", valor, vencimento: duplicatas[0]?.vencimento, descricao: `NF-e ${numero}: impostos e seguro somados à venda`, numDocumento: String(numero),

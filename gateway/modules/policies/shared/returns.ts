@@ -10,6 +10,7 @@ import { invalid, notFound } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { returnsOf } from "../../nfe/shared/returns.ts";
 import { stockQuantity } from "../../nfe/shared/stock.ts";
+import { taxesByLine } from "../../nfe/shared/surcharges.ts";
 import { orders } from "../../orders/shared/orders.ts";
 
 export const returns = (context: Context): Records<typeof DevolucaoSchema> => context.records(DevolucaoSchema);
@@ -30,6 +31,8 @@ interface Left {
   line: PedidoProdutoJson;
   quantity: number;
   cents: Cents;
+  /** What the sale's note charged on top of the line, and what is left of that. */
+  taxes: { whole: Cents; cents: Cents };
   /** The pieces with serial numbers that are still with the customer. */
   serials: string[];
 }
@@ -51,6 +54,7 @@ function backByNotes(context: Context, order: PedidoJson): Map<string, number> {
 export function leftOf(context: Context, order: PedidoJson): Map<string, Left> {
   const back = finishedReturnsOf(context, order.id!).flatMap(({ produtos = [] }) => produtos);
   const byNotes = backByNotes(context, order);
+  const taxes = taxesByLine(context, order);
   return new Map(
     (order.produtos ?? []).filter(isSold).map((line) => {
       const mine = back.filter(({ vendaItemId }) => vendaItemId === line.id);
@@ -59,17 +63,20 @@ export function leftOf(context: Context, order: PedidoJson): Map<string, Left> {
       const noted = Math.min(kept, byNotes.get(product) ?? 0);
       if (noted) byNotes.set(product, byNotes.get(product)! - noted);
       const quantity = round(kept - noted, 6);
-      const cents = paidFor(line) - toCents(sum(mine.map(({ total }) => total)));
+      const restOf = (whole: Cents, returned: Cents) => (quantity ? Math.max(0, whole - returned - proportion(whole, noted, line.quantidade)) : 0);
+      const cents = restOf(paidFor(line), toCents(sum(mine.map(({ total }) => total))));
+      const taxed = taxes.get(line.id!) ?? 0;
+      const taxesLeft = restOf(taxed, toCents(sum(mine.map(({ valorImpostos }) => valorImpostos))));
       const returned = new Set(mine.flatMap(({ serialIds = [] }) => serialIds));
       const serials = (line.serial?.ids ?? []).filter((id) => !returned.has(id));
-      return [line.id!, { line, quantity, serials, cents: quantity ? cents - proportion(paidFor(line), noted, line.quantidade) : 0 }];
+      return [line.id!, { line, quantity, serials, cents, taxes: { whole: taxed, cents: taxesLeft } }];
     }),
   );
 }
 
 /** The last piece takes the odd cents, so that all returns together give back what was paid. */
-const worth = ({ line, quantity, cents }: Left, wanted: number): Cents =>
-  wanted >= quantity ? cents : Math.min(cents, proportion(paidFor(line), wanted, line.quantidade));
+const worth = ({ line, quantity }: Left, wanted: number, whole: Cents, left: Cents): Cents =>
+  wanted >= quantity ? left : Math.min(left, proportion(whole, wanted, line.quantidade));
 
 const unitPrice = (line: PedidoProdutoJson) => round(fromCents(paidFor(line)) / Number(line.quantidade), 4);
 
@@ -127,10 +134,14 @@ function itemOfSale(left: Map<string, Left>, item: DevolucaoProdutoJson): Devolu
     const rest = quantity > 0 ? `restam ${amount(quantity)} ${line.un ?? ""}`.trim() : "tudo já foi devolvido";
     throw invalid(`De "${line.nome}" ${rest}. Não é possível devolver ${amount(wanted)}.`, "devolucao.produtos");
   }
-  const cents = worth(found, wanted);
+  const cents = worth(found, wanted, paidFor(line), found.cents);
+  const taxes = worth(found, wanted, found.taxes.whole, found.taxes.cents);
   const serialIds = serialsBack(found, wanted, item.serialIds);
   // A further entry of the same line gets what this one leaves.
-  left.set(line.id!, { line, quantity: round(quantity - wanted, 6), cents: found.cents - cents, serials: found.serials.filter((id) => !serialIds.includes(id)) });
+  left.set(line.id!, {
+    line, quantity: round(quantity - wanted, 6), cents: found.cents - cents, taxes: { ...found.taxes, cents: found.taxes.cents - taxes },
+    serials: found.serials.filter((id) => !serialIds.includes(id)),
+  });
   return {
     ...item,
     vendaItemId: line.id,
@@ -142,6 +153,7 @@ function itemOfSale(left: Map<string, Left>, item: DevolucaoProdutoJson): Devolu
     quantidade: wanted,
     valorUnitario: unitPrice(line),
     total: fromCents(cents),
+    valorImpostos: fromCents(taxes),
     serialIds,
   };
 }
@@ -164,7 +176,7 @@ export function completed(context: Context, record: DevolucaoJson): DevolucaoJso
     // Rows of a page are numbered; two pages would give the same number.
     const base = { ...item, id: item.id && item.id.length > 8 ? item.id : newId(), createdAt: item.createdAt || now, updatedAt: now };
     if (left) return withBarcode(context, itemOfSale(left, base));
-    return withBarcode(context, { ...base, total: fromCents(lineTotal(item.valorUnitario, item.quantidade)) });
+    return withBarcode(context, { ...base, total: fromCents(lineTotal(item.valorUnitario, item.quantidade)), valorImpostos: 0 });
   });
   const isImported = order && record.importarDadosOrigem;
   return {
@@ -175,6 +187,7 @@ export function completed(context: Context, record: DevolucaoJson): DevolucaoJso
     importarDadosOrigem: false,
     produtos,
     total: sum(produtos.map(({ total }) => total)),
+    valorImpostos: sum(produtos.map(({ valorImpostos }) => valorImpostos)),
   };
 }
 

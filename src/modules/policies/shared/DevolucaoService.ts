@@ -22,6 +22,7 @@ export const returnFields = {
   nfeNumero: { caption: "NFe" },
   nfeSituacao: { caption: "Situação da NFe" },
   total: { caption: "Total", type: "currency" },
+  valorImpostos: { caption: "Impostos cobrados na nota", type: "currency" },
   motivoDevolucao: { caption: "Motivo" },
   cancelamentoMotivo: { caption: "Motivo do cancelamento" },
   chaveNfeOrigem: { caption: "Chave da nota de origem" },
