@@ -11,7 +11,7 @@ import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
-import { titleColumns } from "../../../src/modules/titles/shared/columns.ts";
+import { titleColumns, titleImportColumns, type ImportedTitle } from "../../../src/modules/titles/shared/columns.ts";
 import { titleKinds, type TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import { joinTags } from "../../../src/modules/people/shared/roles.ts";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
@@ -44,15 +44,19 @@ class Names {
     this.kind = kind;
   }
 
-  person({ pessoaId, pessoaNome = "", pessoaCpfCnpj = "" }: ContasJson): PersonJson | undefined {
+  /** By document, else by name; the code tells people of one name apart. */
+  person({ pessoaId, pessoaNome = "", pessoaCpfCnpj = "", pessoaCodigo }: ImportedTitle): PersonJson | undefined {
     const people = this.context.records(PersonSchema);
-    const known =
-      (pessoaId && people.find(pessoaId)) ||
-      (pessoaCpfCnpj && people.first({ match: { cpfCnpj: pessoaCpfCnpj } })) ||
-      (!pessoaCpfCnpj && people.first({ match: { name: pessoaNome.trim() } }));
-    if (known || !this.options.importPerson) return known || undefined;
+    const known = (pessoaId && people.find(pessoaId)) || (pessoaCpfCnpj && people.first({ match: { cpfCnpj: pessoaCpfCnpj } }));
+    if (known) return known;
+    const name = pessoaNome.trim();
+    const namesakes = people.list({ match: { name } }).filter(({ cpfCnpj }) => !pessoaCpfCnpj || !cpfCnpj);
+    const coded = namesakes.filter(({ codigo }) => pessoaCodigo && codigo === pessoaCodigo);
+    const [found, other] = coded.length ? coded : namesakes;
+    if (other) throw invalid(`Há mais de uma pessoa com o nome "${name}": informe o CPF/CNPJ ou o código dela`, "pessoaNome");
+    if (found || !this.options.importPerson) return found;
     const role = this.kind === "pag" ? "vendor" : "customer";
-    return people.create({ name: pessoaNome.trim(), cpfCnpj: pessoaCpfCnpj, tags: joinTags([role], []) });
+    return people.create({ name, cpfCnpj: pessoaCpfCnpj, codigo: pessoaCodigo, tags: joinTags([role], []) });
   }
 
   plan(nome: string): { id?: string } | undefined {
@@ -79,23 +83,33 @@ rule(ContasService.method.import, (request, context) => {
   const { fileContent = "", contas = [], tipo = "", updateIfExists, validateOnly, importAccount } = request;
   const kind = kindOf(tipo);
   demandTitleRight(context, kind, "importacao");
-  const given = contas.map((record, index) => ({ line: index + 1, record: keepReadOnly(ContasSchema, record as JsonObject, undefined) as ContasJson, problems: [] as string[] }));
-  const lines = [...given, ...(fileContent ? readTable<ContasJson>(fileContent, titleColumns, "fileContent") : [])];
+  const given = contas.map((record, index) => ({ line: index + 1, record: keepReadOnly(ContasSchema, record as JsonObject, undefined) as ImportedTitle, problems: [] as string[] }));
+  const lines = [...given, ...(fileContent ? readTable<ImportedTitle>(fileContent, titleImportColumns, "fileContent") : [])];
   if (!lines.length) throw invalid("O arquivo não tem linhas para importar.", "fileContent");
   const names = new Names(context, request, kind);
   const categories = new Map<number, string>();
   const importadaEm = new Date().toISOString();
 
-  const take = ({ id: _id, ...brought }: ContasJson, problems: string[], line: number) => {
+  const take = ({ id: _id, pessoaCodigo, divida, ...brought }: ImportedTitle, problems: string[], line: number) => {
     const missing = (category: string, text: string) => {
       categories.set(line, category);
       problems.push(text);
       return undefined;
     };
     if (problems.length) return undefined;
-    const person = names.person(brought);
+    if (divida === 0) return missing("Contas quitadas", "não há saldo: a conta já foi paga");
+    const person = names.person({ ...brought, pessoaCodigo });
     if (!person) return missing("Pessoa não encontrada", `"${brought.pessoaNome}" não está no cadastro de pessoas`);
-    const title: ContasJson = { ...brought, tipo: kind, pessoaId: person.id, pessoaNome: person.name, pessoaCpfCnpj: person.cpfCnpj };
+    const title: ContasJson = {
+      ...brought,
+      descricao: brought.descricao || (brought.numDocumento ? `Documento ${brought.numDocumento}` : "Conta importada"),
+      // Interest that an earlier program has added comes by the title's own terms.
+      valor: Math.min(brought.valor ?? 0, divida ?? Infinity),
+      tipo: kind,
+      pessoaId: person.id,
+      pessoaNome: person.name,
+      pessoaCpfCnpj: person.cpfCnpj,
+    };
     if (title.planoContaNome && !title.planoContaId) {
       const plan = names.plan(title.planoContaNome);
       if (!plan) return missing("Plano de contas não encontrado", `"${title.planoContaNome}" não está no plano de contas`);

@@ -197,6 +197,26 @@ it("imports the good lines once, and names the others", async () => {
   expect(await run()).toMatchObject({ success: 0, failed: 2 });
 });
 
+it("takes open instalments of another system: what is left of them, to the right one of two people with one name", async () => {
+  const [first, second] = ["901", "902"].map((codigo) => admin.records(PersonSchema).create({ name: "José Dois Santos", codigo, tags: [{ value: "customer" }] }));
+  const fileContent = [
+    "Nº Doc.;Parcela;Cód. Cliente;Cliente;Vencto;Valor;Saldo",
+    "V1;1/2;902;José Dois Santos;10/02/2027;R$ 1.234,56;R$ 234,56",
+    "V1;2/2;902;José Dois Santos;10/03/2027;R$ 100,00;R$ 102,30",
+    "V2;;901;José Dois Santos;10/03/2027;50;0",
+    "V3;;;José Dois Santos;10/03/2027;50;50",
+  ].join("\n");
+  const { errosByCategory } = await send<ImportResponseJson>("/contas/importa", { tipo: "rec", fileContent, importAccount: true, importPerson: true });
+  expect(Object.values(errosByCategory!).flatMap(({ errors = [] }) => errors.map(({ reason }) => reason))).toEqual([
+    "Não há saldo: a conta já foi paga.",
+    'Há mais de uma pessoa com o nome "José Dois Santos": informe o CPF/CNPJ ou o código dela.',
+  ]);
+  expect(titles(admin).count({ match: { pessoaId: first!.id } })).toBe(0);
+  expect(titles(admin).list({ match: { pessoaId: second!.id }, orderBy: [{ fieldName: "vencimento" }] })).toMatchObject([
+    { descricao: "Documento V1", parcela: "1/2", valor: 234.56 }, { parcela: "2/2", valor: 100 },
+  ]);
+});
+
 it("adds up what is late, due and paid today", async () => {
   const { receber, recebido, proximosDias, pagarReceberPorMes, maioresAtrasos = [] } = await send<DashboardResponseJson>("/contas/dashboard", {});
   expect([Number(receber?.hoje?.qtde) > 0, Number(recebido?.hoje?.total) > 0, proximosDias?.length, pagarReceberPorMes?.length]).toEqual([true, true, 15, 12]);

@@ -124,7 +124,8 @@ export function matchColumns<Row extends object>(captions: readonly string[], co
     const byKey = new Map<string, TableColumn<Row>>();
     const name = (column: TableColumn<Row>, names: readonly string[] = []) => names.forEach((one) => byKey.has(keyOf(one)) || byKey.set(keyOf(one), column));
     for (const column of writable) name(column, [column.caption, column.key]);
-    for (const column of writable) name(column, column.aliases);
+    // A required column takes over what others are called, if it must: see below.
+    for (const column of [...writable.filter(({ required }) => !required), ...writable.filter(({ required }) => required)]) name(column, column.aliases);
     captions.forEach((caption, at) => {
       const column = found[at] || !keyOf(caption) ? undefined : byKey.get(keyOf(caption));
       if (column && !found.includes(column)) found[at] = column;

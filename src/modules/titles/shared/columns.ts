@@ -3,11 +3,17 @@ import { type TableColumn, tableColumns } from "../../../core/fields/table.ts";
 import { readDocument } from "../../people/shared/columns.ts";
 import { titleFields } from "./fields.ts";
 
+/** A title as files bring it. */
+export interface ImportedTitle extends ContasJson {
+  /** In the register, for people of one name. */
+  pessoaCodigo?: string;
+}
+
 /** What files of titles hold. */
 export const titleColumns: TableColumn<ContasJson>[] = tableColumns<ContasJson, typeof titleFields>(titleFields, {
   numero: { write: undefined },
-  descricao: { required: true, aliases: ["Histórico", "Título"] },
-  pessoaNome: { required: true, aliases: ["Cliente", "Fornecedor", "Nome"] },
+  descricao: { aliases: ["Histórico", "Título"] },
+  pessoaNome: { required: true, aliases: ["Cliente", "Fornecedor", "Nome", "Nome do cliente", "Nome do fornecedor", "Sacado", "Razão social"] },
   pessoaCpfCnpj: {
     aliases: ["CPF", "CNPJ", "Documento da pessoa"],
     write: (title, text) => {
@@ -16,10 +22,10 @@ export const titleColumns: TableColumn<ContasJson>[] = tableColumns<ContasJson, 
       title.pessoaCpfCnpj = document;
     },
   },
-  valor: { required: true, aliases: ["Valor da conta", "Total"] },
-  vencimento: { required: true, aliases: ["Data de vencimento", "Vence em"] },
-  numDocumento: { aliases: ["Nº documento", "Número do documento", "Nota"] },
-  parcela: {},
+  valor: { required: true, aliases: ["Valor da conta", "Valor da parcela", "Valor do documento", "Total", "Saldo", "Valor em aberto"] },
+  vencimento: { required: true, aliases: ["Data de vencimento", "Vence em", "Data"] },
+  numDocumento: { aliases: ["Nº documento", "Duplicata", "Nota", "Nota fiscal"] },
+  parcela: { aliases: ["Número da parcela"] },
   planoContaNome: { aliases: ["Categoria", "Conta contábil"] },
   centroCustoNome: {},
   tipoPagamento: {},
@@ -27,7 +33,17 @@ export const titleColumns: TableColumn<ContasJson>[] = tableColumns<ContasJson, 
   jurosMesPercentual: {},
   obs: { aliases: ["Observações"] },
   situacao: { write: undefined },
-  divida: { write: undefined },
+  divida: { aliases: ["Saldo", "Saldo devedor", "Em aberto", "Valor em aberto", "Valor restante"] },
   totalPago: { write: undefined },
   dataHoraQuitacao: { write: undefined },
 });
+
+const code: TableColumn<ImportedTitle> = {
+  key: "pessoaCodigo",
+  caption: "Código da pessoa",
+  aliases: ["Código do cliente", "Código do fornecedor"],
+  read: ({ pessoaCodigo }) => pessoaCodigo,
+  write: (title, text) => void (title.pessoaCodigo = text),
+};
+
+export const titleImportColumns: TableColumn<ImportedTitle>[] = [...titleColumns, code];
