@@ -1,13 +1,14 @@
 /** Products from files, and files of products: tables, and what label scales load. */
+import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
-import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type BatchInfoJson, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService, type ImportRequestJson } from "#schema/produto/service_pb.js";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
-import { checkTwins, productColumns } from "../../../src/modules/products/shared/columns.ts";
+import { checkTwins, productColumns, productImportColumns, type ImportedProduct } from "../../../src/modules/products/shared/columns.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
@@ -15,6 +16,7 @@ import { fold } from "../../core/filter.ts";
 import { readTable, takeLines } from "../../core/imports.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { countBatch, openBatch } from "../stock/shared/openingBatches.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { storeProduct } from "./family.ts";
 import { createProduct, listProducts } from "./products.rules.ts";
@@ -77,32 +79,47 @@ function findKnown(context: Context, product: ProdutoJson): ProdutoJson | undefi
   }));
 }
 
+/** By its number; where the file knows none, by its last day. */
+const findBatch = (context: Context, { id: productId }: ProdutoJson, { batchNumber, expirationDate = "" }: BatchInfoJson) =>
+  context
+    .records(BatchSchema)
+    .list({ match: { productId, ...(batchNumber && { batchNumber }) } })
+    .find((batch) => batchNumber || Date.parse(batch.expirationDate ?? "") === Date.parse(expirationDate));
+
 const hasMoved = (context: Context, produtoId: string) => context.records(MovimentoEstoqueSchema).exists({ match: { produtoId } });
 
 rule(ProdutoService.method.import, (request, context) => {
   const { fileString = "", fileName = "", updateIfExists, overwriteIfExists, validateOnly } = request;
-  const lines = readTable(fileString, productColumns);
+  const lines = readTable(fileString, productImportColumns);
   if (!lines.length) throw invalid("O arquivo não tem linhas para importar.", "fileString");
   checkTwins(lines);
   const document = { origem: "AJUSTE", origemId: newId(), referencia: `Importação ${fileName}`.trim(), motivo: "Estoque do arquivo importado" };
   const name = makeNamer(context, request);
 
+  const take = (record: ImportedProduct, stored: ProdutoJson | undefined) => {
+    const { quantidadeEstoqueTotal: wanted, batch, ...brought } = record;
+    const isKept = stored && !updateIfExists && !overwriteIfExists;
+    const known = stored && batch && findBatch(context, stored, batch);
+    if (isKept && (!batch || known)) return "unchanged";
+    if (batch) brought.hasBatchControl = true;
+    const next = stored && (isKept ? { ...stored, hasBatchControl: true } : completed(stored, brought, Boolean(overwriteIfExists)));
+    const kept = next ? storeProduct(context, stored, next) : createProduct(context, brought);
+    const before = kept.quantidadeEstoqueTotal ?? 0;
+    if (batch && !known) openBatch(context, kept, { ...batch, quantity: wanted });
+    else if (known && overwriteIfExists && wanted !== undefined) countBatch(context, known, wanted);
+    // Stock that was sold out is not missing.
+    else if (!batch && wanted !== undefined && wanted !== before && (!stored || overwriteIfExists || !hasMoved(context, kept.id!))) {
+      moveStock(context, document, [{ lineId: kept.id!, produtoId: kept.id!, quantidade: wanted - before, custoUnitario: kept.precoCusto }]);
+    }
+    return stored ? "updated" : "created";
+  };
+
   const { created, updated, unchanged, refused } = takeLines(context, lines, (record, problems) => {
+    if (record.batch && record.quantidadeEstoqueTotal === undefined) problems.push("falta a quantidade do lote");
     const stored = problems.length ? undefined : findKnown(context, record);
-    if (stored && !updateIfExists && !overwriteIfExists) return "unchanged";
-    if (!problems.length) name(record, problems);
-    if (problems.length) return undefined;
-    const { quantidadeEstoqueTotal: wanted, ...brought } = record;
+    if (!problems.length && (!stored || updateIfExists || overwriteIfExists)) name(record, problems);
     // A product whose stock is refused is not kept without it.
-    return context.transaction(() => {
-      const kept = stored ? storeProduct(context, stored, completed(stored, brought, Boolean(overwriteIfExists))) : createProduct(context, brought);
-      const before = kept.quantidadeEstoqueTotal ?? 0;
-      // Stock that was sold out is not missing.
-      if (wanted !== undefined && wanted !== before && (!stored || overwriteIfExists || !hasMoved(context, kept.id!))) {
-        moveStock(context, document, [{ lineId: kept.id!, produtoId: kept.id!, quantidade: wanted - before, custoUnitario: kept.precoCusto }]);
-      }
-      return stored ? "updated" : "created";
-    });
+    return problems.length ? undefined : context.transaction(() => take(record, stored));
   }, { validateOnly });
 
   const parts = [

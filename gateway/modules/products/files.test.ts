@@ -1,6 +1,7 @@
 import "./files.rules.ts";
 import "./labels.rules.ts";
 import "./products.rules.ts";
+import { BatchSchema } from "#schema/batch/batch_pb.js";
 import type { ImportResponseJson } from "#schema/produto/service_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
@@ -74,6 +75,16 @@ describe("import", () => {
     await run({ updateIfExists: true }, `${next}\r\nBroa;20;7`);
     expect(records.list({ match: { nome: "Broa" } })).toMatchObject([{ quantidadeEstoqueTotal: 0 }]);
   });
+});
+
+it("batches are lines of their own; they take up the stock that is there already, and come once", async () => {
+  const bring = (...lines: string[]) => companies.call<ImportResponseJson>(context, "POST", "/produtos/import", { fileString: lines.join("\n"), fileName: "lotes.csv" });
+  await bring("Produto;Cód.;Estoque", "Vermífugo;70;10");
+  const file = ["Produto;Cód.;Qtde.;Lote;Validade", "Vermífugo;70;6;A1;31/03/2031", "Vermífugo;70;4;A2;30/04/2031", "Vacina;71;5;;30/04/2031", "Vacina;71;;B2;", "Vacina;71;2;B3;31/05/2031"];
+  expect(await bring(...file)).toMatchObject({ created: 1, updated: 3, failed: 1, errorGroup: { errors: [{ product: "Linha 5 (Vacina)", reason: "Falta a quantidade do lote." }] } });
+  expect(await bring(...file)).toMatchObject({ created: 0, updated: 0, unchanged: 4 });
+  expect([find("Vermífugo"), find("Vacina")]).toMatchObject([{ quantidadeEstoqueTotal: 10, hasBatchControl: true }, { quantidadeEstoqueTotal: 7 }]);
+  expect(context.records(BatchSchema).list({ orderBy: [{ fieldName: "quantity" }] }).map(({ quantity }) => quantity)).toEqual([2, 4, 5, 6]);
 });
 
 describe("label pages", () => {

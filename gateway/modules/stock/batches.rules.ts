@@ -2,16 +2,15 @@
 import { BatchSchema, BatchService, type BatchJson, type ListBatchRequestJson } from "#schema/batch/batch_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { daysLeft, hasExpired } from "../../../src/modules/stock/shared/expiry.ts";
-import { activeVariations } from "../../../src/modules/products/shared/variations.ts";
 import { startOfDay } from "../../../src/core/format/dates.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
-import { freeBatchNumber, settled, withoutBatch } from "./shared/batches.ts";
-import { stockLocation } from "./shared/locations.ts";
-import { moveIntoBatch, moveStock } from "./shared/moveStock.ts";
+import { settled } from "./shared/batches.ts";
+import { moveStock } from "./shared/moveStock.ts";
+import { checkDays, countBatch, openBatch, ownerOf } from "./shared/openingBatches.ts";
 
 const anyOf = (fieldName: string, values: readonly string[] = []) =>
   values.length ? [{ fieldName, operator: "IN" as const, value: `'${values.join("','")}'` }] : [];
@@ -46,48 +45,8 @@ rule(BatchService.method.list, (request, context) => ({ batchList: listBatches(c
 
 rule(BatchService.method.get, ({ id = "" }, context) => ({ batch: settled(context.records(BatchSchema).get(id)) }));
 
-const owner = ({ id: userId, name: userName }: Context["user"]) => ({ userId, userName });
-
-function checkDays({ manufacturingDate, expirationDate }: BatchJson): void {
-  if (manufacturingDate && expirationDate && Date.parse(manufacturingDate) > Date.parse(expirationDate)) {
-    throw invalid("O vencimento é anterior à fabricação.", "batch.expirationDate");
-  }
-}
-
-/** What somebody has counted comes into the batch, and into the stock, as the difference. */
-function adjust(context: Context, { id, batchNumber, productId = "", stockId, quantity = 0 }: BatchJson, counted: number): void {
-  if (counted === quantity) return;
-  if (counted < 0) throw invalid("A quantidade do lote não pode ser negativa.", "batch.quantity");
-  context.demand("estoque.produto.movimentoestoque");
-  const document = { origem: "AJUSTE", origemId: newId(), referencia: `Lote ${batchNumber}`, motivo: "Quantidade informada no lote" };
-  moveStock(context, document, [{ lineId: "1", produtoId: productId, estoqueId: stockId, quantidade: counted - quantity, batch: { id, batchNumber } }]);
-}
-
 rule(BatchService.method.create, ({ batch = {} }, context) =>
-  context.transaction(() => {
-    const product = context.records(ProdutoSchema).get(batch.productId ?? "");
-    if (!product.hasBatchControl) throw invalid(`${product.nome} não controla lote.`, "batch.productId");
-    if (activeVariations(product).length) throw invalid(`Escolha a variação de ${product.nome}: o lote é de cada uma delas.`, "batch.productId");
-    checkDays(batch);
-    const location = stockLocation(context, batch.stockId);
-    const batches = context.records(BatchSchema);
-    const made = batches.create(
-      settled({
-        ...batch,
-        batchNumber: batch.batchNumber?.trim() || freeBatchNumber(context),
-        productName: product.nome,
-        stockId: location.id,
-        stockName: location.nome,
-        quantity: 0,
-        ...owner(context.user),
-      }),
-    );
-    // Goods that lie there without a batch come first: only more than these is new.
-    const wanted = batch.quantity ?? 0;
-    moveIntoBatch(context, made, Math.min(wanted, withoutBatch(context, product, location.id!)));
-    adjust(context, batches.get(made.id!), wanted);
-    return { batch: batches.get(made.id!) };
-  }),
+  context.transaction(() => ({ batch: openBatch(context, context.records(ProdutoSchema).get(batch.productId ?? ""), batch) })),
 );
 
 rule(BatchService.method.update, ({ id = "", ...request }, context, generic) =>
@@ -100,9 +59,9 @@ rule(BatchService.method.update, ({ id = "", ...request }, context, generic) =>
     const { productId, productName, stockId, stockName, quantity } = before;
     const batchNumber = after.batchNumber?.trim() || before.batchNumber;
     // Where a batch lies, and of what, changes with its goods.
-    const kept = settled({ ...after, batchNumber, productId, productName, stockId, stockName, quantity, ...owner(context.user) });
+    const kept = settled({ ...after, batchNumber, productId, productName, stockId, stockName, quantity, ...ownerOf(context.user) });
     batches.update(before.id!, kept, { version: false });
-    if (counted !== undefined) adjust(context, kept, counted);
+    if (counted !== undefined) countBatch(context, kept, counted);
     return { batch: batches.get(before.id!) };
   }),
 );

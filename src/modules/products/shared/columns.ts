@@ -1,6 +1,7 @@
 /** Products as tables: what files bring in, and what they hand out. */
-import type { ProdutoJson } from "#schema/produto/produto_pb.js";
-import type { TableColumn, TableLine } from "../../../core/fields/table.ts";
+import type { BatchInfoJson, ProdutoJson } from "#schema/produto/produto_pb.js";
+import type { Fields } from "../../../core/fields/fields.ts";
+import { tableColumns, type TableColumn, type TableLine } from "../../../core/fields/table.ts";
 import { readNumber } from "../../../core/format/numbers.ts";
 import { isGtin } from "./barcodes.ts";
 
@@ -108,16 +109,37 @@ export const productColumns: ProductColumn[] = [
   text("aplicacao", "Aplicação"),
 ];
 
-/** A code that stands twice in a file would make one product of two, or two of one. */
-export function checkTwins(lines: readonly TableLine<ProdutoJson>[]): void {
+/** A product as files bring it, with the batch in which its stock lies. */
+export interface ImportedProduct extends ProdutoJson {
+  batch?: BatchInfoJson;
+}
+
+const batchFields = {
+  "batch.batchNumber": { caption: "Lote" },
+  "batch.manufacturingDate": { caption: "Fabricação", type: "date" },
+  "batch.expirationDate": { caption: "Validade", type: "date" },
+} satisfies Fields<ImportedProduct>;
+
+export const productImportColumns: TableColumn<ImportedProduct>[] = [
+  ...productColumns,
+  ...tableColumns<ImportedProduct, typeof batchFields>(batchFields, {
+    "batch.batchNumber": { aliases: ["Número do lote", "Código do lote"] },
+    "batch.manufacturingDate": { aliases: ["Data de fabricação"] },
+    "batch.expirationDate": { aliases: ["Data de validade", "Vencimento", "Data de vencimento"] },
+  }),
+];
+
+/** A code that stands twice in a file would make one product of two, or two of one. Its batches are lines of their own. */
+export function checkTwins(lines: readonly TableLine<ImportedProduct>[]): void {
   const places = new Map<string, number>();
   for (const { line, record, problems } of lines) {
     for (const [member, name] of [["codigoBarra", "código de barras"], ["codigoProduto", "código"]] as const) {
       const code = record[member];
       if (!code) continue;
-      const first = places.get(`${member} ${code}`);
+      const place = [member, code, record.batch?.batchNumber, record.batch?.expirationDate].join("|");
+      const first = places.get(place);
       if (first) problems.push(`o ${name} ${code} já está na linha ${first}`);
-      else places.set(`${member} ${code}`, line);
+      else places.set(place, line);
     }
   }
 }

@@ -1,0 +1,53 @@
+/** Batches that somebody enters or counts: their quantity comes into the stock as the difference. */
+import { BatchSchema, type BatchJson } from "#schema/batch/batch_pb.js";
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import { activeVariations } from "../../../../src/modules/products/shared/variations.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+import { newId } from "../../../core/records.ts";
+import { freeBatchNumber, settled, withoutBatch } from "./batches.ts";
+import { stockLocation } from "./locations.ts";
+import { moveIntoBatch, moveStock } from "./moveStock.ts";
+
+export const ownerOf = ({ id: userId, name: userName }: Context["user"]) => ({ userId, userName });
+
+export function checkDays({ manufacturingDate, expirationDate }: BatchJson): void {
+  if (manufacturingDate && expirationDate && Date.parse(manufacturingDate) > Date.parse(expirationDate)) {
+    throw invalid("O vencimento é anterior à fabricação.", "batch.expirationDate");
+  }
+}
+
+/** What somebody has counted comes into the batch, and into the stock, as the difference. */
+export function countBatch(context: Context, { id, batchNumber, productId = "", stockId, quantity = 0 }: BatchJson, counted: number): void {
+  if (counted === quantity) return;
+  if (counted < 0) throw invalid("A quantidade do lote não pode ser negativa.", "batch.quantity");
+  context.demand("estoque.produto.movimentoestoque");
+  const document = { origem: "AJUSTE", origemId: newId(), referencia: `Lote ${batchNumber}`, motivo: "Quantidade informada no lote" };
+  moveStock(context, document, [{ lineId: "1", produtoId: productId, estoqueId: stockId, quantidade: counted - quantity, batch: { id, batchNumber } }]);
+}
+
+/** A new batch of goods that are there. */
+export function openBatch(context: Context, product: ProdutoJson, batch: BatchJson): BatchJson {
+  if (!product.hasBatchControl) throw invalid(`${product.nome} não controla lote.`, "batch.productId");
+  if (activeVariations(product).length) throw invalid(`Escolha a variação de ${product.nome}: o lote é de cada uma delas.`, "batch.productId");
+  checkDays(batch);
+  const location = stockLocation(context, batch.stockId);
+  const batches = context.records(BatchSchema);
+  const made = batches.create(
+    settled({
+      ...batch,
+      batchNumber: batch.batchNumber?.trim() || freeBatchNumber(context),
+      productId: product.id,
+      productName: product.nome,
+      stockId: location.id,
+      stockName: location.nome,
+      quantity: 0,
+      ...ownerOf(context.user),
+    }),
+  );
+  // Goods that lie there without a batch come first: only more than these is new.
+  const wanted = batch.quantity ?? 0;
+  moveIntoBatch(context, made, Math.min(wanted, withoutBatch(context, product, location.id!)));
+  countBatch(context, batches.get(made.id!), wanted);
+  return batches.get(made.id!);
+}
