@@ -17,11 +17,18 @@ export function cardColumns(columns: readonly GridColumn[]): CardColumns {
   const title = shown.find(({ name }) => name === linkColumn(shown));
   const amounts = shown.filter((column) => column !== title && (column.type === "currency" || column.type === "money"));
   // What a row is about comes before what follows from it, such as a balance or what is still owed.
-  const amount = amounts.find((column) => /^(valor|total)$/i.test(columnTitle(column))) ?? amounts.at(-1);
+  const amount =
+    amounts.find(({ onCard }) => onCard) ??
+    amounts.find((column) => /^(valor|total)$/i.test(columnTitle(column))) ??
+    amounts.find((column) => /total$/i.test(columnTitle(column))) ??
+    amounts.at(-1);
   const others = shown.filter((column) => column !== title && column !== amount && columnPriority(column) < 999);
   const named = others.filter(({ onCard }) => onCard);
   return { title, amount, others: [...others.filter(({ onCard }) => !onCard).slice(0, MOST_LINES - named.length), ...named] };
 }
+
+/** What names the row, or what is missing of it: "Sem número". */
+export const cardTitle = (column: GridColumn, row: AnyRecord): string => cardText(column, row) || `Sem ${columnTitle(column).toLowerCase()}`;
 
 /** The value of a column as text. A mark for "yes" says what is so; a "no" says nothing. */
 export function cardText(column: GridColumn, row: AnyRecord): string {
@@ -31,9 +38,9 @@ export function cardText(column: GridColumn, row: AnyRecord): string {
   return column.customizeText?.({ value, valueText }) ?? valueText;
 }
 
-/** The same below the title, where nothing else tells what a plain number counts. */
+/** The same below the title, where nothing else tells what a plain number counts or what "Não" denies. */
 export function captionedText(column: GridColumn, row: AnyRecord): string {
   const text = cardText(column, row);
   const title = columnTitle(column);
-  return title && /^(-?R\$\s)?-?[\d.,]+$/.test(text) ? `${title}: ${text}` : text;
+  return title && /^((R\$\s)?-?[\d.,]+|Sim|Não)$/.test(text) ? `${title}: ${text}` : text;
 }

@@ -18,7 +18,7 @@ export function arrangeColumns<Column extends GridColumn>(columns: readonly Colu
   return columns
     .map((column) => {
       const own = choice.get(column.name);
-      return own ? { ...column, visible: own.visible ?? column.visible, width: own.width ?? column.width } : column;
+      return own ? { ...column, visible: own.visible ?? column.visible, ...(own.width && { width: own.width, isSized: true }) } : column;
     })
     .toSorted((a, b) => placeOf(a) - placeOf(b));
 }

@@ -41,6 +41,7 @@ describe("summary", () => {
   it.each<[SummaryItem, number, string]>([
     [{ field: "total" }, 1234.5, "R$ 1.234,50"],
     [{ field: "total", type: "currency-no-symbol", decimals: 3 }, 1234.5, "1.234,500"],
+    [{ type: "currency" }, -5, "R$ -5,00"],
     [{ type: "percent" }, 12.345, "12,35%"],
     [{ operation: "count", field: "total" }, 1234, "1.234"],
     [{ type: "currency", currency: "USD", locale: "en-US" }, 5, "$5.00"],

@@ -43,11 +43,12 @@ export function summaryText(item: SummaryItem, value: number, columns: readonly 
     "number";
   const number = Number.isFinite(value) ? value : 0;
   const digits = type === "integer" ? 0 : Number.isInteger(item.decimals) ? item.decimals! : 2;
+  // As money stands in the cells above: the minus beside the digits.
   const text = number.toLocaleString(item.locale || "pt-BR", {
     minimumFractionDigits: digits,
     maximumFractionDigits: digits,
     ...((type === "currency" || type === "money") && { style: "currency", currency: item.currency || "BRL" }),
-  });
+  }).replace(/^-(\D+)/, "$1-");
   return type === "percent" || type === "%" ? `${text}%` : text;
 }
 

@@ -112,6 +112,9 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
     };
   }
 
+  /** The user narrows the list himself: with a text, or with filters that he can take away. */
+  const isNarrowed = computed(() => main.value !== "" || filter.value.conditions.length > 0 || Boolean(filter.value.orConditions?.length));
+
   /** The search as a list request, for views that fetch their own rows. */
   const parameters = computed(() => buildFindParameters(currentRequest()));
 
@@ -208,6 +211,7 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
     pinnedFields,
     initialFilter,
     filtersValues,
+    isNarrowed,
     parameters,
     begin,
     find,

@@ -2,7 +2,7 @@
 import type { RepurchaseJson, RepurchaseStatusJson } from "#schema/pedido/repurchase_pb.js";
 import { formatDatetime, toDayDate } from "@/core/format/dates";
 import { countText, formataDinheiro } from "@/core/format/numbers";
-import { onlyNumber } from "@/core/format/text";
+import { formatPhone, onlyNumber } from "@/core/format/text";
 
 export const statuses = {
   REPURCHASE_STATUS_PENDING: { key: "aenviar", label: "A enviar", kind: "info" },
@@ -64,7 +64,7 @@ export function toRow(reminder: RepurchaseJson, now = new Date()) {
     dataLembrete,
     dataCompra: dayText(reminder.purchasedAt),
     relativo: relativeText(dias),
-    contato: customerPhone || customerEmail || "sem celular e e-mail",
+    contato: formatPhone(customerPhone) || customerEmail || "sem celular e e-mail",
     iconeContato: whats ? "ri-whatsapp-line" : customerEmail ? "ri-mail-line" : "ri-phone-line",
     canal: whats ? "WhatsApp" : customerEmail ? "e-mail" : "sem contato",
     qtd: `${Number(reminder.quantity ?? 0).toLocaleString("pt-BR")}×`,

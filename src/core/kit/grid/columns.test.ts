@@ -6,7 +6,7 @@ describe("column formats", () => {
     [{ type: "currency" }, 1234.5, "R$ 1.234,50"],
     [{ type: "money", decimals: 2 }, "1234.5", "R$ 1.234,50"],
     [{ type: "currency", decimals: 4, format: "#0" }, 1.23456, "R$ 1,2346"],
-    [{ type: "currency" }, -10, "-R$ 10,00"],
+    [{ type: "currency" }, -10, "R$ -10,00"],
     [{ type: "unit-price" }, 0.1275, "R$ 0,1275"],
     [{ type: "unit-price" }, 12.5, "R$ 12,50"],
     [{ type: "currency-no-symbol", decimals: 3 }, 2, "2,000"],

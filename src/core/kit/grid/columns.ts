@@ -53,9 +53,30 @@ export function columnFormat({ type = "", format, decimals = 0 }: Pick<GridColum
 const USUAL_WIDTHS: Record<string, number> = { date: 100, datetime: 160, boolean: 84, currency: 130, money: 130, "unit-price": 120, "currency-no-symbol": 110, number: 100 };
 
 /** Pixels of a column; nothing for one that shares the rest. */
-function fixedWidth({ width, type = "" }: GridColumn): number | undefined {
-  if (width == null || width === "") return USUAL_WIDTHS[type];
-  return String(width).endsWith("%") ? undefined : Number.parseFloat(String(width)) || undefined;
+function fixedWidth({ width, type = "", isSized, ...column }: GridColumn): number | undefined {
+  const described = width == null || width === "" ? USUAL_WIDTHS[type] : Number.parseFloat(String(width));
+  if (!described || String(width).endsWith("%")) return undefined;
+  return isSized ? described : Math.max(described, captionWidth(columnTitle(column)));
+}
+
+/** The margins of a header cell. */
+const CAPTION_SPACE = 18;
+
+const captionWidths = new Map<string, number>();
+let pen: CanvasRenderingContext2D | null | undefined;
+
+/** Pixels that a caption needs in the fonts of this device. */
+function captionWidth(title: string): number {
+  if (!title || typeof document === "undefined") return 0;
+  const known = captionWidths.get(title);
+  if (known !== undefined) return known;
+  if (pen === undefined) {
+    pen = document.createElement("canvas").getContext("2d");
+    if (pen) pen.font = `600 13px ${getComputedStyle(document.documentElement).getPropertyValue("--font") || "sans-serif"}`;
+  }
+  const width = pen ? Math.ceil(pen.measureText(title).width) + CAPTION_SPACE : 0;
+  captionWidths.set(title, width);
+  return width;
 }
 
 export interface ColumnLayout extends ColumnFormat {
@@ -101,8 +122,8 @@ function numberFormat(pattern: string): (value: number) => string {
     maximumFractionDigits: maxDecimals,
   });
   const write = (value: number) => {
-    const text = `${prefix}${format(Math.abs(value))}${suffix}`;
-    return value < 0 && /[1-9]/.test(text) ? `-${text}` : text;
+    const digits = format(Math.abs(value));
+    return `${prefix}${value < 0 && /[1-9]/.test(digits) ? "-" : ""}${digits}${suffix}`;
   };
   numberFormats.set(pattern, write);
   return write;

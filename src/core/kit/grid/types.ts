@@ -28,6 +28,8 @@ export interface GridColumn<Row extends object = object> {
   visible?: boolean;
   /** Pixels; "*" takes the rest. */
   width?: number | string;
+  /** The user chose the width; otherwise a column is as wide as its caption at least. */
+  isSized?: boolean;
   minWidth?: number;
   alignment?: "left" | "center" | "right";
   cssClass?: string;

@@ -5,6 +5,7 @@ import { gridColumns } from "@/core/fields/columns";
 import type { Fields } from "@/core/fields/fields";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { formataDinheiro } from "@/core/format/numbers";
+import { formatDocument } from "@/core/format/text";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { BaseService, type FindFilter, type ListParams, type ServiceOptions } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
@@ -88,7 +89,7 @@ export class DevolucaoService extends BaseCrudService<DevolucaoJson> {
       filterModule: "devolucao",
       fields: returnFields,
       findGridColumns: gridColumns(returnFields, {
-        situacao: { width: 140 }, numero: { width: 90, openRecordLink: true }, "pessoa.nome": { width: "*", minWidth: 180 }, "pessoa.cpfCnpj": { width: 150 },
+        situacao: { width: 140 }, numero: { width: 90, openRecordLink: true }, "pessoa.nome": { width: "*", minWidth: 180 }, "pessoa.cpfCnpj": { width: 150, customizeText: ({ value }) => formatDocument(String(value ?? "")) },
         createdAt: { width: 150, format: "dd/MM/yyyy HH:mm" }, cartaCreditoNumero: { width: 135 }, nfeNumero: { width: 80 }, total: { width: 110 },
       }),
     });

@@ -12,6 +12,7 @@ import type { PersonJson } from "#schema/person/person_pb.js";
 import type { DateValue } from "@/core/format/dates";
 import { toDate } from "@/core/format/dates";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
+import { formatDocument } from "@/core/format/text";
 import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, FindFilter, ListParams } from "@/core/services/BaseService";
@@ -161,8 +162,8 @@ export class PurchaseOrderService extends BaseCrudService<PurchaseOrderJson> {
     }
     if (column === "vendorName") {
       const { vendorName, vendorTaxId: taxId = "" } = row;
-      const document = taxId ? `${taxId.length > 11 ? "CNPJ" : "CPF"}: ${escapeHtml(taxId)}` : "";
-      return `<span class="purchase-vendor">${escapeHtml(vendorName)}<br><small>${document}</small></span>`;
+      const document = taxId ? `${taxId.length > 11 ? "CNPJ" : "CPF"}: ${escapeHtml(formatDocument(taxId))}` : "";
+      return `<span class="purchase-vendor"><span>${escapeHtml(vendorName)}</span><small>${document}</small></span>`;
     }
     return {};
   };

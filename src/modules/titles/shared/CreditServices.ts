@@ -70,7 +70,7 @@ export class ContaCashbackService extends BaseCrudService<CashbackJson> {
       entityKey: "cashback",
       fields: cashbackFields,
       findGridColumns: gridColumns(cashbackFields, {
-        personName: { width: "*", minWidth: 220 }, balance: { width: 130 }, pending: { width: 130 }, expiring: { width: 150 }, nextExpiration: { width: 150 },
+        personName: { width: "*", minWidth: 220 }, balance: { width: 130, onCard: true }, pending: { width: 130 }, expiring: { width: 150 }, nextExpiration: { width: 150 },
       }),
     });
   }
