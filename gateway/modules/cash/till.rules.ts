@@ -52,7 +52,7 @@ rule(CaixaOperadorService.method.abertura, (request, context) => {
   demandTill(context);
   return context.transaction((): OperacaoCaixaResponseJson => {
     const open = currentTurn(context);
-    if (open?.comAbertura) throw invalid(`O caixa já está aberto desde ${hour(open)}, por ${open.operadorNome}. Feche-o antes de abrir de novo.`);
+    if (open?.comAbertura) throw invalid(`O caixa já está aberto desde ${hour(open)}, por ${open.operadorNome}. ${wayOut(open)}`);
     const left = cashLeft(context);
     const begun = open ?? beginTurn(context);
     const turno = turns(context).update(begun.id!, { ...begun, comAbertura: true });
@@ -91,6 +91,12 @@ rule(CaixaOperadorService.method.rapido, (request, context) => {
 });
 
 const described = (what: string, reason = "") => (reason.trim() ? `${what}: ${reason.trim()}` : what);
+
+/** A turn without an operator is everybody's: whoever has a drawer of his own learns how the company gets a second till. */
+const wayOut = ({ operadorId }: TurnoCaixaJson) =>
+  operadorId
+    ? "Feche-o antes de abrir de novo."
+    : 'Todos trabalham nele. Para cada pessoa ter o seu, feche-o e ligue "Um caixa por usuário" nas configurações de vendas.';
 
 const hour = ({ inicio = "" }: TurnoCaixaJson) =>
   new Date(inicio).toLocaleString("pt-BR", { day: "2-digit", month: "2-digit", hour: "2-digit", minute: "2-digit" }).replace(",", " às");

@@ -259,6 +259,11 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     }
   }
 
+  async function setVendedor(person: PersonJson | null) {
+    if ((person?.id ?? "") === (sale.value.vendedor?.id ?? "")) return;
+    await service.setVendedor(person).catch((failure: unknown) => $showMessage({ title: "Vendedor", type: "error", message: getErrorMessage(failure), time: LONG }));
+  }
+
   async function informaDocumento(document: string) {
     const conditions = [{ fieldName: "cpfCnpj", value: document }, { fieldName: "status", value: "PERSON_STATUS_ACTIVE" }];
     let found: PersonJson[] | undefined;
@@ -432,7 +437,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
 
   return {
     state, service, sale, sales, form, prescription, prints, corvane, currentSelectedRow, ultimaVenda, troco, ultimaPaga, isClosed, hasItems, podeEditarItem, subtotalDescontoItem, imprimeCupomAutomatico,
-    novaVenda, startSale, settled, selecionaVendaLookup, addProduto, lePesoBalanca, abrirDescontoItem, salvarDescontoItem, cancelaItem, setPessoa, informaDocumento, fecharVenda, addPagamento, onPagamentoConcluido,
+    novaVenda, startSale, settled, selecionaVendaLookup, addProduto, lePesoBalanca, abrirDescontoItem, salvarDescontoItem, cancelaItem, setPessoa, setVendedor, informaDocumento, fecharVenda, addPagamento, onPagamentoConcluido,
     aplicaTabelaDaForma, finalizaPedidoComNfce, imprimeVenda, abreGaveta, cancelarVenda, focusEntry,
   };
 }

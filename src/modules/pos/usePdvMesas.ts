@@ -1,6 +1,5 @@
 /** How the counter sells to tables and consumption cards: each has one open order. */
 import { computed, nextTick, onScopeDispose, ref, watch } from "vue";
-import type { PersonJson } from "#schema/person/person_pb.js";
 import { $confirm, $showMessage } from "@/core/dialogs";
 import { fromCents, percentOf, toCents } from "@/core/money/money";
 import type { ErrorRecord } from "@/core/services/errors";
@@ -241,15 +240,11 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     await pdv.fecharVenda();
   }
 
-  async function setVendedor(person: PersonJson | null) {
-    await service.setVendedor(person).catch((failure: unknown) => fail("Garçom", failure));
-  }
-
   const toUnit = ({ number, sector, sector_name, display_name }: UnitCell): Unit => ({ number, sector, sectorName: sector_name, displayName: display_name });
   watch(() => sale.value.consumptionControl?.number, (number) => (mesaNumero.value = number ?? null));
 
   return {
     vendaEmDialog, fechaVendaDialog, mesaNumero, mostraInfoConsumo, dividirPara, temControleConsumo, consumptionTypeLabel, control, tempoMesa, valorPorPessoa, temTaxa, addProduto, chooseTable, consultaMesa, createOrderFromConsumption,
-    openOrderFromConsumption, openInfoForMesa, liberarMesa, reatribuirMesa, toggleTaxaServico, imprimeComanda, fecharVenda, setVendedor, toUnit,
+    openOrderFromConsumption, openInfoForMesa, liberarMesa, reatribuirMesa, toggleTaxaServico, imprimeComanda, fecharVenda, toUnit,
   };
 }
