@@ -84,23 +84,24 @@ function keepBalance(context: Context, id: string, amount: number, day: string):
 
 // --- Proposing
 
-/** Days around a line in which its counterpart is looked for. */
+/** Days around a line in which its counterpart is looked for. Who looks himself also finds what was paid months late, or ahead of time. */
 const NEAR = { movement: 5, title: 15 };
+const WIDE = { movement: 30, title: 400 };
 
-function counterparts(context: Context, caixaId: string, open: readonly ExtratoLancamentoJson[]): Counterpart[] {
+function counterparts(context: Context, caixaId: string, open: readonly ExtratoLancamentoJson[], near = NEAR): Counterpart[] {
   const moments = open.map(({ data }) => Date.parse(data!));
   const [first, last] = [moments.reduce((a, b) => Math.min(a, b)), moments.reduce((a, b) => Math.max(a, b))];
   const around = (days: number) => during(["GTE", new Date(first - days * DAY)], ["LTE", new Date(last + days * DAY)]);
   const matched = new Set(lines(context).list({ match: { caixaId, situacao: "CONCILIADO" } }).map(({ movimentoCaixaId }) => movimentoCaixaId));
   const amounts = new Set(open.map(({ valor }) => toCents(valor)));
   const result: Counterpart[] = [];
-  for (const movement of context.records(MovimentoCaixaSchema).iterate({ match: { caixa: caixaId }, conditions: around(NEAR.movement) })) {
+  for (const movement of context.records(MovimentoCaixaSchema).iterate({ match: { caixa: caixaId }, conditions: around(near.movement) })) {
     const { id = "", valor, createdAt, descricao = "", pessoaNome: person = "", reversedById, reversesId } = movement;
     const amount = toCents(valor);
     if (!amounts.has(amount) || matched.has(id) || reversedById || reversesId) continue;
     result.push({ kind: "movement", id, amount, day: dayNumber(createdAt), person, proposal: { movimentoCaixaId: id, descricao, data: createdAt, valor } });
   }
-  const due: FilterConditionJson[] = around(NEAR.title).map((condition) => ({ ...condition, fieldName: "vencimento" }));
+  const due: FilterConditionJson[] = around(near.title).map((condition) => ({ ...condition, fieldName: "vencimento" }));
   for (const title of titles(context).iterate({ match: { situacao: "PENDENTE" }, conditions: due })) {
     const { id = "", tipo, divida, valorAberto, vencimento, descricao, numero, pessoaNome: person = "", faturaId, formaPagamentoPadrao } = title;
     const amount = toCents(divida || valorAberto) * (tipo === "pag" ? -1 : 1);
@@ -127,7 +128,7 @@ rule(method.sugerir, ({ caixaId = "", dataInicial, dataFinal, lancamentoIds = []
 
 rule(method.candidatos, ({ lancamentoId = "" }, context) => {
   const line = lines(context).get(lancamentoId);
-  const byAmount = Map.groupBy(counterparts(context, line.caixaId!, [line]), ({ amount }) => amount);
+  const byAmount = Map.groupBy(counterparts(context, line.caixaId!, [line], WIDE), ({ amount }) => amount);
   return { candidatos: candidatesFor(openLine(line), byAmount) };
 });
 

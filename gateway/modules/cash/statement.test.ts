@@ -84,6 +84,16 @@ it("takes one counterpart for one of two equal lines", async () => {
   expect(await suggest()).toEqual([]);
 });
 
+it("finds a title that was paid long before it was due only for those who look for it", async () => {
+  const [title] = makeTitles(ana, { tipo: "rec", origem: "X", origemId: "4" }, [{ key: "1", descricao: "Cartão", valor: 1250.4, vencimento: new Date(Date.now() + 30 * 86_400_000).toISOString() }]);
+  await send(ofx([[0, "1250.40", "ANTECIPACAO", "8"]]));
+  const line = (await list("PENDENTE")).find(({ valor }) => valor === 1250.4)!;
+  expect((await suggest()).filter(({ lancamentoId }) => lancamentoId === line.id)).toEqual([]);
+  const { candidatos } = await post<{ candidatos: SugestaoJson[] }>("candidatos", { lancamentoId: line.id });
+  expect(candidatos.map(({ contaId }) => contaId)).toEqual([title.id]);
+  expect(await accept(candidatos[0])).toMatchObject({ conciliados: "1" });
+});
+
 it("reads tables and CNAB files, and names the lines that it cannot read", () => {
   expect(readStatement('Data;Histórico;Valor\n05/12/2026;"Pix; Ana";1.250,40\n31/02/2026;x;1')).toMatchObject({
     origin: "ORIGEM_CSV", lines: [{ day: "2026-12-05", text: "Pix; Ana", amount: 1250_40 }], errors: [{ linha: "3" }],

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
@@ -18,6 +19,7 @@ import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { readSource } from "../reports/shared/sources.ts";
+import { gatherTitles, MERGE } from "../titles/shared/gather.ts";
 import { bookPayment, cancelPayment } from "../titles/shared/titles.ts";
 
 let shop: TestCompanies;
@@ -281,6 +283,14 @@ it("expects of a card in ten instalments what their titles come to, to the cent"
   const [{ valorLiquido, adquirenteTaxaValor, parcelas = [] }] = pedido!.pagamentos!;
   const titles = parcelas.map((part) => ana.records(ContasSchema).first({ match: { origemId: part.id! } })!);
   expect([valorLiquido, adquirenteTaxaValor, titles.reduce((cents, { valor }) => cents + toCents(valor), 0)]).toEqual([1297.1, 42.7, 1297_10]);
+
+  // Paid at once and ahead of time, they come to less: what the acquirer kept is an expense.
+  const bank = ana.records(CaixaSchema).create({ nome: "Banco da antecipação", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }).id!;
+  const whole = gatherTitles(ana, titles, { origem: MERGE, descricao: "Antecipação" });
+  ana.records(ContasSchema).update(whole.id!, { ...whole, valor: 1250.4 });
+  bookPayment(ana, whole.id!, { id: "ahead", valor: 1250.4, caixaId: bank });
+  const left = (source: string) => ana.records(MovimentoCaixaSchema).sum("valor", { match: { source, sourceId: titles.map(({ id }) => id!) } });
+  expect([toCents(left("TAXA")), toCents(left("RECEBIVEL")), balanceOf(ana, bank)]).toEqual([-89_40, -1250_40, 1250_40]);
 });
 
 it("asks for consent before anything of a closed sale is taken back", async () => {

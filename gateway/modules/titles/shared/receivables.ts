@@ -38,7 +38,8 @@ function soldBy(context: Context, title: ContasJson): { sale?: MovimentoCaixaJso
   return { sale, sold: toCents(settled?.valorBruto) };
 }
 
-function release(context: Context, title: ContasJson, paymentId: string, paid: Cents, isSettled: boolean): void {
+/** `short` is what an acquirer kept beyond the fees that were expected of it. */
+function release(context: Context, title: ContasJson, paymentId: string, paid: Cents, isSettled: boolean, short: Cents = 0): void {
   const { sale, sold } = soldBy(context, title);
   if (!sale || sale.reversedById) return;
   const movements = context.records(MovimentoCaixaSchema);
@@ -46,7 +47,7 @@ function release(context: Context, title: ContasJson, paymentId: string, paid: C
   const gone = (source: string | string[]) => -toCents(movements.sum("valor", { match: { source, sourceId: title.id } }));
   const amount = Math.min(gross - gone([SOURCE, FEE]), isSettled ? gross : proportion(gross, paid / 100, title.valor));
   if (amount <= 0) return;
-  const fees = isCard(title.tipoPagamento) ? Math.max(0, gross - toCents(title.valor)) : 0;
+  const fees = isCard(title.tipoPagamento) ? Math.max(0, gross - toCents(title.valor) + short) : 0;
   const fee = Math.min(amount, isSettled ? fees - gone(FEE) : proportion(amount, fees / 100, gross / 100));
   const { caixa, tipoPagamento, formaPagamentoId, formaPagamentoNome, pessoaId, pessoaNome, docNumber } = sale;
   const posting = {
@@ -64,8 +65,12 @@ const soldWith = (context: Context, title: ContasJson): ContasJson[] =>
 /** `title` as it is after the payment. */
 export function releaseSales(context: Context, title: ContasJson, payment: PagamentoJson): void {
   const isSettled = title.situacao === "QUITADO";
-  for (const part of soldWith(context, title)) {
-    if (part === title || isSettled) release(context, part, payment.id!, toCents(payment.valor), isSettled);
+  const parts = soldWith(context, title);
+  // Receivables that were paid ahead of time come to less than they were worth.
+  const short = Math.max(0, parts.reduce((total, { valor, totalPago }) => total + toCents(valor) - toCents(totalPago), 0) - toCents(title.valor));
+  const shorts = share(short, parts.map(({ valor }) => valor));
+  for (const [index, part] of parts.entries()) {
+    if (part === title || isSettled) release(context, part, payment.id!, toCents(payment.valor), isSettled, shorts[index]);
   }
 }
 
