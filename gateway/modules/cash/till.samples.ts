@@ -9,13 +9,14 @@ import { makeDice } from "../../core/samples/dice.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { closings, withLines } from "./closings.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
+import { SALES } from "./shared/standardChart.ts";
 import { totalsOf, turns } from "./shared/turns.ts";
 
 const operators = ["Camila Rocha", "Diego Nunes"];
 
 const sample: Sample = (context, size) => {
   const dice = makeDice(`${context.orgId} till`);
-  const income = context.records(PlanoContaSchema).first({ match: { nome: "Venda de mercadorias" } });
+  const income = context.records(PlanoContaSchema).first({ match: { nome: SALES } });
   const safe = context.records(CaixaSchema).first({ match: { nome: "Cofre" } });
   if (!safe) return;
   const bank = context.records(CaixaSchema).first({ match: { tipo: "TIPO_CAIXA_BANCO" } });

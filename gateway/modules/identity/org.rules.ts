@@ -1,13 +1,14 @@
 /** Companies: each user sees and changes his own, a reseller those that it serves, the maker all. */
 import { OrgSchema, OrgService, type OrgJson } from "#schema/org/org_pb.js";
 import { companyDocument, createCompany, memberOf } from "../../core/access/companies.ts";
-import { enterOrg, MAKER, openOrgs, type Context } from "../../core/context.ts";
+import { Context, enterOrg, MAKER, openOrgs } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { openBooks } from "../cash/shared/standardChart.ts";
 import { doubtsAbout, noteAttempt } from "./shared/signupTraces.ts";
 import { looksAfter } from "../../core/access/support.ts";
 
@@ -66,6 +67,7 @@ rule(OrgService.method.createOrg, ({ org = {} }, context) => {
       ...(reasons.length && { signupReview: { reasons } }),
     });
     const orgId = created.id!;
+    openBooks(new Context(context.store, { orgId }));
     context.users.update(user.id!, { ...user, orgs: { ...user.orgs, [orgId]: memberOf(orgId, "admin") } });
     const { name: companyName, cpfCnpj } = created;
     noteAttempt(context, { operation: "company", companyName, cpfCnpj, email: user.email, reasons, orgId, userId: user.id });

@@ -15,6 +15,7 @@ import { hasCode, makeCode, makeToken, SIGN_IN, spendCode, spendToken } from "..
 import { rule } from "../../core/rules.ts";
 import { loadExamples } from "../../core/samples/samples.ts";
 import { doubtsAbout, noteAttempt } from "./shared/signupTraces.ts";
+import { openBooks } from "../cash/shared/standardChart.ts";
 import { acceptRequiredTerms } from "../privacy/shared/terms.ts";
 import { hasSecondFactor } from "./shared/totp.ts";
 
@@ -109,7 +110,9 @@ rule(AuthService.method.register, async (request, context) => {
     saveCredential(context.store, created.id!, credential);
     const termsAccepted = acceptRequiredTerms(context, created, signupSurface);
     context.orgs.update(orgId, { ...context.orgs.get(orgId), termsAccepted });
-    addExamples(new Context(context.store, { orgId }), samples, "small");
+    const own = new Context(context.store, { orgId });
+    openBooks(own);
+    addExamples(own, samples, "small");
     noteAttempt(context, { ...attemptOf(request), reasons, orgId, userId: created.id });
     return created;
   });

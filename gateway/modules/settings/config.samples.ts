@@ -1,10 +1,10 @@
 import { randomBytes } from "node:crypto";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
-import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { MAKER, type Context } from "../../core/context.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { seal } from "../../core/vault.ts";
+import { standardPlaces } from "../cash/shared/standardChart.ts";
 import { issue, pack } from "./shared/certificateSamples.ts";
 import { installCertificate } from "./shared/installedCertificate.ts";
 
@@ -24,23 +24,21 @@ function fiscalAccess(context: Context): ConfigJson["dfe"] {
 const sample: Sample = (context, size) => {
   if (context.orgId === MAKER) return;
   const config = newConfig();
+  const vendas = { ...config.vendas, ...standardPlaces(context) };
   const access = fiscalAccess(context);
   const { name: nome } = context.orgs.get(context.orgId);
   if (size !== "full") {
-    context.records(ConfigSchema).create({ ...config, nome, dfe: { ...config.dfe, ...access } }, context.orgId);
+    context.records(ConfigSchema).create({ ...config, nome, vendas, dfe: { ...config.dfe, ...access } }, context.orgId);
     return;
   }
-  const sales = context.records(PlanoContaSchema).first({ match: { nome: "Venda de mercadorias" } });
   context.records(ConfigSchema).create(
     {
       ...config,
       nome,
       im: "1187420012",
       vendas: {
-        ...config.vendas,
+        ...vendas,
         caixaPorUsuario: true,
-        planoContaEntradaId: sales?.id,
-        planoContaEntradaNome: sales?.nome,
         usaBalanca: true,
         agruparItensIguais: true,
         descontoMaximo: 10,

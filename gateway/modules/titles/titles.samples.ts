@@ -14,6 +14,7 @@ import { hasRole } from "../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../core/context.ts";
 import { makeDice, type Dice } from "../../core/samples/dice.ts";
 import type { Sample } from "../../core/samples/samples.ts";
+import { SALES } from "../cash/shared/standardChart.ts";
 import { creditCashback, findAccount, spendCashback } from "./shared/cashback.ts";
 import { issueLetter, spendLetter } from "./shared/creditLetters.ts";
 import { gatherTitles, INVOICE } from "./shared/gather.ts";
@@ -26,7 +27,7 @@ const bills: [descricao: string, plano: string, reais: number, day: number][] = 
   ["Água e esgoto", "Água e esgoto", 290, 15],
   ["Internet e telefone", "Internet e telefone", 339.9, 20],
   ["Contabilidade", "Contabilidade", 890, 10],
-  ["Simples Nacional", "Simples Nacional", 2650, 20],
+  ["Simples Nacional", "Impostos sobre vendas", 2650, 20],
 ];
 const purchases = ["Café em grão", "Queijos e laticínios", "Embalagens", "Doces e compotas", "Vinhos e espumantes", "Mel e própolis"];
 const sales = ["Cesta de café da manhã", "Pedido mensal", "Evento corporativo", "Encomenda de queijos", "Reposição da cafeteria", "Kit presente"];
@@ -124,7 +125,7 @@ class Books {
     const late = this.dice.chance(0.3) ? this.dice.between(1, Math.min(25, daysAgo)) : 0;
     const valor = fromCents(this.dice.between(60, 1800) * 100 + this.dice.pick([0, 50, 90, 99]));
     const title: ContasJson = { tipo: "rec", descricao: this.dice.pick(sales), valor, vencimento: startOf(due), multaPercentual: 2, jurosMesPercentual: 1, tipoPagamento: "BOLETO" };
-    this.add({ title, paid: { day: addDays(due, late) } }, "Venda de mercadorias", person);
+    this.add({ title, paid: { day: addDays(due, late) } }, SALES, person);
   }
 
   /** What the customer's record says that he owes, in one to three titles. */
@@ -138,7 +139,7 @@ class Books {
         tipo: "rec", descricao, valor: fromCents(cents), vencimento: startOf(addMonths(first, index)), parcela: count > 1 ? `${index + 1}/${count}` : "",
         multaPercentual: 2, jurosMesPercentual: 1, tipoPagamento: this.dice.pick(["BOLETO", "BOLETO", "CREDIARIO"]),
       };
-      this.add({ title }, "Venda de mercadorias", person);
+      this.add({ title }, SALES, person);
     });
   }
 
@@ -156,14 +157,14 @@ class Books {
           },
           paid: since + 30 * (index + 1) < 0 ? { day: addDays(today(), since + 30 * (index + 1)) } : undefined,
         },
-        "Venda de mercadorias",
+        SALES,
       ),
     );
   }
 
   cancelled(person: PersonJson): void {
     const title = { tipo: "rec", descricao: this.dice.pick(sales), valor: this.dice.between(50, 400), vencimento: startOf(addDays(today(), this.dice.between(-40, 20))) };
-    cancelTitle(this.context, this.add({ title }, "Venda de mercadorias", person), "Cliente desistiu da encomenda");
+    cancelTitle(this.context, this.add({ title }, SALES, person), "Cliente desistiu da encomenda");
   }
 
   /** Money moves in the order of its days. */

@@ -1,0 +1,60 @@
+/** The chart of accounts with which a company starts, and where its settings put what nobody has classified. */
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import type { VendasJson } from "#schema/config/sales_pb.js";
+import { PlanoContaSchema, type PlanoContaJson } from "#schema/planocontas/plano_contas_pb.js";
+import { newConfig } from "../../../../src/core/config/model.ts";
+import type { Context } from "../../../core/context.ts";
+
+export const SALES = "Vendas de produtos e serviços";
+const OTHER_COSTS = "Outras despesas";
+const COMMISSIONS = "Comissões";
+
+type Group = [name: string, ...accounts: string[]];
+const chart: { nome: string; tipo: string; groups: Group[] }[] = [
+  { nome: "Receitas", tipo: "R", groups: [["Vendas", SALES, "Fretes cobrados"], ["Outras receitas", "Juros recebidos", "Descontos obtidos"]] },
+  {
+    nome: "Despesas",
+    tipo: "D",
+    groups: [
+      ["Mercadorias", "Compra para revenda", "Embalagens", "Fretes sobre compras"],
+      ["Pessoal", "Salários", COMMISSIONS, "Encargos e benefícios"],
+      ["Ocupação", "Aluguel", "Energia elétrica", "Água e esgoto", "Internet e telefone"],
+      ["Administrativas", "Contabilidade", "Material de escritório", "Sistemas e assinaturas", OTHER_COSTS],
+      ["Impostos", "Impostos sobre vendas", "Taxas e licenças"],
+      ["Financeiras", "Tarifas bancárias", "Taxas de cartão", "Juros pagos"],
+    ],
+  },
+];
+
+const place = (index: number, digits: number) => String(index + 1).padStart(digits, "0");
+
+/** Only where there was never any account: what people have made of their chart, or deleted, stays as it is. */
+export function makeStandardChart(context: Context): void {
+  const plan = context.records(PlanoContaSchema);
+  if (plan.exists() || plan.hidden({ limit: 1 }).length) return;
+  chart.forEach(({ nome, tipo, groups }, first) => {
+    const top = plan.create({ codigo: String(first + 1), nome, tipo });
+    groups.forEach(([groupName, ...accounts], second) => {
+      const group = plan.create({ codigo: `${top.codigo}.${place(second, 2)}`, nome: groupName, tipo, parentId: top.id });
+      accounts.forEach((name, third) => plan.create({ codigo: `${group.codigo}.${place(third, 3)}`, nome: name, tipo, parentId: group.id }));
+    });
+  });
+}
+
+/** The members of the settings that name accounts, filled from the standard chart. */
+export function standardPlaces(context: Context): VendasJson {
+  const find = (nome: string): PlanoContaJson => context.records(PlanoContaSchema).first({ match: { nome } }) ?? {};
+  const [income, costs, commissions] = [SALES, OTHER_COSTS, COMMISSIONS].map(find);
+  return {
+    planoContaEntradaId: income.id, planoContaEntradaNome: income.nome, planoContaSaidaId: costs.id, planoContaSaidaNome: costs.nome,
+    comissaoPlanoContaId: commissions.id, comissaoPlanoContaNome: commissions.nome,
+  };
+}
+
+/** For a company that was just made. */
+export function openBooks(context: Context): void {
+  makeStandardChart(context);
+  const config = newConfig();
+  const nome = context.orgs.get(context.orgId).name?.slice(0, 60);
+  context.records(ConfigSchema).create({ ...config, nome, vendas: { ...config.vendas, ...standardPlaces(context) } }, context.orgId);
+}

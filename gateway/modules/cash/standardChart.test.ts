@@ -1,0 +1,33 @@
+import "../../core/zone.ts";
+import { afterAll, expect, it } from "vitest";
+import type { ReportResponseJson } from "#schema/financial/financial_pb.js";
+import type { OrgJson } from "#schema/org/org_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import { today } from "../../../src/core/money/days.ts";
+import { collect } from "../../core/collect.ts";
+import { makeTestCompanies } from "../../core/testCompanies.ts";
+import { postMovement } from "./shared/movements.ts";
+
+await collect("rules");
+const { findRoute } = await import("../../core/routes.ts");
+const { as, call, close } = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+afterAll(close);
+
+it("a new company books its sales on an account, once, and keeps its own chart when it tries the examples", async () => {
+  const { org } = await call<{ org: OrgJson }>(as("loja.admin"), "POST", "/orgs", { org: { name: "Filial", cpfCnpj: "11222333000181" } });
+  const own = as("loja.admin", org.id);
+  const plan = own.records(PlanoContaSchema);
+  const names = () => plan.list().map(({ codigo, nome }) => `${codigo} ${nome}`).toSorted();
+  for (const [key, amount] of [["v", 100_00], ["d", -30_00]] as const) postMovement(own, { amount, source: "MANUAL", sourceId: key, key, descricao: "Balcão" });
+  const conditions = [{ fieldName: "periodo", operator: "GTE", value: today() }, { fieldName: "periodo", operator: "LTE", value: today() }];
+  const { dre } = await call<ReportResponseJson>(own, "POST", "/financial/report", { reportType: "REPORT_TYPE_DRE", filter: { conditions } });
+  expect(dre!.items!.filter(({ group }) => !group).map(({ chartOfAccountName, realized }) => [chartOfAccountName, realized])).toEqual([["Vendas de produtos e serviços", 100], ["Outras despesas", -30]]);
+
+  await call(own, "DELETE", `/plano-contas/${plan.first({ match: { nome: "Embalagens" } })!.id}`);
+  const before = names();
+  expect(new Set(before).size).toBe(before.length);
+  await call(own, "POST", "/onboarding/seed-data");
+  expect(names()).toEqual(before);
+  await call(own, "DELETE", "/onboarding/seed-data");
+  expect(names()).toEqual(before);
+});
