@@ -43,7 +43,7 @@ export const orderColumns = (tipo = ""): GridColumn[] => [
   },
   { name: "valorTotal", caption: "Total", type: "currency", width: 108 },
   { name: "valorTotalPago", caption: "Total Pago", type: "currency", width: 115, visible: false },
-  { name: "divida", caption: "Falta pagar", type: "currency", width: 108 },
+  { name: "divida", caption: "Falta pagar", type: "currency", width: 108, visible: tipo !== "orc" },
   { name: "tempoAberto", caption: "Tempo em Aberto", width: 135, allowSorting: false, cellTemplate: "custom-column-tempo-aberto" },
   { name: "info", caption: "Informações", minWidth: 200, allowSorting: false, cellTemplate: "custom-column-info" },
 ];
