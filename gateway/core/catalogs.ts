@@ -26,8 +26,11 @@ export interface Catalog {
   /** Further fields, which differ from company to company. */
   ownFields?: (context: Context) => FilterFieldJson[];
   presets?: CatalogPreset[];
-  /** Which records of its register the module lists. Without `where` or `list`, a list with a rule of its own has no counts. */
-  where?: (context: Context) => FilterJson;
+  /**
+   * Which records of its register the module lists for a filter. Without `where` or `list`, a list with a rule of its own
+   * has no counts.
+   */
+  where?: (context: Context, filter: FilterJson) => FilterJson;
   /**
    * What a filter that only this list knows stands for, such as "late"; any other comes back as it is. Alternatives
    * among them have a `filterOperator`, the first "AND_GROUP".

@@ -349,3 +349,7 @@ export function pageOf<T>(items: readonly T[], { limit = 0, page = 1, skip = 0 }
   const start = skip + limit * (Math.max(page, 1) - 1);
   return start === 0 && limit === 0 ? items : items.slice(start, limit > 0 ? start + limit : undefined);
 }
+
+/** Lists that leave some records out show them once somebody filters by that field. */
+export const speaksOf = ({ conditions = [], orConditions = [] }: FilterJson, fieldName: string): boolean =>
+  [...conditions, ...orConditions].some((condition) => condition.fieldName === fieldName);

@@ -70,20 +70,22 @@ const countsInList = (record: DescMessage, records: JsonObject[]): Counts => ({
   countValues: (field, filter) => countInList(findPath(record, field), applyConditions(record, records, filter)),
 });
 
-function countsInRegister(record: DescMessage, context: Context, where: FilterJson, meaning?: Catalog["meaning"]): Counts {
+type Where = (filter: FilterJson) => FilterConditionJson[];
+
+function countsInRegister(record: DescMessage, context: Context, where: Where, meaning?: Catalog["meaning"]): Counts {
   const records = context.records(record);
-  const all = (filter: FilterJson) => {
+  const all = (filter: FilterJson, shown = filter) => {
     const asked = understood(filter, meaning);
-    return { ...asked, conditions: [...(where.conditions ?? []), ...(asked.conditions ?? [])] };
+    return { ...asked, conditions: [...where(shown), ...(asked.conditions ?? [])] };
   };
   const count = (filter: FilterJson) => records.count(all(filter));
   const isOwnWord = ({ fieldName = "" }: FilterFieldJson) => Boolean(meaning) && !record.fields.some(({ jsonName }) => jsonName === /^\w+/.exec(fieldName)?.[0]);
   return {
     count,
     countValues(field, filter) {
-      if (!isOwnWord(field)) return records.countValues(field, all(filter));
-      const holds = (value: string) => count({ ...filter, conditions: [...(filter.conditions ?? []), { fieldName: field.fieldName, value }] });
-      return new Map(["true", "false"].map((value) => [value, holds(value)]));
+      const by = (condition: FilterConditionJson) => ({ ...filter, conditions: [...(filter.conditions ?? []), condition] });
+      if (!isOwnWord(field)) return records.countValues(field, all(filter, by({ fieldName: field.fieldName })));
+      return new Map(["true", "false"].map((value) => [value, count(by({ fieldName: field.fieldName, value }))]));
     },
   };
 }
@@ -96,11 +98,11 @@ function countsOf(module: string, context: Context, ownConditions: FilterConditi
   if (permission) context.demand(`${permission}.consulta`);
   if (catalog?.list) return countsInList(catalog.record, catalog.list(context) as JsonObject[]);
   if (catalog?.where) {
-    const where = catalog.where(context);
-    return countsInRegister(catalog.record, context, { ...where, conditions: [...(where.conditions ?? []), ...ownConditions] }, catalog.meaning);
+    const where = (filter: FilterJson) => [...(catalog.where!(context, filter).conditions ?? []), ...ownConditions];
+    return countsInRegister(catalog.record, context, where, catalog.meaning);
   }
   if (!found || hasOwnList(...found)) throw unavailable(`A contagem de registros de "${module}"`);
-  return countsInRegister(found[1].record, context, { conditions: ownConditions });
+  return countsInRegister(found[1].record, context, () => ownConditions);
 }
 
 const MOST_VALUES = 200;

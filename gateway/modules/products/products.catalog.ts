@@ -1,5 +1,6 @@
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { Catalog } from "../../core/catalogs.ts";
+import { speaksOf } from "../../core/filter.ts";
 import { kitMeaning } from "./shared/kits.ts";
 
 const units = ["UN", "KG", "CX", "LT", "M", "M2", "M3", "ML", "CM"];
@@ -58,6 +59,8 @@ const catalog: Catalog = {
   ],
   // Variations are found through their parent.
   meaning: kitMeaning,
-  where: () => ({ conditions: [{ fieldName: "variation.hiddenFromProductSearch", value: "true", not: true }] }),
+  where: (_context, filter) => ({
+    conditions: [{ fieldName: "variation.hiddenFromProductSearch", value: "true", not: true }, ...(speaksOf(filter, "situacao") ? [] : [inUse])],
+  }),
 };
 export default catalog;

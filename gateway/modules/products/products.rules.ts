@@ -7,7 +7,7 @@ import { custoComMargem } from "../../../src/modules/products/shared/costs.ts";
 import { understood } from "../../core/catalogs.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { applyFilter, fold, pageOf } from "../../core/filter.ts";
+import { applyFilter, fold, pageOf, speaksOf } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { followRecords, keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
@@ -74,9 +74,6 @@ function testsOf({ markupGte = 0, markupLte = 0, rentabilidade = 0, stockMovemen
     ...(stockMovement ? [(product: ProdutoJson) => hasMoved(product) === (stockMovement === 1)] : []),
   ];
 }
-
-const speaksOf = ({ conditions = [], orConditions = [] }: FilterJson, fieldName: string) =>
-  [...conditions, ...orConditions].some((condition) => condition.fieldName === fieldName);
 
 export function listProducts(context: Context, request: ListProdutoRequestJson): ProdutoJson[] {
   const { includeVariationChildren, parentProductId, ignoreSituacaoPadrao, situacao, orderByDirection } = request;

@@ -1,8 +1,10 @@
+import "../../core/savedFilters.rules.ts";
 import "./bulk.rules.ts";
 import "./priceTables.rules.ts";
 import "./products.rules.ts";
 import "./registers.rules.ts";
 import "./stock.rules.ts";
+import type { FacetsResponseJson } from "#schema/filter/filter_pb.js";
 import type { ProdutoJson, VariationEntryJson } from "#schema/produto/produto_pb.js";
 import type { AlteracoesConjuntasResponseJson, ListProdutoRequestJson } from "#schema/produto/service_pb.js";
 import type { PrecoResolvidoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
@@ -53,6 +55,8 @@ it("a list shows what is on sale, and every product that is named", async () => 
   expect(await list({ filter: { main: "doce", limit: 100 } })).toHaveLength(59);
   expect(await list({ filter: { main: "doce", limit: 100 }, ignoreSituacaoPadrao: true })).toHaveLength(60);
   expect(await list({ filter: { main: "doce", conditions: [{ fieldName: "situacao", value: "INATIVO" }] } })).toEqual(["Doce 0"]);
+  const facets = await companies.call<FacetsResponseJson>(context, "POST", "/filters/facets", { module: "produto", filter: { main: "doce" }, facetFields: ["situacao"] });
+  expect(facets).toMatchObject({ filteredTotal: "59", fields: [{ values: [{ value: "ATIVO", count: "59" }, { value: "INATIVO", count: "1" }] }] });
   // "D1" stands in ten other codes.
   expect(await list({ filter: { main: "d1" } })).toEqual(["Doce 1"]);
   expect(await list({ productCodes: ["D1", "D2"] })).toEqual(["Doce 1", "Doce 2"]);

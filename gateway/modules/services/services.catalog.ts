@@ -2,6 +2,7 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { filterFields } from "../../../src/core/fields/filters.ts";
 import { servicoFields } from "../../../src/modules/services/shared/fields.ts";
 import type { Catalog } from "../../core/catalogs.ts";
+import { speaksOf } from "../../core/filter.ts";
 
 const catalog: Catalog = {
   module: "servico",
@@ -15,6 +16,6 @@ const catalog: Catalog = {
   presets: [
     { id: "inativos", name: "Inativos", conditions: [{ fieldName: "situacao", fieldType: "MULTI_SELECT", operator: "IN", value: "INATIVO" }] },
   ],
-  where: () => ({}),
+  where: (_context, filter) => ({ conditions: speaksOf(filter, "situacao") ? [] : [{ fieldName: "situacao", value: "INATIVO", not: true }] }),
 };
 export default catalog;

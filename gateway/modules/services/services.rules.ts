@@ -4,7 +4,7 @@ import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { fromCents, lineTotal } from "../../../src/core/money/money.ts";
 import { type Context, MAKER } from "../../core/context.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
-import { fold } from "../../core/filter.ts";
+import { fold, speaksOf } from "../../core/filter.ts";
 import { takeLines } from "../../core/imports.ts";
 import { isObject, type JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
@@ -28,8 +28,8 @@ function settled(servico: ServicoJson): ServicoJson {
 // --- The register
 
 rule(method.list, ({ filter = {}, ids = [], ignoreSituacaoPadrao }, _context, generic) => {
-  const { conditions = [], orConditions = [] } = filter;
-  const isForAll = ignoreSituacaoPadrao || ids.length || filter.ids?.length || [...conditions, ...orConditions].some(({ fieldName }) => fieldName === "situacao");
+  const { conditions = [] } = filter;
+  const isForAll = ignoreSituacaoPadrao || ids.length || filter.ids?.length || speaksOf(filter, "situacao");
   const wanted = isForAll ? conditions : [...conditions, { fieldName: "situacao", value: "INATIVO", not: true }];
   return { servicoList: generic({ filter: { ...filter, conditions: wanted }, ids }).servicoList?.map(shown) };
 });

@@ -120,8 +120,8 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
 
   // Further pages belong to the search that began them, not to what was typed since.
   let running: FindRequest = {};
-  const pages = useRecordPages(async (page) => {
-    const parameters = buildFindParameters({ ...running, page });
+  const pages = useRecordPages(async (page, limit) => {
+    const parameters = { ...buildFindParameters({ ...running, page }), ...(limit && { limit }) };
     const rows = (await (service.crudList ? service.crudList(parameters) : service.find(parameters))) ?? [];
     return { rows, limit: parameters.limit! };
   });
@@ -154,6 +154,16 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
       await pages.more();
     } catch (error) {
       failure.value = getErrorMessage(error, "A lista não pôde ser carregada até o fim.");
+    }
+  }
+
+  /** Brings the rows that are still missing; false when they could not all come. */
+  async function all(count: number): Promise<boolean> {
+    try {
+      return await pages.all(count);
+    } catch (error) {
+      failure.value = getErrorMessage(error, "A lista não pôde ser carregada até o fim.");
+      return false;
     }
   }
 
@@ -216,6 +226,7 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
     begin,
     find,
     more,
+    all,
     sort,
     setMain,
     setFilter,

@@ -15,7 +15,7 @@ const PAGES_TO_RENEW = 3;
  * The rows of a list that comes page by page. The rows of the last query stay until those of the next one are here,
  * and an answer that a later query has overtaken changes nothing.
  */
-export function useRecordPages(load: (page: number) => Promise<PageAnswer>) {
+export function useRecordPages(load: (page: number, limit?: number) => Promise<PageAnswer>) {
   const rows = shallowRef<AnyRecord[]>([]);
   const page = ref(0);
   const isComplete = ref(false);
@@ -87,6 +87,23 @@ export function useRecordPages(load: (page: number) => Promise<PageAnswer>) {
     return (next ??= append());
   }
 
+  /** All rows of the query in one answer, up to so many. False when a later query took over. */
+  async function all(most: number): Promise<boolean> {
+    const run = current;
+    const pageSize = size.value;
+    runningQueries.value++;
+    try {
+      const answer = await load(1, most);
+      if (run !== current) return false;
+      take(answer, []);
+      size.value = pageSize;
+      page.value = Math.ceil(answer.rows.length / pageSize);
+      return true;
+    } finally {
+      runningQueries.value--;
+    }
+  }
+
   /** Asks again for the rows that are shown, with no sign of waiting: for lists that change without the user. */
   async function renew(): Promise<void> {
     const run = current;
@@ -120,6 +137,7 @@ export function useRecordPages(load: (page: number) => Promise<PageAnswer>) {
     isQuerying: computed(() => runningQueries.value > 0),
     query,
     more,
+    all,
     renew,
     put,
     remove,

@@ -53,7 +53,7 @@ async function listRegister(context: Context, resource: string, filter: FilterJs
 async function listCatalog(context: Context, { record, fields, list, where }: Catalog, filter: FilterJson): Promise<object[]> {
   const register = registerByRecord.get(record.typeName);
   if (register?.permission) context.demand(`${register.permission}.consulta`);
-  const asked = { ...whole(filter), conditions: [...(where?.(context).conditions ?? []), ...(filter.conditions ?? [])] };
+  const asked = { ...whole(filter), conditions: [...(where?.(context, filter).conditions ?? []), ...(filter.conditions ?? [])] };
   const own = list && applyFilter(record, list(context) as JsonObject[], asked).map((entry) => withoutSecrets(record, entry));
   return withCaptions(own ?? (await listRegister(context, register?.names[0] ?? "", asked)), fields);
 }
