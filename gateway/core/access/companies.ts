@@ -35,7 +35,7 @@ const groups = {
   cashier: {
     name: "Caixa",
     description: "Recebe no caixa",
-    permissions: grant(...selling, "cadastros.pessoa: consulta", "vendas.pdv: consulta", "vendas.otica: consulta", "vendas.mesa: consulta cria altera", "fiscal.nfce: consulta cria emite cancela", "vendas.devolucao: consulta cria altera finaliza"),
+    permissions: grant(...selling, "cadastros.pessoa: consulta cria", "vendas.pdv: consulta", "vendas.otica: consulta", "vendas.mesa: consulta cria altera", "fiscal.nfce: consulta cria emite cancela", "vendas.devolucao: consulta cria altera finaliza"),
   },
 } satisfies Record<string, UserGroupJson>;
 

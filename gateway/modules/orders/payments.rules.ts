@@ -11,6 +11,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { ownLetter } from "../titles/shared/creditLetters.ts";
 import { changeOrder, demandOpen, findLine, readOrder, settled, withEvent } from "./shared/orders.ts";
 import { demandRelease, demandSaleApproval, REFUND } from "./shared/releases.ts";
 import { cancelOrder } from "./shared/cancel.ts";
@@ -100,7 +101,9 @@ function withPayments(context: Context, order: PedidoJson, sent: readonly Pedido
       throw invalid(`O valor em ${method.nome} (${money(paid)}) passa do que falta pagar (${money(Math.max(0, rest))}). Só dinheiro tem troco.`, "payments.valorPago");
     }
     rest -= paid;
-    return paymentOf(context, payment, method, paid, shares[index].discount, isEntered ? "LANCADO" : "EFETIVADO");
+    const stored = paymentOf(context, payment, method, paid, shares[index].discount, isEntered ? "LANCADO" : "EFETIVADO");
+    const isLetter = method.tipoPagamento === "CARTA CREDITO";
+    return isLetter ? { ...stored, cartaCreditoId: stored.cartaCreditoId?.trim() || ownLetter(context, order.pessoa) } : stored;
   });
   const paid: PedidoJson = {
     ...order,

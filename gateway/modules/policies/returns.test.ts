@@ -1,7 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
-import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
+import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import type { DevolucaoJson, GeraFromPedidoResponseJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -159,6 +159,22 @@ it("who hands out letters takes them as payment", async () => {
   methods.remove("letter");
   for (let time = 0; time < 2; time++) await post("/cartas-credito", { cartaCredito: { pessoa: { id: "rita", nome: "Rita Prado" }, valor: 10 } });
   expect(methods.list({ match: { tipoPagamento: "CARTA CREDITO" } })).toMatchObject([{ nome: "Carta de crédito", disponivelVenda: true }]);
+});
+
+it("pays with the customer's letter without asking for its number, unless he has several", async () => {
+  const methods = ana.records(PaymentMethodSchema);
+  const letterMethod = methods.first({ match: { tipoPagamento: "CARTA CREDITO" } })!.id;
+  const pessoa = { id: ana.records(PersonSchema).create({ name: "Nair Dias" }).id, nome: "Nair Dias" };
+  const { pedido } = await post("/pedidos", { pedido: { tipo: "ped", pessoa, produtos: [{ produtoId: "caneca", quantidade: 3 }] } });
+  const payment = (id: string) => ({ id, formaPagamentoId: letterMethod, valorPago: 10 });
+  expect(await outcome(pay(pedido.id!, payment("n1")))).toMatch("não tem carta de crédito com saldo");
+  const issue = () => post<{ cartaCredito: CartaCreditoJson }>("/cartas-credito", { cartaCredito: { pessoa, valor: 15 } });
+  const { cartaCredito } = await issue();
+  await pay(pedido.id!, payment("n2"));
+  await issue();
+  expect(await outcome(pay(pedido.id!, payment("n3")))).toMatch(/tem 2 cartas de crédito: nº \d+ com R\$.5,00, nº/);
+  await post(`/pedidos/${pedido.id}/payments/n2/cancel`, { reason: "Troca" });
+  expect(ana.records(CartaCreditoSchema).get(cartaCredito.id!).saldo).toBe(15);
 });
 
 it("gives back the taxes that the sale's note added, each cent once", async () => {

@@ -56,6 +56,17 @@ export function findLetter(context: Context, reference: string): CartaCreditoJso
   );
 }
 
+/** The letter of somebody who pays without naming one: his only one that still has a balance. */
+export function ownLetter(context: Context, { id, nome = "O cliente" }: { id?: string; nome?: string } = {}): string {
+  if (!id) return "";
+  const conditions = [{ fieldName: "pessoa.id", value: id }, { fieldName: "situacao", value: "ABERTA" }];
+  const letters = context.records(CartaCreditoSchema).list({ conditions, orderBy: [{ fieldName: "numero" }] });
+  if (letters.length === 1) return letters[0].id!;
+  if (!letters.length) throw invalid(`${nome} não tem carta de crédito com saldo.`, "payments.cartaCreditoId");
+  const named = letters.map(({ numero, saldo }) => `nº ${numero} com ${formataDinheiro(saldo)}`).join(", ");
+  throw invalid(`${nome} tem ${letters.length} cartas de crédito: ${named}. Informe o número de uma.`, "payments.cartaCreditoId");
+}
+
 export interface LetterUse {
   /** Id, code or number. */
   reference: string;
