@@ -35,7 +35,11 @@ const groups = {
   cashier: {
     name: "Caixa",
     description: "Recebe no caixa",
-    permissions: grant(...selling, "cadastros.pessoa: consulta cria", "vendas.pdv: consulta", "vendas.otica: consulta", "vendas.mesa: consulta cria altera", "fiscal.nfce: consulta cria emite cancela", "vendas.devolucao: consulta cria altera finaliza"),
+    permissions: grant(
+      ...selling, "cadastros.pessoa: consulta cria", "vendas.pdv: consulta", "vendas.otica: consulta", "vendas.mesa: consulta cria altera", "fiscal.nfce: consulta cria emite cancela",
+      // Instalments are paid at the counter, too, and goods come back there.
+      "vendas.devolucao: consulta cria altera finaliza", "financeiro.contas_receber: consulta baixa", "financeiro.recibo: consulta cria", "financeiro.carta_credito: consulta",
+    ),
   },
 } satisfies Record<string, UserGroupJson>;
 

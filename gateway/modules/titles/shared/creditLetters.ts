@@ -62,9 +62,9 @@ export function ownLetter(context: Context, { id, nome = "O cliente" }: { id?: s
   const conditions = [{ fieldName: "pessoa.id", value: id }, { fieldName: "situacao", value: "ABERTA" }];
   const letters = context.records(CartaCreditoSchema).list({ conditions, orderBy: [{ fieldName: "numero" }] });
   if (letters.length === 1) return letters[0].id!;
-  if (!letters.length) throw invalid(`${nome} não tem carta de crédito com saldo.`, "payments.cartaCreditoId");
+  if (!letters.length) throw invalid(`${nome} não tem carta de crédito com saldo.`, "cartaCreditoId");
   const named = letters.map(({ numero, saldo }) => `nº ${numero} com ${formataDinheiro(saldo)}`).join(", ");
-  throw invalid(`${nome} tem ${letters.length} cartas de crédito: ${named}. Informe o número de uma.`, "payments.cartaCreditoId");
+  throw invalid(`${nome} tem ${letters.length} cartas de crédito: ${named}. Informe o número de uma.`, "cartaCreditoId");
 }
 
 export interface LetterUse {

@@ -19,7 +19,7 @@ import { accountOf } from "../../cash/shared/accounts.ts";
 import { postMovement, reverseMovement } from "../../cash/shared/movements.ts";
 import { usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { returnCashback, spendCashback } from "./cashback.ts";
-import { returnToLetter, spendLetter } from "./creditLetters.ts";
+import { ownLetter, returnToLetter, spendLetter } from "./creditLetters.ts";
 import { holdSales, releaseSales } from "./receivables.ts";
 import { debtOn, divide, inReais, isBooked, settled } from "./debt.ts";
 
@@ -241,8 +241,8 @@ function moveMoney(context: Context, title: ContasJson, payment: PagamentoJson, 
   const holder = { personId: title.pessoaId ?? "", personName: title.pessoaNome, personCpfCnpj: title.pessoaCpfCnpj };
   if (payment.cartaCreditoId || payment.tipoPagamento === "CARTA CREDITO") {
     if (title.tipo === "pag") throw invalid("Uma carta de crédito só paga contas a receber.", "pagamento.cartaCreditoId");
-    if (!payment.cartaCreditoId) throw invalid("Informe a carta de crédito.", "pagamento.cartaCreditoId");
-    const letter = spendLetter(context, { reference: payment.cartaCreditoId, amount: reais, personId: holder.personId, key: payment.id });
+    const reference = payment.cartaCreditoId || ownLetter(context, { id: title.pessoaId, nome: title.pessoaNome });
+    const letter = spendLetter(context, { reference, amount: reais, personId: holder.personId, key: payment.id });
     return { ...payment, cartaCreditoId: letter.id, caixaId: "", caixaNome: "" };
   }
   if (method?.usarCarteiraCashback) {

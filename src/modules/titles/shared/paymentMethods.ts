@@ -19,3 +19,7 @@ export function usePaymentMethods(isOffered: (method: PaymentMethodJson) => bool
   void load();
   return { methods, load };
 }
+
+/** Whether a title can be settled with it: store credit only makes a new debt, and letters are the customers'. */
+export const settlesTitles = (isReceivable: boolean) => ({ tipoPagamento }: PaymentMethodJson): boolean =>
+  tipoPagamento !== "CREDIARIO" && (isReceivable || tipoPagamento !== "CARTA CREDITO");
