@@ -11,6 +11,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { collect } from "../../core/collect.ts";
@@ -101,7 +102,11 @@ it("a note costs what its sale costs, with surcharges of lines and of the whole,
 it("the note names the units that were sold", async () => {
   const produtoId = ana.records(ProdutoSchema).create({ nome: "Celular", un: "UN", valorUnitario: 900, ncm: "85171300", situacao: "ATIVO", hasSerialControl: true }).id!;
   moveStock(ana, { origem: "ENTRADA", origemId: "phones" }, [{ lineId: "1", produtoId, quantidade: 2, serial: { serialNumbers: ["356842117301015", "356842117301387"] } }]);
-  const { produtos } = await noteOf(await sale([{ produtoId, quantidade: 1, obs: "Cor preta", serial: { serialNumbers: ["356842117301387"] } }]));
+  const order = await sale([{ produtoId, quantidade: 1, obs: "Cor preta", serial: { serialNumbers: ["356842117301387"] } }]);
+  // At the till the customer is often named last.
+  await ask("PUT", `/pedidos/${order.id}`, { id: order.id, pedido: { pessoa: { ...pessoa, id: "maria", nome: "Maria" } }, updateMask: { paths: ["pessoa"] } });
+  expect(ana.records(SerialSchema).first({ match: { serialNumber: "356842117301387" } })).toMatchObject({ personName: "Maria" });
+  const { produtos } = await noteOf(order);
   expect(produtos![0].obs).toBe("Nº de série 356842117301387. Cor preta");
 });
 

@@ -211,21 +211,24 @@ rule(AjusteEstoqueService.method.addCategoria, ({ ajusteId = "", categoria = {} 
   }),
 );
 
-/** Of the units that have moved since a moment: whether they were there then. */
+/** Of the units that have moved since a moment: whether they were booked in this location then. */
 function thereBefore(context: Context, produtoId: string, estoqueId: string, moment: string): Map<string, boolean> {
   const units = new Map<string, boolean>();
   const query = {
-    match: { produtoId, estoqueId },
+    match: { produtoId },
     conditions: [{ fieldName: "createdAt", operator: "GT" as const, value: moment }],
     orderBy: [{ fieldName: "createdAt", direction: "ASC" as const }],
   };
-  for (const { tipo, serial } of context.records(MovimentoEstoqueSchema).iterate(query)) {
-    for (const id of serial?.ids ?? []) if (!units.has(id)) units.set(id, tipo === "SAIDA");
+  for (const { tipo, serial, estoqueId: place } of context.records(MovimentoEstoqueSchema).iterate(query)) {
+    for (const id of serial?.ids ?? []) if (!units.has(id)) units.set(id, tipo === "SAIDA" && place === estoqueId);
   }
   return units;
 }
 
-/** Of units with numbers: those that were there and nobody found leave, and those that were found and missing come back. */
+/**
+ * Of units with numbers: those that were there and nobody found leave, and those that were found and missing come back.
+ * One that was booked in another location has been carried here, and leaves that one.
+ */
 function movedUnits(context: Context, { estoqueId = "" }: AjusteEstoqueJson, line: LineJson): StockLine[] {
   const { id = "", produtoId = "", variationProductId, serial = {}, contadoEm = "", diferenca = 0 } = line;
   const productId = variationProductId || produtoId;
@@ -238,10 +241,14 @@ function movedUnits(context: Context, { estoqueId = "" }: AjusteEstoqueJson, lin
   const booked = units.reduce((sum, unit) => sum + (before.has(unit.id!) ? Number(before.get(unit.id!)) - Number(isFound(unit)) : 0), 0);
   const isThere = (unit: SerialJson) => isAvailable(unit) && unit.stockId === estoqueId;
   const lost = units.filter((unit) => !before.has(unit.id!) && isThere(unit) && !isFound(unit));
-  const back = [...found].filter((number) => !known.has(number) || (!before.has(known.get(number)!.id!) && !isAvailable(known.get(number)!)));
+  const back = [...found].filter((number) => !known.has(number) || (!before.has(known.get(number)!.id!) && !isThere(known.get(number)!)));
+  const carried = back.flatMap((number) => known.get(number) ?? []).filter(isAvailable);
   const base = { produtoId, variationProductId, estoqueId };
   const numbers = new Map((serial.serialNumbers ?? []).map((number) => [cleanSerial(number).toLowerCase(), cleanSerial(number)]));
   return [
+    ...carried.map(({ id: unit = "", serialNumber = "", stockId }): StockLine => ({
+      ...base, estoqueId: stockId, lineId: `${id}/trazida/${unit}`, quantidade: -1, serial: { ids: [unit], serialNumbers: [serialNumber] },
+    })),
     { ...base, lineId: `${id}/perdidas`, quantidade: -lost.length, serial: { ids: lost.map((unit) => unit.id!), serialNumbers: lost.map((unit) => unit.serialNumber!) } },
     { ...base, lineId: `${id}/achadas`, quantidade: back.length, serial: { serialNumbers: back.map((number) => numbers.get(number)!) } },
     // Units that never had a number.

@@ -5,6 +5,7 @@ import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
+import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
 import { addExamples, removeExamples } from "../../core/samples/examples.ts";
@@ -167,4 +168,19 @@ it("a unit that a count misses and a customer takes afterwards is not gone twice
   await ask("/finaliza", { ajusteId });
   const available = ana.records(SerialSchema).list({ match: { productId: "balanca", status: "SERIAL_STATUS_AVAILABLE" } });
   expect([stock("balanca"), available.map(({ serialNumber }) => serialNumber).sort()]).toEqual([2, ["B1", "B3"]]);
+});
+
+it("takes a unit that is counted in another location along, and never has it twice", async () => {
+  const window = ana.records(EstoqueSchema).create({ nome: "VITRINE", situacao: "ESTOQUE_SITUACAO_ATIVO" }).id!;
+  product("celular", 0, { hasSerialControl: true });
+  move("celular", 3, { serial: { serialNumbers: ["C1", "C2", "C3"] } });
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: { motivo: "Vitrine", estoqueId: window } });
+  await ask("/produto", { ajusteId, produto: { id: "a", produtoId: "celular", quantidade: 2, serial: { serialNumbers: ["C1", "C2"] } } });
+  // Sold from where it was booked, before the count was finished.
+  move("celular", -1, { serial: { serialNumbers: ["C2"] } });
+  await ask("/finaliza", { ajusteId });
+  const { estoquesList = [], quantidadeEstoqueTotal } = ana.records(ProdutoSchema).get("celular");
+  const available = ana.records(SerialSchema).list({ match: { productId: "celular", status: "SERIAL_STATUS_AVAILABLE" } });
+  expect([quantidadeEstoqueTotal, Object.fromEntries(estoquesList.map(({ estoqueNome, quantidade }) => [estoqueNome, quantidade]))]).toEqual([2, { PADRAO: 1, VITRINE: 1 }]);
+  expect(Object.fromEntries(available.map(({ serialNumber, stockName }) => [serialNumber, stockName]))).toEqual({ C1: "VITRINE", C3: "PADRAO" });
 });

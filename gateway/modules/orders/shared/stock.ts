@@ -5,7 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { stockParts, type Part } from "../../../../src/modules/products/shared/composition.ts";
 import type { Context } from "../../../core/context.ts";
-import { moveStock, reverseStock, type StockDocument, type StockLine } from "../../stock/shared/moveStock.ts";
+import { moveStock, nameParty, reverseStock, type StockDocument, type StockLine } from "../../stock/shared/moveStock.ts";
 import { salesSettings } from "./orders.ts";
 
 const SALE = "VENDA";
@@ -75,6 +75,7 @@ export function settleStock(context: Context, order: PedidoJson, before: PedidoJ
   });
   // Lines that were taken out.
   for (const line of known.values()) if (line.stockDecreaseApplied) takeBack(context, order, line);
+  if (before && before.pessoa?.id !== order.pessoa?.id && before.produtos?.some((line) => line.stockDecreaseApplied)) nameParty(context, document);
   return { ...order, produtos };
 }
 

@@ -273,6 +273,19 @@ const openMovements = (context: Context, { origem, origemId }: StockDocument) =>
     .list({ match: { origemId, origem } })
     .filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId);
 
+/** The document's person was chosen after its goods had moved: who has a unit stands with it. */
+export function nameParty(context: Context, document: StockDocument): void {
+  const { pessoaId, pessoaNome } = document;
+  const serials = context.records(SerialSchema);
+  for (const movement of openMovements(context, document)) {
+    context.records(MovimentoEstoqueSchema).update(movement.id!, { ...movement, pessoaId, pessoaNome });
+    for (const id of movement.serial?.ids ?? []) {
+      const unit = serials.find(id);
+      if (unit?.document === movement.referencia) serials.update(id, { ...unit, personId: pessoaId, personName: pessoaNome });
+    }
+  }
+}
+
 function takeBack(context: Context, movement: MovimentoEstoqueJson): MovimentoEstoqueJson {
   const { id = "", createdAt: _1, fields: _2, saldo: _3, correcaoIds = [], quantidadeCorrigida: _4, ...same } = movement;
   // First what has put it right: the goods are then where they came in, at what they cost.
