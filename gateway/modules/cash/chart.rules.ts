@@ -1,5 +1,6 @@
 /** The chart of accounts: codes follow the place in the tree, and what postings name stays. */
 import { CentroCustoSchema, CentroCustoService } from "#schema/centrocusto/centro_custo_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PlanoContaSchema, PlanoContaService, type PlanoContaJson } from "#schema/planocontas/plano_contas_pb.js";
@@ -49,6 +50,10 @@ rule(method.create, ({ planoConta = {} }, context, generic) => {
 rule(method.delete, ({ id = "", ...request }, context, generic) => {
   const { codigo, nome } = chart(context).get(id);
   if (chart(context).exists({ match: { parentId: id } })) throw invalid(`A conta ${codigo} ${nome} agrupa outras. Mova ou exclua essas antes.`);
+  const { planoContaEntradaId, planoContaSaidaId, comissaoPlanoContaId, planoContaPerdaCombustivelId } = context.records(ConfigSchema).find(context.orgId)?.vendas ?? {};
+  if ([planoContaEntradaId, planoContaSaidaId, comissaoPlanoContaId, planoContaPerdaCombustivelId].includes(id)) {
+    throw invalid(`A conta ${codigo} ${nome} recebe lançamentos que o sistema faz. Escolha outra nas configurações antes de excluir.`);
+  }
   if (isUsed(context, { planoContaId: id })) throw invalid(`A conta ${codigo} ${nome} tem lançamentos e não pode ser excluída.`);
   return generic({ ...request, id, hard: false });
 });

@@ -5,7 +5,7 @@ import type { OrgJson } from "#schema/org/org_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { collect } from "../../core/collect.ts";
-import { makeTestCompanies } from "../../core/testCompanies.ts";
+import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
 import { postMovement } from "./shared/movements.ts";
 
 await collect("rules");
@@ -23,7 +23,8 @@ it("a new company books its sales on an account, once, and keeps its own chart w
   const { dre } = await call<ReportResponseJson>(own, "POST", "/financial/report", { reportType: "REPORT_TYPE_DRE", filter: { conditions } });
   expect(dre!.items!.filter(({ group }) => !group).map(({ chartOfAccountName, realized }) => [chartOfAccountName, realized])).toEqual([["Vendas de produtos e serviços", 100], ["Outras despesas", -30]]);
 
-  await call(own, "DELETE", `/plano-contas/${plan.first({ match: { nome: "Embalagens" } })!.id}`);
+  const remove = (nome: string) => outcome(call(own, "DELETE", `/plano-contas/${plan.first({ match: { nome } })!.id}`));
+  expect([await remove("Embalagens"), await remove("Comissões")]).toEqual(["done", expect.stringContaining("Escolha outra nas configurações")]);
   const before = names();
   expect(new Set(before).size).toBe(before.length);
   await call(own, "POST", "/onboarding/seed-data");

@@ -7,6 +7,7 @@ import { fromCents, proportion, toCents, type Cents } from "../../../src/core/mo
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { earned, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
+import { accountNamed } from "../cash/shared/usualPlaces.ts";
 import { isBooked } from "../titles/shared/debt.ts";
 import { cancelTitle, keepTitle, makeTitles, methodOf, titlesOf, type TitleLine } from "../titles/shared/titles.ts";
 import { completeOrders, followOrders, personOf, salesSettings, withSellersCommissions } from "./shared/orders.ts";
@@ -60,7 +61,7 @@ function commissionsOf(context: Context, order: PedidoJson): TitleLine[] {
       const seller = personOf(context, id);
       const valor = fromCents(whole ? proportion(cents, part, whole) : cents);
       if (!seller || valor <= 0) return [];
-      const account = settings.comissaoPlanoContaId ? { planoContaId: settings.comissaoPlanoContaId, planoContaNome: settings.comissaoPlanoContaNome } : {};
+      const account = accountNamed(context, settings.comissaoPlanoContaId, settings.comissaoPlanoContaNome);
       return [{
         key: `${name}:${id}`, descricao: `Comissão de ${name}: ${documentLabel(order)}`, valor, vencimento: startOf(due), ...account,
         pessoaId: id, pessoaNome: seller.name, pessoaCpfCnpj: seller.cpfCnpj, numDocumento: String(order.numero ?? ""),

@@ -1,4 +1,5 @@
 import { ConfigSchema } from "#schema/config/config_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import type { Context } from "../../../core/context.ts";
 
 export interface Places {
@@ -8,13 +9,15 @@ export interface Places {
   centroCustoNome?: string;
 }
 
+/** An account that the settings name, as the chart calls it today. */
+export const accountNamed = (context: Context, id = "", nome?: string): Places =>
+  id ? { planoContaId: id, planoContaNome: context.records(PlanoContaSchema).find(id)?.nome ?? nome } : {};
+
 /** Account of the chart and cost centre that the company's settings name for postings without any of their own. */
 export function usualPlaces(context: Context, isIncome: boolean): Places {
   const { vendas = {} } = context.records(ConfigSchema).find(context.orgId) ?? {};
-  const [planoContaId, planoContaNome] =
-    isIncome ? [vendas.planoContaEntradaId, vendas.planoContaEntradaNome] : [vendas.planoContaSaidaId, vendas.planoContaSaidaNome];
   return {
-    ...(planoContaId && { planoContaId, planoContaNome }),
+    ...(isIncome ? accountNamed(context, vendas.planoContaEntradaId, vendas.planoContaEntradaNome) : accountNamed(context, vendas.planoContaSaidaId, vendas.planoContaSaidaNome)),
     ...(vendas.centroCustoId && { centroCustoId: vendas.centroCustoId, centroCustoNome: vendas.centroCustoNome }),
   };
 }
