@@ -23,6 +23,9 @@ const columns: GridColumn[] = [
 
 /** The categories whose products are to be counted. A category can only be added. */
 export class AjusteEstoqueCategoriaService extends BaseService<CategoriaJson> {
+  /** Runs a step on the adjustment around; the screen stores a new one first. */
+  stored = <R>(step: () => Promise<R>): Promise<R> => step();
+
   override findGridColumns: GridColumn[] = [
     { name: "createdAt", caption: "Criado em", type: "datetime", width: 170 },
     { name: "categoriaNome", caption: "Categoria", width: "*" },
@@ -41,10 +44,12 @@ export class AjusteEstoqueCategoriaService extends BaseService<CategoriaJson> {
     const { categoriaId, categoriaNome } = this.record;
     const typed = this.record;
     try {
-      const { ajusteEstoque } = (await this.call(calls.addCategoria, { ajusteId: this.parent!.record.id, categoria: { categoriaId, categoriaNome } })) ?? {};
-      if (!ajusteEstoque) throw errorRecord("Resposta inválida do servidor");
-      this.parent!.mergeRecord(ajusteEstoque);
-      return { record: ajusteEstoque.categorias?.find((line) => line.categoriaId === categoriaId) ?? typed };
+      return await this.stored(async () => {
+        const { ajusteEstoque } = (await this.call(calls.addCategoria, { ajusteId: this.parent!.record.id, categoria: { categoriaId, categoriaNome } })) ?? {};
+        if (!ajusteEstoque) throw errorRecord("Resposta inválida do servidor");
+        this.parent!.mergeRecord(ajusteEstoque);
+        return { record: ajusteEstoque.categorias?.find((line) => line.categoriaId === categoriaId) ?? typed };
+      });
     } catch (failure) {
       console.error("Erro ao adicionar categoria:", failure);
       throw failure;
