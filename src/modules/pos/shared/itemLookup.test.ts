@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { fromCents, lineTotal } from "@/core/money/money";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
-import { hitOf, isCode, isUntold, quantityFor, questionOf, readScaleLabel, withVariation } from "./itemLookup";
+import { bearsCode, hitOf, isCode, isUntold, quantityFor, questionOf, readScaleLabel, withVariation } from "./itemLookup";
 
 it("reads labels of the shop's scale", () => {
   expect(readScaleLabel("2001234003500")).toBeUndefined();
@@ -35,4 +35,8 @@ it.each([
   ["a kit, whose parts leave in its place", { composto: true }, false],
 ])("asks for the batch of %s: %s is %s", (_, product, asks) => {
   expect(isUntold({ produto: { hasBatchControl: true, ...product } } as ItemModel)).toBe(asks);
+});
+
+it.each([["1305", true], ["7890000023058", true], ["REF-9", true], ["00230", false], ["305", false]])("the code %s is the product's own: %s", (code, expected) => {
+  expect(bearsCode(hitOf({ id: "1", nome: "Alpiste", codigoProduto: "01305", codigoBarra: "7890000023058", codes: ["Ref-9"] }), code)).toBe(expected);
 });

@@ -84,6 +84,15 @@ export const isUntold = ({ produto, batch, serial }: ItemModel): boolean => {
   return Boolean((product.hasBatchControl || product.hasSerialControl) && !isKit(product) && !batch && !serial);
 };
 
+const bare = (code: unknown) => String(code ?? "").trim().toLowerCase().replace(/^0+(?=\d)/, "");
+
+/** Whether a code is the item's own, whatever zeros stand in front, and not just part of another one. */
+export function bearsCode({ codigo, produto = {} }: Hit, text: string): boolean {
+  const { codigoBarra, codigoReferencia, codes = [], variations = {} } = produto;
+  const own = Object.values(variations).flatMap(({ barcode, sku, code }) => [barcode, sku, code]);
+  return [codigo, codigoBarra, codigoReferencia, ...codes, ...own].some((code) => code && bare(code) === bare(text));
+}
+
 interface LookupOptions {
   produto: () => boolean;
   venda: () => PedidoJson | undefined;
@@ -130,7 +139,9 @@ export function useItemLookup({ produto, venda, servicosIds, precoDeCusto, busca
   /** One that bears exactly this code comes alone, with the weight or the money that a scale's label says. */
   async function findCode(text: string): Promise<Hit[]> {
     const label = produto() ? readScaleLabel(text, settings()?.codificacaoBalanca) : undefined;
-    const [direct, labelled] = await Promise.all([find(text), label ? find(label.codigo) : []]);
+    const [found, labelled] = await Promise.all([find(text), label ? find(label.codigo) : []]);
+    // A number that is nobody's code may stand inside the barcode of something else, which must not be sold for it.
+    const direct = found.length === 1 && /^\d+$/.test(text) ? found.filter((hit) => bearsCode(hit, text)) : found;
     if (direct.length || !label) return direct;
     return labelled
       .filter(({ codigo }) => Number(codigo) === Number(label.codigo))
