@@ -21,6 +21,9 @@ import { newId } from "../../core/records.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
+import { issueNote } from "./shared/emission.ts";
+import { makeNote } from "./shared/notes.ts";
+import { receiveStock } from "./shared/stock.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 
 const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endUf: "MG" };
@@ -108,6 +111,18 @@ it("the note names the units that were sold", async () => {
   expect(ana.records(SerialSchema).first({ match: { serialNumber: "356842117301387" } })).toMatchObject({ personName: "Maria" });
   const { produtos } = await noteOf(order);
   expect(produtos![0].obs).toBe("Nº de série 356842117301387. Cor preta");
+});
+
+it("a note without a sale takes the units that it names, and who receives it gets them with their numbers", async () => {
+  const produtoId = ana.records(ProdutoSchema).create({ nome: "Tablet", un: "UN", valorUnitario: 700, ncm: "84713012", situacao: "ATIVO", hasSerialControl: true }).id!;
+  moveStock(ana, { origem: "ENTRADA", origemId: "tablets" }, [{ lineId: "1", produtoId, quantidade: 3, serial: { serialNumbers: ["T1", "T2", "T3"] } }]);
+  const send = (obs: string) => issueNote(ana, makeNote(ana, "nfe", { pessoa: { ...pessoa, endCidadeCod: "3106200" }, naturezaOperacao: "TRANSFERENCIA", produtos: [{ produtoId, quantidade: 2, obs }] }).id!);
+  const there = () => ana.records(SerialSchema).list({ match: { productId: produtoId, status: "SERIAL_STATUS_AVAILABLE" } }).map(({ serialNumber }) => serialNumber);
+  expect(await outcome(send("Nº de série T2, T9. Usado"))).toContain("a série T9 não está no estoque");
+  await send("Nº de série T2, T3. Usado");
+  expect([stockOf(produtoId), there()]).toEqual([1, ["T1"]]);
+  for (let turn = 0; turn < 2; turn++) receiveStock(ana, { id: "in", tipo: "nfeentrada", produtos: [{ id: "1", produtoId, quantidade: 2, obs: "Nº de série T2, T8" }] }, [{ lineId: "1", produtoId, quantidade: 2 }]);
+  expect([stockOf(produtoId), there().sort()]).toEqual([3, ["T1", "T2", "T8"]]);
 });
 
 it("a sale that is paid in part gets its note as well", async () => {

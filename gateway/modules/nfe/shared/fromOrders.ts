@@ -13,6 +13,7 @@ import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, round, share, sum, toCents } from "../../../../src/core/money/money.ts";
 import { isDeferred } from "../../../../src/modules/nfe/shared/codes.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
+import { unitsText } from "../../../../src/modules/nfe/shared/units.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
@@ -42,8 +43,6 @@ function lotsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): I
 /** A composed product as the company's settings want it on notes. */
 function itemsOf(line: PedidoProdutoJson, mode: number, rastro: ItemRastroJson[]): NfeProdutoJson[] {
   const discount = sum([line.descontoValor, line.descontoRateado]);
-  // The buyer proves by it which unit is under warranty.
-  const units = line.serial?.serialNumbers?.length ? `Nº de série ${line.serial.serialNumbers.join(", ")}` : "";
   const own: NfeProdutoJson = {
     id: newId(),
     vendaItemId: line.id,
@@ -58,7 +57,8 @@ function itemsOf(line: PedidoProdutoJson, mode: number, rastro: ItemRastroJson[]
     quantidade: line.quantidade,
     valorUnitario: line.valorUnitario,
     descontoValor: discount,
-    obs: [units, line.obs].filter(Boolean).join(". ").slice(0, 500),
+    // The buyer proves by it which unit is under warranty.
+    obs: [unitsText(line.serial?.serialNumbers), line.obs].filter(Boolean).join(". ").slice(0, 500),
     rastro,
     ...(Number(line.acrescimoValor) > 0 && { outrasDespesasManual: true, valorOutrasDespesas: line.acrescimoValor }),
   };

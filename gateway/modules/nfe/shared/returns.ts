@@ -78,6 +78,8 @@ function itemBack(note: NfeJson, source: NfeProdutoJson, wanted: ItemDevolucaoJs
     quantidade: quantity,
     un: wanted.un || source.un,
     valorUnitario: factor === 1 ? source.valorUnitario : round(Number(source.valorUnitario) / factor, 10),
+    // All of it: the same units.
+    ...(part === 1 && { obs: source.obs }),
     // Boxes go back as boxes, and leave stock as the pieces that were in them.
     ...(factor === 1 && { conversaoUn: source.conversaoUn, conversaoFator: source.conversaoFator }),
     descontoValor: round(Number(source.descontoRateado ?? 0) * part),

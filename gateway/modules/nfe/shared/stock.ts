@@ -5,8 +5,9 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { dayOf, startOf } from "../../../../src/core/money/days.ts";
 import { round } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
-import { moveStock as move, reverseStock, type StockDocument, type StockLine } from "../../stock/shared/moveStock.ts";
+import { moveStock as move, movementOf, reverseStock, type StockDocument, type StockLine } from "../../stock/shared/moveStock.ts";
 import { labelOf } from "./notes.ts";
+import { missingUnits, unitsOf } from "./units.ts";
 
 export const documentOf = (note: NfeJson): StockDocument => ({
   origem: note.tipo === "nfeentrada" ? "NFE_ENTRADA" : "NFE",
@@ -43,19 +44,31 @@ function byLot(context: Context, { produtos = [] }: NfeJson, line: StockLine): S
 /** Why goods of the note could not leave stock: asked before it is sent, since nothing stops an authorised note. */
 export function stockFaults(context: Context, note: NfeJson): string[] {
   if (isOnPaperOnly(note)) return [];
-  return (note.produtos ?? []).flatMap(({ produtoId, variationProductId, skipStockDecrease, produtoNomeNfe }, index) => {
-    const product = produtoId && !variationProductId && !skipStockDecrease ? context.records(ProdutoSchema).find(produtoId) : undefined;
+  return (note.produtos ?? []).flatMap((item, index) => {
+    const { produtoId, variationProductId, skipStockDecrease, produtoNomeNfe } = item;
+    if (!produtoId || skipStockDecrease) return [];
+    const product = variationProductId ? undefined : context.records(ProdutoSchema).find(produtoId);
     const hasVariations = Object.values(product?.variations ?? {}).some(({ active }) => active);
-    return hasVariations ? [`Item ${index + 1} (${produtoNomeNfe}): escolha a variação do produto.`] : [];
+    const missing = note.tipoOperacao === "e" ? [] : missingUnits(context, item);
+    return [
+      ...(hasVariations ? [`Item ${index + 1} (${produtoNomeNfe}): escolha a variação do produto.`] : []),
+      ...(missing.length ? [`Item ${index + 1} (${produtoNomeNfe}): a série ${missing.join(", ")} não está no estoque. Corrija as informações do item.`] : []),
+    ];
   });
 }
+
+/** What has moved already stays as it is, however often the note is told. */
+const unitsWith = (context: Context, note: NfeJson, item: NfeProdutoJson, quantity: number) =>
+  movementOf(context, documentOf(note), item.id ?? "")?.serial ?? unitsOf(context, item, quantity);
 
 export function moveStock(context: Context, note: NfeJson): void {
   if (isOnPaperOnly(note)) return;
   const sign = note.tipoOperacao === "e" ? 1 : -1;
   const lines = (note.produtos ?? []).flatMap((item): StockLine[] => {
     if (!item.produtoId || item.skipStockDecrease) return [];
-    return [{ lineId: item.id!, produtoId: item.produtoId, variationProductId: item.variationProductId || undefined, quantidade: sign * stockQuantity(item), valorUnitario: Number(item.valorUnitario ?? 0) }];
+    const quantidade = sign * stockQuantity(item);
+    const { produtoId, variationProductId, valorUnitario } = item;
+    return [{ lineId: item.id!, produtoId, variationProductId: variationProductId || undefined, quantidade, valorUnitario: Number(valorUnitario ?? 0), serial: unitsWith(context, note, item, quantidade) }];
   });
   move(context, documentOf(note), lines.flatMap((line) => byLot(context, note, line)));
 }
@@ -79,7 +92,9 @@ export function returnStock(context: Context, note: NfeJson): void {
 /** What an accepted note brings in. Answers what people should know of it, such as what was there already. */
 export function receiveStock(context: Context, note: NfeJson, lines: StockLine[]): string[] {
   const told: string[] = [];
-  let entering = lines.flatMap((line) => byLot(context, note, line));
+  const items = new Map(note.produtos?.map((item) => [item.id, item]));
+  const known = lines.map((line) => ({ ...line, serial: unitsWith(context, note, items.get(line.lineId) ?? {}, line.quantidade) }));
+  let entering = known.flatMap((line) => byLot(context, note, line));
   for (const follower of followers) {
     const rest = follower.entering(context, note, entering);
     entering = rest.lines;
