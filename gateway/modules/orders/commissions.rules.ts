@@ -87,8 +87,8 @@ followOrders((context, order, before) => {
 });
 
 /**
- * Goods that come back, rates that are counted again and another seller change what a closed sale earned. One that earned
- * something and owes nothing for it is from before the company had commissions: it makes none later.
+ * Goods that come back, rates that are counted again and another seller change what a closed sale earned. One that owes
+ * nothing though it earned something, or was imported, is from before the company had commissions here: it makes none later.
  */
 completeOrders((context, order, before) => {
   if (before?.situacao !== "FECHADO" || order.situacao !== "FECHADO") return order;
@@ -96,6 +96,7 @@ completeOrders((context, order, before) => {
   const next = hasOtherSeller ? withSellersCommissions(context, order) : order;
   const earnedBefore = toCents(before.comissaoValor);
   const isChanged = hasOtherSeller || earnedBefore !== toCents(next.comissaoValor);
-  if (isChanged && (!earnedBefore || titlesOf(context, SOURCE, next.id!).length)) settleCommissions(context, next);
+  const isNewHere = !earnedBefore && !next.importado;
+  if (isChanged && (isNewHere || titlesOf(context, SOURCE, next.id!).length)) settleCommissions(context, next);
   return next;
 });
