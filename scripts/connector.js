@@ -5,6 +5,7 @@ import { existsSync, mkdirSync, readFileSync, readdirSync, writeFileSync } from 
 import { createServer } from "node:http";
 import { join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
+import { whenNpmEnds } from "./project.js";
 
 const MAX_BODY = 32 * 1024 * 1024;
 const types = { pdf: "application/pdf", xml: "text/plain", txt: "text/plain", json: "text/plain" };
@@ -282,6 +283,7 @@ if (process.argv[1] && resolve(process.argv[1]) === fileURLToPath(import.meta.ur
   try {
     const { address, prints } = await startConnector({ folder: join(data, "connector") });
     console.log(`The connector's stand-in is ready at ${address}\nIt prints into ${prints}`);
+    whenNpmEnds(() => process.exit(0));
   } catch (error) {
     console.error(
       error.code === "EADDRINUSE" ? `Port ${error.port} is in use: the connector may be running already.` : error,

@@ -102,6 +102,18 @@ export function build() {
   });
 }
 
+/** Who ends npm ends its shell, and nobody tells the script that it runs. */
+export function whenNpmEnds(work) {
+  if (!process.env.npm_lifecycle_event) return;
+  const shell = process.ppid;
+  const watch = setInterval(() => {
+    if (process.ppid === shell) return;
+    clearInterval(watch);
+    work();
+  }, 1000);
+  watch.unref();
+}
+
 /** One sentence for a failure that has one; the whole trace for a fault of ours. */
 export function main(work) {
   Promise.resolve()

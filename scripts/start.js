@@ -2,7 +2,7 @@
 // which serves the client too. With --dev the client is served from its sources, with hot reload.
 import { spawn } from "node:child_process";
 import { join } from "node:path";
-import { build, generate, install, main, node, root } from "./project.js";
+import { build, generate, install, main, node, root, whenNpmEnds } from "./project.js";
 
 /** A gateway that is asked to end does so within seconds. One that computes too long to hear it loses nothing either. */
 const PATIENCE = 10_000;
@@ -23,12 +23,6 @@ main(() => {
     setTimeout(() => gateway.kill("SIGKILL"), PATIENCE);
   };
   for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, end);
-  // Who ends npm ends its shell, and nobody tells this script.
-  const shell = process.ppid;
-  const watch = process.env.npm_lifecycle_event && setInterval(() => {
-    if (process.ppid === shell) return;
-    clearInterval(watch);
-    end("SIGTERM");
-  }, 1000);
+  whenNpmEnds(() => end("SIGTERM"));
   gateway.on("exit", (code, signal) => process.exit(code ?? (signal ? 0 : 1)));
 });

@@ -1,4 +1,5 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { usesModule } from "@/core/config/modulesInUse";
 import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
 import { useConfigStore } from "@/core/stores/config";
@@ -29,9 +30,9 @@ export default defineModule({
       items: [{ permission: "vendas.pdv.consulta", text: "Ponto de venda", description: "Ler, receber, dar o troco, próximo", route: "/pdv", iconClass: "ri-store-3-line", order: 10 }],
     }),
     tables: () => {
-      const { vendas, ramoAtividade = "" } = useConfigStore().config ?? {};
+      const { config } = useConfigStore();
       // A restaurant finds its tables before it has said how many there are.
-      const hasTables = hasConsumption(vendas?.consumo) || /\b(bar|restaurante|lanchonete)\b/i.test(ramoAtividade);
+      const hasTables = hasConsumption(config.vendas?.consumo) || usesModule(config, "mesas");
       return { ...menuGroups.sales, items: hasTables ? [{ permission: "vendas.mesa.consulta", description: "Quem está em cada mesa; transferir, juntar, reservar", route: "/mesas", order: 20 }] : [] };
     },
     charges: () => ({ ...menuGroups.finance, items: [{ permission: "vendas.transacao.consulta", description: "Cobranças por Pix e gateway, e como estão", route: "/transacoes" }] }),
