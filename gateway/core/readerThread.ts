@@ -1,6 +1,8 @@
 /** A thread of `readers.ts`: the same rules over a store that only reads. */
-import { getHeapStatistics } from "node:v8";
+import { getHeapStatistics, setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { parentPort, workerData } from "node:worker_threads";
+import { works } from "./beside.ts";
 import { collect } from "./collect.ts";
 import { Context } from "./context.ts";
 import { Refusal } from "./errors.ts";
@@ -9,17 +11,31 @@ import type { Question, Reply } from "./readers.ts";
 import { ReadOnly, Store } from "./store.ts";
 
 const MOST_MEMORY = 500_000_000;
+/** After so much time without work a thread gives back the memory that it needs no more. */
+const REST = 1000;
+
+setFlagsFromString("--expose-gc");
+const collectGarbage = runInNewContext("gc") as (options: object) => void;
+const tidy = () => collectGarbage({ type: "major", flavor: "last-resort" });
 
 const { folder, origin } = workerData as { folder: string; origin: string };
 setOrigin(origin);
 await collect("rules");
 const { findRoute } = await import("./routes.ts");
 const store = new Store(folder, undefined, { readOnly: true });
+let resting = setTimeout(tidy, REST);
 
-async function reply({ verb, path, body, texts, caller }: Question): Promise<Reply> {
+async function answer(question: Question): Promise<unknown> {
+  const context = new Context(store, question.caller);
+  if ("work" in question) return works.get(question.work)!(context, question.input);
+  const { verb, path, body, texts } = question;
+  const result = await findRoute(verb, path)!.route.run(body, texts, context);
+  return result instanceof Uint8Array ? result : new TextEncoder().encode(JSON.stringify(result));
+}
+
+async function reply(question: Question): Promise<Reply> {
   try {
-    const run = () => findRoute(verb, path)!.route.run(body, texts, new Context(store, caller));
-    return { answer: new TextEncoder().encode(JSON.stringify(await store.snapshot(run))) };
+    return { answer: await store.snapshot(() => answer(question)) };
   } catch (error) {
     if (error instanceof ReadOnly) return {};
     if (!(error instanceof Refusal)) return { fault: String((error as Error).stack) };
@@ -29,7 +45,12 @@ async function reply({ verb, path, body, texts, caller }: Question): Promise<Rep
 }
 
 parentPort!.on("message", async (question: Question) => {
-  const answer = await reply(question);
-  answer.isFull = getHeapStatistics().total_heap_size > MOST_MEMORY;
-  parentPort!.postMessage(answer, answer.answer ? [answer.answer.buffer as ArrayBuffer] : []);
+  clearTimeout(resting);
+  const told = await reply(question);
+  resting = setTimeout(tidy, REST);
+  told.isFull = getHeapStatistics().total_heap_size > MOST_MEMORY;
+  const { answer: bytes } = told;
+  // A small one may lie in memory that it shares with others.
+  const isAlone = bytes instanceof Uint8Array && bytes.byteLength === bytes.buffer.byteLength;
+  parentPort!.postMessage(told, isAlone ? [bytes.buffer as ArrayBuffer] : []);
 });

@@ -4,24 +4,29 @@
  */
 import { once } from "node:events";
 import { Worker } from "node:worker_threads";
+import { runners, works } from "./beside.ts";
 import type { Caller } from "./context.ts";
 import { Refusal } from "./errors.ts";
 import type { JsonObject } from "./protoJson.ts";
-import type { Store } from "./store.ts";
+import { TooMuch, type Store } from "./store.ts";
 
-export interface Question {
+export interface Call {
   verb: string;
   path: string;
   body: JsonObject;
   texts: JsonObject;
+}
+
+/** A whole call, or a piece of work of `beside.ts`. */
+export type Question = (Call | { work: string; input: unknown }) & {
   /** Was admitted already. */
   caller: Caller;
-}
+};
 
 /** Nothing at all when the work has to write: then it is done here. */
 export interface Reply {
-  /** JSON. */
-  answer?: Uint8Array;
+  /** What a piece of work gives; of a call, JSON. */
+  answer?: unknown;
   refusal?: Pick<Refusal, "status" | "code" | "message" | "details" | "more">;
   /** A fault of ours, for the terminal. */
   fault?: string;
@@ -50,19 +55,35 @@ export class Readers {
     this.from = from;
     // The first page that people open asks for sums: it needn't wait until a thread has read all rules.
     if (this.isWorthIt) this.give(this.start());
+    runners.set(store, {
+      work: async (work, context, input) => (this.isWorthIt ? this.told({ work, input, caller: context.caller }) : works.get(work)!(context, input)),
+      call: ({ body, ...call }, { caller }, here) => this.answer({ ...call, body: body as JsonObject, texts: {}, caller }, here, false),
+    });
   }
 
   private get isWorthIt(): boolean {
     return this.store.bytes >= this.from;
   }
 
-  /** What a thread answers, or what `here` does where none is worth it. */
-  async answer<T>(question: Question, here: () => Promise<T>): Promise<T | Uint8Array> {
+  /**
+   * What a thread answers, or what `here` does where none is worth it. A call that is not known to read much begins here;
+   * if it does after all, a thread begins it anew.
+   */
+  async answer<T>(question: Call & { caller: Caller }, here: () => Promise<T>, isLong = true): Promise<T | Uint8Array> {
     if (question.caller.requestId || !this.isWorthIt) return here();
+    try {
+      if (!isLong) return await this.store.sparing(here);
+    } catch (error) {
+      if (!(error instanceof TooMuch)) throw error;
+    }
+    return ((await this.told(question)) as Uint8Array | undefined) ?? here();
+  }
+
+  private async told(question: Question): Promise<unknown> {
     const { answer, refusal, fault } = await this.ask(question);
     if (refusal) throw new Refusal(refusal.status, refusal.code, refusal.message, refusal.details, refusal.more);
     if (fault) throw new Error(fault);
-    return answer ?? here();
+    return answer;
   }
 
   private async ask(question: Question): Promise<Reply> {
@@ -89,7 +110,11 @@ export class Readers {
   }
 
   private start(): Worker {
-    const thread = new Worker(new URL("./readerThread.ts", import.meta.url), { workerData: { folder: this.store.folder, origin: this.origin } });
+    const thread = new Worker(new URL("./readerThread.ts", import.meta.url), {
+      workerData: { folder: this.store.folder, origin: this.origin },
+      // By default much more, most of it empty.
+      resourceLimits: { maxYoungGenerationSizeMb: 32 },
+    });
     this.threads.add(thread);
     // One that fails while nobody asks it anything takes nobody with it, and is asked nothing more.
     thread.on("error", (error) => {

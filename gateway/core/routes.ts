@@ -14,9 +14,11 @@ import { actionOf, registers, routeOf, services, type Access, type Verb } from "
 
 export interface Route extends Access {
   /** `texts` are the values of path and query. */
-  run: (body: JsonObject, texts: JsonObject, context: Context) => Promise<Json | Content>;
+  run: (body: JsonObject, texts: JsonObject, context: Context) => Promise<Json | Content | Uint8Array>;
   /** Whether a call reads so much that it runs beside the others. */
   isLong?: (body: JsonObject) => boolean;
+  /** Calls like that go there when they come to read much. */
+  onlyReads?: boolean;
 }
 
 interface Node {
@@ -80,6 +82,7 @@ function methodRoute(method: DescMethod): Route {
   const { aside, ...access } = accessOf(method);
   return {
     ...access,
+    onlyReads: /^(List|Get)/.test(method.name),
     isLong: (body) => Boolean(aside) || (action === "list" && isObject(body.filter) && readsAll(register!.record, body.filter)),
     async run(body, texts, context) {
       const request = readMessage(method.input, { ...body, ...typed(method.input, texts) });
@@ -94,7 +97,9 @@ function methodRoute(method: DescMethod): Route {
         mayWait: run?.constructor.name === "AsyncFunction",
         finish: (answer: JsonObject) => answerOpenTo(context, method.output, withoutSecrets(method.output, run ? readMessage(method.output, answer) : answer)),
       };
-      return context.caller.requestId ? once(context, work) : work.finish(await work.run());
+      if (context.caller.requestId) return once(context, work);
+      const answer = await work.run();
+      return answer instanceof Uint8Array ? answer : work.finish(answer);
     },
   };
 }

@@ -10,7 +10,8 @@ type Handler<Request, Answer> = (
   context: Context,
   /** What the register does without the rule. */
   generic: (request: Request) => Answer,
-) => Answer | Promise<Answer>;
+  /** Bytes are JSON that is ready to be sent. */
+) => Answer | Promise<Answer | Uint8Array>;
 
 export type AnyHandler = Handler<JsonObject, JsonObject>;
 

@@ -55,12 +55,16 @@ interface Row {
 
 /** A thread that only reads was asked to write. */
 export class ReadOnly extends Error {}
+/** Work that was to read little came to read so much that others would wait for it. */
+export class TooMuch extends Error {}
 
 /** The last number drawn of each kind. */
 export const NUMBERS = "gateway.Numbers";
 /** Characters of JSON whose records are kept in memory, at about five bytes each. */
 const MOST_KEPT = 10_000_000;
 const MOST_STATEMENTS = 1000;
+/** Records that sparing work may read: about a tenth of a second, with all that is done to them. */
+const MOST_AT_ONCE = 1000;
 
 /** `state` leads from what came after a version back to it; NULL where nothing changed. */
 const tables = `
@@ -102,6 +106,8 @@ export class Store {
   /** What the open transaction wrote; forgotten when it fails. */
   private written: [kind: string, row: number][] = [];
   private madeTables = false;
+  /** How many records the running work may still read. */
+  private left = Infinity;
   /** Changes since SQLite last looked at the values. */
   private unlearned = 0;
   private waiting: (() => void)[] = [];
@@ -242,7 +248,24 @@ export class Store {
     this.kept.set(kind, entries.set(row, entry));
   }
 
+  /** Work that gives up with `TooMuch` as soon as it keeps others waiting, until it waits for something itself. */
+  sparing<T>(work: () => T): T {
+    this.left = MOST_AT_ONCE;
+    try {
+      return work();
+    } finally {
+      this.left = Infinity;
+    }
+  }
+
+  /** Tells of reading: a record, or something as long as so many. */
+  spend(records = 1): void {
+    this.left -= records;
+    if (this.left < 0) throw new TooMuch();
+  }
+
   private at(kind: string, row: number): Entry | undefined {
+    this.spend();
     const known = this.kept.get(kind)?.get(row);
     if (known) return known;
     const found = this.run(`SELECT row, id, data, deleted_at, deleted_by FROM ${quote(kind)} WHERE row = ?`).get(row);
@@ -301,7 +324,8 @@ export class Store {
 
   private rowsOf(compiled: Compiled, start: number, limit: number): number[] {
     if (!compiled.tests.length) {
-      const part = `LIMIT ${limit === Infinity ? -1 : limit} OFFSET ${start}`;
+      const most = Math.min(limit, this.left + 1);
+      const part = `LIMIT ${most === Infinity ? -1 : most} OFFSET ${start}`;
       return this.answer("row", compiled, `${compiled.order} ${part}`).map(({ row }) => row as number);
     }
     const rows: number[] = [];
@@ -320,6 +344,7 @@ export class Store {
     this.questions = questions;
     // A statement of its own: this one stays open for a while.
     for (const found of this.db.prepare(`SELECT ${select} ${from} ${order}`).iterate(...values)) {
+      this.spend();
       const part: JsonObject = {};
       names.forEach((name, index) => {
         const json = found[`m${index}`];

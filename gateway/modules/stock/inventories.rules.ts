@@ -1,4 +1,5 @@
 /** Inventory lists: what was there at the end of a day, at today's prices. */
+import { zstdCompressSync, zstdDecompressSync } from "node:zlib";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { InventarioLinhasSchema, InventarioSchema, InventarioService, type InventarioItemJson, type InventarioJson } from "#schema/inventario/inventario_pb.js";
@@ -7,6 +8,7 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { fromCents, lineTotal, round } from "../../../src/core/money/money.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
+import { answerOf, beside } from "../../core/beside.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
@@ -18,8 +20,16 @@ import { findReport } from "../reports/shared/store.ts";
 
 const REPORT = "inventario_impressao";
 const inventories = (context: Context) => context.records(InventarioSchema);
-const linesOf = (context: Context, id = "") => context.records(InventarioLinhasSchema).find(id)?.itens ?? [];
-const complete = (context: Context, inventory: InventarioJson): InventarioJson => ({ ...inventory, itens: linesOf(context, inventory.id) });
+
+function linesOf(context: Context, id = ""): InventarioItemJson[] {
+  const { itens = [], conteudo } = context.records(InventarioLinhasSchema).find(id) ?? {};
+  return conteudo ? (JSON.parse(zstdDecompressSync(Buffer.from(conteudo, "base64")).toString()) as InventarioItemJson[]) : itens;
+}
+
+function complete(context: Context, inventory: InventarioJson): InventarioJson {
+  context.store.spend(inventory.totalItens);
+  return { ...inventory, itens: linesOf(context, inventory.id) };
+}
 
 /** By what the lines are made. */
 function settled(context: Context, { data, estoqueId, categoriaId, ...inventory }: InventarioJson): InventarioJson {
@@ -37,6 +47,9 @@ function settled(context: Context, { data, estoqueId, categoriaId, ...inventory 
 
 const none = { totalItens: 0, totalCusto: 0, totalAtacado: 0, total: 0, totalAprazo: 0, geradoEm: undefined } satisfies InventarioJson;
 
+const isSameList = (one: InventarioJson, other: InventarioJson) =>
+  one.estoqueId === other.estoqueId && one.categoriaId === other.categoriaId && dayOf(one.data!) === dayOf(other.data!);
+
 rule(InventarioService.method.create, ({ inventario = {} }, context) => {
   const { data, descricao, estoqueId, categoriaId } = inventario;
   return { inventario: inventories(context).create({ ...settled(context, { data, descricao, estoqueId, categoriaId }), usuarioNome: context.caller.user?.name }) };
@@ -46,9 +59,9 @@ rule(InventarioService.method.update, ({ id = "", inventario = {}, updateMask },
   context.transaction(() => {
     const stored = inventories(context).get(id || inventario.id || "");
     const next = settled(context, changed(InventarioSchema, stored, inventario, updateMask));
-    const isSame = next.estoqueId === stored.estoqueId && next.categoriaId === stored.categoriaId && dayOf(next.data!) === dayOf(stored.data!);
+    const isSame = isSameList(next, stored);
     // Lines of another day or place would be wrong under this head.
-    if (!isSame && stored.geradoEm) context.records(InventarioLinhasSchema).update(stored.id!, { itens: [] }, { version: false });
+    if (!isSame && stored.geradoEm) context.records(InventarioLinhasSchema).update(stored.id!, {}, { version: false });
     return { inventario: complete(context, inventories(context).update(stored.id!, isSame ? next : { ...next, ...none })) };
   }),
 );
@@ -105,20 +118,29 @@ function makeLines(context: Context, { data, estoqueId, categoriaId }: Inventari
   return lines.sort((a, b) => order.compare(a.produtoNome!, b.produtoNome!));
 }
 
-rule(InventarioService.method.gerar, ({ id = "" }, context) => {
-  const itens = makeLines(context, inventories(context).get(id));
+/** The lines as they are stored, and what the list says of them. */
+const generate = beside("inventory", (context, inventory: InventarioJson) => {
+  const itens = makeLines(context, inventory);
   const sum = (member: "totalCusto" | "totalAtacado" | "total" | "totalAprazo") => fromCents(itens.reduce((cents, line) => cents + Math.round(line[member]! * 100), 0));
-  return context.transaction(() => {
+  return {
+    conteudo: zstdCompressSync(JSON.stringify(itens)).toString("base64"),
+    head: { totalItens: itens.length, totalCusto: sum("totalCusto"), totalAtacado: sum("totalAtacado"), total: sum("total"), totalAprazo: sum("totalAprazo") },
+  };
+});
+
+rule(InventarioService.method.gerar, async ({ id = "" }, context) => {
+  const inventory = inventories(context).get(id);
+  const { conteudo, head } = await generate(context, inventory);
+  context.transaction(() => {
+    const stored = inventories(context).get(id);
+    // Whoever has changed day or place meanwhile would find wrong lines under it.
+    if (!isSameList(stored, inventory)) throw invalid("O inventário mudou enquanto a lista era gerada. Gere de novo.");
     const lines = context.records(InventarioLinhasSchema);
     if (!lines.find(id)) lines.create({}, id);
-    lines.update(id, { itens }, { version: false });
-    const inventory = inventories(context).update(id, {
-      ...inventories(context).get(id),
-      totalItens: itens.length, totalCusto: sum("totalCusto"), totalAtacado: sum("totalAtacado"), total: sum("total"), totalAprazo: sum("totalAprazo"),
-      geradoEm: new Date().toISOString(),
-    });
-    return { inventario: { ...inventory, itens } };
+    lines.update(id, { conteudo }, { version: false });
+    inventories(context).update(id, { ...stored, ...head, geradoEm: new Date().toISOString() });
   });
+  return answerOf(InventarioService.method.get, { id }, context);
 });
 
 // --- On paper
