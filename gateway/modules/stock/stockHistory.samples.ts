@@ -14,6 +14,7 @@ import { newId } from "../../core/records.ts";
 import { callRuleNow } from "../../core/rules.ts";
 import { makeDice, type Dice } from "../../core/samples/dice.ts";
 import type { Sample } from "../../core/samples/samples.ts";
+import { makeList, storeList } from "./inventoryLines.ts";
 import { moveStock } from "./shared/moveStock.ts";
 
 const DAY = 86_400_000;
@@ -138,7 +139,7 @@ const sample: Sample = (context, size) => {
     const lastMonth = new Date();
     lastMonth.setDate(0);
     const { inventario } = callRuleNow(InventarioService.method.create, { inventario: { data: lastMonth.toISOString(), descricao: "Fechamento do mês" } }, context);
-    callRuleNow(InventarioService.method.gerar, { id: inventario!.id }, context);
+    storeList(context, inventario!, makeList(context, inventario!));
   });
 };
 export default sample;

@@ -1,0 +1,44 @@
+/**
+ * For calls that write what they have found by much reading, such as an inventory: the reading runs in a thread where the
+ * company is large (`readers.ts`), so that nobody waits for it.
+ */
+import type { DescMessage, DescMethodUnary, MessageJsonType } from "@bufbuild/protobuf";
+import type { Context } from "./context.ts";
+import { callRule } from "./rules.ts";
+import { routeOf } from "./schema.ts";
+import type { Store } from "./store.ts";
+
+/** By name, since threads get no functions. */
+export const works = new Map<string, (context: Context, input: unknown) => unknown>();
+
+interface Runner {
+  work: (name: string, context: Context, input: unknown) => Promise<unknown>;
+  call: <Answer>(call: { verb: string; path: string; body: object }, context: Context, here: () => Promise<Answer>) => Promise<Answer | Uint8Array>;
+}
+
+/** The threads beside a store; without them everything runs here. */
+export const runners = new WeakMap<Store, Runner>();
+
+/**
+ * The same work, beside the others. It finds the records as they are when it begins and may not write. What goes in and
+ * comes out is copied: the fewer objects come out, the shorter everybody else waits.
+ */
+export function beside<Input, Result>(name: string, work: (context: Context, input: Input) => Result | Promise<Result>) {
+  if (works.has(name)) throw new Error(`Two pieces of work are called "${name}".`);
+  works.set(name, work as (context: Context, input: unknown) => unknown);
+  return async (context: Context, input: Input): Promise<Result> => {
+    const run = runners.get(context.store)?.work;
+    return run ? ((await run(name, context, input)) as Result) : work(context, input);
+  };
+}
+
+/** For a rule that answers as another operation does: that answer, as JSON where a thread has written it. */
+export async function answerOf<I extends DescMessage, O extends DescMessage>(
+  method: DescMethodUnary<I, O>,
+  request: MessageJsonType<I>,
+  context: Context,
+): Promise<MessageJsonType<O> | Uint8Array> {
+  const here = () => callRule(method, request, context);
+  const { verb, path } = routeOf(method);
+  return runners.get(context.store)?.call({ verb, path, body: request as object }, context, here) ?? here();
+}

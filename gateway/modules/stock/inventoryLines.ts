@@ -1,0 +1,94 @@
+/** The lines of an inventory list: how they are made, and how they are kept. */
+import { zstdCompressSync, zstdDecompressSync } from "node:zlib";
+import { InventarioLinhasSchema, InventarioSchema, type InventarioItemJson, type InventarioJson } from "#schema/inventario/inventario_pb.js";
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { fromCents, lineTotal, round } from "../../../src/core/money/money.ts";
+import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { fold } from "../../core/filter.ts";
+import { localDay } from "../../core/zone.ts";
+
+/** What has moved since, by product; for a variation, not for its parent. */
+function movedSince(context: Context, moment: number, estoqueId = ""): (product: ProdutoJson) => number {
+  if (moment >= Date.now()) return () => 0;
+  const conditions = [{ fieldName: "createdAt", operator: "GT" as const, value: new Date(moment).toISOString() }];
+  const [came, went] = ["ENTRADA", "SAIDA"].map((tipo) =>
+    context.records(MovimentoEstoqueSchema).sumBy("quantidade", "produtoId", { match: { tipo, ...(estoqueId && { estoqueId }) }, conditions }),
+  );
+  return ({ id = "" }) => (came.get(fold(id)) ?? 0) - (went.get(fold(id)) ?? 0);
+}
+
+const held = ({ estoques = {}, quantidadeEstoqueTotal = 0 }: ProdutoJson, estoqueId = "") => (estoqueId ? (estoques[estoqueId]?.quantidade ?? 0) : quantidadeEstoqueTotal);
+
+function lineOf(product: ProdutoJson, quantidade: number, parent?: ProdutoJson): InventarioItemJson {
+  const prices = {
+    precoCusto: product.custoMedio || product.precoCusto || parent?.precoCusto || 0,
+    precoVendaAtacado: precoDeVenda(product, "atacado", parent),
+    valorUnitario: precoDeVenda(product, "avista", parent),
+    precoVendaAprazo: precoDeVenda(product, "aprazo", parent),
+  };
+  const total = (price: number) => fromCents(lineTotal(price, quantidade));
+  return {
+    id: product.id, produtoId: product.id, produtoNome: product.nome, codigo: product.codigoProduto || parent?.codigoProduto, un: product.un, quantidade, ...prices,
+    totalCusto: total(prices.precoCusto), totalAtacado: total(prices.precoVendaAtacado), total: total(prices.valorUnitario), totalAprazo: total(prices.precoVendaAprazo),
+  };
+}
+
+function makeLines(context: Context, { data, estoqueId, categoriaId }: InventarioJson): InventarioItemJson[] {
+  const moved = movedSince(context, localDay(Date.parse(data!)).end, estoqueId);
+  const quantityOf = (product: ProdutoJson) => round(held(product, estoqueId) - moved(product), 6);
+  const family = new Map<string, ProdutoJson>();
+  const children: [ProdutoJson, number][] = [];
+  const lines: InventarioItemJson[] = [];
+  for (const product of context.records(ProdutoSchema).iterate(categoriaId ? { match: { categoriaId } } : {})) {
+    const quantity = quantityOf(product);
+    if (product.variation?.parentId) children.push([product, quantity]);
+    else if (Object.keys(product.variations ?? {}).length) family.set(product.id!, product);
+    else if (quantity) lines.push(lineOf(product, quantity));
+  }
+  // A parent's balance holds those of its variations; what is left lies on none of them.
+  const rest = new Map([...family].map(([id, parent]) => [id, quantityOf(parent)]));
+  for (const [product, quantity] of children) {
+    const parentId = product.variation!.parentId!;
+    if (rest.has(parentId)) rest.set(parentId, round(rest.get(parentId)! - held(product, estoqueId), 6));
+    if (quantity) lines.push(lineOf(product, quantity, family.get(parentId)));
+  }
+  for (const [id, quantity] of rest) if (quantity) lines.push(lineOf(family.get(id)!, quantity));
+  const order = new Intl.Collator("pt-BR");
+  return lines.sort((a, b) => order.compare(a.produtoNome!, b.produtoNome!));
+}
+
+/** The lines as they are kept, and what the list says of them. */
+export function makeList(context: Context, inventory: InventarioJson) {
+  const itens = makeLines(context, inventory);
+  const sum = (member: "totalCusto" | "totalAtacado" | "total" | "totalAprazo") => fromCents(itens.reduce((cents, line) => cents + Math.round(line[member]! * 100), 0));
+  return {
+    conteudo: zstdCompressSync(JSON.stringify(itens)).toString("base64"),
+    head: { totalItens: itens.length, totalCusto: sum("totalCusto"), totalAtacado: sum("totalAtacado"), total: sum("total"), totalAprazo: sum("totalAprazo") },
+  };
+}
+
+/** Whether two lists have the same lines. */
+export const isSameList = (one: InventarioJson, other: InventarioJson) =>
+  one.estoqueId === other.estoqueId && one.categoriaId === other.categoriaId && dayOf(one.data!) === dayOf(other.data!);
+
+export function storeList(context: Context, inventory: InventarioJson, { conteudo, head }: ReturnType<typeof makeList>): void {
+  const id = inventory.id!;
+  const inventories = context.records(InventarioSchema);
+  const lines = context.records(InventarioLinhasSchema);
+  context.transaction(() => {
+    const stored = inventories.get(id);
+    if (!isSameList(stored, inventory)) throw invalid("O inventário mudou enquanto a lista era gerada. Gere de novo.");
+    if (!lines.find(id)) lines.create({}, id);
+    lines.update(id, { conteudo }, { version: false });
+    inventories.update(id, { ...stored, ...head, geradoEm: new Date().toISOString() });
+  });
+}
+
+export function linesOf(context: Context, id = ""): InventarioItemJson[] {
+  const { itens = [], conteudo } = context.records(InventarioLinhasSchema).find(id) ?? {};
+  return conteudo ? (JSON.parse(zstdDecompressSync(Buffer.from(conteudo, "base64")).toString()) as InventarioItemJson[]) : itens;
+}
