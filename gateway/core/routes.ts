@@ -93,7 +93,8 @@ function methodRoute(method: DescMethod): Route {
       };
       const work = {
         content: [`${method.parent.typeName}.${method.name}`, request] satisfies [string, JsonObject],
-        run: () => (run ? run(request, context, proceed) : proceed(request)),
+        // Bytes come for calls without a `requestId` alone.
+        run: () => (run ? run(request, context, proceed) : proceed(request)) as JsonObject | Promise<JsonObject>,
         mayWait: run?.constructor.name === "AsyncFunction",
         finish: (answer: JsonObject) => answerOpenTo(context, method.output, withoutSecrets(method.output, run ? readMessage(method.output, answer) : answer)),
       };

@@ -2,6 +2,7 @@
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { InventarioLinhasSchema, InventarioSchema, InventarioService, type InventarioJson } from "#schema/inventario/inventario_pb.js";
+import type { ReportFormatJson } from "#schema/report/report_pb.js";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { answerOf, beside } from "../../core/beside.ts";
 import type { Context } from "../../core/context.ts";
@@ -74,11 +75,15 @@ function printed(context: Context, id: string) {
 
 rule(InventarioService.method.imprimir, async ({ id = "" }, context) => ({ response: await reportAnswer(context, { modulo: REPORT, data: printed(context, id) }) }));
 
-rule(InventarioService.method.enviaPorEmail, async ({ id = "", email = "", format, subject, recipientName }, context) => {
+const fileOf = beside("inventory file", (context, { id, format }: { id: string; format: ReportFormatJson }) => {
   const data = printed(context, id);
-  const report = findReport(context, { modulo: REPORT });
-  const title = subject || `Inventário de ${dayText(dayOf(data.data!))}`;
-  const file = await makeReportFile(context, { report, data, format: format && format !== "REPORT_FORMAT_UNSPECIFIED" ? format : "REPORT_FORMAT_PDF", name: `Inventario ${dayOf(data.data!)}` });
-  mailReport(context, { to: email, subject: title, text: `${recipientName ? `${recipientName}, segue` : "Segue"} o inventário de estoque de ${dayText(dayOf(data.data!))}.`, file });
-  return { inventario: inventories(context).get(id) };
+  return makeReportFile(context, { report: findReport(context, { modulo: REPORT }), data, format, name: `Inventario ${dayOf(data.data!)}` });
+});
+
+rule(InventarioService.method.enviaPorEmail, async ({ id = "", email = "", format, subject, recipientName }, context) => {
+  const file = await fileOf(context, { id, format: format && format !== "REPORT_FORMAT_UNSPECIFIED" ? format : "REPORT_FORMAT_PDF" });
+  const inventory = inventories(context).get(id);
+  const day = dayText(dayOf(inventory.data!));
+  mailReport(context, { to: email, subject: subject || `Inventário de ${day}`, text: `${recipientName ? `${recipientName}, segue` : "Segue"} o inventário de estoque de ${day}.`, file });
+  return { inventario: inventory };
 });
