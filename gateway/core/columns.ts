@@ -2,7 +2,7 @@
 import { getOption, hasOption, ScalarType, type DescField, type DescMessage } from "@bufbuild/protobuf";
 import { identity, index, sums, unique } from "#schema/api/options_pb.js";
 import { invalid, type Refusal } from "./errors.ts";
-import { findPath, nameField, searchFields, searchSignature, type Path } from "./filter.ts";
+import { findPath, fold, nameField, searchFields, searchSignature, type Path } from "./filter.ts";
 import { captionOf } from "./limits.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { optionOf } from "./options.ts";
@@ -14,7 +14,7 @@ export interface Column {
 }
 
 /*
- * Indexes keep the answers of "fold" and "search". Whoever changes what these functions answer gives them another name
+ * Indexes keep the answers of "fold", "texts" and "search". Whoever changes what these functions answer gives them another name
  * here and in store.ts: the indexes are then made anew.
  */
 
@@ -48,10 +48,32 @@ export function columnOf({ field, steps, isPlain }: Path): Column | undefined {
 }
 
 const columnNamed = (desc: DescMessage, fieldName: string): Column => {
-  const column = columnOf(findPath(desc, { fieldName }));
+  const path = findPath(desc, { fieldName });
+  const column = fieldName.includes("[*]") ? ({ sql: textsColumn(desc, path), type: "text" } as const) : columnOf(path);
   if (!column) throw new Error(`${desc.typeName}.${fieldName} cannot have an index.`);
   return column;
 };
+
+/**
+ * The texts at a path through a list, such as the names of a sale's products, in one line. From an index it tells which
+ * records are worth reading.
+ */
+export const textsColumn = (desc: DescMessage, { steps }: Path): string =>
+  `texts(${literal(`${desc.typeName} ${steps.join(".")}`)}, data -> ${literal(`$.${steps[0]}`)})`;
+
+export const readTexts = (desc: DescMessage, fieldName: string, json: string): string => {
+  const path = findPath(desc, { fieldName });
+  return path.read({ [path.steps[0]]: JSON.parse(json) }).map((value) => fold(String(value ?? ""))).join("\n");
+};
+
+const summed = new WeakMap<DescMessage, Set<string>>();
+
+/** Whether an index holds these texts. */
+export function hasTexts(desc: DescMessage, { steps }: Path): boolean {
+  const names = summed.get(desc) ?? new Set(getOption(desc, sums).flatMap((list) => list.replaceAll("[*]", "").split(",")));
+  summed.set(desc, names);
+  return steps.length > 1 && names.has(steps.join("."));
+}
 
 /** The searched texts of a record; part of the list's index, so that a search reads nothing else. */
 export function searchColumn(desc: DescMessage): string {

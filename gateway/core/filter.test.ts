@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { afterAll, describe, expect, it } from "vitest";
 import { CampaignSchema } from "#schema/marketing/campaign/campaign_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { UserSchema } from "#schema/user/user_pb.js";
 import { applyFilter, readList, type Query } from "./filter.ts";
 import { readMessage, type JsonObject } from "./protoJson.ts";
@@ -33,10 +34,17 @@ const campaigns = [
   { id: "3", name: "Zebra", subject: "Água mineral" },
 ].map((campaign) => readMessage(CampaignSchema, campaign));
 
+const orders = [
+  { id: "1", tipo: "ped", produtos: [{ nome: "Café torrado" }, { nome: "Pão" }], tags: [{ value: "a" }] },
+  { id: "2", tipo: "ped", produtos: [{ nome: "CAFE" }], tags: [{ value: "ab" }] },
+  { id: "3", tipo: "ped" },
+].map((order) => readMessage(PedidoSchema, order));
+
 const folder = mkdtempSync(join(tmpdir(), "orbiva-filter-"));
 const store = new Store(folder);
 for (const user of users) store.put(UserSchema.typeName, "loja", { id: user.id as string, data: user });
 for (const campaign of campaigns) store.put(CampaignSchema.typeName, "loja", { id: campaign.id as string, data: campaign });
+for (const order of orders) store.put(PedidoSchema.typeName, "loja", { id: order.id as string, data: order });
 afterAll(() => {
   store.close();
   rmSync(folder, { recursive: true });
@@ -46,12 +54,19 @@ type Find = (desc: DescMessage, filter: Query) => JsonObject[];
 
 // One meaning, whether the records come from a list or SQLite looks for them.
 describe.each<[string, Find]>([
-  ["in a list", (desc, filter) => applyFilter(desc, desc === UserSchema ? users : campaigns, filter)],
+  ["in a list", (desc, filter) => applyFilter(desc, { [UserSchema.typeName]: users, [PedidoSchema.typeName]: orders }[desc.typeName] ?? campaigns, filter)],
   ["in the file", (desc, filter) => [...store.select(desc, "loja", filter)]],
 ])("%s", (_place, find) => {
   const idsOf = (desc: DescMessage, filter: Query) => find(desc, filter).map(({ id }) => id).join("");
   const found = (filter: FilterJson) => idsOf(UserSchema, filter);
   const where = (...conditions: FilterConditionJson[]) => found({ conditions });
+
+  it("texts in lists, which an index holds together", () => {
+    const products = (operator: FilterConditionJson["operator"], value: string, more = {}) =>
+      idsOf(PedidoSchema, { conditions: [{ fieldName: "produtos[*].nome", operator, value, ...more }], orderBy: [{ fieldName: "id" }] });
+    expect([products("CONTAINS", "cafe"), products("EQUALS", "café"), products("IN", "cafe,pao"), products("CONTAINS", "cafe", { not: true }), products("CONTAINS", "")]).toEqual(["12", "2", "12", "3", "12"]);
+    expect(idsOf(PedidoSchema, { conditions: [{ fieldName: "tags[*].value", operator: "IN", value: "'a'" }] })).toBe("1");
+  });
 
   describe("plain fields", () => {
     const sent = { fieldName: "sentAt", fieldType: "DATE" } as const;

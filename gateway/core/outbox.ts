@@ -46,6 +46,8 @@ interface SentMail extends Omit<Mail, "files"> {
   files?: KeptFile[];
 }
 
+export const unsent: Mail[] = [];
+
 const folderOf = (store: Store) => join(store.folder, "mail");
 
 function keepFile(store: Store, { name, contentType, content }: MailFile): KeptFile {
@@ -55,7 +57,9 @@ function keepFile(store: Store, { name, contentType, content }: MailFile): KeptF
   return { id, name, contentType };
 }
 
+/** A thread that only reads hands its mails to the gateway itself (`readers.ts`). */
 export function sendMail({ store }: Context, ...mails: Mail[]): void {
+  if (store.readOnly) return void unsent.push(...mails);
   store.transaction(() => {
     const kept = mails.slice(-KEPT).map(({ files, ...mail }) => ({ ...mail, ...(files && { files: files.map((file) => keepFile(store, file)) }) }));
     const sentAt = new Date().toISOString();

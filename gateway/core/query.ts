@@ -1,7 +1,7 @@
 /** The filter of list requests as SQL. What SQLite cannot tell itself, it asks the functions of filter.ts. */
 import type { DescField, DescMessage } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
-import { columnOf, listIndex, quote, searchColumn, type Column } from "./columns.ts";
+import { columnOf, hasTexts, listIndex, quote, searchColumn, textsColumn, type Column } from "./columns.ts";
 import {
   conditionTest, findPath, fold, groupsOf, keyOf, matchTest, ordersOf, readOperands, searchWords, textOperand, type Path, type Query, type Test,
 } from "./filter.ts";
@@ -60,7 +60,7 @@ class Compiler {
     if (sql) return sql;
     this.test(test, path);
     const column = condition.not ? undefined : columnOf(path);
-    return (column?.type === "text" && this.days(column.sql, condition, path.field)) || "1";
+    return (column?.type === "text" && this.days(column.sql, condition, path.field)) || this.among(path, condition) || "1";
   }
 
   anyOf(conditions: FilterConditionJson[]): string {
@@ -110,6 +110,16 @@ class Compiler {
     if (operator === "GTE") return `${sql} >= ${at(start)}`;
     if (operator === "LT") return `${sql} < ${at(start)}`;
     return operator === "LTE" ? `${sql} <= ${at(end)}` : `${sql} BETWEEN ${at(start)} AND ${at(end)}`;
+  }
+
+  /** Texts in lists, roughly: the wanted one stands somewhere among them. */
+  private among(path: Path, condition: FilterConditionJson): string | undefined {
+    const { operator = "EQUALS", not } = condition;
+    if (not || !["CONTAINS", "EQUALS", "IN"].includes(operator) || !hasTexts(this.desc, path)) return undefined;
+    const operands = readOperands(condition, path.field) ?? [{ type: "text", value: fold(textOperand(condition)) } as const];
+    if (!operands.every((operand) => operand.type === "text" && operand.value)) return undefined;
+    const terms = operands.map((operand) => `instr(${textsColumn(this.desc, path)}, ${this.bind((operand as { value: string }).value)}) > 0`);
+    return `(${terms.join(" OR ")})`;
   }
 
   /** Days and times kept as text, roughly: written with any zone, they lie at most a day beside. */

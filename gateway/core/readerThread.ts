@@ -6,6 +6,7 @@ import { works } from "./beside.ts";
 import { collect } from "./collect.ts";
 import { Context } from "./context.ts";
 import { Refusal } from "./errors.ts";
+import { unsent } from "./outbox.ts";
 import { setOrigin } from "./pages.ts";
 import type { Question, Reply } from "./readers.ts";
 import { ReadOnly, Store } from "./store.ts";
@@ -35,8 +36,9 @@ async function answer(question: Question): Promise<unknown> {
 
 async function reply(question: Question): Promise<Reply> {
   try {
-    return { answer: await store.snapshot(() => answer(question)) };
+    return { answer: await store.snapshot(() => answer(question)), mails: unsent.splice(0) };
   } catch (error) {
+    unsent.length = 0;
     if (error instanceof ReadOnly) return {};
     if (!(error instanceof Refusal)) return { fault: String((error as Error).stack) };
     const { status, code, message, details, more } = error;

@@ -5,8 +5,9 @@
 import { once } from "node:events";
 import { Worker } from "node:worker_threads";
 import { runners, works } from "./beside.ts";
-import type { Caller } from "./context.ts";
+import { Context, type Caller } from "./context.ts";
 import { Refusal } from "./errors.ts";
+import { sendMail, type Mail } from "./outbox.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { TooMuch, type Store } from "./store.ts";
 
@@ -27,6 +28,8 @@ export type Question = (Call | { work: string; input: unknown }) & {
 export interface Reply {
   /** What a piece of work gives; of a call, JSON. */
   answer?: unknown;
+  /** To be sent from here, such as a report. */
+  mails?: Mail[];
   refusal?: Pick<Refusal, "status" | "code" | "message" | "details" | "more">;
   /** A fault of ours, for the terminal. */
   fault?: string;
@@ -80,9 +83,10 @@ export class Readers {
   }
 
   private async told(question: Question): Promise<unknown> {
-    const { answer, refusal, fault } = await this.ask(question);
+    const { answer, mails = [], refusal, fault } = await this.ask(question);
     if (refusal) throw new Refusal(refusal.status, refusal.code, refusal.message, refusal.details, refusal.more);
     if (fault) throw new Error(fault);
+    if (mails.length) sendMail(new Context(this.store, question.caller), ...mails);
     return answer;
   }
 

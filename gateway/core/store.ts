@@ -7,7 +7,7 @@ import { existsSync, mkdirSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { DatabaseSync, type StatementSync } from "node:sqlite";
 import { isDeepStrictEqual } from "node:util";
-import { columnOf, indexesOf, quote, twinRefusal } from "./columns.ts";
+import { columnOf, indexesOf, quote, readTexts, twinRefusal } from "./columns.ts";
 import { StartFailure } from "./errors.ts";
 import { countValues, findPath, fold, searchText, type Match, type Path, type Query } from "./filter.ts";
 import { olderState, readState } from "./versions.ts";
@@ -90,7 +90,7 @@ export class Store {
   private readonly db: DatabaseSync;
   /** One process at a time: a second one would not see what this one keeps in memory. Its threads may read beside it. */
   private readonly lock: DatabaseSync | undefined;
-  private readonly readOnly: boolean;
+  readonly readOnly: boolean;
   /** Of the file, when a thread that only reads looked at it last. */
   private dataVersion: unknown;
   private readonly statements = new Map<string, StatementSync>();
@@ -153,6 +153,10 @@ export class Store {
     this.db.function("search", { deterministic: true }, (signature, data) => {
       const kind = String(signature).split("(", 1)[0]!;
       return searchText(messages.get(kind)!, JSON.parse(String(data)));
+    });
+    this.db.function("texts", { deterministic: true }, (signature, json) => {
+      const [kind, fieldName] = String(signature).split(" ") as [string, string];
+      return json === null ? null : readTexts(messages.get(kind)!, fieldName, String(json));
     });
     this.db.function("ask", (question, json) => this.questions[Number(question)]!(json as string | null));
   }

@@ -1,8 +1,10 @@
 /** Reports that users have sent to themselves. They see what the user may see on the day of the send. */
 import { isEmail } from "../../../src/core/format/text.ts";
+import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { ReportSubscriptionSchema, ReportSubscriptionService, type ReportSubscriptionJson } from "#schema/report/subscription_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { lastDue, nextSend, type Schedule } from "../../../src/modules/reports/shared/schedule.ts";
+import { beside } from "../../core/beside.ts";
 import { Context } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -14,12 +16,14 @@ import { findReport } from "./shared/store.ts";
 
 const scheduleOf = ({ periodicidade, hora, diaDaSemana, diaDoMes }: ReportSubscriptionJson): Schedule => ({ periodicidade, hora, diaDaSemana, diaDoMes });
 
+const tryOut = beside("scheduled source", async (context, { datasource, filter }: { datasource: string; filter: FilterJson }) => void (await readSource(context, datasource, filter)));
+
 async function settle(context: Context, given: ReportSubscriptionJson): Promise<void> {
   if (!isEmail(given.email ?? "")) throw invalid("Informe um e-mail válido.", "subscription.email");
   const report = findReport(context, { nome: given.reportName });
   if (report.nome !== given.reportName || !report.datasource) throw invalid("Este relatório não busca os próprios dados, e não pode ser agendado.", "subscription.reportName");
   // Refused now rather than on the day of the first send.
-  await readSource(context, report.datasource, given.filter ?? {});
+  await tryOut(context, { datasource: report.datasource, filter: given.filter ?? {} });
 }
 
 function mark(context: Context, id: string, marks: ReportSubscriptionJson): ReportSubscriptionJson {
@@ -61,13 +65,13 @@ rule(ReportSubscriptionService.method.list, (request, context, generic) => ({
   subscriptionList: generic(request).subscriptionList?.filter(({ userId }) => userId === context.user.id),
 }));
 
-async function sendSubscription(context: Context, { reportName, filter = {}, email = "", format = "REPORT_FORMAT_PDF" }: ReportSubscriptionJson): Promise<void> {
+const sendSubscription = beside("scheduled report", async (context, { reportName, filter = {}, email = "", format = "REPORT_FORMAT_PDF" }: ReportSubscriptionJson) => {
   const report = findReport(context, { nome: reportName });
   const { datasource = "", descricao = "" } = report;
   const data = { ...headOf(context, descricao), filter: filterInWords(context, datasource, filter), data: await readSource(context, datasource, filter) };
   const file = await makeReportFile(context, { report, data, format, name: descricao });
   mailReport(context, { to: email, subject: descricao, text: `Segue o relatório "${descricao}", como você agendou.`, file });
-}
+});
 
 everyMinute(async (store) => {
   const now = new Date();

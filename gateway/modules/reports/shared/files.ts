@@ -8,6 +8,7 @@ import { countRows, MAX_PDF_ROWS, type PdfDefinition, writePdf } from "../../../
 import { openPrint } from "../../../../src/modules/reports/shared/print.ts";
 import { writeTables, writeWorkbook } from "../../../../src/modules/reports/shared/sheet.ts";
 import { isEmail } from "../../../../src/core/format/text.ts";
+import { beside } from "../../../core/beside.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { sendMail } from "../../../core/outbox.ts";
@@ -74,7 +75,8 @@ export const headOf = (context: Context, title = ""): Record<string, unknown> =>
   emitidoEm: new Date().toISOString(),
 });
 
-export async function makeReportFile(context: Context, { report, data, format, name }: FileRequest): Promise<ReportFile> {
+/** Beside the others: some pages of PDF take a second. */
+export const makeReportFile = beside("report file", async (context, { report, data, format, name }: FileRequest): Promise<ReportFile> => {
   const write = async (): Promise<[ReportFormatJson, string | Uint8Array]> => {
     const title = report?.descricao ?? "";
     const print = openPrint({ template: report?.template, data, defaults: headOf(context, title) });
@@ -99,7 +101,7 @@ export async function makeReportFile(context: Context, { report, data, format, n
     if (error instanceof LayoutError || error instanceof SyntaxError) throw invalid(error.message, "template");
     throw error;
   }
-}
+});
 
 export interface ReportMail {
   to: string;
