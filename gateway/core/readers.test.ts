@@ -2,6 +2,7 @@ import { rmSync } from "node:fs";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type Gateway, startGateway } from "../gateway.ts";
 import { copyOfSamples, password, user } from "../testData.ts";
+import { OUTBOX_PATH } from "./outbox.ts";
 import { Readers } from "./readers.ts";
 import { routeOf, services } from "./schema.ts";
 import type { Store } from "./store.ts";
@@ -59,12 +60,21 @@ it("what a thread reads is what the gateway itself would answer, and as new", as
   expect(before).toEqual(await people(near));
   await far("/pessoas", { person: { name: "Aurora de Minas", address: [{ city: "Belo Horizonte" }] } });
   expect((await people(far)).map(({ name }) => name)).toContain("Aurora de Minas");
-  // Refusals arrive as such, and what has to write is done all the same.
+  // Refusals arrive as such, and what is to be mailed goes out, once.
   const wrong = [near, far].map((call) => call("/reports/data", { datasource: "none" }));
   expect(await wrong[1]).toEqual(await wrong[0]);
   expect(await wrong[1]).toMatchObject({ status: 404 });
   const mailed = await far("/pessoas/report", { tipoRelatorio: "PessoasLista", listRequest: { filter: {} }, mail: user });
   expect(mailed.status).toBe(200);
+  const outbox = await (await fetch(`${aside.address}${OUTBOX_PATH}`)).text();
+  expect(outbox.match(/PessoasLista|Segue o relatório/g)).toHaveLength(1);
+  // A list that nobody limits is read there too, and an inventory is stored from there.
+  const [all, some] = await Promise.all([near, far].map((call) => call("/pessoas/list", { filter: { orderBy: [{ fieldName: "name" }] } })));
+  expect(some.body.personList.length).toBe(all.body.personList.length + 1);
+  const { inventario } = (await far("/inventarios", { inventario: { descricao: "Balanço" } })).body;
+  const made = (await far(`/inventarios/${inventario.id}/gerar`, {})).body.inventario;
+  expect(made.itens).toHaveLength(made.totalItens);
+  expect(made.totalItens).toBeGreaterThan(100);
 });
 
 it("a thread that fails while nobody asks it anything takes nobody with it", async () => {
