@@ -8,7 +8,7 @@ import { collect } from "./core/collect.ts";
 import { enterOrg } from "./core/context.ts";
 import "./core/counterparts.ts";
 import { Refusal, StartFailure } from "./core/errors.ts";
-import { serveDist, sourceServer } from "./core/files.ts";
+import { distServer, sourceServer } from "./core/files.ts";
 import { noteCommit } from "./core/once.ts";
 import { attachRealtime, type RealtimeUser } from "./core/realtime.ts";
 import { setOrigin } from "./core/pages.ts";
@@ -84,7 +84,7 @@ export async function startGateway({ port, dataFolder, develop, threadsFrom, ...
     const signIn = await setUp(data, firstUser);
     await prepareData(data);
     const closeRealtime = attachRealtime(server, { authenticate: (token) => realtimeUser(data, token) });
-    serve({ store: data, findRoute, readers, serveFile: develop ? await sourceServer(server) : serveDist });
+    serve({ store: data, findRoute, readers, serveFile: develop ? await sourceServer(server) : distServer(data) });
     const stopClock = startClock(data);
     return { address, signIn, close: () => (closeRealtime(), stop(stopClock())) };
   } catch (error) {

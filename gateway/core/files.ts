@@ -1,11 +1,14 @@
 /** The client: built, or from its sources while it is being developed. */
-import { createReadStream, statSync } from "node:fs";
+import { createReadStream, readFileSync, statSync } from "node:fs";
 import type { IncomingMessage, Server, ServerResponse } from "node:http";
 import { extname, join, normalize, sep } from "node:path";
 import { fileURLToPath } from "node:url";
+import { settingsFor } from "./pages.ts";
+import type { Store } from "./store.ts";
 
 const root = fileURLToPath(new URL("../..", import.meta.url));
 const dist = join(root, "dist");
+const start = join(dist, "index.html");
 
 const types: Record<string, string> = {
   ".css": "text/css; charset=utf-8",
@@ -55,8 +58,10 @@ const sizeOf = (file: string) => {
   return stat?.isFile() ? stat.size : undefined;
 };
 
+type ServeFile = (request: IncomingMessage, response: ServerResponse, path: string) => void;
+
 /** Serves the sources with hot reload; its messages travel over the same port. */
-export async function sourceServer(server: Server): Promise<typeof serveDist> {
+export async function sourceServer(server: Server): Promise<ServeFile> {
   const { createServer } = await import("vite");
   const vite = await createServer({ root, appType: "spa", server: { middlewareMode: true, hmr: { server } } });
   return (request, response, path) => {
@@ -65,15 +70,19 @@ export async function sourceServer(server: Server): Promise<typeof serveDist> {
   };
 }
 
+/** The client finds its settings in the page, instead of asking for them before it can start. */
+const withSettings = (html: string, settings: string) =>
+  html.replace("</head>", () => `<script type="application/json" id="settings">${settings.replaceAll("<", "\\u003c")}</script></head>`);
+
 /** Every address that is no file opens the one page, which finds its own way. */
-export function serveDist(request: IncomingMessage, response: ServerResponse, path: string): void {
+export const distServer = (store: Store): ServeFile => (request, response, path) => {
   if (request.method !== "GET" && request.method !== "HEAD") return void response.writeHead(405).end();
   let file = normalize(join(dist, path));
   let size = file.startsWith(dist + sep) && !path.includes("\0") ? sizeOf(file) : undefined;
   if (size === undefined) {
     // A script of an older build that is gone must fail, not come back as a page.
     if (extname(path)) return void response.writeHead(404).end();
-    file = join(dist, "index.html");
+    file = start;
     size = sizeOf(file);
   }
   if (size === undefined) {
@@ -81,14 +90,15 @@ export function serveDist(request: IncomingMessage, response: ServerResponse, pa
     return void response.end("The client is not built yet: start the system with `npm start`.");
   }
   const isPage = file.endsWith(".html");
+  const page = file === start ? Buffer.from(withSettings(readFileSync(file, "utf8"), settingsFor(request, store))) : undefined;
   if (isPage) keepOpener(response, path);
   response.writeHead(200, {
     "Content-Type": types[extname(file)] ?? "application/octet-stream",
-    "Content-Length": size,
+    "Content-Length": page?.length ?? size,
     // Built scripts carry a fingerprint of their content in their name.
     "Cache-Control": path.startsWith("/assets/") ? "public, max-age=31536000, immutable" : "no-cache",
     ...(isPage ? { "Content-Security-Policy": policy } : {}),
   });
-  if (request.method === "HEAD") response.end();
+  if (request.method === "HEAD" || page) response.end(page);
   else createReadStream(file).pipe(response);
-}
+};

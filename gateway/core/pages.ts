@@ -95,10 +95,12 @@ export const setOrigin = (address: string): void => void (origin = address);
 /** An address of the client as it stands in messages, such as "http://localhost:3000/documento/…". */
 export const publicAddress = (path: string): string => origin + path;
 
-definePage("/settings.json", (store, request) => {
+export function settingsFor(request: IncomingMessage, store: Store): string {
   const values = Object.entries(clientSettings).map(([name, value]) => [
     name,
     typeof value === "string" ? value : value(request, store),
   ]);
-  return { type: "application/json", body: JSON.stringify(Object.fromEntries(values)) };
-});
+  return JSON.stringify(Object.fromEntries(values));
+}
+
+definePage("/settings.json", (store, request) => ({ type: "application/json", body: settingsFor(request, store) }));

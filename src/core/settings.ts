@@ -1,6 +1,6 @@
 /**
  * Where this installation finds its server and the outside services. The page reads them at start-up from
- * `/settings.json`, so that one build serves every installation; the defaults fit the embedded gateway.
+ * itself or from `/settings.json`, so that one build serves every installation; the defaults fit the embedded gateway.
  */
 export interface Settings {
   /** Server address without a trailing slash; empty: the address that served the page. */
@@ -61,11 +61,15 @@ export const settings: Settings = {
   dnsUrl: "",
 };
 
-/** Takes the installation's own values; without an answer the defaults hold. */
+/** Takes the installation's own values, from the page itself where its server writes them there; without any, the defaults hold. */
 export async function loadSettings(): Promise<void> {
   try {
-    const answer = await fetch("/settings.json", { cache: "no-cache" });
-    if (answer.ok) Object.assign(settings, await answer.json());
+    const written = document.getElementById("settings")?.textContent;
+    if (written) Object.assign(settings, JSON.parse(written));
+    else {
+      const answer = await fetch("/settings.json", { cache: "no-cache" });
+      if (answer.ok) Object.assign(settings, await answer.json());
+    }
     window.__ORG_DOMAIN_RESOLUTION__ ??= settings.domain;
   } catch (error) {
     console.warn("Configuração da instalação não lida:", error);
