@@ -6,6 +6,7 @@ import type { Fields } from "@/core/fields/fields";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { formataDinheiro } from "@/core/format/numbers";
 import { formatDocument } from "@/core/format/text";
+import { fromCents, lineTotal } from "@/core/money/money";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { BaseService, type FindFilter, type ListParams, type ServiceOptions } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
@@ -72,6 +73,7 @@ export class DevolucaoProdutoService extends BaseService<DevolucaoProdutoJson> {
 
 export interface ProductChoice {
   id?: string | null;
+  variationProductId?: string | null;
   nome?: string | null;
   quantidade?: number | null;
   valorUnitario?: number | null;
@@ -140,11 +142,13 @@ export class DevolucaoService extends BaseCrudService<DevolucaoJson> {
   }
 
   /** One more item; a return that is not stored yet is stored first. */
-  async addProduto({ id, nome, quantidade, valorUnitario, un }: ProductChoice): Promise<DevolucaoProdutoJson> {
+  async addProduto({ id, variationProductId, nome, quantidade, valorUnitario, un }: ProductChoice): Promise<DevolucaoProdutoJson> {
     if (!this.record.id) await this.save();
     const rows = this.produtosSchema;
     rows.newRecord();
-    Object.assign(rows.record, { produtoId: id ?? "", produtoNome: nome ?? "", quantidade: quantidade ?? 1, valorUnitario: valorUnitario ?? 0, un: un ?? "" });
+    const price = { quantidade: quantidade ?? 1, valorUnitario: valorUnitario ?? 0 };
+    const total = fromCents(lineTotal(price.valorUnitario, price.quantidade));
+    Object.assign(rows.record, { produtoId: id ?? "", variationProductId: variationProductId ?? "", produtoNome: nome ?? "", un: un ?? "", ...price, total });
     return (await rows.save()) as DevolucaoProdutoJson;
   }
 
