@@ -1,13 +1,13 @@
 /** Closings: what was counted at the end of a turn, until a manager accepts or rejects it. */
 import { FechamentoCaixaSchema, type ApuracaoJson, type FechamentoCaixaJson, type FechamentoCaixaRapidoRequestJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
-import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { compareCounted, countedKinds, typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import type { Records } from "../../core/records.ts";
+import { newId, type Records } from "../../core/records.ts";
 import { accountOf, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
-import { currentTurn, resumeTurn, totalsOf, turns } from "./shared/turns.ts";
+import { cashIn, currentTurn, resumeTurn, totalsOf, turns } from "./shared/turns.ts";
 
 export const closings = (context: Context): Records<typeof FechamentoCaixaSchema> => context.records(FechamentoCaixaSchema);
 
@@ -41,6 +41,15 @@ export function closeTurn(context: Context, counted: FechamentoCaixaRapidoReques
     return closings(context).create(withLines(closing, compareCounted(totalsOf(context, turn), counted)));
   });
 }
+
+export const waitingClosings = (context: Context): FechamentoCaixaJson[] =>
+  closings(context).list({ match: { situacao: "PENDENTE" }, orderBy: [{ fieldName: "numero", direction: "DESC" }] });
+
+/** Cash that waits for the acceptance of a closing, without what serves as change again. */
+export const cashWaiting = (context: Context, { turnoId = "", trocoMantido }: FechamentoCaixaJson): Cents => {
+  const turn = turns(context).find(turnoId);
+  return turn ? cashIn(context, turn) - toCents(trocoMantido) : 0;
+};
 
 /** The closing in which a turn was counted, if it has not been rejected. */
 export function closingOf(context: Context, turnoId: string): FechamentoCaixaJson | undefined {
@@ -83,7 +92,8 @@ export function acceptClosing(context: Context, id: string, { destination, postS
     const closing = pendingClosing(context, id);
     const { numero, operadorNome, apuracoes = [], diferenca } = closing;
     const isShort = toCents(diferenca) < 0 && Boolean(postShortage);
-    const cash = toCents(apuracoes.find(({ modalidade }) => modalidade === "DINHEIRO")?.informado);
+    const counted = toCents(apuracoes.find(({ modalidade }) => modalidade === "DINHEIRO")?.informado);
+    const cash = counted - toCents(closing.trocoMantido);
     const isWithdrawn = destination !== undefined && cash > 0;
     for (const { modalidade, diferenca: difference } of apuracoes) {
       const amount = toCents(difference);
@@ -116,6 +126,13 @@ export function rejectClosing(context: Context, id: string, reason: string): Fec
   if (!motivo) throw invalid("Informe o motivo da rejeição.", "motivo");
   return context.transaction(() => {
     const closing = pendingClosing(context, id);
+    // The next turn holds it as its change already: counted together, the two would expect it twice.
+    const kept = toCents(closing.trocoMantido);
+    const posting = { source: "ABERTURA", sourceId: id, tipoPagamento: "DINHEIRO", descricao: `Troco que o fechamento nº ${closing.numero} deixou no caixa` };
+    if (kept) {
+      postMovement(context, { ...posting, key: newId(), amount: -kept, turnoId: closing.turnoId });
+      postMovement(context, { ...posting, key: newId(), amount: kept, turnoId: "" });
+    }
     resumeTurn(context, closing.turnoId!);
     return closings(context).update(id, { ...closing, ...decided(context, "REJEITADO"), motivo });
   });

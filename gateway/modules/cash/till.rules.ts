@@ -1,7 +1,7 @@
 /** What an operator does with the money of his till. Whoever may sell may do it; the register of accounts stays closed to him. */
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import {
-  CaixaOperadorService, FechamentoCaixaSchema, type OperacaoCaixaRequestJson, type OperacaoCaixaResponseJson, type TurnoCaixaJson,
+  CaixaOperadorService, type OperacaoCaixaRequestJson, type OperacaoCaixaResponseJson, type TurnoCaixaJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
@@ -9,7 +9,7 @@ import type { Context } from "../../core/context.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { closeTurn } from "./closings.ts";
+import { cashWaiting, closeTurn, closings, waitingClosings } from "./closings.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
@@ -22,10 +22,25 @@ function demandTill(context: Context): void {
 
 /** Cash that stayed in the till when earlier turns ended, without what waits for the acceptance of a closing. */
 function cashLeft(context: Context): Cents {
-  const waiting = context.records(FechamentoCaixaSchema).list({ match: { situacao: "PENDENTE" } }).map(({ turnoId = "" }) => turnoId);
-  const open = turns(context).list({ match: { aberto: true } });
-  const taken = [...open, ...waiting.flatMap((id) => turns(context).find(id) ?? [])].reduce((sum, turn) => sum + cashIn(context, turn), 0);
-  return Math.max(0, balanceOf(context, accountOf(context).id!, undefined, { tipoPagamento: "DINHEIRO" }) - taken);
+  const open = turns(context).list({ match: { aberto: true } }).reduce((sum, turn) => sum + cashIn(context, turn), 0);
+  const waiting = waitingClosings(context).reduce((sum, closing) => sum + cashWaiting(context, closing), 0);
+  return Math.max(0, balanceOf(context, accountOf(context).id!, undefined, { tipoPagamento: "DINHEIRO" }) - open - waiting);
+}
+
+/**
+ * How much of the change lay in the till already, so that it is no new money. Mostly the last closing still waits then: what
+ * is taken of it will not be withdrawn when somebody accepts it.
+ */
+function keepChange(context: Context, turno: TurnoCaixaJson, amount: Cents, left: Cents): Cents {
+  let missing = Math.max(0, amount - left);
+  for (const closing of waitingClosings(context)) {
+    const { operadorId = "" } = turns(context).find(closing.turnoId!) ?? {};
+    const part = Math.min(missing, cashWaiting(context, closing));
+    if (part <= 0 || (operadorId && operadorId !== turno.operadorId)) continue;
+    closings(context).update(closing.id!, { ...closing, trocoMantido: fromCents(toCents(closing.trocoMantido) + part) });
+    missing -= part;
+  }
+  return amount - missing;
 }
 
 rule(CaixaOperadorService.method.situacao, (_request, context) => {
@@ -60,8 +75,8 @@ rule(CaixaOperadorService.method.abertura, (request, context) => {
     if (!amount) return { turno };
     const descricao = described("Troco de abertura", request.motivo);
     if (request.caixaId) return { turno, movimentoCaixa: between(context, turno, request.caixaId, "", amount, "ABERTURA", descricao) };
-    // What lay in the till already is no new money: it leaves the past turns and enters this one.
-    const kept = Math.min(left, amount);
+    // It leaves the past turns and enters this one.
+    const kept = request.veioDeFora ? 0 : keepChange(context, turno, amount, left);
     const posting = { source: "ABERTURA", sourceId: turno.id!, tipoPagamento: "DINHEIRO" } as const;
     if (kept) postMovement(context, { ...posting, key: newId(), amount: -kept, turnoId: "", descricao: "Dinheiro que ficou no caixa, para a abertura" });
     return { turno, movimentoCaixa: postMovement(context, { ...posting, key: newId(), amount, turnoId: turno.id, descricao }) };

@@ -78,6 +78,30 @@ it("makes no new money of what stayed in the till", async () => {
   expect([inSafe(), cash()]).toEqual([389, 0]);
 });
 
+it("makes no new money of the change that stays while its closing waits", async () => {
+  const before = inSafe();
+  sell("9", 500_00, "DINHEIRO");
+  const first = await closeTill(500);
+  await post("abertura", { valor: 150 });
+  expect(cash()).toBe(500);
+  await post("aceita", { id: first.id, realizarSangria: true, caixaDestinoId: safe });
+  expect([inSafe() - before, cash()]).toEqual([350, 150]);
+
+  // Counted wrong: the two turns are counted again as one, and its change once.
+  const second = await closeTill(140);
+  await post("abertura", { valor: 100 });
+  sell("10", 20_00, "DINHEIRO");
+  await post("rejeita", { id: second.id, motivo: "Conte de novo" });
+  const third = await closeTill(170);
+  expect(third).toMatchObject({ apurado: 170, diferenca: 0 });
+  await post("abertura", { valor: 30, veioDeFora: true });
+  expect(cash()).toBe(200);
+  await post("aceita", { id: third.id, realizarSangria: true, caixaDestinoId: safe });
+  await post("sangria", { valor: 30, caixaId: safe });
+  expect([inSafe() - before, cash()]).toEqual([550, 0]);
+  expect(await closeTill(0)).toMatchObject({ diferenca: 0 });
+});
+
 it("gives money back from the till that has it, whoever cancels the sale", async () => {
   const config = newConfig();
   ana.records(ConfigSchema).create({ ...config, nome: "Loja", vendas: { ...config.vendas, caixaPorUsuario: true } } as ConfigJson, "loja");
