@@ -22,10 +22,10 @@ import { followOrders, orders, readOrder, storeOrder, tellPages } from "../order
 import { partsBack } from "../orders/shared/stock.ts";
 import { moveStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
 import { takeBackCashback } from "../titles/shared/cashback.ts";
-import { cancelLetter, issueLetter } from "../titles/shared/creditLetters.ts";
+import { cancelLetter, issueLetter, raiseLetter } from "../titles/shared/creditLetters.ts";
 import { isLiving, noteOfReturn } from "./shared/returnNotes.ts";
 import { endReturned, reviveReminders } from "./shared/reminders.ts";
-import { completed, customerOf, finishedReturnsOf, leftOf, offeredItems, pendingReturnOf, returns, saleKey, saleOf } from "./shared/returns.ts";
+import { completed, customerOf, finishedReturnsOf, leftOf, offeredItems, pendingReturnOf, returns, saleKey, saleOf, withLateNote } from "./shared/returns.ts";
 
 const ORIGIN = "DEVOLUCAO";
 const labelOf = ({ numero }: DevolucaoJson) => `A devolução nº ${numero}`;
@@ -199,7 +199,7 @@ rule(DevolucaoService.method.geraCartaCredito, ({ devolucaoId = "" }, context) =
   devolucao: context.transaction(() => {
     const record = returns(context).get(devolucaoId);
     demandFinished(record);
-    return record.cartaCreditoId ? record : returns(context).update(devolucaoId, withLetter(context, record));
+    return record.cartaCreditoId ? record : returns(context).update(devolucaoId, withLetter(context, withLateNote(context, record)));
   }),
 }));
 
@@ -214,10 +214,13 @@ const ONLY_MADE = 2;
 rule(DevolucaoService.method.geraNfe, async ({ devolucaoId = "" }, context) => {
   context.demand("fiscal.nfe.cria");
   const note = context.transaction(() => {
-    const record = returns(context).get(devolucaoId);
-    demandFinished(record);
+    const stored = returns(context).get(devolucaoId);
+    demandFinished(stored);
+    const record = withLateNote(context, stored);
+    const late = toCents(record.valorImpostos) - toCents(stored.valorImpostos);
+    if (late && record.cartaCreditoId) raiseLetter(context, record.cartaCreditoId, late);
     const made = noteOfReturn(context, record);
-    returns(context).update(devolucaoId, { ...returns(context).get(devolucaoId), ...noteMembers(made) });
+    returns(context).update(devolucaoId, { ...record, ...noteMembers(made) });
     return made;
   });
   const isOpen = note.situacao !== "AUTORIZADA" && issuerOf(context).config.dfe?.tipoGeracaoNfe !== ONLY_MADE;

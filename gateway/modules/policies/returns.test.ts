@@ -18,6 +18,7 @@ import { notes } from "../nfe/shared/notes.ts";
 import { withSurcharges } from "../nfe/shared/surcharges.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { findAccount, spendCashback } from "../titles/shared/cashback.ts";
+import { spendLetter } from "../titles/shared/creditLetters.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 
 let shop: TestCompanies;
@@ -177,8 +178,9 @@ it("pays with the customer's letter without asking for its number, unless he has
   expect(ana.records(CartaCreditoSchema).get(cartaCredito.id!).saldo).toBe(15);
 });
 
-it("gives back the taxes that the sale's note added, each cent once", async () => {
-  const id = await sale([{ id: "t", produtoId: "caneca", quantidade: 3 }, { id: "u", produtoId: "cafe", quantidade: 1 }]);
+/** Three mugs with 10,00 of taxes and a coffee with 1,00; the customer owes the insurance as well. */
+const taxedSale = () => sale([{ id: "t", produtoId: "caneca", quantidade: 3 }, { id: "u", produtoId: "cafe", quantidade: 1 }]);
+function noteOf(id: string) {
   const taxed = (vendaItemId: string, stValor: number, valor: number): NfeProdutoJson => ({ vendaItemId, quantidade: 1, impostos: { icms: { stValor }, ipi: { valor } } });
   const note = notes(ana).create({
     tipo: "nfe", numero: 7, finalidadeEmissao: "nor", situacao: "AUTORIZADA", dataHoraAutorizacao: new Date().toISOString(), origens: [`pedido:${id}`],
@@ -186,6 +188,12 @@ it("gives back the taxes that the sale's note added, each cent once", async () =
   });
   orders(ana).update(id, { ...orders(ana).get(id), nfeId: note.id });
   withSurcharges(ana, note);
+  return note;
+}
+
+it("gives back the taxes that the sale's note added, each cent once", async () => {
+  const id = await taxedSale();
+  const note = noteOf(id);
   const give = async (quantidade: number) => {
     const { id: devolucaoId } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "t", quantidade }] });
     const { cartaCreditoId, valorImpostos } = await back(`/${devolucaoId}/finaliza`, { gerarCartaCredito: true });
@@ -196,5 +204,24 @@ it("gives back the taxes that the sale's note added, each cent once", async () =
   expect(await outcome(cancelNote(ana, note.id!, "Cliente desistiu da compra"))).toMatch("já devolveu ao cliente impostos");
   await back(`/${first.devolucaoId}/cancela`, { motivo: "Engano" });
   expect(await give(2)).toMatchObject({ valorImpostos: 6.67, letter: 26.67 });
+  expect(moneyFaults(ana)).toEqual([]);
+});
+
+it("gives back taxes also where the sale's note came after the goods were back", async () => {
+  const id = await taxedSale();
+  const give = async (quantidade: number, gerarCartaCredito: boolean) => {
+    const { id: devolucaoId } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "t", quantidade }] });
+    return back(`/${devolucaoId}/finaliza`, { gerarCartaCredito });
+  };
+  const [first, second] = [await give(1, true), await give(1, false)];
+  const letter = () => ana.records(CartaCreditoSchema).get(first.cartaCreditoId!);
+  spendLetter(ana, { reference: letter().id!, amount: 10_00 });
+  noteOf(id);
+  // Without a certificate the note of the return is made, and waits.
+  for (let time = 0; time < 2; time++) await outcome(back(`/${first.id}/nfe`, {}));
+  expect(letter()).toMatchObject({ valor: 13.33, saldo: 3.33, situacao: "ABERTA" });
+  const { cartaCreditoId, valorImpostos } = await back(`/${second.id}/carta-credito`, {});
+  expect([valorImpostos, ana.records(CartaCreditoSchema).get(cartaCreditoId!).valor]).toEqual([3.33, 13.33]);
+  expect((await give(1, true)).valorImpostos).toBe(3.34);
   expect(moneyFaults(ana)).toEqual([]);
 });

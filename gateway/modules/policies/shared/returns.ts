@@ -50,9 +50,9 @@ function backByNotes(context: Context, order: PedidoJson): Map<string, number> {
   return back;
 }
 
-/** What is left of each line: goods count as returned once their return is finished. */
-export function leftOf(context: Context, order: PedidoJson): Map<string, Left> {
-  const back = finishedReturnsOf(context, order.id!).flatMap(({ produtos = [] }) => produtos);
+/** What is left of each line: goods count as returned once their return is finished. `except` names a return that does not count. */
+export function leftOf(context: Context, order: PedidoJson, except = ""): Map<string, Left> {
+  const back = finishedReturnsOf(context, order.id!).flatMap(({ id, produtos = [] }) => (id === except ? [] : produtos));
   const byNotes = backByNotes(context, order);
   const taxes = taxesByLine(context, order);
   return new Map(
@@ -77,6 +77,18 @@ export function leftOf(context: Context, order: PedidoJson): Map<string, Left> {
 /** The last piece takes the odd cents, so that all returns together give back what was paid. */
 const worth = ({ line, quantity }: Left, wanted: number, whole: Cents, left: Cents): Cents =>
   wanted >= quantity ? left : Math.min(left, proportion(whole, wanted, line.quantidade));
+
+/** The finished return with what the sale's note has charged for its goods, where that note came only after them. */
+export function withLateNote(context: Context, record: DevolucaoJson): DevolucaoJson {
+  const order = record.vendaId ? orders(context).find(record.vendaId) : undefined;
+  if (!order || toCents(record.valorImpostos) > 0) return record;
+  const left = leftOf(context, order, record.id);
+  const produtos = (record.produtos ?? []).map((item): DevolucaoProdutoJson => {
+    const line = left.get(item.vendaItemId ?? "");
+    return line ? { ...item, valorImpostos: fromCents(worth(line, Number(item.quantidade), line.taxes.whole, line.taxes.cents)) } : item;
+  });
+  return { ...record, chaveNfeOrigem: record.chaveNfeOrigem || saleKey(order), produtos, valorImpostos: sum(produtos.map(({ valorImpostos }) => valorImpostos)) };
+}
 
 const unitPrice = (line: PedidoProdutoJson) => round(fromCents(paidFor(line)) / Number(line.quantidade), 4);
 

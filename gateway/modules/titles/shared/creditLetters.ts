@@ -93,6 +93,12 @@ export function spendLetter(context: Context, { reference, amount, personId, key
   });
 }
 
+/** More is owed to its holder for the same reason. */
+export function raiseLetter(context: Context, id: string, amount: Cents): void {
+  const letter = context.records(CartaCreditoSchema).get(id);
+  keep(context, { ...letter, valor: fromCents(toCents(letter.valor) + amount) }, toCents(letter.saldo) + amount, { id: newId(), valorUtilizado: 0 });
+}
+
 /** The reason for the letter has gone; what was spent of it stays spent, so it must not have been. */
 export function cancelLetter(context: Context, id: string): void {
   const letter = context.records(CartaCreditoSchema).find(id);
