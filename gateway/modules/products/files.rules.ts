@@ -5,6 +5,7 @@ import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema, type BatchInfoJson, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService, type ImportRequestJson } from "#schema/produto/service_pb.js";
+import { isDeepStrictEqual } from "node:util";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
@@ -56,6 +57,9 @@ function makeNamer(context: Context, { importCategoria, importFabricante }: Impo
 
 const isEmpty = (value: unknown) => value == null || value === "" || value === 0 || (Array.isArray(value) && !value.length);
 
+/** An empty member and one that is not there are the same. */
+const isSame = (one: unknown, other: unknown) => (isEmpty(one) && isEmpty(other)) || isDeepStrictEqual(one, other);
+
 /** The stored product with what the file brings: all of it, or only what was missing. */
 function completed(stored: ProdutoJson, brought: ProdutoJson, overwrites: boolean): ProdutoJson {
   const missing = Object.entries(brought).filter(([member]) => isEmpty(stored[member as keyof ProdutoJson]));
@@ -103,15 +107,15 @@ rule(ProdutoService.method.import, (request, context) => {
     if (isKept && (!batch || known)) return "unchanged";
     if (batch) brought.hasBatchControl = true;
     const next = stored && (isKept ? { ...stored, hasBatchControl: true } : completed(stored, brought, Boolean(overwriteIfExists)));
-    const kept = next ? storeProduct(context, stored, next) : createProduct(context, brought);
-    const before = kept.quantidadeEstoqueTotal ?? 0;
-    if (batch && !known) openBatch(context, kept, { ...batch, quantity: wanted });
-    else if (known && overwriteIfExists && wanted !== undefined) countBatch(context, known, wanted);
+    const isNews = !next || Object.entries(next).some(([member, value]) => !isSame(value, stored[member as keyof ProdutoJson]));
+    const kept = !next ? createProduct(context, brought) : isNews ? storeProduct(context, stored, next) : stored;
+    const before = (known ? known.quantity : kept.quantidadeEstoqueTotal) ?? 0;
     // Stock that was sold out is not missing.
-    else if (!batch && wanted !== undefined && wanted !== before && (!stored || overwriteIfExists || !hasMoved(context, kept.id!))) {
-      moveStock(context, document, [{ lineId: kept.id!, produtoId: kept.id!, quantidade: wanted - before, custoUnitario: kept.precoCusto }]);
-    }
-    return stored ? "updated" : "created";
+    const isCounted = wanted !== undefined && wanted !== before && (!stored || overwriteIfExists || (!batch && !hasMoved(context, kept.id!)));
+    if (batch && !known) openBatch(context, kept, { ...batch, quantity: wanted });
+    else if (known && isCounted) countBatch(context, known, wanted);
+    else if (isCounted) moveStock(context, document, [{ lineId: kept.id!, produtoId: kept.id!, quantidade: wanted - before, custoUnitario: kept.precoCusto }]);
+    return !stored ? "created" : isNews || isCounted || (batch && !known) ? "updated" : "unchanged";
   };
 
   const { created, updated, unchanged, refused } = takeLines(context, lines, (record, problems) => {

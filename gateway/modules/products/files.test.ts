@@ -59,7 +59,8 @@ describe("import", () => {
     const next = "Nome;Código;Preço;Preço de custo\r\nPão de queijo mineiro;10;13,00;7,00";
     await run({ updateIfExists: true }, next);
     expect(find("Pão de queijo")).toMatchObject({ valorUnitario: 12.5, precoCusto: 7 });
-    await run({ overwriteIfExists: true }, next);
+    expect(await run({ overwriteIfExists: true }, next)).toMatchObject({ updated: 1 });
+    expect(await run({ overwriteIfExists: true }, next)).toMatchObject({ updated: 0, unchanged: 1 });
     expect(find("Pão de queijo mineiro")).toMatchObject({ valorUnitario: 13, categoriaNome: "Quitandas", quantidadeEstoqueTotal: 8 });
   });
 
