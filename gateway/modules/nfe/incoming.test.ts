@@ -155,6 +155,17 @@ it("knows a box by the barcode of the pieces in it, and how many they are", asyn
   expect(await linked({ cEAN: "SEM GTIN", cEANTrib, uTrib: "KG", qTrib: 100 })).toEqual(["", 0]);
 });
 
+it("knows what a branch sends by the code that both give it", async () => {
+  const { id } = companies.as("shop.admin").records(ProdutoSchema).create({ nome: "Queijo", un: "CX", codigoProduto: "Q7", situacao: "ATIVO" });
+  const linked = async (issuer: string) => {
+    const { nfe } = await ask("maker", "GET", `/nfe/${(await sendNote()).id}`);
+    const xml = nfe.xmlAutorizacao!.replace("<CNPJ>12345678000195</CNPJ>", `<CNPJ>${issuer}</CNPJ>`).replace("<cProd>Q1<", "<cProd>Q7<");
+    const { nfe: [note] } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" });
+    return note.produtos![0].produtoId || "";
+  };
+  expect([await linked("12345678000195"), await linked("11444777000242")]).toEqual(["", id]);
+});
+
 it("refuses documents that are none of the company's business", async () => {
   const send = (xml: string) => outcome(ask("maker", "POST", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" }));
   const sent = await sendNote();

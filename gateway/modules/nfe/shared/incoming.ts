@@ -75,12 +75,16 @@ function linkedByBarcode(context: Context, item: NfeProdutoJson): NfeProdutoJson
   return pieces ? { ...item, ...linkedTo(context, piece, "Vinculado pelo GTIN"), ...(pieces > 1 && { conversaoFator: pieces }) } : item;
 }
 
-/** Links items as the last notes of the supplier were linked, else by their barcodes. */
+/** Companies of one owner call their goods by the same codes. */
+const isOwnBranch = (context: Context, cpfCnpj: string): boolean => cpfCnpj.length === 14 && cpfCnpj.slice(0, 8) === issuerOf(context).cnpj.slice(0, 8);
+
+/** Links items as the last notes of the supplier were linked, else by their barcodes, or by the code that a branch gives them. */
 function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson) => NfeProdutoJson {
   const earlier = notes(context)
     .list({ match: { tipo: "nfeentrada", situacao: "ACEITA", "pessoa.cpfCnpj": cpfCnpj }, limit: 20 })
     .flatMap(({ produtos = [] }) => produtos.filter(({ produtoId }) => produtoId));
   const products = context.records(ProdutoSchema);
+  const isBranch = isOwnBranch(context, onlyCpfCnpj(cpfCnpj));
   return (item) => {
     const before = earlier.find(({ codigo, codigoEan }) => (codigo && codigo === item.codigo) || (codigoEan && codigoEan === item.codigoEan));
     const known = before && products.find(before.produtoId!);
@@ -88,7 +92,9 @@ function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson) => NfePr
       const { conversaoFator, conversaoUn, variationProductId, produtoNome } = before;
       return { ...item, ...linkedTo(context, known, "Vinculado como na nota anterior"), conversaoFator, conversaoUn, variationProductId, produtoNome };
     }
-    return linkedByBarcode(context, item);
+    const linked = linkedByBarcode(context, item);
+    const [same] = isBranch && !linked.produtoId && item.codigo ? products.list({ match: { codigoProduto: item.codigo, situacao: "ATIVO" }, limit: 1 }) : [];
+    return same && !same.variation?.parentId ? { ...item, ...linkedTo(context, same, "Vinculado pelo código da filial") } : linked;
   };
 }
 
