@@ -163,8 +163,9 @@ const isId = (value: Json | undefined): value is string => typeof value === "str
 
 const signs: Record<string, string | undefined> = { EQUALS: "=", IN: "=", GT: ">", GTE: ">=", LT: "<", LTE: "<=" };
 
-/** Whether a list asks for what no index tells, such as a product among the lines of sales: then every record is read. */
-export function readsAll(desc: DescMessage, { conditions = [], orConditions = [], orderBy = [] }: FilterJson): boolean {
+/** Whether a list looks at every record: for words, or for what no index tells, such as a product among the lines of sales. */
+export function readsAll(desc: DescMessage, { main, conditions = [], orConditions = [], orderBy = [] }: FilterJson): boolean {
+  if (main) return true;
   try {
     return [...conditions, ...orConditions, ...orderBy].some((part) => !columnOf(findPath(desc, part)));
   } catch {

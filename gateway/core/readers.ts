@@ -37,7 +37,15 @@ export interface Reply {
   isFull?: boolean;
 }
 
+/**
+ * How much a call reads: "much", such as a report, for minutes; all that a large register's index holds ("search"), for a
+ * moment; or a "page", which begins in the usual place and goes on in a thread if it comes to read more.
+ */
+export type Reading = "much" | "search" | "page";
+
 const MOST_THREADS = 3;
+/** One is left for searches: a till must not wait for reports. */
+const MOST_REPORTS = MOST_THREADS - 1;
 const IDLE = 30 * 60_000;
 const LARGE = 64 * 1024 * 1024;
 
@@ -50,7 +58,8 @@ export class Readers {
   private readonly threads = new Set<Worker>();
   /** Threads without work, and what ends them. */
   private readonly idle = new Map<Worker, NodeJS.Timeout>();
-  private readonly waiting: ((thread: Worker) => void)[] = [];
+  private readonly waiting: { reading: Reading; go: (thread: Worker) => void }[] = [];
+  private reports = 0;
 
   constructor(store: Store, { origin, from = LARGE }: { origin: string; from?: number }) {
     this.store = store;
@@ -59,8 +68,8 @@ export class Readers {
     // The first page that people open asks for sums: it needn't wait until a thread has read all rules.
     if (this.isWorthIt) this.give(this.start());
     runners.set(store, {
-      work: async (work, context, input) => (this.isWorthIt ? this.told({ work, input, caller: context.caller }) : works.get(work)!(context, input)),
-      call: ({ body, ...call }, { caller }, here) => this.answer({ ...call, body: body as JsonObject, texts: {}, caller }, here, false),
+      work: async (work, context, input) => (this.isWorthIt ? this.told({ work, input, caller: context.caller }, "much") : works.get(work)!(context, input)),
+      call: ({ body, ...call }, { caller }, here) => this.answer({ ...call, body: body as JsonObject, texts: {}, caller }, here, "page"),
     });
   }
 
@@ -68,30 +77,27 @@ export class Readers {
     return this.store.bytes >= this.from;
   }
 
-  /**
-   * What a thread answers, or what `here` does where none is worth it. A call that is not known to read much begins here;
-   * if it does after all, a thread begins it anew.
-   */
-  async answer<T>(question: Call & { caller: Caller }, here: () => Promise<T>, isLong = true): Promise<T | Uint8Array> {
+  /** What a thread answers, or what `here` does where none is worth it. */
+  async answer<T>(question: Call & { caller: Caller }, here: () => Promise<T>, reading: Reading = "much"): Promise<T | Uint8Array> {
     if (question.caller.requestId || !this.isWorthIt) return here();
     try {
-      if (!isLong) return await this.store.sparing(here);
+      if (reading === "page") return await this.store.sparing(here);
     } catch (error) {
       if (!(error instanceof TooMuch)) throw error;
     }
-    return ((await this.told(question)) as Uint8Array | undefined) ?? here();
+    return ((await this.told(question, reading)) as Uint8Array | undefined) ?? here();
   }
 
-  private async told(question: Question): Promise<unknown> {
-    const { answer, mails = [], refusal, fault } = await this.ask(question);
+  private async told(question: Question, reading: Reading): Promise<unknown> {
+    const { answer, mails = [], refusal, fault } = await this.ask(question, reading);
     if (refusal) throw new Refusal(refusal.status, refusal.code, refusal.message, refusal.details, refusal.more);
     if (fault) throw new Error(fault);
     if (mails.length) sendMail(new Context(this.store, question.caller), ...mails);
     return answer;
   }
 
-  private async ask(question: Question): Promise<Reply> {
-    const thread = await this.take();
+  private async ask(question: Question, reading: Reading): Promise<Reply> {
+    const thread = await this.take(reading);
     try {
       thread.postMessage(question);
       const [reply] = (await once(thread, "message")) as [Reply];
@@ -101,13 +107,20 @@ export class Readers {
       await this.end(thread);
       throw (error as NodeJS.ErrnoException).code === "ERR_WORKER_OUT_OF_MEMORY" ? tooMuch() : error;
     } finally {
+      if (reading === "much") this.reports--;
       this.give(thread);
     }
   }
 
-  private take(): Worker | Promise<Worker> {
+  private mayRun(reading: Reading): boolean {
+    return reading !== "much" || this.reports < MOST_REPORTS;
+  }
+
+  private take(reading: Reading): Worker | Promise<Worker> {
     const [thread] = this.idle.keys();
-    if (!thread) return this.threads.size < MOST_THREADS ? this.start() : new Promise((resolve) => this.waiting.push(resolve));
+    if (!this.mayRun(reading) || (!thread && this.threads.size >= MOST_THREADS)) return new Promise((go) => this.waiting.push({ reading, go }));
+    if (reading === "much") this.reports++;
+    if (!thread) return this.start();
     clearTimeout(this.idle.get(thread));
     this.idle.delete(thread);
     return thread;
@@ -131,9 +144,15 @@ export class Readers {
 
   private give(thread: Worker): void {
     const isOver = !this.threads.has(thread);
-    const next = this.waiting.shift();
-    if (next) next(isOver ? this.start() : thread);
-    else if (!isOver) this.idle.set(thread, setTimeout(() => void this.end(thread), IDLE).unref());
+    const place = this.waiting.findIndex(({ reading }) => this.mayRun(reading));
+    if (place >= 0) {
+      const [{ reading, go }] = this.waiting.splice(place, 1);
+      if (reading === "much") this.reports++;
+      go(isOver ? this.start() : thread);
+    } else if (!isOver) {
+      // The last one stays: nobody is to wait for a search until a thread has read all rules.
+      this.idle.set(thread, setTimeout(() => this.threads.size > 1 && void this.end(thread), IDLE).unref());
+    }
   }
 
   private async end(thread: Worker): Promise<void> {

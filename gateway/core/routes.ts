@@ -7,18 +7,18 @@ import { answerOpenTo } from "./guards.ts";
 import { checkLimits } from "./limits.ts";
 import { isObject, readMessage, withoutSecrets, type Json, type JsonObject } from "./protoJson.ts";
 import { once } from "./once.ts";
+import type { Reading } from "./readers.ts";
 import { readsAll } from "./query.ts";
 import { accessOf, genericOperation } from "./registers.ts";
 import { pathAliases, pathRules, rules } from "./rules.ts";
+import type { Store } from "./store.ts";
 import { actionOf, registers, routeOf, services, type Access, type Verb } from "./schema.ts";
 
 export interface Route extends Access {
   /** `texts` are the values of path and query. */
   run: (body: JsonObject, texts: JsonObject, context: Context) => Promise<Json | Content | Uint8Array>;
-  /** Whether a call reads so much that it runs beside the others. */
-  isLong?: (body: JsonObject) => boolean;
-  /** Calls like that go there when they come to read much. */
-  onlyReads?: boolean;
+  /** For calls that only read. */
+  reading?: (body: JsonObject, store: Store) => Reading | undefined;
 }
 
 interface Node {
@@ -82,8 +82,11 @@ function methodRoute(method: DescMethod): Route {
   const { aside, ...access } = accessOf(method);
   return {
     ...access,
-    onlyReads: /^(List|Get)/.test(method.name),
-    isLong: (body) => Boolean(aside) || (action === "list" && isObject(body.filter) && readsAll(register!.record, body.filter)),
+    reading(body, store) {
+      if (aside) return "much";
+      if (action === "list" && isObject(body.filter) && readsAll(register!.record, body.filter) && store.isLarge(register!.record.typeName)) return "search";
+      return /^(List|Get)/.test(method.name) ? "page" : undefined;
+    },
     async run(body, texts, context) {
       const request = readMessage(method.input, { ...body, ...typed(method.input, texts) });
       checkLimits(method.input, request, { deep: false });

@@ -78,8 +78,8 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   const body = await readBody(request, takesFiles(url.pathname) ? MAX_FILE_BODY : MAX_BODY);
   const run = () => found.route.run(body, texts, context);
   const question = { verb: request.method!, path: url.pathname.slice(4), body, texts, caller: context.caller };
-  const isLong = found.route.isLong?.(body);
-  const result = isLong || found.route.onlyReads ? await backend.readers.answer(question, run, isLong) : await run();
+  const reading = found.route.reading?.(body, backend.store);
+  const result = reading ? await backend.readers.answer(question, run, reading) : await run();
   if (result instanceof Content) sendContent(response, result);
   else sendJson(response, 200, result);
 }

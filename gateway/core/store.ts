@@ -65,6 +65,7 @@ const MOST_KEPT = 10_000_000;
 const MOST_STATEMENTS = 1000;
 /** Records that sparing work may read: about a tenth of a second, with all that is done to them. */
 const MOST_AT_ONCE = 1000;
+const LARGE = 30_000;
 
 /** `state` leads from what came after a version back to it; NULL where nothing changed. */
 const tables = `
@@ -203,6 +204,11 @@ export class Store {
   /** Brings all indexes to what the schema says; in a large register that takes a while, so do it before anybody waits. */
   renewAllIndexes(): void {
     for (const kind of this.allKinds()) this.has(kind);
+  }
+
+  /** Whether looking at all records of a kind takes long enough for others to notice. */
+  isLarge(kind: string): boolean {
+    return this.has(kind) && Number(this.run(`SELECT max(row) AS last FROM ${quote(kind)}`).get()!.last) > LARGE;
   }
 
   private makeTable(kind: string): void {
