@@ -88,7 +88,9 @@ const storedConfig = (context: Context, orgId: string): ConfigJson =>
 function configOf(context: Context, orgId = context.orgId): ConfigJson {
   const org = context.orgs.get(orgId);
   const config = storedConfig(context, orgId);
-  const dfe = config.dfe && withNextNumbers(context, config.dfe, orgId);
+  // Who added the company has said it already.
+  const regimeTributario = config.dfe?.regimeTributario || (org.simples ? "SIMPLES" : undefined);
+  const dfe = config.dfe && withNextNumbers(context, { ...config.dfe, regimeTributario }, orgId);
   return withFlags({ ...withIdentity({ ...config, dfe }, org), id: orgId, licenca: supportOf(org, context) });
 }
 

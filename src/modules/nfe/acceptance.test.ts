@@ -26,6 +26,7 @@ it("ten boxes of twelve are 120 pieces, each with its share of the cost", () => 
 it("the price on credit follows the product's own surcharge, not the profit once more", () => {
   const own = { ...margins, produto: { x: { margemLucro: 50, margemLucroAprazo: 5, categoriaId: "" } } };
   expect(costRow({ produtoId: "x", quantidade: 1, total: 10 }, 0, own, options)).toMatchObject({ precoVista: 15, precoPrazo: 15.75 });
+  expect(costRow({ produtoId: "x", quantidade: 1, total: 10, vendaPrecoAprazoAnterior: 17 }, 0, own, options).precoPrazo).toBe(17);
 });
 
 describe("instalments", () => {

@@ -51,7 +51,7 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
   // The acceptance only raises prices.
   const precoVista = Number(item.vendaPrecoAvista) || Math.max(byCost, Number(item.vendaPrecoAvistaAnterior ?? 0));
   const margemAprazo = Number(item.vendaMargemAprazo) || margins.produto[item.produtoId ?? ""]?.margemLucroAprazo || lucro;
-  const precoPrazo = Number(item.vendaPrecoAprazo) || round(precoVista * (1 + margemAprazo / 100));
+  const precoPrazo = Number(item.vendaPrecoAprazo) || Math.max(round(precoVista * (1 + margemAprazo / 100)), Number(item.vendaPrecoAprazoAnterior ?? 0));
   const seraCadastrado = !item.produtoId && options.cadastrarProdutoNaoVinculado && !itemEhSemEstoque(item, options.naturezaOperacao);
   const enters = !itemEhSemEstoque(item, options.naturezaOperacao);
   const alerta =
