@@ -205,11 +205,13 @@ it("takes open instalments of another system: what is left of them, to the right
     "V1;2/2;902;José Dois Santos;10/03/2027;R$ 100,00;R$ 102,30",
     "V2;;901;José Dois Santos;10/03/2027;50;0",
     "V3;;;José Dois Santos;10/03/2027;50;50",
+    "V1;1/2;902;José Dois Santos;10/02/2027;R$ 1.234,56;R$ 234,56",
   ].join("\n");
   const { errosByCategory } = await send<ImportResponseJson>("/contas/importa", { tipo: "rec", fileContent, importAccount: true, importPerson: true });
   expect(Object.values(errosByCategory!).flatMap(({ errors = [] }) => errors.map(({ reason }) => reason))).toEqual([
     "Não há saldo: a conta já foi paga.",
     'Há mais de uma pessoa com o nome "José Dois Santos": informe o CPF/CNPJ ou o código dela.',
+    "É igual à linha 2; se forem duas contas, dê a cada uma o seu número de documento.",
   ]);
   expect(titles(admin).count({ match: { pessoaId: first!.id } })).toBe(0);
   expect(titles(admin).list({ match: { pessoaId: second!.id }, orderBy: [{ fieldName: "vencimento" }] })).toMatchObject([

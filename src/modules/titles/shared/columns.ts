@@ -1,5 +1,5 @@
 import type { ContasJson } from "#schema/contas/contas_pb.js";
-import { type TableColumn, tableColumns } from "../../../core/fields/table.ts";
+import { type TableColumn, tableColumns, type TableLine } from "../../../core/fields/table.ts";
 import { readDocument } from "../../people/shared/columns.ts";
 import { titleFields } from "./fields.ts";
 
@@ -47,3 +47,15 @@ const code: TableColumn<ImportedTitle> = {
 };
 
 export const titleImportColumns: TableColumn<ImportedTitle>[] = [...titleColumns, code];
+
+/** Two equal lines may be one title or two; only who knows them can say. */
+export function checkTwins(lines: readonly TableLine<ImportedTitle>[]): void {
+  const places = new Map<string, number>();
+  for (const { line, record, problems } of lines) {
+    const { pessoaNome, pessoaCpfCnpj, vencimento, valor, numDocumento, parcela } = record;
+    const key = JSON.stringify([pessoaNome, pessoaCpfCnpj, vencimento, valor, numDocumento, parcela]);
+    const first = places.get(key);
+    if (first === undefined) places.set(key, line);
+    else problems.push(`é igual à linha ${first}; se forem duas contas, dê a cada uma o seu número de documento`);
+  }
+}
