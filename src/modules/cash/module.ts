@@ -30,12 +30,12 @@ const entries = [
 export default defineModule({
   key: "cash",
   routes: [
-    { path: "/dre", name: "Dre", component: Dre, meta: { title: "DRE", iconClass: "ri-line-chart-line" } },
-    { path: "/conciliacao", name: "ConciliacaoBanco", component: ConciliacaoBanco, meta: { title: "Conciliação bancária", iconClass: "ri-git-merge-line" } },
-    { path: "/cartoes", name: "ConciliacaoCartao", component: ConciliacaoCartao, meta: { title: "Conciliação de cartões", iconClass: "ri-bank-card-line" } },
+    { path: "/dre", name: "Dre", component: Dre, meta: { title: "DRE", iconClass: "ri-line-chart-line", permission: "financeiro.dre.consulta" } },
+    { path: "/conciliacao", name: "ConciliacaoBanco", component: ConciliacaoBanco, meta: { title: "Conciliação bancária", iconClass: "ri-git-merge-line", permission: "financeiro.conciliacao.consulta" } },
+    { path: "/cartoes", name: "ConciliacaoCartao", component: ConciliacaoCartao, meta: { title: "Conciliação de cartões", iconClass: "ri-bank-card-line", permission: "financeiro.venda_cartao.consulta" } },
     { path: "/vendas-cartao", name: "VendasCartao", component: VendasCartao, meta: { title: "Vendas em cartão", iconClass: "ri-bank-card-2-line" } },
     { path: "/fechamentos-caixa", name: "FechamentoCaixa", component: FechamentoCaixa, meta: { title: "Fechamentos de caixa", iconClass: "ri-safe-2-line" } },
-    { path: "/fechamento-geral", name: "FechamentoGeral", component: FechamentoGeral, meta: { title: "Fechamento geral", iconClass: "ri-file-chart-line" } },
+    { path: "/fechamento-geral", name: "FechamentoGeral", component: FechamentoGeral, meta: { title: "Fechamento geral", iconClass: "ri-file-chart-line", permission: "financeiro.fechamento_caixa.consulta" } },
     { path: "/movimento-caixa", name: "MovimentoCaixa", component: MovimentoCaixa, meta: { title: "Movimento de caixa", iconClass: "ri-exchange-dollar-line" } },
     { path: "/caixas", name: "Caixa", component: Caixa, meta: { title: "Contas de caixa e banco", iconClass: "ri-bank-line" } },
     { path: "/plano-contas", name: "PlanoConta", component: PlanoConta, meta: { title: "Plano de contas", iconClass: "ri-node-tree" } },

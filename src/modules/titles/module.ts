@@ -22,7 +22,7 @@ const hasFinance = (org: OrgRecord) => isModuleEnabled(org, "financeiro");
 export default defineModule({
   key: "titles",
   routes: [
-    { path: "/financeiro", name: "DashboardFinanceiro", component: () => import("./DashboardFinanceiro.vue"), meta: { title: "Painel financeiro", iconClass: "ri-dashboard-3-line" } },
+    { path: "/financeiro", name: "DashboardFinanceiro", component: () => import("./DashboardFinanceiro.vue"), meta: { title: "Painel financeiro", iconClass: "ri-dashboard-3-line", permission: "financeiro.contas_receber.consulta" } },
     { path: "/contas-receber", name: "ContasReceber", component: ContasReceber, meta: { title: "Contas a receber", iconClass: "ri-hand-coin-line" } },
     { path: "/contas-pagar", name: "ContasPagar", component: ContasPagar, meta: { title: "Contas a pagar", iconClass: "ri-bill-line" } },
     { path: "/recibo", name: "Recibo", component: Recibo, meta: { title: "Recibos", iconClass: "ri-receipt-line" } },
