@@ -88,8 +88,8 @@ const isIndexed = (field: DescField) => optionOf(field, index) || optionOf(field
 /** The indexes of a kind of record, by their names: its list in its usual order, and one for each marked field. */
 export function indexesOf(kind: string, desc: DescMessage | undefined): Map<string, string> {
   const indexes = new Map<string, string>();
-  const add = (name: string, columns: string[], kindOfIndex = "INDEX") =>
-    indexes.set(`${kind} ${name}`, `CREATE ${kindOfIndex} ${quote(`${kind} ${name}`)} ON ${quote(kind)} (org, live, ${columns.join(", ")})`);
+  const add = (name: string, columns: string[], { kindOfIndex = "INDEX", where = "" } = {}) =>
+    indexes.set(`${kind} ${name}`, `CREATE ${kindOfIndex} ${quote(`${kind} ${name}`)} ON ${quote(kind)} (org, live, ${columns.join(", ")})${where}`);
   if (!desc) {
     add("list", ["row"]);
     return indexes;
@@ -99,12 +99,16 @@ export function indexesOf(kind: string, desc: DescMessage | undefined): Map<stri
   for (const field of desc.fields) {
     // Of the stamps, when the record was made.
     const path = field.message?.typeName === "metadata.RecordFields" ? `${field.jsonName}.createdAt` : field.jsonName;
-    if (isIndexed(field)) add(field.jsonName, [columnNamed(desc, path).sql]);
+    if (isIndexed(field)) {
+      const { sql } = columnNamed(desc, path);
+      // Most records name no document, say. Counted among the others, they would make the index look useless to SQLite.
+      add(field.jsonName, [sql], { where: /(_id|Id)$/.test(field.name) ? ` WHERE ${sql} IS NOT NULL` : "" });
+    }
     if (!hasOption(field, unique)) continue;
     // SQLite takes no two NULL for the same: hidden records and empty values may come twice.
     const { sql, type } = columnNamed(desc, field.jsonName);
     const others = optionOf(field, unique).with.map((other) => `coalesce(${columnNamed(desc, other).sql}, '')`);
-    add(`${field.jsonName} unique`, [type === "number" ? `nullif(${sql}, 0)` : sql, ...others], "UNIQUE INDEX");
+    add(`${field.jsonName} unique`, [type === "number" ? `nullif(${sql}, 0)` : sql, ...others], { kindOfIndex: "UNIQUE INDEX" });
   }
   for (const names of getOption(desc, sums)) add(names, names.split(",").map((fieldName) => columnNamed(desc, fieldName).sql));
   return indexes;
