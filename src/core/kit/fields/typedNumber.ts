@@ -86,9 +86,9 @@ export class NumberReader {
 /** The beginning of a number, as it stands in a field while somebody types. */
 export const isBegunNumber = (text: string): boolean => /^[-+]?[.,]?$/.test(text);
 
-/** Whether a key could become part of the number in its field; what is pasted is judged as a whole. */
+/** Whether a key could become part of the number in its field. What is pasted, also by a phone's keyboard, is judged as a whole. */
 export function fitsNumber({ inputType, data, target }: InputEvent): boolean {
-  if (inputType !== "insertText" || !data) return true;
+  if (inputType !== "insertText" || !data || data.length > 1) return true;
   const { value, selectionStart, selectionEnd } = target as HTMLInputElement;
   const text = value.slice(0, selectionStart ?? 0) + data + value.slice(selectionEnd ?? 0);
   if (!/^[\d.,+-]+$/.test(data) || (data === "," && text.split(",").length > 2)) return false;
