@@ -13,12 +13,14 @@ import { moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
 import { collect } from "../../core/collect.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { EVENT, sefaz } from "../nfe/shared/authority.ts";
 import { cancelNote } from "../nfe/shared/cancellation.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { withSurcharges } from "../nfe/shared/surcharges.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { findAccount, spendCashback } from "../titles/shared/cashback.ts";
 import { spendLetter } from "../titles/shared/creditLetters.ts";
+import { titlesOf } from "../titles/shared/titles.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 
 let shop: TestCompanies;
@@ -204,6 +206,18 @@ it("gives back the taxes that the sale's note added, each cent once", async () =
   expect(await outcome(cancelNote(ana, note.id!, "Cliente desistiu da compra"))).toMatch("já devolveu ao cliente impostos");
   await back(`/${first.devolucaoId}/cancela`, { motivo: "Engano" });
   expect(await give(2)).toMatchObject({ valorImpostos: 6.67, letter: 26.67 });
+  expect(moneyFaults(ana)).toEqual([]);
+});
+
+it("gives back taxes once where a return is finished before the answer to the note's cancellation is here", async () => {
+  const id = await taxedSale();
+  const note = noteOf(id);
+  const { id: devolucaoId } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "t", quantidade: 1 }] });
+  expect((await back(`/${devolucaoId}/finaliza`, { gerarCartaCredito: true })).valorImpostos).toBe(3.33);
+  sefaz.amend(ana, `${EVENT.cancel} ${note.chave}`, { cstat: "135", text: "Evento registrado", protocol: "1", at: new Date().toISOString() });
+  const { situacao, eventos } = await cancelNote(ana, note.id!, "Cliente desistiu da compra");
+  expect([situacao, eventos?.map(({ descricao }) => descricao).join()]).toEqual(["CANCELADA", expect.stringContaining("já devolveu ao cliente impostos")]);
+  expect(titlesOf(ana, "NFE", id)).toMatchObject([{ valor: 16 }]);
   expect(moneyFaults(ana)).toEqual([]);
 });
 

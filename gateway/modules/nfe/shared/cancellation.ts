@@ -26,12 +26,21 @@ export function demandReason(reason = ""): string {
   return text;
 }
 
+const checks: ((context: Context, note: NfeJson) => void)[] = [];
+/** Refuses to cancel a note, such as one whose taxes the customer got back another way. */
+export const beforeCancellingNote = (check: (typeof checks)[number]): void => void checks.push(check);
+
+function check(context: Context, note: NfeJson): void {
+  for (const refuse of checks) refuse(context, note);
+}
+
 function cancelled(context: Context, id: string, motivoCancelamento: string, verdict: Verdict): NfeJson {
   return context.transaction(() => {
     const note = notes(context).get(id);
     if (note.situacao === "CANCELADA") return note;
     const event = noteEvent(context, EVENT.cancel, "Cancelamento", { protocolo: verdict.protocol, dataHoraEvento: verdict.at });
-    const undone = withoutSurcharges(context, note);
+    // Meanwhile a return may have given back what this would give back again.
+    const undone = withoutSurcharges(context, note, () => check(context, note));
     const kept = keepNote(
       context,
       {
@@ -46,10 +55,6 @@ function cancelled(context: Context, id: string, motivoCancelamento: string, ver
   });
 }
 
-const checks: ((context: Context, note: NfeJson) => void)[] = [];
-/** Refuses to cancel a note, such as one whose taxes the customer got back another way. */
-export const beforeCancellingNote = (check: (typeof checks)[number]): void => void checks.push(check);
-
 /** Cancels the note at the authority and gives back the stock that it has moved. Asked again after a lost answer, it goes on. */
 export async function cancelNote(context: Context, id: string, reason?: string): Promise<NfeJson> {
   const note = notes(context).get(id);
@@ -59,11 +64,11 @@ export async function cancelNote(context: Context, id: string, reason?: string):
   const [back] = returnsOf(context, note);
   // Its goods would come back twice.
   if (back) throw invalid(`A ${labelOf(note)} tem uma devolução (${labelOf(back)}, ${back.situacao}). ${back.numero ? "Cancele" : "Exclua"} a devolução antes.`);
-  for (const check of checks) check(context, note);
   const key = `${EVENT.cancel} ${note.chave}`;
   try {
     const before = await sefaz.find(context, key);
     if (before?.answer) return cancelled(context, id, text, before.answer);
+    check(context, note);
     const { answer, refused } = await sefaz.ask(context, key, { kind: "event", type: EVENT.cancel, key: note.chave!, reason: text, author: issuerOf(context).cnpj });
     if (answer) return cancelled(context, id, text, answer);
     throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);

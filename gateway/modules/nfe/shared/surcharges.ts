@@ -51,16 +51,17 @@ export function withSurcharges(context: Context, note: NfeJson): NfeJson {
   return orNoted(context, note, makeTitle, EVENT);
 }
 
-/** As with a cancelled sale, the customer gets back what he has paid. */
-export function withoutSurcharges(context: Context, note: NfeJson): NfeJson {
+/** As with a cancelled sale, the customer gets back what he has paid, unless `check` refuses that: then the note says why. */
+export function withoutSurcharges(context: Context, note: NfeJson, check: () => void): NfeJson {
   const origin = originOf(note);
   if (!origin) return note;
   const reason = `NF-e ${note.numero} cancelada`;
   const takeBack = () => {
+    check();
     for (const { id = "", pagamentos = [] } of titlesOf(context, origin.origem, origin.origemId)) {
       for (const payment of pagamentos) cancelPayment(context, id, payment.id!, reason);
     }
     takeBackTitles(context, origin, reason);
   };
-  return orNoted(context, note, takeBack, EVENT);
+  return orNoted(context, note, takeBack, EVENT, "Os impostos somados à venda não foram devolvidos: ");
 }
