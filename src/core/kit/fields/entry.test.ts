@@ -57,6 +57,14 @@ describe("number box", () => {
     expect(error(field)).toBe("O campo Desconto deve ser menor ou igual a 100");
   });
 
+  it("hands out a changed number once, when the user is done with it", async () => {
+    const field = mount(NumberBox, { props: { modelValue: 0, format: "currency" } });
+    await enter(field, "1339,8");
+    await field.find("input").trigger("focus");
+    await field.find("input").trigger("blur");
+    expect(field.emitted("change")).toEqual([[1339.8]]);
+  });
+
   it("follows a number that the owner computes", async () => {
     const field = mount(NumberBox, { props: { modelValue: 1 } });
     await field.find("input").setValue("2");
