@@ -7,6 +7,7 @@ import type { ExportFormatJson } from "#schema/exports/exports_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import { isDeepStrictEqual } from "node:util";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
@@ -126,7 +127,10 @@ rule(ContasService.method.import, (request, context) => {
     const known = findKnown(context, title);
     if (known && !updateIfExists) return "unchanged" as const;
     if (known) {
-      updateTitle(context, known, { ...known, ...title });
+      const next: ContasJson = { ...known, ...title, descricao: brought.descricao || known.descricao };
+      const isSame = Object.entries(next).every(([member, value]) => isDeepStrictEqual(value || undefined, known[member as keyof ContasJson] || undefined));
+      if (isSame) return "unchanged" as const;
+      updateTitle(context, known, next);
       return "updated" as const;
     }
     for (const made of createTitles(context, title)) keepTitle(context, { ...made, importadaEm }, made);
@@ -140,7 +144,7 @@ rule(ContasService.method.import, (request, context) => {
     const account = `Linha ${line}${record.descricao ? ` (${record.descricao})` : ""}`;
     group.errors!.push({ account, reason: message, details: [record.pessoaNome, record.numDocumento].filter((detail) => detail !== undefined) });
   }
-  return { total: lines.length, success: created + updated, failed: refused.length, errosByCategory };
+  return { total: lines.length, success: created + updated, updated, failed: refused.length, errosByCategory };
 });
 
 // --- Export: a job, so that 100,000 titles keep nobody waiting

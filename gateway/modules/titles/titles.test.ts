@@ -195,6 +195,8 @@ it("imports the good lines once, and names the others", async () => {
   expect([success, failed]).toEqual([38, 2]);
   expect(Object.values(errosByCategory!).flatMap(({ errors = [] }) => errors.map(({ account }) => account))).toEqual([expect.stringContaining("Linha 5"), expect.stringContaining("Linha 11")]);
   expect(await run()).toMatchObject({ success: 0, failed: 2 });
+  expect(await run({ updateIfExists: true })).toMatchObject({ success: 0, failed: 2 });
+  expect(await run({ updateIfExists: true, fileContent: fileContent.replace("1,50;", "2,50;") })).toMatchObject({ success: 1, updated: 1 });
 });
 
 it("takes open instalments of another system: what is left of them, to the right one of two people with one name", async () => {
