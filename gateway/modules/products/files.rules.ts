@@ -5,6 +5,7 @@ import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema, type BatchInfoJson, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService, type ImportRequestJson } from "#schema/produto/service_pb.js";
+import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { isDeepStrictEqual } from "node:util";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
@@ -28,18 +29,20 @@ import { findByOwnCode } from "./shared/find.ts";
 
 const plain = (text: string) => fold(text).replace(/[^a-z0-9]/g, "");
 
-/** Categories and makers by name; those that are missing are made, where the user wants that. */
+/** What the file calls by name; categories and makers that are missing are made, where the user wants that. */
 function makeNamer(context: Context, { importCategoria, importFabricante }: ImportRequestJson) {
   const registers = {
     categoria: { schema: CategoriaSchema, mayCreate: importCategoria, what: "a categoria" },
     fabricante: { schema: FabricanteSchema, mayCreate: importFabricante, what: "o fabricante" },
+    tributacao: { schema: TributacaoSchema, mayCreate: false, what: "a tributação" },
   } as const;
+  const kinds = Object.keys(registers) as (keyof typeof registers)[];
   const known = new Map<string, { id?: string; nome?: string }>();
-  for (const [kind, { schema }] of Object.entries(registers)) {
-    for (const record of context.records(schema).list()) known.set(`${kind} ${plain(record.nome!)}`, record);
+  for (const kind of kinds) {
+    for (const record of context.records(registers[kind].schema).list()) known.set(`${kind} ${plain(record.nome!)}`, record);
   }
   return (product: ProdutoJson, problems: string[]) => {
-    for (const kind of ["categoria", "fabricante"] as const) {
+    for (const kind of kinds) {
       const nome = product[`${kind}Nome`];
       if (!nome) continue;
       const { schema, mayCreate, what } = registers[kind];

@@ -5,6 +5,7 @@ import { BatchSchema } from "#schema/batch/batch_pb.js";
 import type { ImportResponseJson } from "#schema/produto/service_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { afterAll, describe, expect, it } from "vitest";
 import { writeTemplate } from "../../../src/modules/products/shared/labelTemplate.ts";
 import { findRoute } from "../../core/routes.ts";
@@ -62,6 +63,13 @@ describe("import", () => {
     expect(await run({ overwriteIfExists: true }, next)).toMatchObject({ updated: 1 });
     expect(await run({ overwriteIfExists: true }, next)).toMatchObject({ updated: 0, unchanged: 1 });
     expect(find("Pão de queijo mineiro")).toMatchObject({ valorUnitario: 13, categoriaNome: "Quitandas", quantidadeEstoqueTotal: 8 });
+  });
+
+  it("brings the tax data that the accountant has filled in", async () => {
+    const { id } = context.records(TributacaoSchema).create({ nome: "Substituição tributária" });
+    const next = ["Nome;Código;NCM;CEST;Tributação", "Pão de queijo mineiro;10;19059090;17.062.00;substituicao tributaria", "Torrada;;4090000;500100;Isenta"].join("\n");
+    expect(failures(await run({ overwriteIfExists: true }, next))).toEqual(['Linha 3 (Torrada): A tributação "Isenta" não está no cadastro.']);
+    expect(find("Pão de queijo mineiro")).toMatchObject({ cest: "1706200", tributacaoId: id, tributacaoNome: "Substituição tributária" });
   });
 
   it("sets the stock to what the file says, also when goods were sold since its last import; what is sold out stays so", async () => {

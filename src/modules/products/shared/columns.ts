@@ -7,7 +7,7 @@ import { isGtin } from "./barcodes.ts";
 
 type ProductColumn = TableColumn<ProdutoJson>;
 
-type TextMember = "nome" | "codigoProduto" | "un" | "descricao" | "aplicacao" | "cest" | "categoriaNome" | "fabricanteNome";
+type TextMember = "nome" | "codigoProduto" | "un" | "descricao" | "aplicacao" | "categoriaNome" | "fabricanteNome" | "tributacaoNome";
 type NumberMember =
   | "valorUnitario" | "precoVendaAprazo" | "precoVendaAtacado" | "precoCusto" | "margemLucro" | "quantidadeMinima" | "quantidadeMaxima"
   | "pesoLiquido" | "pesoBruto" | "quantidadeEstoqueTotal";
@@ -89,7 +89,18 @@ export const productColumns: ProductColumn[] = [
       return undefined;
     },
   },
-  text("cest", "CEST"),
+  {
+    key: "cest",
+    caption: "CEST",
+    read: ({ cest }) => cest,
+    write(product, value) {
+      const code = digits(value).replace(/^[1-9]\d{5}$/, "0$&");
+      if (!/^\d{7}$/.test(code)) return `o CEST "${value}" não tem 7 dígitos`;
+      product.cest = code;
+      return undefined;
+    },
+  },
+  text("tributacaoNome", "Tributação", "", ["Perfil de tributação", "Perfil tributário"]),
   number("pesoLiquido", "Peso líquido", "", ["Peso"]),
   number("pesoBruto", "Peso bruto"),
   {
