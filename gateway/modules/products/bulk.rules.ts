@@ -1,9 +1,11 @@
 /** Changes of many products at once. */
 import { ProdutoSchema, type ProdutoJson, type VariationEntryJson } from "#schema/produto/produto_pb.js";
-import { ProdutoService, type AlteracoesConjuntasRequestJson, type ReprecificacaoJson } from "#schema/produto/service_pb.js";
+import { ProdutoService, type AlteracoesConjuntasRequestJson, type AlteraPrecoRequestJson, type ReprecificacaoJson } from "#schema/produto/service_pb.js";
 import { round } from "../../../src/core/money/money.ts";
 import { calculaPrecos, custoComMargem, lucroDaMargemSobreVenda, type Prices } from "../../../src/modules/products/shared/costs.ts";
+import { beside } from "../../core/beside.ts";
 import { invalid } from "../../core/errors.ts";
+import { inPieces } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { storeProduct } from "./family.ts";
 import { listProducts } from "./products.rules.ts";
@@ -79,7 +81,23 @@ function changedProduct(product: ProdutoJson, request: AlteracoesConjuntasReques
   return reprecificacao ? withMargins(next, reprecificacao) : next;
 }
 
-rule(ProdutoService.method.alteracoesConjuntas, (request, context) => {
+/** Answers nothing for a product that is gone. */
+const changeProducts = inPieces("products", (context, request: AlteracoesConjuntasRequestJson) => {
+  const { filtro, reprecificacao } = request;
+  const named = new Set(filtro?.ids);
+  const isProfitGiven = reprecificacao?.margemLucro !== undefined || reprecificacao?.margemSobreVenda !== undefined;
+  return (id): { withoutCost?: string } | undefined => {
+    const stored = context.records(ProdutoSchema).find(id);
+    // A variation goes along with its parent.
+    if (!stored || named.has(stored.variation?.parentId ?? "")) return stored && {};
+    const next = changedProduct(stored, request);
+    const priced = reprecificacao?.recalcularPrecos ? repriced(stored, next, isProfitGiven) : next;
+    storeProduct(context, stored, priced ?? next);
+    return { withoutCost: priced ? undefined : stored.nome };
+  };
+});
+
+rule(ProdutoService.method.alteracoesConjuntas, async (request, context) => {
   const { filtro, fracionavel, naoFracionavel, reprecificacao } = request;
   if (!filtro?.ids?.length) throw invalid("Adicione ao menos um produto à lista antes de continuar.", "filtro.ids");
   if (fracionavel && naoFracionavel) throw invalid("Escolha entre tornar fracionável e não fracionável.", "naoFracionavel");
@@ -90,37 +108,35 @@ rule(ProdutoService.method.alteracoesConjuntas, (request, context) => {
   if (margemLucro === undefined && margemSobreVenda >= 100) {
     throw invalid("A margem sobre a venda deve ser menor que 100%.", "reprecificacao.margemSobreVenda");
   }
-  const isProfitGiven = margemLucro !== undefined || reprecificacao?.margemSobreVenda !== undefined;
-  const products = listProducts(context, { ids: filtro.ids });
-  const named = new Set(filtro.ids);
-  const withoutCost: string[] = [];
-  context.transaction(() => {
-    for (const stored of products) {
-      // A variation goes along with its parent.
-      if (named.has(stored.variation?.parentId ?? "")) continue;
-      const next = changedProduct(stored, request);
-      const priced = reprecificacao?.recalcularPrecos ? repriced(stored, next, isProfitGiven) : next;
-      if (!priced) withoutCost.push(stored.nome!);
-      storeProduct(context, stored, priced ?? next);
-    }
-  });
-  const quantidadeAlterada = products.length;
-  return { quantidadeAlterada, status: `${quantidadeAlterada} produto(s) alterado(s).`, produtosSemCusto: withoutCost };
+  const { results, refused } = await changeProducts(context, [...new Set(filtro.ids)], request);
+  const found = results.filter((result) => result !== undefined);
+  return {
+    quantidadeAlterada: found.length,
+    status: `${found.length} produto(s) alterado(s).${refused.length ? ` Sem alteração: ${refused.length}. ${refused[0].message}` : ""}`,
+    produtosSemCusto: found.flatMap(({ withoutCost }) => withoutCost ?? []),
+  };
 });
 
-rule(ProdutoService.method.alteraPreco, ({ fabricante, categoria, descricao, tipoPrecoAlterar = "", percentual = 0 }, context) => {
+type PriceMember = (typeof priceMembers)[keyof typeof priceMembers];
+type Selection = Pick<AlteraPrecoRequestJson, "fabricante" | "categoria" | "descricao"> & { member: PriceMember };
+
+/** Children first: their parent, which keeps a copy of their prices, is read anew. */
+const findPriced = beside("products with a price", (context, { fabricante, categoria, descricao, member }: Selection) => {
+  const found = listProducts(context, { fabricanteId: fabricante, categoriaId: categoria, includeVariationChildren: true, filter: { main: descricao } });
+  const isChild = ({ variation }: ProdutoJson) => Number(Boolean(variation?.parentId));
+  return found.filter((product) => product[member]).sort((a, b) => isChild(b) - isChild(a)).map(({ id }) => id!);
+});
+
+const changePrices = inPieces("prices", (context, { member, percentual }: { member: PriceMember; percentual: number }) => (id) => {
+  const stored = context.records(ProdutoSchema).get(id);
+  storeProduct(context, stored, { ...stored, [member]: round(stored[member]! * (1 + percentual / 100)) });
+});
+
+rule(ProdutoService.method.alteraPreco, async ({ tipoPrecoAlterar = "", percentual = 0, ...selection }, context) => {
   const member = priceMembers[tipoPrecoAlterar as keyof typeof priceMembers];
   if (!member) throw invalid("Escolha o preço que muda: à vista, a prazo ou atacado.", "tipoPrecoAlterar");
   if (!percentual) throw invalid("Informe o percentual da alteração.", "percentual");
   if (percentual <= -100) throw invalid("Uma redução de 100% ou mais deixaria os produtos sem preço.", "percentual");
-  const found = listProducts(context, { fabricanteId: fabricante, categoriaId: categoria, includeVariationChildren: true, filter: { main: descricao } });
-  const products = found.filter((product) => product[member]);
-  context.transaction(() => {
-    // Children first: their parent, which keeps a copy of their prices, is read anew.
-    for (const { id = "" } of products.toSorted((a, b) => Number(Boolean(b.variation?.parentId)) - Number(Boolean(a.variation?.parentId)))) {
-      const stored = context.records(ProdutoSchema).get(id);
-      storeProduct(context, stored, { ...stored, [member]: round(stored[member]! * (1 + percentual / 100)) });
-    }
-  });
-  return { sucesso: true, quantidadeAlterada: products.length };
+  const { results } = await changePrices(context, await findPriced(context, { ...selection, member }), { member, percentual });
+  return { sucesso: true, quantidadeAlterada: results.length };
 });

@@ -1,0 +1,53 @@
+import "./zone.ts";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, it } from "vitest";
+import { TagSchema } from "#schema/tag/tag_pb.js";
+import { Context } from "./context.ts";
+import { invalid } from "./errors.ts";
+import { inPieces } from "./pieces.ts";
+import { startClock } from "./starting.ts";
+import { Store } from "./store.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "orbiva-pieces-"));
+const store = new Store(folder);
+const context = new Context(store, { orgId: "loja" });
+const tags = context.records(TagSchema);
+afterAll(() => {
+  store.close();
+  rmSync(folder, { recursive: true });
+});
+
+let fails: string | undefined;
+const grow = inPieces("grow", (own, { by }: { by: string }) => (id) => {
+  const until = performance.now() + 30;
+  while (performance.now() < until);
+  const tag = own.records(TagSchema).get(id);
+  own.records(TagSchema).update(id, { ...tag, name: `${tag.name}${by}` });
+  if (tag.name === fails) throw new Error("The power went off.");
+  if (tag.name === "fixed") throw invalid("Esta fica como está.");
+});
+const make = (...names: string[]) => names.map((name) => tags.create({ name }).id!);
+const namesOf = (ids: string[]) => ids.map((id) => tags.get(id).name).join(" ");
+
+it("others get their turn between, and each record is changed once, whatever stops the work", async () => {
+  const ids = make("a", "b", "c", "d", "e", "fixed", "g", "h", "i", "j");
+  fails = "h";
+  const turns: string[] = [];
+  const others = setInterval(() => turns.push(namesOf(ids)), 1);
+  await expect(grow(context, ids, { by: "!" })).rejects.toThrow("power");
+  clearInterval(others);
+  expect(turns.some((names) => names.startsWith("a! ") && names.endsWith(" j"))).toBe(true);
+  fails = undefined;
+  await startClock(store)();
+  expect(namesOf(ids)).toBe("a! b! c! d! e! fixed g! h! i! j!");
+  await startClock(store)();
+  expect(namesOf(ids)).toBe("a! b! c! d! e! fixed g! h! i! j!");
+});
+
+it("a refusal at the beginning refuses everything", async () => {
+  const ids = make("k", "fixed");
+  await expect(grow(context, ids, { by: "!" })).rejects.toThrow("fica como está");
+  expect(namesOf(ids)).toBe("k fixed");
+});

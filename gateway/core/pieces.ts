@@ -1,0 +1,103 @@
+/**
+ * Changes of thousands of records, a piece at a time, so that others get their turn between. Each record is changed once:
+ * how far the work has come is stored with every piece, and what a stop interrupts is finished after the next start.
+ */
+import { setImmediate as breath } from "node:timers/promises";
+import { UserSchema } from "#schema/user/user_pb.js";
+import { Context } from "./context.ts";
+import { Refusal } from "./errors.ts";
+import type { JsonObject } from "./protoJson.ts";
+import { newId } from "./records.ts";
+import { everyMinute } from "./starting.ts";
+
+/** What is still to be done, and in a record of its own, how much of it is done. */
+const PLAN = "gateway.Pieces";
+const PLACE = "gateway.PiecesDone";
+/** So long others wait for a piece. */
+const TURN = 80;
+
+/** Makes the change of one record; a refusal leaves it as it is. */
+type Change = (id: string) => unknown;
+type Prepare = (context: Context, request: never) => Change;
+
+interface Plan {
+  name: string;
+  orgId: string;
+  userId?: string;
+  ids: string[];
+  request: JsonObject;
+}
+
+export interface Outcome<Result> {
+  results: Result[];
+  /** After the first piece a refusal concerns its record alone; before, it refuses everything. */
+  refused: { id: string; message: string }[];
+}
+
+const changes = new Map<string, Prepare>();
+const running = new Set<string>();
+
+/** Changes records until the turn is over, and says where to go on. */
+function makePiece(context: Context, { name, ids, request }: Plan, from: number, outcome: Outcome<unknown>): number {
+  const end = performance.now() + TURN;
+  const change = changes.get(name)!(context, request as never);
+  let next = from;
+  do {
+    const id = ids[next]!;
+    try {
+      outcome.results.push(context.transaction(() => change(id)));
+    } catch (error) {
+      if (from === 0 || !(error instanceof Refusal)) throw error;
+      outcome.refused.push({ id, message: error.message });
+    }
+  } while (++next < ids.length && performance.now() < end);
+  return next;
+}
+
+async function goOn(context: Context, id: string, plan: Plan, start: number, outcome: Outcome<unknown>): Promise<void> {
+  const { store } = context;
+  running.add(id);
+  try {
+    for (let done = start; done < plan.ids.length; ) {
+      await breath();
+      done = context.transaction(() => {
+        const next = makePiece(context, plan, done, outcome);
+        if (next < plan.ids.length) store.put(PLACE, "", { id, data: { done: next } });
+        else for (const kind of [PLAN, PLACE]) store.remove(kind, "", id);
+        return next;
+      });
+    }
+  } finally {
+    running.delete(id);
+  }
+}
+
+/** `const reprice = inPieces("prices", (context, request) => (id) => …)`, then `await reprice(context, ids, request)`. */
+export function inPieces<Request extends object, Result>(name: string, prepare: (context: Context, request: Request) => (id: string) => Result) {
+  changes.set(name, prepare as Prepare);
+  return async (context: Context, ids: readonly string[], request: Request): Promise<Outcome<Result>> => {
+    const outcome: Outcome<Result> = { results: [], refused: [] };
+    if (!ids.length) return outcome;
+    const id = newId();
+    const plan: Plan = { name, orgId: context.orgId, userId: context.caller.user?.id, ids: [...ids], request: request as JsonObject };
+    const done = context.transaction(() => {
+      const next = makePiece(context, plan, 0, outcome);
+      if (next < ids.length) {
+        context.store.put(PLAN, "", { id, data: plan as unknown as JsonObject });
+        context.store.put(PLACE, "", { id, data: { done: next } });
+      }
+      return next;
+    });
+    await goOn(context, id, plan, done, outcome);
+    return outcome;
+  };
+}
+
+everyMinute(async (store) => {
+  for (const { id, data } of store.list(PLAN, "")) {
+    if (running.has(id)) continue;
+    const plan = data as unknown as Plan;
+    const user = plan.userId ? new Context(store).records(UserSchema, "").find(plan.userId) : undefined;
+    await goOn(new Context(store, { user, orgId: plan.orgId }), id, plan, Number(store.get(PLACE, "", id)!.data.done), { results: [], refused: [] });
+  }
+});
