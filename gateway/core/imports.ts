@@ -1,8 +1,10 @@
 /** Records from tables: the lines that are right are taken, the others are named. */
+import { setImmediate as breath } from "node:timers/promises";
 import { matchColumns, problemText, readLines, type TableColumn, type TableLine } from "../../src/core/fields/table.ts";
 import { parseCsvText } from "../../src/core/format/csv.ts";
 import type { Context } from "./context.ts";
 import { invalid, Refusal } from "./errors.ts";
+import { TURN } from "./pieces.ts";
 
 /** The lines of a CSV text, whose first line says what stands in each column. */
 export function readTable<Row extends object>(text: string, columns: readonly TableColumn<Row>[], member = "fileString"): TableLine<Row>[] {
@@ -26,35 +28,48 @@ export interface Taken<Row> {
 
 const onlyChecked = Symbol("checked");
 
-/**
- * Takes each line by itself. `take` stores the record and says what became of it, or adds to the problems; a refusal of
- * the register counts as one. With `validateOnly` everything is tried and nothing stays.
- */
-export function takeLines<Row extends object>(
-  context: Context,
-  lines: readonly TableLine<Row>[],
-  take: (record: Row, problems: string[], line: number) => "created" | "updated" | "unchanged" | undefined,
-  { validateOnly = false } = {},
-): Taken<Row> {
-  const taken: Taken<Row> = { created: 0, updated: 0, unchanged: 0, refused: [] };
-  const takeAll = () => {
-    for (const { line, record, problems: found } of lines) {
-      const problems = [...found];
-      try {
-        const result = take(record, problems, line);
-        if (result && !problems.length) taken[result]++;
-      } catch (error) {
-        if (!(error instanceof Refusal)) throw error;
-        problems.push(error.message.replace(/\.$/, ""));
-      }
-      if (problems.length) taken.refused.push({ line, record, message: problemText(problems) });
-    }
-    if (validateOnly) throw onlyChecked;
-  };
+/** Stores the record and says what became of it, or adds to the problems; a refusal of the register counts as one. */
+type Take<Row> = (record: Row, problems: string[], line: number) => "created" | "updated" | "unchanged" | undefined;
+
+const nothing = <Row>(): Taken<Row> => ({ created: 0, updated: 0, unchanged: 0, refused: [] });
+
+function takeLine<Row extends object>({ line, record, problems: found }: TableLine<Row>, take: Take<Row>, taken: Taken<Row>): void {
+  const problems = [...found];
   try {
-    context.transaction(takeAll);
+    const result = take(record, problems, line);
+    if (result && !problems.length) taken[result]++;
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    problems.push(error.message.replace(/\.$/, ""));
+  }
+  if (problems.length) taken.refused.push({ line, record, message: problemText(problems) });
+}
+
+/** Takes each line by itself. With `validateOnly` everything is tried and nothing stays. */
+export function takeLines<Row extends object>(context: Context, lines: readonly TableLine<Row>[], take: Take<Row>, { validateOnly = false } = {}): Taken<Row> {
+  const taken = nothing<Row>();
+  try {
+    context.transaction(() => {
+      for (const line of lines) takeLine(line, take, taken);
+      if (validateOnly) throw onlyChecked;
+    });
   } catch (error) {
     if (error !== onlyChecked) throw error;
+  }
+  return taken;
+}
+
+/**
+ * The same for thousands of lines: others get their turn between. `take` must look up what it changes, and a file that
+ * comes again after a stop must find what is there already.
+ */
+export async function takeManyLines<Row extends object>(context: Context, lines: readonly TableLine<Row>[], take: Take<Row>): Promise<Taken<Row>> {
+  const taken = nothing<Row>();
+  for (let next = 0; next < lines.length; await breath()) {
+    context.transaction(() => {
+      const end = performance.now() + TURN;
+      while (next < lines.length && performance.now() < end) takeLine(lines[next++]!, take, taken);
+    });
   }
   return taken;
 }

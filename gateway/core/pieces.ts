@@ -13,8 +13,8 @@ import { everyMinute } from "./starting.ts";
 /** What is still to be done, and in a record of its own, how much of it is done. */
 const PLAN = "gateway.Pieces";
 const PLACE = "gateway.PiecesDone";
-/** So long others wait for a piece. */
-const TURN = 80;
+/** So many milliseconds others wait for a piece. */
+export const TURN = 80;
 
 /** Makes the change of one record; a refusal leaves it as it is. */
 type Change = (id: string) => unknown;

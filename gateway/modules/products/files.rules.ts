@@ -15,7 +15,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
 import { fold } from "../../core/filter.ts";
-import { readTable, takeLines } from "../../core/imports.ts";
+import { readTable, takeLines, takeManyLines } from "../../core/imports.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { countBatch, openBatch } from "../stock/shared/openingBatches.ts";
@@ -95,7 +95,7 @@ const findBatch = (context: Context, { id: productId }: ProdutoJson, { batchNumb
 
 const hasMoved = (context: Context, produtoId: string) => context.records(MovimentoEstoqueSchema).exists({ match: { produtoId } });
 
-rule(ProdutoService.method.import, (request, context) => {
+rule(ProdutoService.method.import, async (request, context) => {
   const { fileString = "", fileName = "", updateIfExists, overwriteIfExists, validateOnly } = request;
   const lines = readTable(fileString, productImportColumns);
   if (!lines.length) throw invalid("O arquivo não tem linhas para importar.", "fileString");
@@ -121,13 +121,15 @@ rule(ProdutoService.method.import, (request, context) => {
     return !stored ? "created" : isNews || isCounted || (batch && !known) ? "updated" : "unchanged";
   };
 
-  const { created, updated, unchanged, refused } = takeLines(context, lines, (record, problems) => {
+  const takeLine = (record: ImportedProduct, problems: string[]) => {
     if (record.batch && record.quantidadeEstoqueTotal === undefined) problems.push("falta a quantidade do lote");
     const stored = problems.length ? undefined : findKnown(context, record);
     if (!problems.length && (!stored || updateIfExists || overwriteIfExists)) name(record, problems);
     // A product whose stock is refused is not kept without it.
     return problems.length ? undefined : context.transaction(() => take(record, stored));
-  }, { validateOnly });
+  };
+  const taken = validateOnly ? takeLines(context, lines, takeLine, { validateOnly }) : await takeManyLines(context, lines, takeLine);
+  const { created, updated, unchanged, refused } = taken;
 
   const parts = [
     countText(created, "produto incluído", "produtos incluídos"),
