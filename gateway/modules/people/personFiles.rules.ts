@@ -1,4 +1,5 @@
 /** People from files, and files of people. */
+import { setImmediate as breath } from "node:timers/promises";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { PersonSchema, PersonService, type ContactJson, type PersonJson } from "#schema/person/person_pb.js";
 import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
@@ -12,7 +13,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
 import { fold } from "../../core/filter.ts";
-import { readTable, takeLines } from "../../core/imports.ts";
+import { readTable, takeManyLines } from "../../core/imports.ts";
 import { rule } from "../../core/rules.ts";
 import { customFieldsOf } from "../customFields/shared/customFields.ts";
 import { isDocument, settlePerson } from "./person.rules.ts";
@@ -140,17 +141,27 @@ function resolver(context: Context, people: readonly PersonJson[]) {
   };
 }
 
-rule(PersonService.method.import, ({ persons = [], fileString = "", cliente, fornecedor }, context) => {
+/** Everybody, read while others get their turn. */
+async function readPeople(context: Context): Promise<PersonJson[]> {
+  const people: PersonJson[] = [];
+  for (const person of context.records(PersonSchema).iterate()) {
+    people.push(person);
+    if (people.length % 1000 === 0) await breath();
+  }
+  return people;
+}
+
+rule(PersonService.method.import, async ({ persons = [], fileString = "", cliente, fornecedor }, context) => {
   const records = context.records(PersonSchema);
   const given = persons.map((person, index) => ({ line: index + 1, record: structuredClone(person), problems: [] }));
   const lines = [...given, ...(fileString ? readTable(fileString, columnsOf(context)) : [])];
   if (!lines.length) throw invalid("O arquivo não tem linhas para importar.", "fileString");
-  const people = records.list();
+  const people = await readPeople(context);
   const known = new Known(people);
   const resolve = resolver(context, people);
   const roles = [...(cliente ? ["customer"] : []), ...(fornecedor ? ["vendor"] : [])];
 
-  const { created, updated, unchanged, refused } = takeLines(context, lines, ({ id: _own, ...brought }, problems) => {
+  const { created, updated, unchanged, refused } = await takeManyLines(context, lines, ({ id: _own, ...brought }, problems) => {
     if (!brought.name?.trim() && !problems.length) problems.push("falta o nome");
     if (brought.cpfCnpj && !isDocument(brought.cpfCnpj)) problems.push(`o CPF/CNPJ "${brought.cpfCnpj}" não é válido`);
     const owner = known.otherOwner(brought);
@@ -159,14 +170,16 @@ rule(PersonService.method.import, ({ persons = [], fileString = "", cliente, for
     if (problems.length) return undefined;
     brought.tags = joinTags([...roles, ...(brought.tags ?? []).map(({ value }) => value!)], freeTags(brought));
     for (const rows of [brought.address, brought.contacts]) rows?.forEach((row, index) => (row.id ||= String(index + 1)));
-    const stored = known.find(brought);
+    const found = known.find(brought);
+    // As it is by now: somebody may have changed it meanwhile.
+    const stored = found && records.find(found.id!);
     if (!stored) {
       known.add(records.create(settlePerson(brought)));
       return "created";
     }
     const next = completed(stored, brought);
     if (JSON.stringify(next) === JSON.stringify(stored)) return "unchanged";
-    known.replace(stored, records.update(stored.id!, settlePerson(next, stored)));
+    known.replace(found!, records.update(stored.id!, settlePerson(next, stored)));
     return "updated";
   });
 
