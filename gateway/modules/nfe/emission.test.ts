@@ -6,6 +6,7 @@ import "./returns.rules.ts";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
@@ -100,12 +101,14 @@ describe("issuing", () => {
     expect((await read(id)).numero).toBeFalsy();
   });
 
-  it("goes out once the product has what it lacked at the first try", async () => {
-    const products = admin().records(ProdutoSchema);
-    const { id: produtoId } = products.create({ nome: "Suco", un: "UN", valorUnitario: 9, situacao: "ATIVO" });
+  it.each(["product", "category"])("goes out once the %s has what it lacked at the first try", async (owner) => {
+    const [products, categories] = [admin().records(ProdutoSchema), admin().records(CategoriaSchema)];
+    const { id: categoriaId } = categories.create({ nome: `Sucos ${owner}` });
+    const { id: produtoId } = products.create({ nome: "Suco", un: "UN", valorUnitario: 9, situacao: "ATIVO", categoriaId });
     const id = await typed("nfe", { ncm: "", produtoId });
     expect(await outcome(emit(id))).toContain("falta o NCM");
-    products.update(produtoId!, { ...products.get(produtoId!), ncm: "20091100" });
+    if (owner === "product") products.update(produtoId!, { ...products.get(produtoId!), ncm: "20091100" });
+    else categories.update(categoriaId!, { ...categories.get(categoriaId!), ncm: "20091100" });
     expect((await emit(id)).nfe).toMatchObject({ situacao: "AUTORIZADA", produtos: [{ ncm: "20091100" }] });
   });
 

@@ -113,7 +113,7 @@ it("prices follow the unit when a note was accepted without its conversion, and 
   const { nfe: undone } = await ask("shop", "POST", `/nfe-entrada/${id}/desfazer-aceite`);
   await change({ ...undone.produtos![0], conversaoUn: "UN", conversaoFator: 12 });
   expect((await accept()).nfe.produtos).toMatchObject([{ custo: 10, vendaPrecoAvista: 13.5 }]);
-  expect(shop.records(ProdutoSchema).get(product.id!)).toMatchObject({ quantidadeEstoqueTotal: 120, precoCusto: 10 });
+  expect(shop.records(ProdutoSchema).get(product.id!)).toMatchObject({ quantidadeEstoqueTotal: 120, precoCusto: 10, ncm: "04069020" });
 });
 
 it("a purchase raises prices only, and an undone acceptance gives the old ones back", async () => {

@@ -68,6 +68,24 @@ function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson): N
 const barcodeInside = (context: Context, { codigoEan, codigoEanTrib = "" }: NfeProdutoJson): string =>
   codigoEanTrib === codigoEan || findByOwnCode(context, codigoEanTrib).length ? "" : codigoEanTrib;
 
+/** The supplier's barcode of what goes into stock; nothing if another product has it. */
+function barcodeOf(context: Context, item: NfeProdutoJson): string {
+  if (Number(item.conversaoFator) > 1) return barcodeInside(context, item);
+  return item.codigoEan && !findByOwnCode(context, item.codigoEan).length ? item.codigoEan : "";
+}
+
+/** What the register lacks and the note knows: without its NCM the product could not be sold with a note. */
+function completeProduct(context: Context, item: NfeProdutoJson, product: ProdutoJson): void {
+  const codigoBarra = product.codigoBarra ? "" : barcodeOf(context, item);
+  if (codigoBarra) callRuleNow(ProdutoService.method.update, { id: product.id, produto: { codigoBarra }, updateMask: { paths: ["codigoBarra"] } }, context);
+  // Variations have the fiscal data of their parent.
+  const owner = parentOf(context, product) ?? product;
+  const category = owner.categoriaId ? context.records(CategoriaSchema).find(owner.categoriaId) : undefined;
+  if (owner.ncm || category?.ncm || !/^\d{8}$/.test(item.ncm ?? "")) return;
+  const produto = { ncm: item.ncm, cest: owner.cest || item.codigoCest };
+  callRuleNow(ProdutoService.method.update, { id: owner.id, produto, updateMask: { paths: ["ncm", "cest"] } }, context);
+}
+
 function registered(context: Context, item: NfeProdutoJson): NfeProdutoJson {
   const un = item.conversaoUn || item.un;
   const { produto } = callRuleNow(
@@ -184,6 +202,7 @@ function accepted(context: Context, item: NfeProdutoJson, { naturezaOperacao, en
   if (!product) return entered;
   const next = entradaAplicaCalculoVendaCusto ? priced(context, entered, product) : entered;
   updateProduct(context, next, product, Boolean(entradaAplicaCalculoVendaCusto));
+  completeProduct(context, item, product);
   return next;
 }
 

@@ -1,4 +1,5 @@
 /** What an item takes from the product that it sells. */
+import { CategoriaSchema, type CategoriaJson } from "#schema/categoria/categoria_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../../core/context.ts";
@@ -6,7 +7,7 @@ import type { Context } from "../../../core/context.ts";
 const isEmpty = (value: unknown) => value === undefined || value === null || value === "" || value === 0;
 
 /** The product's own data; a variation has codes of its own and the fiscal data of its parent. */
-function dataOf(product: ProdutoJson, variation?: ProdutoJson): NfeProdutoJson {
+function dataOf(product: ProdutoJson, variation?: ProdutoJson, category?: CategoriaJson): NfeProdutoJson {
   const own = variation ?? product;
   const { dadosFiscais } = product;
   return {
@@ -17,7 +18,7 @@ function dataOf(product: ProdutoJson, variation?: ProdutoJson): NfeProdutoJson {
     un: own.un || product.un || "UN",
     unTrib: product.unTrib,
     valorUnitario: own.valorUnitario || product.valorUnitario,
-    ncm: (product.ncm ?? "").replace(/\D/g, "").slice(0, 8),
+    ncm: (product.ncm || category?.ncm || "").replace(/\D/g, "").slice(0, 8),
     codigoCest: (product.cest ?? "").replace(/\D/g, "").slice(0, 7),
     tributacaoId: product.tributacaoId,
     categoriaId: product.categoriaId,
@@ -36,7 +37,8 @@ export function completed(context: Context, item: NfeProdutoJson): NfeProdutoJso
   const product = item.produtoId ? products.find(item.produtoId) : undefined;
   if (!product) return item;
   const variation = item.variationProductId ? products.find(item.variationProductId) : undefined;
-  const known = dataOf(product, variation);
+  const category = product.categoriaId ? context.records(CategoriaSchema).find(product.categoriaId) : undefined;
+  const known = dataOf(product, variation, category);
   const missing = Object.entries(known).filter(([name]) => isEmpty(item[name as keyof NfeProdutoJson]));
   const impostos = { ...item.impostos, icms: { ...item.impostos?.icms, origem: item.impostos?.icms?.origem || known.impostos!.icms!.origem } };
   return { ...item, ...Object.fromEntries(missing), impostos };
