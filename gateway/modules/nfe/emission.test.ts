@@ -7,6 +7,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
@@ -110,6 +111,19 @@ describe("issuing", () => {
     if (owner === "product") products.update(produtoId!, { ...products.get(produtoId!), ncm: "20091100" });
     else categories.update(categoriaId!, { ...categories.get(categoriaId!), ncm: "20091100" });
     expect((await emit(id)).nfe).toMatchObject({ situacao: "AUTORIZADA", produtos: [{ ncm: "20091100" }] });
+  });
+
+  it("goes out once the register knows where its recipient lives", async () => {
+    const people = admin().records(PersonSchema);
+    const id = await typed("nfe");
+    const { pessoa } = await read(id);
+    const { id: personId = "" } = people.create({ name: "Lívia Bastos", cpfCnpj: pessoa!.cpfCnpj });
+    const nowhere = { id: personId, nome: "Lívia Bastos", cpfCnpj: pessoa!.cpfCnpj };
+    notes(admin()).update(id, { ...notes(admin()).get(id), pessoa: nowhere });
+    expect(await outcome(emit(id))).toContain("Complete o cadastro dele");
+    const address = { address: "Rua da Bahia", number: "10", neighborhood: "Centro", city: "Belo Horizonte", cityCode: "3106200", state: "MG", zipCode: "30160010" };
+    people.update(personId, { ...people.get(personId), address: [address] });
+    expect((await emit(id)).nfe).toMatchObject({ situacao: "AUTORIZADA", pessoa: { endEndereco: "Rua da Bahia" } });
   });
 
   it("neither keeps a sale from being cancelled before it was sent, nor is sent afterwards", async () => {

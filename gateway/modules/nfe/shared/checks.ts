@@ -27,7 +27,7 @@ export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean)
     faults.push(
       !pessoa.nome && "Escolha o destinatário.",
       !(isValidCnpj(document) || isValidCpf(document)) && "O CPF ou CNPJ do destinatário não é válido.",
-      !hasAddress && "O endereço do destinatário está incompleto.",
+      !hasAddress && "O endereço do destinatário está incompleto. Complete o cadastro dele e emita de novo.",
     );
   }
   produtos.forEach((item, index) => {

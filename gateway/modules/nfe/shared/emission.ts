@@ -24,6 +24,7 @@ import { publicPath } from "./links.ts";
 import { nextNumber, takenElsewhere } from "./numbers.ts";
 import { computed, keepNote, labelOf, mayChange, noteEvent, notes, orNoted, rejection } from "./notes.ts";
 import { cancelledSales, tellOrders } from "./orders.ts";
+import { completedRecipient } from "./recipients.ts";
 import { signatureOf } from "./signature.ts";
 import { moveStock, stockFaults } from "./stock.ts";
 import { withSurcharges } from "./surcharges.ts";
@@ -107,8 +108,8 @@ function start(context: Context, id: string): Start {
     };
     let faults = faultsNow();
     if (faults.length) {
-      // What was missing at the first try may stand in the product or in the settings by now.
-      note = computed(context, { ...note, produtos: note.produtos?.map((item) => ({ ...item, ncm: item.ncm || completed(context, item).ncm })) });
+      // What was missing at the first try may stand in the registers or in the settings by now.
+      note = computed(context, { ...note, pessoa: completedRecipient(context, note), produtos: note.produtos?.map((item) => ({ ...item, ncm: item.ncm || completed(context, item).ncm })) });
       faults = faultsNow();
     }
     if (!faults.length) return { note: prepare(context, note, issuer, signer!), isNew: true };
