@@ -39,7 +39,7 @@ async function reply(question: Question): Promise<Reply> {
     return { answer: await store.snapshot(() => answer(question)), mails: unsent.splice(0) };
   } catch (error) {
     unsent.length = 0;
-    if (error instanceof ReadOnly) return {};
+    if (error instanceof ReadOnly) return { mustWrite: true };
     if (!(error instanceof Refusal)) return { fault: String((error as Error).stack) };
     const { status, code, message, details, more } = error;
     return { refusal: { status, code, message, details, more } };

@@ -1,11 +1,15 @@
 import { rmSync } from "node:fs";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { type Gateway, startGateway } from "../gateway.ts";
 import { copyOfSamples, password, user } from "../testData.ts";
-import { OUTBOX_PATH } from "./outbox.ts";
+import { findUser } from "./access/passwords.ts";
+import { runners } from "./beside.ts";
+import { Context } from "./context.ts";
+import { mailsTo, OUTBOX_PATH } from "./outbox.ts";
 import { Readers } from "./readers.ts";
 import { routeOf, services } from "./schema.ts";
-import type { Store } from "./store.ts";
+import { Store } from "./store.ts";
 
 const folders: string[] = [];
 let here: Gateway;
@@ -75,6 +79,20 @@ it("what a thread reads is what the gateway itself would answer, and as new", as
   const made = (await far(`/inventarios/${inventario.id}/gerar`, {})).body.inventario;
   expect(made.itens).toHaveLength(made.totalItens);
   expect(made.totalItens).toBeGreaterThan(100);
+});
+
+it("work that comes to write is done by the gateway itself, all of it", async () => {
+  const folder = await copyOfSamples();
+  folders.push(folder);
+  const store = new Store(folder);
+  const readers = new Readers(store, { origin: "", from: 0 });
+  const context = new Context(store, { user: findUser(store, user), orgId: "serra-azul" });
+  // Its last day has passed since it was stored: the list of batches writes that down.
+  context.records(BatchSchema).create({ productId: "milk", productName: "Leite", batchNumber: "L1", expirationDate: "2020-01-01T03:00:00Z" });
+  await runners.get(store)!.work("scheduled report", context, { reportName: "LotesVencimento", email: "estoque@x.example", format: "REPORT_FORMAT_CSV" });
+  expect(mailsTo(store, "estoque@x.example")).toHaveLength(1);
+  await readers.close();
+  store.close();
 });
 
 it("a thread that fails while nobody asks it anything takes nobody with it", async () => {

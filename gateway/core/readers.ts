@@ -24,8 +24,9 @@ export type Question = (Call | { work: string; input: unknown }) & {
   caller: Caller;
 };
 
-/** Nothing at all when the work has to write: then it is done here. */
 export interface Reply {
+  /** The work has to write: then it is done here. */
+  mustWrite?: boolean;
   /** What a piece of work gives; of a call, JSON. */
   answer?: unknown;
   /** To be sent from here, such as a report. */
@@ -68,7 +69,10 @@ export class Readers {
     // The first page that people open asks for sums: it needn't wait until a thread has read all rules.
     if (this.isWorthIt) this.give(this.start());
     runners.set(store, {
-      work: async (work, context, input) => (this.isWorthIt ? this.told({ work, input, caller: context.caller }, "much") : works.get(work)!(context, input)),
+      work: async (work, context, input) => {
+        const here = () => works.get(work)!(context, input);
+        return this.isWorthIt ? this.told({ work, input, caller: context.caller }, here, "much") : here();
+      },
       call: ({ body, ...call }, { caller }, here) => this.answer({ ...call, body: body as JsonObject, texts: {}, caller }, here, "page"),
     });
   }
@@ -85,11 +89,12 @@ export class Readers {
     } catch (error) {
       if (!(error instanceof TooMuch)) throw error;
     }
-    return ((await this.told(question, reading)) as Uint8Array | undefined) ?? here();
+    return (await this.told(question, here, reading)) as T | Uint8Array;
   }
 
-  private async told(question: Question, reading: Reading): Promise<unknown> {
-    const { answer, mails = [], refusal, fault } = await this.ask(question, reading);
+  private async told(question: Question, here: () => unknown, reading: Reading): Promise<unknown> {
+    const { mustWrite, answer, mails = [], refusal, fault } = await this.ask(question, reading);
+    if (mustWrite) return here();
     if (refusal) throw new Refusal(refusal.status, refusal.code, refusal.message, refusal.details, refusal.more);
     if (fault) throw new Error(fault);
     if (mails.length) sendMail(new Context(this.store, question.caller), ...mails);

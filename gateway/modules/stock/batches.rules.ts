@@ -20,9 +20,9 @@ function settleExpired(context: Context): void {
   const today = startOfDay(new Date())!.toISOString();
   const conditions = [{ fieldName: "expirationDate", operator: "LT" as const, value: today }, ...anyOf("status", ["BATCH_STATUS_ACTIVE"])];
   const batches = context.records(BatchSchema);
-  context.transaction(() => {
-    for (const batch of batches.list({ conditions })) batches.update(batch.id!, settled(batch), { version: false });
-  });
+  const expired = batches.list({ conditions });
+  // Without any there is nothing to write, so that a thread can list them.
+  if (expired.length) context.transaction(() => expired.forEach((batch) => batches.update(batch.id!, settled(batch), { version: false })));
 }
 
 function listBatches(context: Context, request: ListBatchRequestJson): BatchJson[] {
