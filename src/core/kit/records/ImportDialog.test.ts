@@ -6,7 +6,7 @@ import { tableColumns } from "@/core/fields/table";
 import AppButton from "../AppButton.vue";
 import Upload from "../files/Upload.vue";
 import ImportDialog from "./ImportDialog.vue";
-import type { ImportPart } from "./importTable";
+import { type ImportPart, readFileRows } from "./importTable";
 
 const columns = tableColumns<{ nome?: string; preco?: number }, FieldTable>(
   { nome: { caption: "Nome" }, preco: { caption: "Preço", type: "currency" } },
@@ -54,4 +54,10 @@ it("stops where the connection broke, and goes on from there", async () => {
   expect(sent).toEqual([500, 500, 200]);
   expect(dialog.text()).toContain("1.200 linhas incluídas.");
   dialog.unmount();
+});
+
+it("reads web pages that programs save as workbooks", async () => {
+  const page = "<html><body><table><tr><td>Loja</td></tr></table><table><tr><th colspan=2>Produtos</th></tr><tr><th>Nome</th><th>Preço</th></tr><tr><td>Ra&ccedil;&atilde;o\n 15kg</td><td>1.234,56</td></tr></table></body></html>";
+  expect(await readFileRows(new File([page], "produtos.xls"))).toEqual([["Produtos"], ["Nome", "Preço"], ["Ração 15kg", "1.234,56"]]);
+  await expect(readFileRows(new File(["<html><p>Erro 500</p></html>"], "produtos.xls"))).rejects.toThrow("não tem uma tabela");
 });

@@ -48,11 +48,22 @@ export function decodeText(bytes: Uint8Array): string {
 
 const begins = (bytes: Uint8Array, ...mark: number[]) => mark.every((byte, index) => bytes[index] === byte);
 
+/** Many programs write a web page and call it a workbook: the rows of its longest table. */
+function readPageRows(text: string): string[][] {
+  const tables = [...new DOMParser().parseFromString(text, "text/html").querySelectorAll("table")];
+  const longest = tables.sort((a, b) => b.rows.length - a.rows.length)[0];
+  if (!longest) throw new Error("O arquivo não tem uma tabela. Salve a planilha como .xlsx ou .csv.");
+  return [...longest.rows].map(({ cells }) => [...cells].map(({ textContent }) => (textContent ?? "").replace(/\s+/g, " ").trim()));
+}
+
 /** Rows and cells of a workbook or of a CSV file, whatever its name ends in. */
 export async function readFileRows(file: Blob): Promise<string[][]> {
   const bytes = new Uint8Array(await file.arrayBuffer());
   if (begins(bytes, 0xd0, 0xcf, 0x11, 0xe0)) throw new Error("Este formato do Excel é antigo. Salve a planilha como .xlsx ou .csv.");
-  if (!begins(bytes, 0x50, 0x4b)) return parseCsvText(decodeText(bytes));
+  if (!begins(bytes, 0x50, 0x4b)) {
+    const text = decodeText(bytes);
+    return /^\s*<(!doctype|html|table|meta|head|style)\b/i.test(text.replace(/^\uFEFF/, "")) ? readPageRows(text) : parseCsvText(text);
+  }
   const { readWorkbook } = await import("@/core/format/readWorkbook");
   return readWorkbook(bytes);
 }
