@@ -109,6 +109,8 @@ it("the note names the units that were sold", async () => {
   // At the till the customer is often named last.
   await ask("PUT", `/pedidos/${order.id}`, { id: order.id, pedido: { pessoa: { ...pessoa, id: "maria", nome: "Maria" } }, updateMask: { paths: ["pessoa"] } });
   expect(ana.records(SerialSchema).first({ match: { serialNumber: "356842117301387" } })).toMatchObject({ personName: "Maria" });
+  const { pedidoList } = await ask<{ pedidoList: PedidoJson[] }>("POST", "/pedidos/list", { filter: { main: "356842117301387" } });
+  expect(pedidoList.map(({ id }) => id)).toEqual([order.id]);
   const { produtos } = await noteOf(order);
   expect(produtos![0].obs).toBe("Nº de série 356842117301387. Cor preta");
 });
