@@ -10,6 +10,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
+import { withoutZeros } from "../../../src/core/format/text.ts";
 import { checkTwins, productColumns, productImportColumns, type ImportedProduct } from "../../../src/modules/products/shared/columns.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -68,9 +69,6 @@ function completed(stored: ProdutoJson, brought: ProdutoJson, overwrites: boolea
   const missing = Object.entries(brought).filter(([member]) => isEmpty(stored[member as keyof ProdutoJson]));
   return { ...stored, ...(overwrites ? brought : Object.fromEntries(missing)) };
 }
-
-/** Spreadsheets take the zeros in front of a code away. */
-const withoutZeros = (code = "") => code.replace(/^0+(?=\d)/, "");
 
 /** The product that a line speaks of: by its codes, else the one of its name whose codes don't say otherwise. */
 function findKnown(context: Context, product: ProdutoJson): ProdutoJson | undefined {

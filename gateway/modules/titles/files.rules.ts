@@ -10,6 +10,7 @@ import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { isDeepStrictEqual } from "node:util";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { withoutZeros } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { checkTwins, titleColumns, titleImportColumns, type ImportedTitle } from "../../../src/modules/titles/shared/columns.ts";
@@ -25,7 +26,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { publish } from "../../core/realtime.ts";
 import { keepReadOnly, newId } from "../../core/records.ts";
 import { path, rule } from "../../core/rules.ts";
-import { settled } from "./shared/debt.ts";
+import { isBooked, settled } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf } from "./shared/rights.ts";
 import { keepTitle, titles } from "./shared/titles.ts";
@@ -45,19 +46,23 @@ class Names {
     this.kind = kind;
   }
 
-  /** By document, else by name; the code tells people of one name apart. */
-  person({ pessoaId, pessoaNome = "", pessoaCpfCnpj = "", pessoaCodigo }: ImportedTitle): PersonJson | undefined {
+  /** By document, else by name, where neither document nor code says that it is somebody else. */
+  person({ pessoaId, pessoaNome = "", pessoaCpfCnpj = "", pessoaCodigo = "" }: ImportedTitle): PersonJson | undefined {
     const people = this.context.records(PersonSchema);
     const known = (pessoaId && people.find(pessoaId)) || (pessoaCpfCnpj && people.first({ match: { cpfCnpj: pessoaCpfCnpj } }));
     if (known) return known;
     const name = pessoaNome.trim();
-    const namesakes = people.list({ match: { name } }).filter(({ cpfCnpj }) => !pessoaCpfCnpj || !cpfCnpj);
-    const coded = namesakes.filter(({ codigo }) => pessoaCodigo && codigo === pessoaCodigo);
+    const fits = ({ cpfCnpj, codigo }: PersonJson) => !(pessoaCpfCnpj && cpfCnpj) && (!pessoaCodigo || !codigo || withoutZeros(codigo) === withoutZeros(pessoaCodigo));
+    const namesakes = people.list({ match: { name } }).filter(fits);
+    const coded = namesakes.filter(({ codigo }) => pessoaCodigo && codigo);
     const [found, other] = coded.length ? coded : namesakes;
     if (other) throw invalid(`Há mais de uma pessoa com o nome "${name}": informe o CPF/CNPJ ou o código dela`, "pessoaNome");
-    if (found || !this.options.importPerson) return found;
-    const role = this.kind === "pag" ? "vendor" : "customer";
-    return people.create({ name, cpfCnpj: pessoaCpfCnpj, codigo: pessoaCodigo, tags: joinTags([role], []) });
+    if (!this.options.importPerson) return found;
+    const marks = { cpfCnpj: found?.cpfCnpj || pessoaCpfCnpj, codigo: found?.codigo || pessoaCodigo };
+    if (!found) return people.create({ name, ...marks, tags: joinTags([this.kind === "pag" ? "vendor" : "customer"], []) });
+    // Told apart from the next one of his name.
+    const isMarked = (found.cpfCnpj ?? "") === marks.cpfCnpj && (found.codigo ?? "") === marks.codigo;
+    return isMarked ? found : people.update(found.id!, { ...found, ...marks });
   }
 
   plan(nome: string): { id?: string } | undefined {
@@ -71,13 +76,14 @@ class Names {
   }
 }
 
-/** By person, document and instalment; where there is no document, by person, due date and amount. */
-function findKnown(context: Context, title: ContasJson): ContasJson | undefined {
+/** By person, document and instalment; where there is no document, by person, due date and amount: the whole one, or what was left of it. */
+function findKnown(context: Context, title: ContasJson, whole = 0): ContasJson | undefined {
   const { tipo, pessoaId, numDocumento, parcela = "", vencimento = "", valor } = title;
   const own = { tipo, pessoaId, situacao: ["PENDENTE", "QUITADO"] };
   if (numDocumento) return titles(context).first({ match: { ...own, numDocumento, parcela } });
   const due = { fieldName: "vencimento", fieldType: "DATE", value: dayOf(vencimento) } as const;
-  return titles(context).list({ match: own, conditions: [due] }).find((other) => toCents(other.valor) === toCents(valor));
+  const sameDay = titles(context).list({ match: own, conditions: [due] });
+  return [whole, valor].map((amount) => sameDay.find((other) => toCents(other.valor) === toCents(amount))).find(Boolean);
 }
 
 rule(ContasService.method.import, (request, context) => {
@@ -124,10 +130,12 @@ rule(ContasService.method.import, (request, context) => {
       title.centroCustoId = centre.id;
     }
     if (!importAccount) return "unchanged" as const;
-    const known = findKnown(context, title);
+    const known = findKnown(context, title, brought.valor);
     if (known && !updateIfExists) return "unchanged" as const;
     if (known) {
-      const next: ContasJson = { ...known, ...title, descricao: brought.descricao || known.descricao };
+      // What a file says is left tells nothing of a title that is here whole, or that was paid here since.
+      const isKept = divida !== undefined && (toCents(known.valor) === toCents(brought.valor) || known.pagamentos?.some(isBooked));
+      const next: ContasJson = { ...known, ...title, descricao: brought.descricao || known.descricao, valor: isKept ? known.valor : title.valor };
       const isSame = Object.entries(next).every(([member, value]) => isDeepStrictEqual(value || undefined, known[member as keyof ContasJson] || undefined));
       if (isSame) return "unchanged" as const;
       updateTitle(context, known, next);

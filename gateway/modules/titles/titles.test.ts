@@ -221,6 +221,19 @@ it("takes open instalments of another system: what is left of them, to the right
   ]);
 });
 
+it("leaves a title that was paid in part as it is when its own file comes back, and knows namesakes by their codes and documents", async () => {
+  const run = (lines: string[], options = {}) => send<ImportResponseJson>("/contas/importa", { tipo: "rec", fileContent: lines.join("\n"), importAccount: true, importPerson: true, ...options });
+  const owed = () => titles(admin).list({ match: { pessoaNome: "João Neto", situacao: "PENDENTE" }, orderBy: [{ fieldName: "vencimento" }] }).map(({ valorAberto }) => valorAberto);
+  const head = "Cód. Cliente;CPF;Pessoa;Documento;Valor;Dívida;Vencimento";
+  const lines = ["7;;João Neto;;100;100;10/04/2027", "007;;João Neto;N1;100;100;11/04/2027", "8;;João Neto;;100;100;12/04/2027", "8;52998224725;João Neto;N2;100;100;13/04/2027", ";11144477735;João Neto;N3;100;100;14/04/2027"];
+  await run([head, ...lines]);
+  const people = admin.records(PersonSchema).list({ match: { name: "João Neto" } });
+  expect(people.map(({ codigo, cpfCnpj, cliente }) => [codigo, cpfCnpj, cliente?.saldoDevedor])).toEqual([["7", "11144477735", 300], ["8", "52998224725", 200]]);
+  for (const title of titles(admin).list({ match: { pessoaNome: "João Neto" } })) await send("/contas/add-pagamento", { id: title.id, pagamento: { valor: 30, formaPagamentoId: cash.id } });
+  const after = [head, ...lines.map((line) => line.replace("100;100", "100;70"))];
+  for (const options of [{}, { updateIfExists: true }]) expect([(await run(after, options)).failed, owed()]).toEqual([0, [70, 70, 70, 70, 70]]);
+});
+
 it("adds up what is late, due and paid today", async () => {
   const { receber, recebido, proximosDias, pagarReceberPorMes, maioresAtrasos = [] } = await send<DashboardResponseJson>("/contas/dashboard", {});
   expect([Number(receber?.hoje?.qtde) > 0, Number(recebido?.hoje?.total) > 0, proximosDias?.length, pagarReceberPorMes?.length]).toEqual([true, true, 15, 12]);

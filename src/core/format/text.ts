@@ -27,6 +27,9 @@ export function formatDocument(text: string): string {
   return text;
 }
 
+/** A code as spreadsheets leave it: they take the zeros in front away. */
+export const withoutZeros = (code = ""): string => code.trim().replace(/^0+(?=\d)/, "");
+
 /** How a phone number of these digits is written; one of another country stays as its digits. */
 export const phoneMask = (digits: string): string =>
   digits.length > 11 ? "#".repeat(15) : digits.length > 10 ? "(##) #####-####" : "(##) ####-####";

@@ -4,6 +4,7 @@ import { ServicoService } from "#schema/servico/servico_calls.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { ListProdutoRequestJson } from "#schema/produto/service_pb.js";
+import { withoutZeros } from "@/core/format/text";
 import { round } from "@/core/money/money";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
 import { useConfigStore } from "@/core/stores/config";
@@ -84,7 +85,7 @@ export const isUntold = ({ produto, batch, serial }: ItemModel): boolean => {
   return Boolean((product.hasBatchControl || product.hasSerialControl) && !isKit(product) && !batch && !serial);
 };
 
-const bare = (code: unknown) => String(code ?? "").trim().toLowerCase().replace(/^0+(?=\d)/, "");
+const bare = (code: unknown) => withoutZeros(String(code ?? "")).toLowerCase();
 
 /** Whether a code is the item's own, whatever zeros stand in front, and not just part of another one. */
 export function bearsCode({ codigo, produto = {} }: Hit, text: string): boolean {
