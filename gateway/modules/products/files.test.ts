@@ -86,6 +86,12 @@ describe("import", () => {
   });
 });
 
+it("names lines that could be one product or two, instead of losing the stock of one", async () => {
+  const fileString = ["Nome;Código;Estoque", "Avental;;5", "avental;;7", "Gorro;81;5", "Gorro;82;7", "Gorro;;9"].join("\n");
+  const { created, errorGroup } = await companies.call<ImportResponseJson>(context, "POST", "/produtos/import", { fileString, fileName: "nomes.csv" });
+  expect([created, errorGroup!.errors!.map(({ product }) => product)]).toEqual([3, ["Linha 3 (avental)", "Linha 6 (Gorro)"]]);
+});
+
 it("batches are lines of their own; they take up the stock that is there already, and come once", async () => {
   const bring = (...lines: string[]) => companies.call<ImportResponseJson>(context, "POST", "/produtos/import", { fileString: lines.join("\n"), fileName: "lotes.csv" });
   await bring("Produto;Cód.;Estoque", "Vermífugo;70;10");

@@ -140,17 +140,25 @@ export const productImportColumns: TableColumn<ImportedProduct>[] = [
   }),
 ];
 
-/** A code that stands twice in a file would make one product of two, or two of one. Its batches are lines of their own. */
+/**
+ * A code that stands twice in a file would make one product of two, or two of one; so would a name where a line has no code.
+ * Its batches are lines of their own.
+ */
 export function checkTwins(lines: readonly TableLine<ImportedProduct>[]): void {
   const places = new Map<string, number>();
+  const names = new Map<string, { line: number; isCoded: boolean }>();
   for (const { line, record, problems } of lines) {
-    for (const [member, name] of [["codigoBarra", "código de barras"], ["codigoProduto", "código"]] as const) {
-      const code = record[member];
+    const { nome = "", codigoBarra, codigoProduto, batch } = record;
+    const placeOf = (...marks: string[]) => [...marks, batch?.batchNumber, batch?.expirationDate].join("|");
+    for (const [code, name] of [[codigoBarra, "código de barras"], [codigoProduto, "código"]] as const) {
       if (!code) continue;
-      const place = [member, code, record.batch?.batchNumber, record.batch?.expirationDate].join("|");
-      const first = places.get(place);
+      const first = places.get(placeOf(name, code));
       if (first) problems.push(`o ${name} ${code} já está na linha ${first}`);
-      else places.set(place, line);
+      else places.set(placeOf(name, code), line);
     }
+    const isCoded = Boolean(codigoBarra || codigoProduto);
+    const namesake = names.get(placeOf(nome.toLowerCase()));
+    if (!namesake) names.set(placeOf(nome.toLowerCase()), { line, isCoded });
+    else if (nome && !(isCoded && namesake.isCoded)) problems.push(`o nome é o mesmo da linha ${namesake.line}; se forem dois produtos, dê um código a cada um`);
   }
 }
