@@ -339,10 +339,11 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     return false;
   }
 
-  /** Payments that were entered before have become effective. */
+  /** Payments that were entered before have become effective, or those whose answer was lost have arrived. */
   function onPagamentoConcluido() {
     if (service.record.situacao !== "FECHADO" || !form.state.mostraPagamento) return;
     form.state.mostraPagamento = false;
+    void abreGavetaSeRecebeuDinheiro(service.record);
     void finalizaPedidoComNfce();
   }
 

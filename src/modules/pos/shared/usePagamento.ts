@@ -1,5 +1,5 @@
 /** The payment of a sale: amounts, discounts, the card terminal, and the order in which everything is recorded. */
-import { computed, nextTick, reactive, ref, toRaw } from "vue";
+import { computed, nextTick, reactive, ref, toRaw, watch } from "vue";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { CorvaneService, type TefResult } from "@/core/connector/CorvaneService";
 import { $alert, $showMessage } from "@/core/dialogs";
@@ -205,6 +205,15 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
     takeAmounts();
     return answer !== false;
   }
+
+  // A payment whose answer was lost comes back with the sale: nobody pays it again, or gets change for it.
+  watch([done, () => state.loading], ([recorded, isLoading]) => {
+    if (isLoading) return;
+    const ids = new Set(recorded.map(({ id }) => id));
+    const arrived = formasPagamentos.value.filter(({ paymentId, aprovacao }) => paymentId && !aprovacao && ids.has(paymentId));
+    arrived.forEach(emptyForm);
+    if (arrived.length && open.value === 0) concluido();
+  });
 
   const tell = (title: string, failure: unknown) => $showMessage({ title, type: "error", message: getErrorMessage(failure), time: 8000 });
 
