@@ -86,6 +86,12 @@ function findKnown(context: Context, title: ContasJson, whole = 0): ContasJson |
   return [whole, valor].map((amount) => sameDay.find((other) => toCents(other.valor) === toCents(amount))).find(Boolean);
 }
 
+/** The income statement counts a debt when it arose, and not when it was imported. Only the gateway writes that moment. */
+function dateBack({ store, orgId }: Context, id: string, createdAt: string): void {
+  const stored = store.get(ContasSchema.typeName, orgId, id)!;
+  store.put(ContasSchema.typeName, orgId, { ...stored, data: { ...stored.data, createdAt } });
+}
+
 rule(ContasService.method.import, (request, context) => {
   const { fileContent = "", contas = [], tipo = "", updateIfExists, validateOnly, importAccount } = request;
   const kind = kindOf(tipo);
@@ -99,13 +105,14 @@ rule(ContasService.method.import, (request, context) => {
   const categories = new Map<number, string>();
   const importadaEm = new Date().toISOString();
 
-  const take = ({ id: _id, pessoaCodigo, divida, ...brought }: ImportedTitle, problems: string[], line: number) => {
+  const take = ({ id: _id, pessoaCodigo, divida, createdAt: issued, ...brought }: ImportedTitle, problems: string[], line: number) => {
     const missing = (category: string, text: string) => {
       categories.set(line, category);
       problems.push(text);
       return undefined;
     };
     if (problems.length) return undefined;
+    if (issued && issued > importadaEm) return missing("Dados inválidos", "a emissão está no futuro");
     if (divida === 0) return missing("Contas quitadas", "não há saldo: a conta já foi paga");
     const person = names.person({ ...brought, pessoaCodigo });
     if (!person) return missing("Pessoa não encontrada", `"${brought.pessoaNome}" não está no cadastro de pessoas`);
@@ -137,11 +144,15 @@ rule(ContasService.method.import, (request, context) => {
       const isKept = divida !== undefined && (toCents(known.valor) === toCents(brought.valor) || known.pagamentos?.some(isBooked));
       const next: ContasJson = { ...known, ...title, descricao: brought.descricao || known.descricao, valor: isKept ? known.valor : title.valor };
       const isSame = Object.entries(next).every(([member, value]) => isDeepStrictEqual(value || undefined, known[member as keyof ContasJson] || undefined));
-      if (isSame) return "unchanged" as const;
-      updateTitle(context, known, next);
-      return "updated" as const;
+      const isDated = Boolean(issued && known.importadaEm && dayOf(issued) !== dayOf(known.createdAt!));
+      if (!isSame) updateTitle(context, known, next);
+      if (isDated) dateBack(context, known.id!, issued!);
+      return isSame && !isDated ? ("unchanged" as const) : ("updated" as const);
     }
-    for (const made of createTitles(context, title)) keepTitle(context, { ...made, importadaEm }, made);
+    for (const made of createTitles(context, title)) {
+      keepTitle(context, { ...made, importadaEm }, made);
+      if (issued) dateBack(context, made.id!, issued);
+    }
     return "created" as const;
   };
 
