@@ -42,8 +42,10 @@ export function printData(context: Context, order: PedidoJson, { composition, im
   const place = [pessoa.endEndereco, pessoa.endNumero, pessoa.endComplemento, pessoa.endBairro, [pessoa.endCidade, pessoa.endUf].filter(Boolean).join("/")];
   const received = pagamentos.filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO");
   const from = Date.parse(order.dataHoraEntrega ?? order.dataHoraFechamento ?? order.createdAt ?? "") || Date.now();
-  const warranty = [...produtos.map((line) => ({ ...line, name: line.nome })), ...servicos.map((line) => ({ ...line, name: line.servicoNome }))]
-    .map(({ name, diasGarantia }) => ({ nome: name, dias: diasGarantia || order.diasGarantia || 0 }))
+  // A warranty is for this unit, and for no other of its kind.
+  const unitOf = (line: PedidoProdutoJson) => (line.serial?.serialNumbers ?? []).map((number) => `\nNº de série ${number}`).join("");
+  const warranty = [...produtos.map((line) => ({ ...line, name: `${line.nome}${unitOf(line)}` })), ...servicos.map((line) => ({ ...line, name: line.servicoNome }))]
+    .map(({ name, diasGarantia }) => ({ nome: name, dias: order.diasGarantia || diasGarantia || 0 }))
     .filter(({ dias }) => dias > 0);
   const { garantidorSenha: _1, observacoesInternas: _2, ...shownOs } = os;
   return {
