@@ -14,7 +14,7 @@ export interface Column {
 }
 
 /*
- * Indexes keep the answers of "fold", "texts" and "search". Whoever changes what these functions answer gives them another name
+ * Indexes keep the answers of "fold", "lines" and "search". Whoever changes what these functions answer gives them another name
  * here and in store.ts: the indexes are then made anew.
  */
 
@@ -54,16 +54,17 @@ const columnNamed = (desc: DescMessage, fieldName: string): Column => {
   return column;
 };
 
-/**
- * The texts at a path through a list, such as the names of a sale's products, in one line. From an index it tells which
- * records are worth reading.
- */
+/** The texts at a path through a list, such as the names of a sale's products: a line for each. */
 export const textsColumn = (desc: DescMessage, { steps }: Path): string =>
-  `texts(${literal(`${desc.typeName} ${steps.join(".")}`)}, data -> ${literal(`$.${steps[0]}`)})`;
+  `lines(${literal(`${desc.typeName} ${steps.join(".")}`)}, data -> ${literal(`$.${steps[0]}`)})`;
+
+/** As it stands among them. */
+export const lineOf = (text: string): string => fold(text).replaceAll("\n", " ");
 
 export const readTexts = (desc: DescMessage, fieldName: string, json: string): string => {
   const path = findPath(desc, { fieldName });
-  return path.read({ [path.steps[0]]: JSON.parse(json) }).map((value) => fold(String(value ?? ""))).join("\n");
+  const texts = path.read({ [path.steps[0]]: JSON.parse(json) }).map((value) => `${lineOf(String(value ?? ""))}\n`);
+  return `\n${texts.join("")}`;
 };
 
 const summed = new WeakMap<DescMessage, Set<string>>();

@@ -1,7 +1,7 @@
 /** The filter of list requests as SQL. What SQLite cannot tell itself, it asks the functions of filter.ts. */
 import type { DescField, DescMessage } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
-import { columnOf, hasTexts, listIndex, quote, searchColumn, textsColumn, type Column } from "./columns.ts";
+import { columnOf, hasTexts, lineOf, listIndex, quote, searchColumn, textsColumn, type Column } from "./columns.ts";
 import {
   conditionTest, findPath, fold, groupsOf, keyOf, matchTest, ordersOf, readOperands, searchWords, textOperand, type Path, type Query, type Test,
 } from "./filter.ts";
@@ -42,7 +42,7 @@ class Compiler {
     const path = findPath(this.desc, condition);
     const column = columnOf(path);
     const bound = this.values.length;
-    const sql = column && this.native(column, condition, path.field);
+    const sql = column ? this.native(column, condition, path.field) : this.among(path, condition);
     if (!sql) this.values.length = bound;
     return sql && condition.not ? `(${sql}) IS NOT TRUE` : sql;
   }
@@ -60,7 +60,7 @@ class Compiler {
     if (sql) return sql;
     this.test(test, path);
     const column = condition.not ? undefined : columnOf(path);
-    return (column?.type === "text" && this.days(column.sql, condition, path.field)) || this.among(path, condition) || "1";
+    return (column?.type === "text" && this.days(column.sql, condition, path.field)) || "1";
   }
 
   anyOf(conditions: FilterConditionJson[]): string {
@@ -112,13 +112,16 @@ class Compiler {
     return operator === "LTE" ? `${sql} <= ${at(end)}` : `${sql} BETWEEN ${at(start)} AND ${at(end)}`;
   }
 
-  /** Texts in lists, roughly: the wanted one stands somewhere among them. */
+  /** Texts in lists, where an index holds them. */
   private among(path: Path, condition: FilterConditionJson): string | undefined {
-    const { operator = "EQUALS", not } = condition;
-    if (not || !["CONTAINS", "EQUALS", "IN"].includes(operator) || !hasTexts(this.desc, path)) return undefined;
-    const operands = readOperands(condition, path.field) ?? [{ type: "text", value: fold(textOperand(condition)) } as const];
+    const { operator = "EQUALS" } = condition;
+    if (!["CONTAINS", "EQUALS", "IN"].includes(operator) || !hasTexts(this.desc, path)) return undefined;
+    const operands = readOperands(condition, path.field) ?? [{ type: "text", value: textOperand(condition) } as const];
     if (!operands.every((operand) => operand.type === "text" && operand.value)) return undefined;
-    const terms = operands.map((operand) => `instr(${textsColumn(this.desc, path)}, ${this.bind((operand as { value: string }).value)}) > 0`);
+    const terms = operands.map(({ value }: { value?: string | number }) => {
+      const line = lineOf(String(value));
+      return `instr(${textsColumn(this.desc, path)}, ${this.bind(operator === "CONTAINS" ? line : `\n${line}\n`)}) > 0`;
+    });
     return `(${terms.join(" OR ")})`;
   }
 

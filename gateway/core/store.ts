@@ -155,7 +155,7 @@ export class Store {
       const kind = String(signature).split("(", 1)[0]!;
       return searchText(messages.get(kind)!, JSON.parse(String(data)));
     });
-    this.db.function("texts", { deterministic: true }, (signature, json) => {
+    this.db.function("lines", { deterministic: true }, (signature, json) => {
       const [kind, fieldName] = String(signature).split(" ") as [string, string];
       return json === null ? null : readTexts(messages.get(kind)!, fieldName, String(json));
     });
