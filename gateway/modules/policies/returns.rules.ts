@@ -172,7 +172,7 @@ function withLetter(context: Context, record: DevolucaoJson): DevolucaoJson {
 rule(DevolucaoService.method.finaliza, ({ devolucaoId = "", gerarCartaCredito = false }, context) => ({
   devolucao: context.transaction(() => {
     const stored = returns(context).get(devolucaoId);
-    if (stored.situacao === "FINALIZADA") return gerarCartaCredito && !stored.cartaCreditoId ? returns(context).update(devolucaoId, withLetter(context, stored)) : stored;
+    if (stored.situacao === "FINALIZADA") return gerarCartaCredito && !stored.cartaCreditoId ? returns(context).update(devolucaoId, withLetter(context, withLateNote(context, stored))) : stored;
     demandPending(stored);
     const record = completed(context, stored);
     if (!record.produtos?.length) throw invalid("Inclua ao menos um item na devolução.", "devolucao.produtos");

@@ -209,6 +209,19 @@ it("gives back the taxes that the sale's note added, each cent once", async () =
   expect(moneyFaults(ana)).toEqual([]);
 });
 
+it("an older note, which names no lines, gives each line its own taxes, and each sale what belongs to it", async () => {
+  const ids = [await sale([{ id: "o1", produtoId: "caneca", quantidade: 1 }, { id: "o2", produtoId: "caneca", quantidade: 1 }]), await sale([{ id: "o3", produtoId: "caneca", quantidade: 1 }])];
+  const produtos = [2, 3, 4].map((stValor): NfeProdutoJson => ({ produtoId: "caneca", quantidade: 1, impostos: { icms: { stValor } } }));
+  const note = notes(ana).create({ tipo: "nfe", numero: 8, finalidadeEmissao: "nor", situacao: "AUTORIZADA", origens: ids.map((id) => `pedido:${id}`), produtos });
+  for (const id of ids) orders(ana).update(id, { ...orders(ana).get(id), nfeId: note.id });
+  withSurcharges(ana, note);
+  const taxesOf = async (pedidoId: string, vendaItemId: string) => {
+    const { id } = await back("/gera-from-pedido", { pedidoId, itens: [{ vendaItemId, quantidade: 1 }] });
+    return (await back(`/${id}/finaliza`, {})).valorImpostos;
+  };
+  expect([await taxesOf(ids[0], "o2"), await taxesOf(ids[1], "o3"), await taxesOf(ids[0], "o1")]).toEqual([3, 4, 2]);
+});
+
 it("gives back taxes once where a return is finished before the answer to the note's cancellation is here", async () => {
   const id = await taxedSale();
   const note = noteOf(id);

@@ -5,6 +5,7 @@ import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
+import { orders } from "../../orders/shared/orders.ts";
 import { cancelPayment, makeTitles, takeBackTitles, titlesOf } from "../../titles/shared/titles.ts";
 import { notes, orNoted } from "./notes.ts";
 import { ordersOf } from "./orders.ts";
@@ -21,7 +22,7 @@ function originOf(note: NfeJson): { origem: string; origemId: string } | undefin
 const taxesOn = ({ impostos }: NfeProdutoJson): number => sum([impostos?.icms?.stValor, impostos?.icms?.stFcpValor, impostos?.ipi?.valor]);
 
 /** What the note of a sale has charged on top of each of its lines. Who returns the goods gets it back, but not the insurance. */
-export function taxesByLine(context: Context, { nfeId, produtos: lines = [] }: PedidoJson): Map<string, Cents> {
+export function taxesByLine(context: Context, { nfeId }: PedidoJson): Map<string, Cents> {
   const note = nfeId ? notes(context).find(nfeId) : undefined;
   const origin = note?.situacao === "AUTORIZADA" ? originOf(note) : undefined;
   const result = new Map<string, Cents>();
@@ -31,9 +32,12 @@ export function taxesByLine(context: Context, { nfeId, produtos: lines = [] }: P
   // What he owes of it: somebody may have let him off.
   const owed = sum(titlesOf(context, origin.origem, origin.origemId).map(({ valor }) => valor));
   const shares = share(Math.min(toCents(owed), toCents(sum(weights))), weights);
+  // Older notes don't name the lines: each item is the next one of its product, in all sales of the note.
+  const lines = ordersOf(note).flatMap((id) => orders(context).find(id)?.produtos ?? []);
   produtos.forEach((item, index) => {
     const isSame = (line: PedidoProdutoJson) => line.produtoId === item.produtoId && (line.variationProductId ?? "") === (item.variationProductId ?? "");
-    const id = item.vendaItemId || lines.find(isSame)?.id || "";
+    const place = item.vendaItemId ? -1 : lines.findIndex(isSame);
+    const id = item.vendaItemId || (place < 0 ? "" : lines.splice(place, 1)[0].id!);
     result.set(id, (result.get(id) ?? 0) + shares[index]);
   });
   return result;
