@@ -1,6 +1,6 @@
 /** Records from tables: the lines that are right are taken, the others are named. */
 import { setImmediate as breath } from "node:timers/promises";
-import { matchColumns, problemText, readLines, type TableColumn, type TableLine } from "../../src/core/fields/table.ts";
+import { matchColumns, neededColumns, problemText, readLines, type TableColumn, type TableLine } from "../../src/core/fields/table.ts";
 import { parseCsvText } from "../../src/core/format/csv.ts";
 import type { Context } from "./context.ts";
 import { invalid, Refusal } from "./errors.ts";
@@ -10,7 +10,7 @@ import { TURN } from "./pieces.ts";
 export function readTable<Row extends object>(text: string, columns: readonly TableColumn<Row>[], member = "fileString"): TableLine<Row>[] {
   const [captions = [], ...rows] = parseCsvText(text);
   const found = matchColumns(captions, columns);
-  const missing = columns.find((column) => column.required && !found.includes(column));
+  const missing = neededColumns(columns, found).find((column) => !found.includes(column));
   if (missing || !found.some(Boolean)) {
     const wanted = missing ? `, e uma delas deve ser "${missing.caption}"` : "";
     throw invalid(`A primeira linha do arquivo precisa dizer o que há em cada coluna${wanted}.`, member);

@@ -122,6 +122,7 @@ rule(ProdutoService.method.import, async (request, context) => {
   const takeLine = (record: ImportedProduct, problems: string[]) => {
     if (record.batch && record.quantidadeEstoqueTotal === undefined) problems.push("falta a quantidade do lote");
     const stored = problems.length ? undefined : findKnown(context, record);
+    if (!stored && !record.nome && !problems.length) problems.push("falta preencher Nome: nenhum produto tem este código");
     if (!problems.length && (!stored || updateIfExists || overwriteIfExists)) name(record, problems);
     // A product whose stock is refused is not kept without it.
     return problems.length ? undefined : context.transaction(() => take(record, stored));

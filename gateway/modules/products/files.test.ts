@@ -43,7 +43,7 @@ describe("import", () => {
       'Linha 4 (Mel): O NCM "0409000" não tem 8 dígitos.',
       "Linha 5 (Chá): O código de barras 7891000100103 já está na linha 3.",
       "Linha 6 (Chá verde): O código de barras 7891000100103 já está na linha 3.",
-      "Linha 8: Falta preencher Nome.",
+      "Linha 8: Falta preencher Nome: nenhum produto tem este código.",
     ]);
     expect(records.list()).toEqual([]);
   });
@@ -63,6 +63,11 @@ describe("import", () => {
     expect(await run({ overwriteIfExists: true }, next)).toMatchObject({ updated: 1 });
     expect(await run({ overwriteIfExists: true }, next)).toMatchObject({ updated: 0, unchanged: 1 });
     expect(find("Pão de queijo mineiro")).toMatchObject({ valorUnitario: 13, categoriaNome: "Quitandas", quantidadeEstoqueTotal: 8 });
+  });
+
+  it("takes a count that names goods by their codes alone", async () => {
+    expect(failures(await run({ overwriteIfExists: true }, "Cód.;Contado\n10;6,5\n999;1"))).toEqual(["Linha 3: Falta preencher Nome: nenhum produto tem este código."]);
+    expect(find("Pão de queijo mineiro")).toMatchObject({ quantidadeEstoqueTotal: 6.5, valorUnitario: 13 });
   });
 
   it("brings the tax data that the accountant has filled in", async () => {

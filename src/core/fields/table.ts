@@ -12,6 +12,8 @@ export interface TableColumn<Row extends object> {
   aliases?: readonly string[];
   /** A line without it is refused. */
   required?: boolean;
+  /** Keys of columns that make up for it: what has a code in the register needs no name in the file. */
+  unless?: readonly string[];
   /** What the model file shows in it. */
   example?: string;
   read: (record: Row) => Cell;
@@ -140,6 +142,10 @@ export function matchColumns<Row extends object>(captions: readonly string[], co
   return found;
 }
 
+/** The columns that a file with these ones has to fill. */
+export const neededColumns = <Row extends object>(columns: readonly TableColumn<Row>[], found: readonly (TableColumn<Row> | undefined)[]): TableColumn<Row>[] =>
+  columns.filter(({ required, unless = [] }) => required && !found.some((column) => column && unless.includes(column.key)));
+
 export interface TableLine<Row> {
   /** Where the user finds it; the captions are line 1. */
   line: number;
@@ -153,7 +159,7 @@ export function readLines<Row extends object>(
   found: readonly (TableColumn<Row> | undefined)[],
   firstLine = 2,
 ): TableLine<Row>[] {
-  const required = found.filter((column) => column?.required);
+  const needed = neededColumns(found.filter((column) => column !== undefined), found);
   return rows.flatMap((cells, index): TableLine<Row>[] => {
     if (cells.every((cell) => !cell.trim())) return [];
     const record = {} as Row;
@@ -168,7 +174,7 @@ export function readLines<Row extends object>(
       const problem = column.write!(record, text);
       if (problem) problems.push(problem);
     });
-    for (const column of required) if (!filled.has(column)) problems.push(`falta preencher ${column!.caption}`);
+    for (const column of needed) if (!filled.has(column)) problems.push(`falta preencher ${column.caption}`);
     return [{ line: index + firstLine, record, problems }];
   });
 }
