@@ -126,6 +126,14 @@ describe("issuing", () => {
     expect((await emit(id)).nfe).toMatchObject({ situacao: "AUTORIZADA", pessoa: { endEndereco: "Rua da Bahia" } });
   });
 
+  it("keeps what the customer said for his receipt, whatever his record lacks", async () => {
+    const { id: personId } = admin().records(PersonSchema).create({ name: "Tereza Alves" });
+    const id = await typed("nfce", { ncm: "" });
+    notes(admin()).update(id, { ...notes(admin()).get(id), pessoa: { id: personId, nome: "Tereza Alves", cpfCnpj: "52998224725", email: "tereza@x.example" } });
+    expect(await outcome(emit(id, "nfce"))).toContain("INCONSISTENT");
+    expect((await read(id, "nfce")).pessoa).toMatchObject({ cpfCnpj: "52998224725", email: "tereza@x.example" });
+  });
+
   it("neither keeps a sale from being cancelled before it was sent, nor is sent afterwards", async () => {
     const id = await typed("nfce");
     const sale = orders(admin()).create({ tipo: "ped", numero: 7, situacao: "PENDENTE", nfceId: id, nfceSituacao: "INCONSISTENTE" });

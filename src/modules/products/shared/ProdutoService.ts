@@ -134,8 +134,8 @@ export class ProdutoService extends BaseCrudService<ProdutoJson> {
     return (await this.call(calls.getEstoqueGrupo, { id })).empresas ?? [];
   }
 
-  async alteraProdutos(changes: AlteracoesConjuntasRequestJson) {
-    return { record: await this.call(calls.alteracoesConjuntas, changes, { timeout: LONG_TIMEOUT }) };
+  async alteraProdutos(changes: AlteracoesConjuntasRequestJson, once: OnceKey) {
+    return { record: await this.call(calls.alteracoesConjuntas, changes, { timeout: LONG_TIMEOUT, once }) };
   }
 
   async importaPorArquivo(fileString: string, fileName: string, options: Omit<ImportRequestJson, "fileString" | "fileName"> = {}, once?: OnceKey) {
