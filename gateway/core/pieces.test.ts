@@ -2,7 +2,7 @@ import "./zone.ts";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, expect, it } from "vitest";
+import { afterAll, expect, it, vi } from "vitest";
 import { TagSchema } from "#schema/tag/tag_pb.js";
 import { Context } from "./context.ts";
 import { invalid } from "./errors.ts";
@@ -44,6 +44,19 @@ it("others get their turn between, and each record is changed once, whatever sto
   expect(namesOf(ids)).toBe("a! b! c! d! e! fixed g! h! i! j!");
   await startClock(store)();
   expect(namesOf(ids)).toBe("a! b! c! d! e! fixed g! h! i! j!");
+});
+
+it("one that cannot go on does not keep the others waiting", async () => {
+  const [first, second] = [make("m", "n", "o", "p", "q"), make("r", "s", "t", "u", "v")];
+  for (const [ids, name] of [[first, "p"], [second, "u"]] as const) {
+    fails = name;
+    await expect(grow(context, ids, { by: "!" })).rejects.toThrow("power");
+  }
+  fails = "p";
+  const told = vi.spyOn(console, "error").mockImplementation(() => undefined);
+  await startClock(store)();
+  expect([told.mock.calls.length, namesOf(second)]).toEqual([1, "r! s! t! u! v!"]);
+  told.mockRestore();
 });
 
 it("a refusal at the beginning refuses everything", async () => {

@@ -98,6 +98,11 @@ everyMinute(async (store) => {
     if (running.has(id)) continue;
     const plan = data as unknown as Plan;
     const user = plan.userId ? new Context(store).records(UserSchema, "").find(plan.userId) : undefined;
-    await goOn(new Context(store, { user, orgId: plan.orgId }), id, plan, Number(store.get(PLACE, "", id)!.data.done), { results: [], refused: [] });
+    try {
+      await goOn(new Context(store, { user, orgId: plan.orgId }), id, plan, Number(store.get(PLACE, "", id)!.data.done), { results: [], refused: [] });
+    } catch (error) {
+      // A fault of ours in one must not keep the others waiting.
+      console.error(error);
+    }
   }
 });
