@@ -166,9 +166,9 @@ describe("labels", () => {
   });
 
   it("tell the variations of a product apart", () => {
-    const variations = { m: { id: "m", displayName: "M", sku: "C1-1" }, g: { id: "g", displayName: "G", barcode: "789", valorUnitario: 70 }, old: { id: "old", active: false } };
+    const variations = { m: { id: "m", displayName: "M", sku: "C1-1", quantity: 3 }, g: { id: "g", displayName: "G", barcode: "789", valorUnitario: 70 }, old: { id: "old", active: false } };
     const rows = labelRows({ id: "1", nome: "Camiseta", codigoProduto: "C1", codigoBarra: "1", valorUnitario: 60, variations });
-    expect(rows.map(({ id, Nome, Codigo, Preco }) => [id, Nome, Codigo, Preco])).toEqual([["m", "Camiseta - M", "C1-1", 60], ["g", "Camiseta - G", "789", 70]]);
+    expect(rows.map(({ id, Nome, Codigo, Preco, Estoque }) => [id, Nome, Codigo, Preco, Estoque])).toEqual([["m", "Camiseta - M", "C1-1", 60, 3], ["g", "Camiseta - G", "789", 70, 0]]);
   });
 
   it("find the fields again that wrote their page", () => {

@@ -19,6 +19,8 @@ export interface LabelRow {
   /** What the visual editor's fields show: a code that can be scanned, and the price as a number. */
   Codigo: string;
   Preco: number;
+  /** How many pieces the shop has. */
+  Estoque: number;
   [key: string]: unknown;
 }
 
@@ -35,6 +37,7 @@ export const labelRow = (product: ProdutoJson): LabelRow => ({
   QtdeEtiqueta: 1,
   Codigo: product.codigoBarra || product.codigoProduto || "",
   Preco: product.valorUnitario ?? 0,
+  Estoque: Math.max(0, Math.trunc(product.quantidadeEstoqueTotal ?? 0)),
 });
 
 /** A product that varies gets a label for each variation on sale: one for all of them would not tell the sizes apart. */
@@ -48,6 +51,7 @@ export function labelRows(product: ProdutoJson): LabelRow[] {
       nome: variationLineName(product.nome, entry.displayName),
       codigoBarra: entry.barcode,
       codigoProduto: entry.sku || entry.code,
+      quantidadeEstoqueTotal: entry.quantity,
     }),
   );
 }
