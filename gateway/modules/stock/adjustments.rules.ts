@@ -63,8 +63,8 @@ function lineOf(context: Context, line: LineJson): LineJson {
   if (!line.variationProductId && activeVariations(product).length) throw invalid(`Escolha a variação de ${product.nome}: o estoque é de cada uma delas.`, "produto.variationProductId");
   return {
     ...line,
-    produtoNome: product.variation?.displayName || product.nome,
-    codigo: product.codigoProduto,
+    produtoNome: product.nome,
+    codigo: product.variation?.sku || product.codigoProduto,
     un: product.un,
     categoriaId: product.categoriaId,
     custoUnitario: product.custoMedio || product.precoCusto,

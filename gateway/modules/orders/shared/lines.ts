@@ -81,7 +81,7 @@ export function productLine(context: Context, order: PedidoJson, line: PedidoPro
   const days = Number(line.recompraDias ?? 0);
   return {
     ...base,
-    nome: line.nome || product.variation?.displayName || product.nome,
+    nome: line.nome || product.nome,
     un: line.un || product.un,
     codigo: line.codigo || product.codigoProduto,
     ncm: product.ncm,
