@@ -78,8 +78,8 @@ class Names {
 
 /** By person, document and instalment; where there is no document, by person, due date and amount: the whole one, or what was left of it. */
 function findKnown(context: Context, title: ContasJson, whole = 0): ContasJson | undefined {
-  const { tipo, pessoaId, numDocumento, parcela = "", vencimento = "", valor } = title;
-  const own = { tipo, pessoaId, situacao: ["PENDENTE", "QUITADO"] };
+  const { tipo, pessoaId, pessoaNome, numDocumento, parcela = "", vencimento = "", valor } = title;
+  const own = { tipo, pessoaId, ...(!pessoaId && { pessoaNome }), situacao: ["PENDENTE", "QUITADO"] };
   if (numDocumento) return titles(context).first({ match: { ...own, numDocumento, parcela } });
   const due = { fieldName: "vencimento", fieldType: "DATE", value: dayOf(vencimento) } as const;
   const sameDay = titles(context).list({ match: own, conditions: [due] });
@@ -114,13 +114,16 @@ rule(ContasService.method.import, (request, context) => {
     if (problems.length) return undefined;
     if (issued && issued > importadaEm) return missing("Dados inválidos", "a emissão está no futuro");
     if (divida === 0) return missing("Contas quitadas", "não há saldo: a conta já foi paga");
+    // Interest that an earlier program has added comes by the title's own terms.
+    const valor = Math.min(brought.valor ?? 0, divida ?? Infinity);
+    // Who stands in no register, such as an acquirer that owes for cards, needs none for what is here already.
+    if (findKnown(context, { ...brought, valor, tipo: kind, pessoaId: undefined }, brought.valor)) return "unchanged" as const;
     const person = names.person({ ...brought, pessoaCodigo });
     if (!person) return missing("Pessoa não encontrada", `"${brought.pessoaNome}" não está no cadastro de pessoas`);
     const title: ContasJson = {
       ...brought,
       descricao: brought.descricao || (brought.numDocumento ? `Documento ${brought.numDocumento}` : "Conta importada"),
-      // Interest that an earlier program has added comes by the title's own terms.
-      valor: Math.min(brought.valor ?? 0, divida ?? Infinity),
+      valor,
       tipo: kind,
       pessoaId: person.id,
       pessoaNome: person.name,

@@ -232,6 +232,12 @@ it("leaves a title that was paid in part as it is when its own file comes back, 
   for (const title of titles(admin).list({ match: { pessoaNome: "João Neto" } })) await send("/contas/add-pagamento", { id: title.id, pagamento: { valor: 30, formaPagamentoId: cash.id } });
   const after = [head, ...lines.map((line) => line.replace("100;100", "100;70"))];
   for (const options of [{}, { updateIfExists: true }]) expect([(await run(after, options)).failed, owed()]).toEqual([0, [70, 70, 70, 70, 70]]);
+
+  // An acquirer stands in no register.
+  const acquirer = { pessoaNome: "Rede Serrana" };
+  makeTitles(admin, { tipo: "rec", origem: "CARTAO", origemId: "back" }, [{ ...acquirer, key: "1", descricao: "Venda no cartão", valor: 97.5, vencimento: startOf("2027-04-20") }]);
+  await run([head, ";;Rede Serrana;;97,50;97,50;20/04/2027"]);
+  expect([titles(admin).count({ match: acquirer }), admin.records(PersonSchema).count({ match: { name: "Rede Serrana" } })]).toEqual([1, 0]);
 });
 
 it("adds up what is late, due and paid today", async () => {
