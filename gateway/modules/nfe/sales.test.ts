@@ -105,7 +105,8 @@ it("a note costs what its sale costs, with surcharges of lines and of the whole,
 it("the note names the units that were sold", async () => {
   const produtoId = ana.records(ProdutoSchema).create({ nome: "Celular", un: "UN", valorUnitario: 900, ncm: "85171300", situacao: "ATIVO", hasSerialControl: true }).id!;
   moveStock(ana, { origem: "ENTRADA", origemId: "phones" }, [{ lineId: "1", produtoId, quantidade: 2, serial: { serialNumbers: ["356842117301015", "356842117301387"] } }]);
-  const order = await sale([{ produtoId, quantidade: 1, obs: "Cor preta", serial: { serialNumbers: ["356842117301387"] } }]);
+  const unit = ana.records(SerialSchema).first({ match: { serialNumber: "356842117301387" } })!;
+  const order = await sale([{ produtoId, quantidade: 1, obs: "Cor preta", serial: { ids: [unit.id], serialNumbers: [unit.serialNumber] } }]);
   // At the till the customer is often named last.
   await ask("PUT", `/pedidos/${order.id}`, { id: order.id, pedido: { pessoa: { ...pessoa, id: "maria", nome: "Maria" } }, updateMask: { paths: ["pessoa"] } });
   expect(ana.records(SerialSchema).first({ match: { serialNumber: "356842117301387" } })).toMatchObject({ personName: "Maria" });
@@ -113,6 +114,12 @@ it("the note names the units that were sold", async () => {
   expect(pedidoList.map(({ id }) => id)).toEqual([order.id]);
   const { produtos } = await noteOf(order);
   expect(produtos![0].obs).toBe("Nº de série 356842117301387. Cor preta");
+
+  await ask("POST", `/pedidos/${order.id}/payments`, { payments: [{ id: newId(), formaPagamentoId: "cash", valorPago: 900 }] });
+  const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", { pedidoId: order.id, itens: [{ vendaItemId: order.produtos![0].id, quantidade: 1 }] });
+  await ask("POST", `/devolucao/${devolucao.id}/finaliza`, {});
+  const back = (await ask<{ devolucao: DevolucaoJson }>("POST", `/devolucao/${devolucao.id}/nfe`)).devolucao;
+  expect((await ask<{ nfe: NfeJson }>("GET", `/nfe/${back.nfeId}`)).nfe.produtos![0].obs).toBe("Nº de série 356842117301387");
 });
 
 it("a note without a sale takes the units that it names, and who receives it gets them with their numbers", async () => {

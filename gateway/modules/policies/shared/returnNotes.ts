@@ -3,8 +3,10 @@ import type { DevolucaoJson, DevolucaoProdutoJson } from "#schema/devolucao/devo
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
+import { unitsText } from "../../../../src/modules/nfe/shared/units.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
@@ -46,6 +48,16 @@ const plainItem = ({ produtoId, variationProductId, produtoNome, codigo, un, qua
   valorUnitario: round(Number(total) / Number(quantidade), 10),
 });
 
+/** The units that came back, on the only item of their product. */
+function withUnits(context: Context, items: readonly NfeProdutoJson[], { produtos = [] }: DevolucaoJson): NfeProdutoJson[] {
+  const idOf = ({ produtoId, variationProductId }: NfeProdutoJson | DevolucaoProdutoJson) => variationProductId || produtoId;
+  return items.map((item) => {
+    const ids = produtos.filter((line) => idOf(line) === idOf(item)).flatMap(({ serialIds = [] }) => serialIds);
+    if (!ids.length || items.some((other) => other !== item && idOf(other) === idOf(item))) return item;
+    return { ...item, obs: unitsText(ids.flatMap((id) => context.records(SerialSchema).find(id)?.serialNumber ?? [])) };
+  });
+}
+
 /** The living note of the return, or a new one. It moves no stock: the goods came back with the return itself. */
 export function noteOfReturn(context: Context, record: DevolucaoJson): NfeJson {
   const known = record.nfeId ? notes(context).find(record.nfeId) : undefined;
@@ -57,7 +69,7 @@ export function noteOfReturn(context: Context, record: DevolucaoJson): NfeJson {
   const own = { idDevolucao: record.id, estoquePeloPedido: true };
   if (source && items) {
     const made = makeReturn(context, { ids: [source.id!], itensADevolver: items, force: true, destinatarioId: pessoa.id });
-    return keepNote(context, { ...made, ...own, ...(!made.pessoa?.cpfCnpj && { pessoa }) });
+    return keepNote(context, { ...made, ...own, produtos: withUnits(context, made.produtos ?? [], record), ...(!made.pessoa?.cpfCnpj && { pessoa }) });
   }
   const cfop = pessoa.endUf && pessoa.endUf !== issuerOf(context).uf ? "2202" : "1202";
   return makeNote(context, "nfe", {
@@ -66,7 +78,7 @@ export function noteOfReturn(context: Context, record: DevolucaoJson): NfeJson {
     tipoOperacao: "e",
     naturezaOperacao: "DEVOLUÇÃO DE VENDA",
     pessoa,
-    produtos: (record.produtos ?? []).map((item) => plainItem(item, cfop)),
+    produtos: withUnits(context, (record.produtos ?? []).map((item) => plainItem(item, cfop)), record),
     referencias: chave ? [{ id: newId(), chave, createdAt: new Date().toISOString() }] : [],
   });
 }
