@@ -28,6 +28,8 @@ export type CellStyler = (field: string, row: any) => string | object | null | u
 export interface ScreenMembers {
   /** Start values of the search by name. Names that no search field has travel with every list request. */
   filtersModel?: AnyRecord;
+  /** What the module's catalog filters by when nobody has chosen anything, so that the list need not wait for the catalog. */
+  usualFilter?: FilterConditionJson[];
   /** Called with the conditions of each list request, and with the fields of the module's catalog. */
   onFilterConditions?: (conditions: FilterConditionJson[]) => FilterConditionJson[] | undefined | void;
   /** False: no main search box. */

@@ -2,9 +2,10 @@ import { computed, onBeforeUnmount, ref, shallowRef, watch } from "vue";
 import type { OrderByJson } from "#schema/metadata/metadata_pb.js";
 import type { GridSort } from "@/core/kit/grid/types";
 import { useAppStore } from "@/core/stores/app";
-import { fillTagFieldValues, loadModuleFilters, normalizeFilterField } from "@/core/filters/catalog";
+import { fillTagFieldValues, isTagField, loadModuleFilters, normalizeFilterField } from "@/core/filters/catalog";
 import type { FilterCatalogField, ListConditions } from "@/core/filters/conditions";
 import { legacyFiltersToCatalog } from "@/core/filters/legacyFilters";
+import type { FilterBarState } from "@/core/filters/session";
 import { type ErrorRecord, getErrorMessage } from "@/core/services/errors";
 import { autoFindOff } from "./autoFind";
 import { buildFindParameters, type FindRequest, type FindValues, initialFindValues, valuesOfConditions } from "./findParameters";
@@ -62,10 +63,13 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
       const fields = catalog?.conditions.map(normalizeFilterField) ?? [];
       moduleFields.value = (service.onFilterConditions?.(fields as never) as typeof fields | undefined) ?? fields;
     };
-    // A list that starts without a filter needs the company's tags only once somebody wants to choose one.
-    if (isBegun) show();
+    // The company's tags are needed only once somebody wants to choose one, unless the list starts with one of them.
+    const asksForTag = catalog?.conditions.some(
+      (field) => isTagField(field) && !field.values?.length && filter.value.conditions.some(({ fieldName }) => fieldName === field.fieldName),
+    );
+    if (isBegun && !asksForTag) show();
     const hasTags = catalog && (await fillTagFieldValues(catalog));
-    if (!isBegun || hasTags) show();
+    if (!isBegun || asksForTag || hasTags) show();
   }
   if (service.filterModule) void loadCatalog(service.filterModule);
 
@@ -186,7 +190,11 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
     if (next === filter.value && !isStart) return;
     filter.value = next;
     isFilterKnown.value = true;
-    if (!findIfChanged() && isStart && pages.page.value > 0) report();
+    const isOther = findIfChanged();
+    if (!isStart) return;
+    // Rows of another filter than the one that the bar shows now are none of this list.
+    if (isOther) pages.rows.value = [];
+    else if (pages.page.value > 0) report();
   }
 
   function sort(order: GridSort | undefined) {
@@ -194,9 +202,18 @@ export function useFind({ schema, fixed, start, startSort, onLoaded }: FindOptio
     findIfChanged();
   }
 
-  /** The first request leaves before the module's fields are here: most lists start without a filter. */
-  function begin() {
+  /**
+   * The first request leaves before the module's fields are here, with the filter that the list had last or usually
+   * has. Where the bar starts with another one after all, it is asked for again.
+   */
+  function begin(kept?: Partial<FilterBarState>) {
     if (isFilterKnown.value || initialFilter.value) return;
+    const isKept = Boolean(kept?.main || kept?.filters?.length);
+    if (isKept && !kept?.asked) return;
+    if (isKept) {
+      main.value = kept!.main ?? "";
+      filter.value = kept!.asked!;
+    } else if (!kept) filter.value = { conditions: service.usualFilter ?? [] };
     isBegun = true;
     void find();
   }

@@ -62,9 +62,12 @@ async function fillFieldValues(field: FilterCatalogField): Promise<void> {
   }
 }
 
+/** Fields whose options are the company's own tags. */
+export const isTagField = ({ lookupUrl }: FilterCatalogField): boolean => lookupUrl?.startsWith(TAG_PREFIX) === true;
+
 /** Gives the fields that stand for tags the company's own tags as options, in place. False: there are no such fields. */
 export async function fillTagFieldValues(catalog: FilterCatalog): Promise<boolean> {
-  const fields = catalog.conditions.filter((field) => field.lookupUrl?.startsWith(TAG_PREFIX));
+  const fields = catalog.conditions.filter(isTagField);
   await Promise.all(fields.map(fillFieldValues));
   return fields.length > 0;
 }

@@ -1,5 +1,5 @@
 /** The filter that a list had last, kept for the browser session. */
-import type { FilterCatalogField } from "./conditions";
+import type { FilterCatalogField, ListConditions } from "./conditions";
 import { usableEntries, type FilterEntry } from "./entries";
 
 export interface FilterBarState {
@@ -7,6 +7,8 @@ export interface FilterBarState {
   main: string;
   /** The active preset or saved filter. */
   presetId: string | null;
+  /** What the list was asked for with it, so that it can be asked again before the fields are here. */
+  asked?: ListConditions;
 }
 
 /** What stands under a key of the session, or nothing; text that cannot be read counts as nothing. */

@@ -145,7 +145,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
   }
 
   watch([entries, main, activeId], () => {
-    if (isStarted) writeSession(storageKey(), { filters: entries.value, main: main.value, presetId: activeId.value });
+    if (isStarted) writeSession(storageKey(), { filters: entries.value, main: main.value, presetId: activeId.value, asked: filter.value });
   });
 
   function setEntries(next: FilterEntry[], id: string | null) {

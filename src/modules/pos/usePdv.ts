@@ -2,6 +2,7 @@
 import { computed, onScopeDispose, reactive, ref, watch } from "vue";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { CorvaneService, corvaneErrorMessage } from "@/core/connector/CorvaneService";
 import { $alert, $confirm, $showMessage } from "@/core/dialogs";
@@ -321,6 +322,8 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   /** Answers whether the sale is still open. A refusal reaches the payment dialog as well, which keeps what was typed. */
   async function addPagamento(payments: PaymentEntry[]): Promise<boolean> {
     let order: PedidoJson;
+    // Asked beside the payment, so that the note need not wait for it.
+    const methods = state.emiteNFceAutomaticamente ? methodsOf(payments.flatMap(({ id }) => id ?? [])).catch(() => []) : undefined;
     try {
       order = (await service.addPagamento(payments)) as PedidoJson;
     } catch (failure) {
@@ -335,7 +338,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     if (order.situacao !== "FECHADO") return true;
     form.state.mostraPagamento = false;
     void abreGavetaSeRecebeuDinheiro(order);
-    void finalizaPedidoComNfce();
+    void finalizaPedidoComNfce(methods);
     return false;
   }
 
@@ -360,30 +363,34 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
 
   const finishing = new Set<string>();
   /** Each sale once; the next one need not wait for the note of this one. */
-  async function finalizaPedidoComNfce(): Promise<void> {
+  async function finalizaPedidoComNfce(methods?: Promise<PaymentMethodJson[]>): Promise<void> {
     const order = service.record;
     if (finishing.has(order.id!)) return;
     finishing.add(order.id!);
     state.finalizando = !state.caixaSemSerie && state.emiteNFceAutomaticamente;
-    await finish(order).finally(() => {
+    await finish(order, methods).finally(() => {
       finishing.delete(order.id!);
       state.finalizando = finishing.size > 0;
     });
   }
 
-  /** Payment methods may say that their sales need none. */
-  async function pagamentosDispensamNfce(order: PedidoJson): Promise<boolean> {
+  const methodsOf = async (ids: string[]): Promise<PaymentMethodJson[]> => (ids.length ? new FormaPagamentoService().crudList({ ids }) : []);
+
+  /** Payment methods may say that their sales need none. `asked`: those of the last payments. */
+  async function pagamentosDispensamNfce(order: PedidoJson, asked?: Promise<PaymentMethodJson[]>): Promise<boolean> {
     const ids = [...new Set((order.pagamentos ?? []).filter(isEffective).map(({ formaPagamentoId }) => formaPagamentoId!))];
-    const methods = await new FormaPagamentoService().crudList({ ids });
+    const known = (await asked) ?? [];
+    const others = await methodsOf(ids.filter((id) => !known.some((method) => method.id === id)));
+    const methods = [...known, ...others];
     return ids.length > 0 && ids.every((id) => methods.find((method) => method.id === id)?.naoEmiteNfce);
   }
 
-  async function finish(order: PedidoJson) {
+  async function finish(order: PedidoJson, methods?: Promise<PaymentMethodJson[]>) {
     rememberSale(order);
     let isNoteDue = state.emiteNFceAutomaticamente && !state.caixaSemSerie;
     if (isNoteDue) {
       try {
-        isNoteDue = !(await pagamentosDispensamNfce(order));
+        isNoteDue = !(await pagamentosDispensamNfce(order, methods));
       } catch (failure) {
         const message = `Não foi possível consultar as formas de pagamento da venda: ${getErrorMessage(failure)}`;
         return $showMessage({ title: "Emissão de NFC-e", type: "error", message });

@@ -1,4 +1,5 @@
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type {
   ExportRequestJson, ImportRequestJson, ImportResponseJson, ListContasRequestJson, SendPaymentLinkRequestJson, WhatsappWebEnvioJson,
 } from "#schema/contas/operations_pb.js";
@@ -145,6 +146,9 @@ export class PagamentosSchema extends BaseService<PagamentoJson> {
 export class ContaService extends BaseCrudService<ContasJson> {
   readonly tipo: TitleKind;
   readonly moduleBasePath = "contas";
+  readonly usualFilter: FilterConditionJson[] = [
+    { fieldName: "situacao", fieldType: "MULTI_SELECT", operator: "IN", label: titleFields.situacao.caption, value: "PENDENTE", values: [] },
+  ];
   readonly pagamentosSchema: PagamentosSchema;
 
   constructor(tipo: TitleKind = "rec") {
