@@ -1,5 +1,6 @@
 /** What a closed sale owes to those who sold it: payables, for products and services as the company's settings say. */
 import type { VendasJson } from "#schema/config/sales_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import { addDays, addMonths, dayInMonth, type Day } from "../../../src/core/money/dueDates.ts";
@@ -32,7 +33,8 @@ function earningPart(context: Context, order: PedidoJson): { part: Cents; whole:
   return result;
 }
 
-function commissionsOf(context: Context, order: PedidoJson): TitleLine[] {
+/** `owed` are the titles that the sale has made: they stay owed when the company ends its commissions. */
+function commissionsOf(context: Context, order: PedidoJson, owed: readonly ContasJson[]): TitleLine[] {
   const settings: VendasJson = salesSettings(context);
   const { part, whole } = earningPart(context, order);
   const sold = dayOf(order.dataHoraFechamento ?? new Date().toISOString());
@@ -51,7 +53,7 @@ function commissionsOf(context: Context, order: PedidoJson): TitleLine[] {
     },
   ];
   return kinds.flatMap(({ name, isOn, due, lines }) => {
-    if (!isOn) return [];
+    if (!isOn && !owed.some(({ origemChave }) => origemChave?.startsWith(`${SOURCE}:${order.id}:${name}:`))) return [];
     const sums = new Map<string, Cents>();
     for (const { sellerId, cents } of lines) {
       const id = sellerId || order.vendedor?.id || "";
@@ -72,8 +74,9 @@ function commissionsOf(context: Context, order: PedidoJson): TitleLine[] {
 
 /** What was paid out already stays: the two settle it with the next one. */
 function settleCommissions(context: Context, order: PedidoJson): void {
-  const wanted = order.situacao === "FECHADO" ? commissionsOf(context, order) : [];
-  for (const title of titlesOf(context, SOURCE, order.id!)) {
+  const owed = titlesOf(context, SOURCE, order.id!);
+  const wanted = order.situacao === "FECHADO" ? commissionsOf(context, order, owed) : [];
+  for (const title of owed) {
     if (title.pagamentos?.some(isBooked) || title.faturaId) continue;
     const line = wanted.find(({ key }) => title.origemChave === `${SOURCE}:${order.id}:${key}`);
     if (!line) cancelTitle(context, { ...title, origemChave: "" }, `${documentLabel(order)} não gera mais esta comissão`);

@@ -85,6 +85,18 @@ it("owes a seller who got his rate, or was named, only after the sale was closed
   expect(owed()).toEqual([4.4, 8.25]);
 });
 
+it("what is owed already stays owed when the company ends its commissions, less what comes back", async () => {
+  await pay("h", 421.7);
+  const configs = ana.records(ConfigSchema);
+  const config = configs.get("loja");
+  configs.update("loja", { ...config, vendas: { ...config.vendas, geraComissaoProduto: false, geraComissaoServico: false } });
+  const itens = [{ vendaItemId: sale.produtos![0].id, quantidade: 1 }];
+  const { devolucao } = await shop.call<{ devolucao: { id: string } }>(ana, "POST", "/devolucao/gera-from-pedido", { pedidoId: sale.id, itens });
+  await shop.call(ana, "POST", `/devolucao/${devolucao.id}/finaliza`);
+  expect(owed()).toEqual([2.93, 8.25]);
+  configs.update("loja", config);
+});
+
 it("a workshop's sales stand in the reports, cash without its change", async () => {
   await pay("f", 450);
   const conditions = [{ fieldName: "id", value: sale.id }];
