@@ -85,4 +85,40 @@ describe("products", () => {
     const width = await page.evaluate(() => document.documentElement.scrollWidth);
     assert.ok(width <= phone.viewport.width, "nothing stands out of the page");
   });
+
+  it("come from another system's sheet, each once, also when an answer is lost, and can all be chosen", async () => {
+    const page = await system.signIn({ ...desktop, path: "/produtos" });
+    const lines = Array.from({ length: 600 }, (_, index) => `${String(index).padStart(5, "0")};Ração ${index} granel;R$ 1.234,56;${index},5;KG`);
+    const sheet = ["RELATÓRIO DE PRODUTOS", "", "Cód.;Descrição;Pr. Venda;Estoque Atual;Unid.", ...lines, lines[7]].join("\r\n");
+    const file = { name: "produtos.csv", mimeType: "text/csv", buffer: Buffer.from(sheet, "latin1") };
+    let answers = 0;
+    await page.route("**/produtos/import", async (route) => {
+      const answer = await route.fetch();
+      if (++answers === 2) await route.abort("connectionreset");
+      else await route.fulfill({ response: answer });
+    });
+    for (const result of ["600 linhas incluídas, 1 com erro.", "0 linhas incluídas, 600 já estavam no cadastro, 1 com erro."]) {
+      await page.getByRole("button", { name: "Opções", exact: true }).first().click();
+      await page.getByRole("menuitem", { name: "Importação de Produtos" }).click();
+      const dialog = page.getByRole("dialog", { name: "Importar produtos" });
+      await dialog.locator("input[type=file]").setInputFiles(file);
+      await dialog.getByText("Linha 604 O código 00007 já está na linha 11.").waitFor();
+      await dialog.getByRole("button", { name: "Importar 600 linhas" }).click();
+      if (result.startsWith("600")) {
+        await dialog.getByText("500 linhas incluídas, 1 com erro. Faltam 100 linhas.").waitFor();
+        await dialog.getByRole("button", { name: "Continuar" }).click();
+      }
+      await dialog.getByText(result, { exact: true }).waitFor();
+      await dialog.getByRole("button", { name: "Fechar" }).last().click();
+    }
+    await page.getByPlaceholder("Buscar", { exact: true }).fill("Ração 599 granel");
+    await page.getByRole("row", { name: /Ração 599 granel.*R\$ 1\.234,56.*599,5.*KG/ }).waitFor();
+
+    await page.getByPlaceholder("Buscar", { exact: true }).fill("granel");
+    await page.getByText("150 de 600 registros").waitFor();
+    await page.getByRole("gridcell").first().click();
+    await page.keyboard.press("Control+a");
+    await page.getByRole("button", { name: "Selecionar os 600" }).click();
+    await page.getByText("600 registros, 600 selecionados").waitFor();
+  });
 });
