@@ -1,4 +1,4 @@
-// How quick the gateway is with the records of a large shop: 200,000 orders, 30,000 people for products.
+// How quick the gateway is with the records of a large shop: 200,000 orders, 100,000 titles, 30,000 products.
 import { spawn, type ChildProcess } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -6,9 +6,11 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { DescMessage } from "@bufbuild/protobuf";
 import { AjusteEstoqueSchema, LinhaSchema } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
+import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { startGateway } from "../../gateway/gateway.ts";
 import { readMessage } from "../../gateway/core/protoJson.ts";
 import { newId } from "../../gateway/core/records.ts";
@@ -17,6 +19,7 @@ import { password, user } from "../system.ts";
 
 const ORDERS = 200_000;
 const PRODUCTS = 30_000;
+const TITLES = 100_000;
 const RULES = 30;
 /** Lines of a count. */
 const COUNTED = 15_000;
@@ -56,11 +59,32 @@ const order = (number: number, items = 8): PedidoJson => ({
   produtos: lines(number, items),
 });
 
-const product = (number: number): PersonJson => ({
-  name: `Produto ${digits((number * 7919) % PRODUCTS)}`,
+const person = (number: number): PersonJson => ({
+  name: `Pessoa ${digits((number * 7919) % PRODUCTS)}`,
   codigo: digits(number),
-  obs: "Conservar em lugar seco e arejado. ".repeat(12),
+  obs: "Prefere receber pela manhã. ".repeat(15),
   tags: [{ value: "supplier" }],
+});
+
+const product = (number: number): ProdutoJson => ({
+  nome: `Produto ${digits(number)}`,
+  codigoProduto: digits(number),
+  un: "UN",
+  situacao: "ATIVO",
+  valorUnitario: 1.99,
+  precoCusto: 1.1,
+  quantidadeEstoqueTotal: 7,
+});
+
+/** Typed by hand, as most are: no document stands behind it. */
+const title = (number: number): ContasJson => ({
+  tipo: number % 3 ? "rec" : "pag",
+  situacao: number % 10 ? "QUITADO" : "PENDENTE",
+  numero: number,
+  descricao: "Mensalidade",
+  pessoaNome: names[number % 5],
+  valor: 90,
+  vencimento: placed(number),
 });
 
 async function prepare(): Promise<void> {
@@ -74,7 +98,9 @@ async function prepare(): Promise<void> {
     for (let number = 1; number <= ORDERS; number++) put(PedidoSchema, order(number));
     put(PedidoSchema, { ...order(LARGE, 500), situacao: "PENDENTE" }, "large");
     put(ProdutoSchema, { nome: "Café", un: "UN", valorUnitario: 1.99, situacao: "ATIVO" }, "coffee");
-    for (let number = 1; number <= PRODUCTS; number++) put(PersonSchema, product(number));
+    for (let number = 1; number <= PRODUCTS; number++) put(PersonSchema, person(number));
+    for (let number = 1; number <= PRODUCTS; number++) put(ProdutoSchema, product(number));
+    for (let number = 1; number <= TITLES; number++) put(ContasSchema, title(number));
     put(AjusteEstoqueSchema, { numero: 1, totalProdutos: COUNTED, revisao: 1 }, "count");
     for (let number = 1; number <= COUNTED; number++) {
       const line = { id: digits(number), produtoId: digits(number), produtoNome: `Produto ${digits(number)}`, un: "UN", saldo: 7 };
@@ -123,12 +149,18 @@ async function time(work: (round: number) => Promise<unknown>): Promise<string[]
   return [`${first!.toFixed(0)} ms`, `${others.sort((a, b) => a - b)[4]!.toFixed(0)} ms`];
 }
 
-/** The same for work beside a long call. */
+/** How long work takes beside a long call: first, and at most until that ends. */
 async function besides(long: () => Promise<unknown>, work: () => Promise<unknown>): Promise<string[]> {
-  const other = long();
-  const times = await time(work);
+  let isOver = false;
+  const other = long().finally(() => (isOver = true));
+  const times: number[] = [];
+  while (!isOver) {
+    const started = performance.now();
+    await work();
+    times.push(performance.now() - started);
+  }
   await other;
-  return times;
+  return [`${times[0]!.toFixed(0)} ms`, `${Math.max(...times).toFixed(0)} ms`];
 }
 
 /** Resident memory, where the system tells it. */
@@ -153,7 +185,18 @@ try {
       if (pedidoList.length !== expected) throw new Error(`${JSON.stringify(filter)} found ${pedidoList.length}, not ${expected}.`);
       return pedidoList;
     };
-    const products = (filter: object) => call<{ personList: PersonJson[] }>("POST", "/pessoas/list", { filter: { limit: 50, ...filter } });
+    const products = (filter: object) => call<{ produtoList: ProdutoJson[] }>("POST", "/produtos/list", { filter: { limit: 50, ...filter } });
+    const methods = await call<{ paymentMethodList: PaymentMethodJson[] }>("POST", "/payment-method/list", { filter: {} });
+    const cash = methods.paymentMethodList.find(({ tipoPagamento }) => tipoPagamento === "DINHEIRO")!;
+    const unpaid = await Promise.all(
+      Array.from({ length: 10 }, async () => {
+        const { pedido } = await call<{ pedido: PedidoJson }>("POST", "/pedidos", { pedido: { tipo: "ped" } });
+        await call("POST", `/pedidos/${pedido.id}/produtos`, { product: { produtoId: "coffee", quantidade: 1 }, productId: newId() });
+        return pedido.id;
+      }),
+    );
+    const pay = (id = "") => call("POST", `/pedidos/${id}/payments`, { parentId: id, payments: [{ id: newId(), formaPagamentoId: cash.id, valorPago: 1.99 }] });
+    const { inventario } = await call<{ inventario: { id: string } }>("POST", "/inventarios", { inventario: {} });
     const [, , newest] = await orders({}, 50);
     for (let rule = 1; rule <= RULES; rule++) {
       const itens = [{ itemId: "coffee", quantidadeMaiorQue: rule }];
@@ -172,12 +215,16 @@ try {
       ["products by a typed word", ...(await time((round) => products({ main: digits(round) }))), "50 ms"],
       ["orders above an amount that none has", ...(await time(() => orders({ conditions: [{ fieldName: "valorTotal", fieldType: "FLOAT", operator: "GTE", value: "1000000" }] }, 0))), "100 ms"],
       [`next scan in a count of ${COUNTED.toLocaleString("en")} lines`, ...(await time(() => call("POST", "/ajuste-estoque/produto", scan()))), "50 ms"],
-      ["the same while somebody exports all products", ...(await besides(() => call("POST", "/pessoas/export", { format: "EXPORT_FORMAT_CSV" }), () => call("POST", "/ajuste-estoque/produto", scan()))), "100 ms"],
+      ["a sale paid at the till", ...(await time((round) => pay(unpaid[round]))), "50 ms"],
+      ["orders by the name of an item", ...(await time((round) => orders({ conditions: [{ fieldName: "produtos[*].nome", operator: "CONTAINS", value: `Produto ${digits(round)}` }] }, 50))), "200 ms"],
+      ["a scan while somebody exports all products, at most", ...(await besides(() => call("POST", "/produtos/export", { format: "EXPORT_FORMAT_CSV" }), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
+      ["while somebody makes an inventory of them", ...(await besides(() => call("POST", `/inventarios/${inventario.id}/gerar`, {}), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
+      ["while somebody changes all their prices", ...(await besides(() => call("POST", "/altera_preco", { tipoPrecoAlterar: "avista", percentual: 5 }), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
       ["memory", memoryOf(gateway.pid!), "", "300 MB"],
     ];
     const table = [["", "first", "then", "target"], ...lines];
     const widths = table[0]!.map((_, column) => Math.max(...table.map((row) => row[column]!.length)));
-    console.log(`\n${ORDERS.toLocaleString("en")} orders, ${PRODUCTS.toLocaleString("en")} records like products\n`);
+    console.log(`\n${ORDERS.toLocaleString("en")} orders, ${PRODUCTS.toLocaleString("en")} products, ${TITLES.toLocaleString("en")} titles\n`);
     for (const row of table) console.log(row.map((text, column) => (column ? text.padStart(widths[column]!) : text.padEnd(widths[column]!))).join("   "));
   } finally {
     await stop(gateway);
