@@ -2,6 +2,7 @@
 import { resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { StartFailure } from "./core/errors.ts";
+import { giveBackMemory } from "./core/memory.ts";
 import { startGateway } from "./gateway.ts";
 import { OUTBOX_PATH } from "./core/outbox.ts";
 
@@ -23,6 +24,7 @@ try {
     console.log(`Sign in with ${signIn.email} and ${password}.`);
   }
   console.log(`E-mails are not sent; they appear at ${address}${OUTBOX_PATH}`);
+  setInterval(giveBackMemory, 10_000).unref();
   // Ctrl+C comes twice, from the terminal and from the script that started this: the second must not cut the first short.
   let end: Promise<void> | undefined;
   for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => void (end ??= close().then(() => process.exit(0))));

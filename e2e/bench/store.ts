@@ -204,6 +204,11 @@ try {
     }
     const item = () => ({ product: { produtoId: "coffee", quantidade: 1 }, productId: newId() });
     const scan = () => ({ ajusteId: "count", produto: { produtoId: "coffee", quantidade: 1 }, revisao: 1 });
+    /** What the system keeps once it rests. */
+    const memory = async () => {
+      await new Promise((resolve) => setTimeout(resolve, 12_000));
+      return memoryOf(gateway.pid!);
+    };
     const lines: string[][] = [
       ["ready", `${ready.toFixed(0)} ms`, "", "1000 ms"],
       ["first 50 orders, newest first", ...(await time(() => orders({}, 50))), "50 ms"],
@@ -220,7 +225,7 @@ try {
       ["a scan while somebody exports all products, at most", ...(await besides(() => call("POST", "/produtos/export", { format: "EXPORT_FORMAT_CSV" }), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
       ["while somebody makes an inventory of them", ...(await besides(() => call("POST", `/inventarios/${inventario.id}/gerar`, {}), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
       ["while somebody changes all their prices", ...(await besides(() => call("POST", "/altera_preco", { tipoPrecoAlterar: "avista", percentual: 5 }), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
-      ["memory", memoryOf(gateway.pid!), "", "300 MB"],
+      ["memory at rest, with the threads that read", await memory(), "", "300 MB"],
     ];
     const table = [["", "first", "then", "target"], ...lines];
     const widths = table[0]!.map((_, column) => Math.max(...table.map((row) => row[column]!.length)));

@@ -1,11 +1,11 @@
 /** A thread of `readers.ts`: the same rules over a store that only reads. */
-import { getHeapStatistics, setFlagsFromString } from "node:v8";
-import { runInNewContext } from "node:vm";
+import { getHeapStatistics } from "node:v8";
 import { parentPort, workerData } from "node:worker_threads";
 import { works } from "./beside.ts";
 import { collect } from "./collect.ts";
 import { Context } from "./context.ts";
 import { Refusal } from "./errors.ts";
+import { giveBackMemory } from "./memory.ts";
 import { unsent } from "./outbox.ts";
 import { setOrigin } from "./pages.ts";
 import type { Question, Reply } from "./readers.ts";
@@ -15,9 +15,7 @@ const MOST_MEMORY = 500_000_000;
 /** After so much time without work a thread gives back the memory that it needs no more. */
 const REST = 1000;
 
-setFlagsFromString("--expose-gc");
-const collectGarbage = runInNewContext("gc") as (options: object) => void;
-const tidy = () => collectGarbage({ type: "major", flavor: "last-resort" });
+const tidy = () => giveBackMemory({ thoroughly: true });
 
 const { folder, origin } = workerData as { folder: string; origin: string };
 setOrigin(origin);
