@@ -116,6 +116,21 @@ it("prices follow the unit when a note was accepted without its conversion, and 
   expect(shop.records(ProdutoSchema).get(product.id!)).toMatchObject({ quantidadeEstoqueTotal: 120, precoCusto: 10, ncm: "04069020" });
 });
 
+it("a barcode and a tax code go to the right product once a wrong link is mended", async () => {
+  const products = companies.as("shop.admin").records(ProdutoSchema);
+  const { nfe } = await ask("maker", "GET", `/nfe/${(await sendNote()).id}`);
+  const xml = nfe.xmlAutorizacao!.replace(/<cProd>.*?</, "<cProd>LINK1<").replace(/<(cEAN|cEANTrib)>.*?</g, "<$1>7891910000197<");
+  const { nfe: [{ id, produtos: [item] = [] }] } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" });
+  const codes = ["Manteiga", "Requeijão de corte"].map((nome) => products.create({ nome, un: "CX", situacao: "ATIVO" }).id!);
+  const marks = () => codes.map((productId) => [products.get(productId).codigoBarra ?? "", products.get(productId).ncm ?? ""]);
+  for (const produtoId of codes) {
+    await ask("shop", "POST", `/nfe-entrada/${id}/desfazer-aceite`);
+    await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, { nfeId: id, id: item.id, produto: { ...item, produtoId, conversaoFator: 0 } });
+    await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda" });
+  }
+  expect(marks()).toEqual([["", ""], ["7891910000197", "04069020"]]);
+});
+
 it("a purchase raises prices only, and an undone acceptance gives the old ones back", async () => {
   const sent = await sendNote();
   await ask("shop", "POST", "/nfe-entrada/consultar");

@@ -74,16 +74,34 @@ function barcodeOf(context: Context, item: NfeProdutoJson): string {
   return item.codigoEan && !findByOwnCode(context, item.codigoEan).length ? item.codigoEan : "";
 }
 
+type Completed = Pick<NfeProdutoJson, "entradaCodigoBarra" | "entradaNcm">;
+
 /** What the register lacks and the note knows: without its NCM the product could not be sold with a note. */
-function completeProduct(context: Context, item: NfeProdutoJson, product: ProdutoJson): void {
+function completeProduct(context: Context, item: NfeProdutoJson, product: ProdutoJson): Completed {
   const codigoBarra = product.codigoBarra ? "" : barcodeOf(context, item);
   if (codigoBarra) callRuleNow(ProdutoService.method.update, { id: product.id, produto: { codigoBarra }, updateMask: { paths: ["codigoBarra"] } }, context);
   // Variations have the fiscal data of their parent.
   const owner = parentOf(context, product) ?? product;
   const category = owner.categoriaId ? context.records(CategoriaSchema).find(owner.categoriaId) : undefined;
-  if (owner.ncm || category?.ncm || !/^\d{8}$/.test(item.ncm ?? "")) return;
-  const produto = { ncm: item.ncm, cest: owner.cest || item.codigoCest };
-  callRuleNow(ProdutoService.method.update, { id: owner.id, produto, updateMask: { paths: ["ncm", "cest"] } }, context);
+  const ncm = owner.ncm || category?.ncm || !/^\d{8}$/.test(item.ncm ?? "") ? "" : item.ncm;
+  const produto = { ncm, cest: owner.cest || item.codigoCest };
+  if (ncm) callRuleNow(ProdutoService.method.update, { id: owner.id, produto, updateMask: { paths: ["ncm", "cest"] } }, context);
+  return { entradaCodigoBarra: codigoBarra, entradaNcm: ncm };
+}
+
+/** The item may have been linked to the wrong product, or to pieces in place of their box. What somebody has changed since stays. */
+function takeBackCodes(context: Context, { produtos = [] }: NfeJson): void {
+  for (const { produtoId = "", variationProductId, entradaCodigoBarra, entradaNcm, codigoCest } of produtos) {
+    const product = context.records(ProdutoSchema).find(variationProductId || produtoId);
+    if (!product) continue;
+    if (entradaCodigoBarra && product.codigoBarra === entradaCodigoBarra) {
+      callRuleNow(ProdutoService.method.update, { id: product.id, produto: { codigoBarra: "" }, updateMask: { paths: ["codigoBarra"] } }, context);
+    }
+    const owner = parentOf(context, product) ?? product;
+    if (!entradaNcm || owner.ncm !== entradaNcm) continue;
+    const produto = { ncm: "", cest: owner.cest === codigoCest ? "" : owner.cest };
+    callRuleNow(ProdutoService.method.update, { id: owner.id, produto, updateMask: { paths: ["ncm", "cest"] } }, context);
+  }
 }
 
 function registered(context: Context, item: NfeProdutoJson): NfeProdutoJson {
@@ -202,8 +220,7 @@ function accepted(context: Context, item: NfeProdutoJson, { naturezaOperacao, en
   if (!product) return entered;
   const next = entradaAplicaCalculoVendaCusto ? priced(context, entered, product) : entered;
   updateProduct(context, next, product, Boolean(entradaAplicaCalculoVendaCusto));
-  completeProduct(context, item, product);
-  return next;
+  return { ...next, ...completeProduct(context, item, product) };
 }
 
 const ORIGIN = "NFE_ENTRADA";
@@ -235,6 +252,7 @@ export function undoAcceptance(context: Context, id: string | undefined): NfeJso
     takeBackTitles(context, { origem: ORIGIN, origemId: note.id! }, "Aceite da nota desfeito", { remove: true });
     returnStock(context, note);
     returnPrices(context, note);
+    takeBackCodes(context, note);
     const { entradaDataHoraAceiteRejeicao: _1, ...rest } = note;
     const eventos = rest.eventos?.filter(({ codigo }) => codigo !== STOCK_EVENT);
     return keepNote(context, { ...rest, produtos: asSent(context, rest), eventos, situacao: "PENDENTE" }, { version: true });
