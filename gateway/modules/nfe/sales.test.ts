@@ -128,6 +128,7 @@ it("a note without a sale takes the units that it names, and who receives it get
   const send = (obs: string) => issueNote(ana, makeNote(ana, "nfe", { pessoa: { ...pessoa, endCidadeCod: "3106200" }, naturezaOperacao: "TRANSFERENCIA", produtos: [{ produtoId, quantidade: 2, obs }] }).id!);
   const there = () => ana.records(SerialSchema).list({ match: { productId: produtoId, status: "SERIAL_STATUS_AVAILABLE" } }).map(({ serialNumber }) => serialNumber);
   expect(await outcome(send("Nº de série T2, T9. Usado"))).toContain("a série T9 não está no estoque");
+  expect(await outcome(send("Nº de série T2"))).toContain("há 1 número de série para a quantidade 2");
   await send("Nº de série T2, T3. Usado");
   expect([stockOf(produtoId), there()]).toEqual([1, ["T1"]]);
   for (let turn = 0; turn < 2; turn++) receiveStock(ana, { id: "in", tipo: "nfeentrada", produtos: [{ id: "1", produtoId, quantidade: 2, obs: "Nº de série T2, T8" }] }, [{ lineId: "1", produtoId, quantidade: 2 }]);

@@ -7,7 +7,7 @@ import { round } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { moveStock as move, movementOf, reverseStock, type StockDocument, type StockLine } from "../../stock/shared/moveStock.ts";
 import { labelOf } from "./notes.ts";
-import { missingUnits, unitsOf } from "./units.ts";
+import { unitFault, unitsOf } from "./units.ts";
 
 export const documentOf = (note: NfeJson): StockDocument => ({
   origem: note.tipo === "nfeentrada" ? "NFE_ENTRADA" : "NFE",
@@ -49,10 +49,10 @@ export function stockFaults(context: Context, note: NfeJson): string[] {
     if (!produtoId || skipStockDecrease) return [];
     const product = variationProductId ? undefined : context.records(ProdutoSchema).find(produtoId);
     const hasVariations = Object.values(product?.variations ?? {}).some(({ active }) => active);
-    const missing = note.tipoOperacao === "e" ? [] : missingUnits(context, item);
+    const fault = note.tipoOperacao === "e" ? "" : unitFault(context, item, stockQuantity(item));
     return [
       ...(hasVariations ? [`Item ${index + 1} (${produtoNomeNfe}): escolha a variação do produto.`] : []),
-      ...(missing.length ? [`Item ${index + 1} (${produtoNomeNfe}): a série ${missing.join(", ")} não está no estoque. Corrija as informações do item.`] : []),
+      ...(fault ? [`Item ${index + 1} (${produtoNomeNfe}): ${fault}. Corrija as informações do item, ou inclua-o de novo.`] : []),
     ];
   });
 }

@@ -20,9 +20,13 @@ function named(context: Context, { obs, produtoId = "", variationProductId }: Nf
 
 const isThere = ({ unit }: Named) => Boolean(unit && isAvailable(unit));
 
-/** Numbers that the item names, and that could not leave stock with it. */
-export const missingUnits = (context: Context, item: NfeProdutoJson): string[] =>
-  named(context, item).flatMap((one) => (isThere(one) ? [] : one.serialNumber));
+/** Why the units that the item names could not leave stock with it. */
+export function unitFault(context: Context, item: NfeProdutoJson, quantity: number): string {
+  const list = named(context, item);
+  const missing = list.flatMap((one) => (isThere(one) ? [] : one.serialNumber));
+  if (missing.length) return `a série ${missing.join(", ")} não está no estoque`;
+  return list.length && list.length !== quantity ? `há ${list.length} ${list.length === 1 ? "número" : "números"} de série para a quantidade ${quantity.toLocaleString("pt-BR")}` : "";
+}
 
 /** What moves of an item, whose quantity bears its sign. Where the text does not fit the goods, they move without numbers. */
 export function unitsOf(context: Context, item: NfeProdutoJson, quantity: number): SerialInfoJson | undefined {
