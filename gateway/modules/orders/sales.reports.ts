@@ -32,9 +32,11 @@ const reports: ReportDefinition[] = [
     descricao: "Produtos vendidos",
     template: listLayout([
       { title: "Código", value: "{codigo}", width: 10 },
-      { title: "Produto", value: "{nome}", width: 46 },
+      { title: "Produto", value: "{nome}", width: 36 },
       { title: "Quantidade", value: "{quantidade|quantidade} {un}", width: 14, align: "right" },
       { title: "Vendido", value: "{valor|moeda}", width: 15, total: true },
+      { title: "Voltaram", value: "{voltaram|quantidade}", width: 10, align: "right" },
+      { title: "Devolvido", value: "{devolvido|moeda}", width: 14, total: true },
     ]),
   },
   {

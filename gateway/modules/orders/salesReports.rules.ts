@@ -25,17 +25,23 @@ defineSource("vendas", { permission: "vendas.pedido.consulta", run: (context, fi
 defineSource("vendasProdutos", {
   permission: "vendas.pedido.consulta",
   run(context, filter) {
-    const sold = new Map<string, { codigo?: string; nome?: string; un?: string; quantidade: number; cents: number }>();
-    for (const { produtos = [] } of sales(context, filter)) {
-      for (const { produtoId, variationProductId, codigo, nome, un, quantidade, valorTotal, descontoRateado } of produtos) {
+    const sold = new Map<string, { codigo?: string; nome?: string; un?: string; quantidade: number; cents: number; voltaram: number; returned: number }>();
+    for (const { produtos = [], valorDevolvido = {} } of sales(context, filter)) {
+      for (const { id = "", produtoId, variationProductId, codigo, nome, un, quantidade, valorTotal, descontoRateado } of produtos) {
         const key = variationProductId || produtoId || `avulso ${nome}`;
-        const known = sold.get(key) ?? { codigo, nome, un, quantidade: 0, cents: 0 };
+        const known = sold.get(key) ?? { codigo, nome, un, quantidade: 0, cents: 0, voltaram: 0, returned: 0 };
+        const [paid, returned] = [toCents(valorTotal) - toCents(descontoRateado), toCents(valorDevolvido[id])];
         known.quantidade = round(known.quantidade + Number(quantidade ?? 0), 4);
-        known.cents += toCents(valorTotal) - toCents(descontoRateado);
+        known.cents += paid;
+        // Each unit comes back at what was paid for it.
+        if (returned && paid) known.voltaram = round(known.voltaram + (Number(quantidade) * returned) / paid, 2);
+        known.returned += returned;
         sold.set(key, known);
       }
     }
-    return [...sold.values()].toSorted((a, b) => b.cents - a.cents).map(({ cents, ...line }) => ({ ...line, valor: fromCents(cents) }));
+    return [...sold.values()]
+      .toSorted((a, b) => b.cents - a.cents)
+      .map(({ cents, returned, voltaram, ...line }) => ({ ...line, valor: fromCents(cents), voltaram: voltaram || undefined, devolvido: returned ? fromCents(returned) : undefined }));
   },
 });
 
