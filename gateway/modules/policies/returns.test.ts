@@ -252,3 +252,14 @@ it("gives back taxes also where the sale's note came after the goods were back",
   expect((await give(1, true)).valorImpostos).toBe(3.34);
   expect(moneyFaults(ana)).toEqual([]);
 });
+
+it("a return whose letter was deleted gets its note all the same", async () => {
+  const id = await taxedSale();
+  const { id: devolucaoId } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "t", quantidade: 1 }] });
+  const { cartaCreditoId } = await back(`/${devolucaoId}/finaliza`, { gerarCartaCredito: true });
+  await shop.call(ana, "DELETE", `/cartas-credito/${cartaCreditoId}`);
+  noteOf(id);
+  // Without a certificate the note is made, and waits.
+  await outcome(back(`/${devolucaoId}/nfe`, {}));
+  expect((await shop.call<{ devolucao: DevolucaoJson }>(ana, "GET", `/devolucao/${devolucaoId}`)).devolucao.nfeId).toBeTruthy();
+});

@@ -93,9 +93,10 @@ export function spendLetter(context: Context, { reference, amount, personId, key
   });
 }
 
-/** More is owed to its holder for the same reason. */
+/** More is owed to its holder for the same reason. Who has deleted the letter has settled that otherwise. */
 export function raiseLetter(context: Context, id: string, amount: Cents): void {
-  const letter = context.records(CartaCreditoSchema).get(id);
+  const letter = context.records(CartaCreditoSchema).find(id);
+  if (!letter || letter.situacao === "CANCELADA") return;
   keep(context, { ...letter, valor: fromCents(toCents(letter.valor) + amount) }, toCents(letter.saldo) + amount, { id: newId(), valorUtilizado: 0 });
 }
 
