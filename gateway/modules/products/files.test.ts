@@ -68,6 +68,11 @@ describe("import", () => {
   it("takes a count that names goods by their codes alone", async () => {
     expect(failures(await run({ overwriteIfExists: true }, "Cód.;Contado\n10;6,5\n999;1"))).toEqual(["Linha 3: Falta preencher Nome: nenhum produto tem este código."]);
     expect(find("Pão de queijo mineiro")).toMatchObject({ quantidadeEstoqueTotal: 6.5, valorUnitario: 13 });
+    // Beside what the shop should have; a line that nobody counted changes nothing.
+    for (const [counted, expected] of [["4", 4], ["", 4]]) {
+      await run({ overwriteIfExists: true }, `Cód.;Estoque;Contado\n10;6,5;${counted}`);
+      expect(find("Pão de queijo mineiro").quantidadeEstoqueTotal).toBe(expected);
+    }
   });
 
   it("brings the tax data that the accountant has filled in", async () => {

@@ -10,6 +10,8 @@ export interface TableColumn<Row extends object> {
   caption: string;
   /** Other captions under which files bring it. */
   aliases?: readonly string[];
+  /** Those that are meant where a file has its own caption as well: what was counted, not what was expected. */
+  rather?: readonly string[];
   /** A line without it is refused. */
   required?: boolean;
   /** Keys of columns that make up for it: what has a code in the register needs no name in the file. */
@@ -133,10 +135,17 @@ export function matchColumns<Row extends object>(captions: readonly string[], co
       if (column && !found.includes(column)) found[at] = column;
     });
   }
+  const placeOf = (names: readonly string[] = []) => captions.findIndex((caption) => names.some((name) => headingKey(name) === headingKey(caption)));
+  for (const column of writable) {
+    const at = placeOf(column.rather);
+    if (at < 0 || found[at] || !found.includes(column)) continue;
+    found[found.indexOf(column)] = undefined;
+    found[at] = column;
+  }
   // What must be there goes first: where nothing is called "Nome", the description is the name.
   for (const column of writable) {
     if (!column.required || found.includes(column)) continue;
-    const at = captions.findIndex((caption) => column.aliases?.some((alias) => headingKey(alias) === headingKey(caption)));
+    const at = placeOf(column.aliases);
     if (at >= 0 && !found[at]?.required) found[at] = column;
   }
   return found;

@@ -39,6 +39,8 @@ const number = (member: NumberMember, caption: string, example = "", aliases: st
 
 const digits = (value: string) => value.replace(/[.\s-]/g, "");
 
+const counted = ["Contado", "Contagem", "Quantidade contada"];
+
 export const productColumns: ProductColumn[] = [
   { ...text("nome", "Nome", "Queijo Canastra meia cura", ["Produto", "Nome do produto", "Descrição do produto", "Mercadoria", "Descrição"]), required: true, unless: ["codigoProduto", "codigoBarra"] },
   text("codigoProduto", "Código", "1001", ["Código do produto", "Código interno", "SKU"]),
@@ -72,7 +74,10 @@ export const productColumns: ProductColumn[] = [
   number("precoVendaAtacado", "Preço de atacado"),
   number("precoCusto", "Preço de custo", "52,00", ["Custo", "Valor de custo", "Preço de compra"]),
   number("margemLucro", "Margem de lucro", "", ["Margem", "Markup"]),
-  number("quantidadeEstoqueTotal", "Estoque", "12", ["Quantidade", "Estoque atual", "Quantidade em estoque", "Saldo", "Saldo em estoque", "Contado", "Contagem", "Quantidade contada"]),
+  {
+    ...number("quantidadeEstoqueTotal", "Estoque", "12", ["Quantidade", "Estoque atual", "Quantidade em estoque", "Saldo", "Saldo em estoque", ...counted]),
+    rather: counted,
+  },
   number("quantidadeMinima", "Estoque mínimo", "", ["Quantidade mínima"]),
   number("quantidadeMaxima", "Estoque máximo", "", ["Quantidade máxima"]),
   {
