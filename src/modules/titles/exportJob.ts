@@ -4,6 +4,7 @@ import { downloadFile } from "@/core/format/files";
 import { subscribeRealtime } from "@/core/realtime";
 import { getErrorMessage } from "@/core/services/errors";
 import type { ContaService } from "@/modules/titles/shared/ContaService";
+import { titleKinds } from "@/modules/titles/shared/kinds";
 
 interface JobEvent {
   job_id?: string;
@@ -53,7 +54,7 @@ export async function startExport(service: ContaService, request: ExportRequestJ
         const done = own("done");
         const file = await fetchFile(service, id);
         if (file) {
-          const name = done?.file_name || `contas-${new Date().toLocaleDateString("sv")}.${request.format}`;
+          const name = done?.file_name || `${titleKinds[service.tipo].plural.toLowerCase().replaceAll(" ", "-")}-${new Date().toLocaleDateString("sv")}.${request.format}`;
           downloadFile(file, name);
           const total = done?.total ? `${done.total.toLocaleString("pt-BR")} contas no arquivo.` : "O arquivo está pronto.";
           $showMessage({ title: TITLE, message: total, type: "success", action: { text: "Baixar de novo", run: () => downloadFile(file, name) } });
