@@ -2,8 +2,9 @@
 import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { errorRecord } from "@/core/services/errors";
 import { useConfigStore } from "@/core/stores/config";
-import { PedidoService } from "./PedidoService";
+import { type ItemModel, PedidoService } from "./PedidoService";
 
 let service: PedidoService;
 let sent: { verb: string; path: string; body: Record<string, unknown> }[];
@@ -75,6 +76,25 @@ it("sends a line under the same id until it got an answer", async () => {
   await expect(service.addProduto(item)).rejects.toThrow("lost");
   await service.addProduto(item);
   expect(sent[0]!.body.productId).toBe(sent[1]!.body.productId);
+});
+
+it("stores a new sale with its first product, and once, though the answer is lost and the quantity changed", async () => {
+  const stored = (id: string, quantidade: number) => ({ pedido: { id: "9", revisao: 1, produtos: [{ id, quantidade }] } });
+  const item: ItemModel = { id: "p", nome: "Café", quantidade: 1 };
+  answers = [() => stored(item.lineId!, 1), () => Promise.reject(errorRecord("lost"))];
+  expect(await service.addProduto(item)).toMatchObject({ quantidade: 1 });
+  expect(sent).toMatchObject([{ path: "/pedidos", body: { pedido: { tipo: "ped", produtos: [{ id: item.lineId, produtoId: "p" }] } } }]);
+
+  service.newRecord();
+  const next: ItemModel = { ...item, lineId: undefined };
+  await expect(service.addProduto(next)).rejects.toThrow("lost");
+  expect(service.record.produtos).toEqual([]);
+  next.quantidade = 3;
+  const known = () => Promise.reject(errorRecord("done", { code: "ALREADY_DONE", body: { answer: stored(next.lineId!, 1) } }));
+  answers = [known, () => stored(next.lineId!, 1), () => stored(next.lineId!, 3)];
+  await service.addProduto(next);
+  expect(sent.at(-1)).toMatchObject({ path: "/pedidos/9/produtos", body: { productId: next.lineId, product: { quantidade: 3 } } });
+  expect(sent.filter(({ verb, path }) => verb === "POST" && path === "/pedidos")).toHaveLength(3);
 });
 
 it("enters services one after the other", async () => {

@@ -120,6 +120,8 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   /** A form stores a new document its own way, with its checks. */
   createThrough?: () => Promise<unknown>;
   private creating?: Promise<unknown>;
+  /** The product with which the new document is being stored; nothing once it is. */
+  private firstProduct?: PedidoProdutoJson;
   /** Services are entered one after the other. */
   private lastService: Promise<unknown> = Promise.resolve();
 
@@ -296,7 +298,8 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   }
 
   override prepareRecord(order: PedidoJson): PedidoJson {
-    return this.tipoDocumento ? { ...order, tipo: this.tipoDocumento } : order;
+    const first = !order.id && this.firstProduct;
+    return { ...order, ...(this.tipoDocumento && { tipo: this.tipoDocumento }), ...(first && { produtos: [first] }) };
   }
 
   /** An answer that was overtaken by a later one says nothing new. */
@@ -396,8 +399,25 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   // --- Lines
 
+  /** A sale that begins with a product needs one trip to the server for both. Nothing: the product is still to be sent. */
+  private async createWith(product: PedidoProdutoJson): Promise<PedidoProdutoJson | undefined> {
+    this.firstProduct = product;
+    try {
+      await this.ensureCreated();
+      // What an earlier try has stored may have another quantity.
+      return this.firstProduct ? undefined : this.record.produtos?.find(({ id }) => id === product.id);
+    } finally {
+      this.firstProduct = undefined;
+    }
+  }
+
+  override async crudCreate(record?: PedidoJson): Promise<{ record: PedidoJson }> {
+    const answer = await super.crudCreate(record);
+    this.firstProduct = undefined;
+    return answer;
+  }
+
   async addProduto(item: ItemModel): Promise<PedidoProdutoJson | undefined> {
-    await this.ensureCreated();
     item.lineId ??= newUuid();
     const { id, lineId, nome, numBico, numBomba, total: _1, variation: _2, variationProductId, batch, serial, ...members } = item;
     const product = {
@@ -413,6 +433,9 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       ...(batch ? { batch } : {}),
       ...(serial ? { serial } : {}),
     } as PedidoProdutoJson;
+    const isFirst = !this.record.id && !this.creating && !this.createThrough;
+    const first = isFirst ? await this.createWith(product) : await this.ensureCreated();
+    if (first) return first;
     const type = this.getTipoMovimentacaoByTipo(this.tipoDocumento);
     const answer = await this.call(calls.addProduct, { parentId: this.record.id, type, productId: lineId, product }, { skipDedup: true });
     this.take(answer.pedido!);
