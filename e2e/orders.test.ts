@@ -88,14 +88,11 @@ describe("sales orders", () => {
     await page.keyboard.press("F2");
     await page.getByLabel("Dinheiro").waitFor();
     await page.keyboard.press("F2");
-    const again = page.getByRole("alertdialog").getByRole("button", { name: "OK" });
-    await Promise.race([again.waitFor(), page.getByText("Pedido Fechado!").waitFor()]);
-    if (await again.isVisible()) {
-      await again.click();
-      await page.getByRole("button", { name: "Finalizar" }).click();
-      await page.getByText("Pedido Fechado!").waitFor();
-    }
+    // It comes back with the sale, which ends without another try.
+    await page.getByText("Imprimir Pedido?").waitFor();
+    await page.getByRole("button", { name: "Não", exact: true }).click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "OK" }).click();
     await page.getByRole("tab", { name: "Pagamentos 1" }).waitFor();
-    assert.ok(lost > 0);
+    assert.equal(lost, 1);
   });
 });
