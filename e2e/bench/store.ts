@@ -131,11 +131,15 @@ function stop(gateway: ChildProcess): Promise<unknown> {
 
 const headers: Record<string, string> = { "content-type": "application/json" };
 
-async function call<T>(verb: string, path: string, body: object): Promise<T> {
+async function send(verb: string, path: string, body: object): Promise<Response> {
   const answer = await fetch(`http://localhost:${PORT}/api${path}`, { method: verb, headers, body: JSON.stringify(body) });
   if (!answer.ok) throw new Error(`${path}: ${await answer.text()}`);
-  return (await answer.json()) as T;
+  return answer;
 }
+
+const call = async <T>(verb: string, path: string, body: object) => (await (await send(verb, path, body)).json()) as T;
+/** Reading the answer would keep this process from measuring. */
+const callLong = async (path: string, body: object) => void (await (await send("POST", path, body)).arrayBuffer());
 
 /** The first call, as somebody waits for it, and the median of further ones. */
 async function time(work: (round: number) => Promise<unknown>): Promise<string[]> {
@@ -222,9 +226,9 @@ try {
       [`next scan in a count of ${COUNTED.toLocaleString("en")} lines`, ...(await time(() => call("POST", "/ajuste-estoque/produto", scan()))), "50 ms"],
       ["a sale paid at the till", ...(await time((round) => pay(unpaid[round]))), "50 ms"],
       ["orders by the name of an item", ...(await time((round) => orders({ conditions: [{ fieldName: "produtos[*].nome", operator: "CONTAINS", value: `Produto ${digits(round)}` }] }, 50))), "200 ms"],
-      ["a scan while somebody exports all products, at most", ...(await besides(() => call("POST", "/produtos/export", { format: "EXPORT_FORMAT_CSV" }), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
-      ["while somebody makes an inventory of them", ...(await besides(() => call("POST", `/inventarios/${inventario.id}/gerar`, {}), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
-      ["while somebody changes all their prices", ...(await besides(() => call("POST", "/altera_preco", { tipoPrecoAlterar: "avista", percentual: 5 }), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
+      ["a scan while somebody exports all products, at most", ...(await besides(() => callLong("/produtos/export", { format: "EXPORT_FORMAT_CSV" }), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
+      ["while somebody makes an inventory of them", ...(await besides(() => callLong(`/inventarios/${inventario.id}/gerar`, {}), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
+      ["while somebody changes all their prices", ...(await besides(() => callLong("/altera_preco", { tipoPrecoAlterar: "avista", percentual: 5 }), () => call("POST", "/ajuste-estoque/produto", scan()))), "200 ms"],
       ["memory at rest, with the threads that read", await memory(), "", "300 MB"],
     ];
     const table = [["", "first", "then", "target"], ...lines];
