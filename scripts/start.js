@@ -15,8 +15,9 @@ main(() => {
   const gateway = spawn(node, ["--disable-warning=ExperimentalWarning", "gateway/main.ts"], {
     cwd: root,
     stdio: "inherit",
-    // Compiled scripts are kept, so that the next start is ready sooner.
-    env: { NODE_COMPILE_CACHE: join(root, "node_modules/.cache/node"), ...process.env, ORBIVA_DEV: dev ? "1" : "" },
+    // Compiled scripts are kept, so that the next start is ready sooner. On Linux every thread would hold on to freed
+    // memory of its own.
+    env: { MALLOC_ARENA_MAX: "2", NODE_COMPILE_CACHE: join(root, "node_modules/.cache/node"), ...process.env, ORBIVA_DEV: dev ? "1" : "" },
   });
   const end = (signal) => {
     gateway.kill(signal);
