@@ -14,7 +14,7 @@ import { rule } from "../../core/rules.ts";
 import { beforeCancellingNote } from "../nfe/shared/cancellation.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
-import { notes } from "../nfe/shared/notes.ts";
+import { mayChange, notes } from "../nfe/shared/notes.ts";
 import { ordersOf } from "../nfe/shared/orders.ts";
 import { beforeReturning } from "../nfe/shared/returns.ts";
 import { beforeCancelling } from "../orders/shared/cancel.ts";
@@ -258,7 +258,8 @@ function cancelReturn(context: Context, record: DevolucaoJson, cancelamentoMotiv
   if (record.situacao === "FINALIZADA") {
     context.demand("vendas.devolucao.finaliza");
     const note = record.nfeId ? notes(context).find(record.nfeId) : undefined;
-    if (isLiving(note) && (note.numero || note.situacao !== "DIGITADA")) {
+    // One that the authority never saw goes with it.
+    if (isLiving(note) && (note.numero || !mayChange(note))) {
       throw new Refusal(409, "NOTA_VALIDA", `${labelOf(record)} tem a NF-e ${note.numero || ""} de devolução. Cancele ou inutilize a nota antes.`);
     }
     if (isLiving(note)) notes(context).hide(note.id!);

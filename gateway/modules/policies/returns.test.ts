@@ -253,7 +253,7 @@ it("gives back taxes also where the sale's note came after the goods were back",
   expect(moneyFaults(ana)).toEqual([]);
 });
 
-it("a return whose letter was deleted gets its note all the same", async () => {
+it("a return whose letter was deleted gets its note all the same, and is cancelled with it as long as nobody has sent it", async () => {
   const id = await taxedSale();
   const { id: devolucaoId } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "t", quantidade: 1 }] });
   const { cartaCreditoId } = await back(`/${devolucaoId}/finaliza`, { gerarCartaCredito: true });
@@ -262,4 +262,5 @@ it("a return whose letter was deleted gets its note all the same", async () => {
   // Without a certificate the note is made, and waits.
   await outcome(back(`/${devolucaoId}/nfe`, {}));
   expect((await shop.call<{ devolucao: DevolucaoJson }>(ana, "GET", `/devolucao/${devolucaoId}`)).devolucao.nfeId).toBeTruthy();
+  expect(await back(`/${devolucaoId}/cancela`, { motivo: "Engano" })).toMatchObject({ situacao: "CANCELADA" });
 });
