@@ -97,6 +97,17 @@ it("stores a new sale with its first product, and once, though the answer is los
   expect(sent.filter(({ verb, path }) => verb === "POST" && path === "/pedidos")).toHaveLength(3);
 });
 
+it("stores a new sale before a product whose price somebody may have to approve", async () => {
+  for (const typed of [{ valorUnitario: 5, valorUnitarioOriginal: 10 }, { valorUnitario: 10, valorUnitarioOriginal: 10, descontoValor: 4 }]) {
+    sent = [];
+    service.newRecord();
+    answers = [() => ({ pedido: { id: "9", revisao: 1 } }), () => Promise.reject(errorRecord("approve", { code: "APPROVAL_REQUIRED" }))];
+    await expect(service.addProduto({ id: "p", nome: "Café", quantidade: 1, ...typed })).rejects.toThrow("approve");
+    expect(sent.map(({ path }) => path)).toEqual(["/pedidos", "/pedidos/9/produtos"]);
+    expect((sent[0]!.body.pedido as PedidoJson).produtos ?? []).toEqual([]);
+  }
+});
+
 it("enters services one after the other", async () => {
   open({});
   answers = [() => new Promise((resolve) => setTimeout(resolve, 5, { pedido: { id: "1", revisao: 2, servicos: [{ id: "a" }] } })), () => ({ pedido: { id: "1", revisao: 3, servicos: [{ id: "a" }, { id: "b" }] } })];

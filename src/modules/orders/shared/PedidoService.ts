@@ -433,7 +433,9 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       ...(batch ? { batch } : {}),
       ...(serial ? { serial } : {}),
     } as PedidoProdutoJson;
-    const isFirst = !this.record.id && !this.creating && !this.createThrough;
+    // A typed price may need somebody's approval, and that is given for a sale that is stored.
+    const isTyped = !!product.valorUnitario || !!product.descontoValor;
+    const isFirst = !this.record.id && !this.creating && !this.createThrough && !isTyped;
     const first = isFirst ? await this.createWith(product) : await this.ensureCreated();
     if (first) return first;
     const type = this.getTipoMovimentacaoByTipo(this.tipoDocumento);
