@@ -7,7 +7,7 @@ import { isGtin } from "./barcodes.ts";
 
 type ProductColumn = TableColumn<ProdutoJson>;
 
-type TextMember = "nome" | "codigoProduto" | "un" | "descricao" | "aplicacao" | "categoriaNome" | "fabricanteNome" | "tributacaoNome";
+type TextMember = "nome" | "codigoProduto" | "un" | "descricao" | "aplicacao" | "categoriaNome" | "fabricanteNome" | "tributacaoNome" | "ncm" | "cest";
 type NumberMember =
   | "valorUnitario" | "precoVendaAprazo" | "precoVendaAtacado" | "precoCusto" | "margemLucro" | "quantidadeMinima" | "quantidadeMaxima"
   | "pesoLiquido" | "pesoBruto" | "quantidadeEstoqueTotal";
@@ -37,7 +37,20 @@ const number = (member: NumberMember, caption: string, example = "", aliases: st
   },
 });
 
-const digits = (value: string) => value.replace(/[.\s-]/g, "");
+const taxCode = (member: "ncm" | "cest", length: number, example = "", aliases: string[] = []): ProductColumn => {
+  const caption = member.toUpperCase();
+  return {
+    ...text(member, caption, example, aliases),
+    write(product, value) {
+      const digits = value.replace(/[.\s-]/g, "");
+      // Spreadsheets take the zero in front away.
+      const code = /^[1-9]/.test(digits) && digits.length === length - 1 ? `0${digits}` : digits;
+      if (!/^\d+$/.test(code) || code.length !== length) return `o ${caption} "${value}" não tem ${length} dígitos`;
+      product[member] = code;
+      return undefined;
+    },
+  };
+};
 
 const counted = ["Contado", "Contagem", "Quantidade contada"];
 
@@ -80,31 +93,8 @@ export const productColumns: ProductColumn[] = [
   },
   number("quantidadeMinima", "Estoque mínimo", "", ["Quantidade mínima"]),
   number("quantidadeMaxima", "Estoque máximo", "", ["Quantidade máxima"]),
-  {
-    key: "ncm",
-    caption: "NCM",
-    aliases: ["Código NCM", "NCM/SH", "Classificação fiscal"],
-    example: "04069020",
-    read: ({ ncm }) => ncm,
-    write(product, value) {
-      // Spreadsheets take the zero in front away.
-      const code = digits(value).replace(/^[1-9]\d{6}$/, "0$&");
-      if (!/^\d{8}$/.test(code)) return `o NCM "${value}" não tem 8 dígitos`;
-      product.ncm = code;
-      return undefined;
-    },
-  },
-  {
-    key: "cest",
-    caption: "CEST",
-    read: ({ cest }) => cest,
-    write(product, value) {
-      const code = digits(value).replace(/^[1-9]\d{5}$/, "0$&");
-      if (!/^\d{7}$/.test(code)) return `o CEST "${value}" não tem 7 dígitos`;
-      product.cest = code;
-      return undefined;
-    },
-  },
+  taxCode("ncm", 8, "04069020", ["Código NCM", "NCM/SH", "Classificação fiscal"]),
+  taxCode("cest", 7),
   text("tributacaoNome", "Tributação", "", ["Perfil de tributação", "Perfil tributário"]),
   number("pesoLiquido", "Peso líquido", "", ["Peso"]),
   number("pesoBruto", "Peso bruto"),
