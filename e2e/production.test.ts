@@ -26,10 +26,13 @@ describe("production", () => {
     await page.getByRole("button", { name: "Vincular", exact: true }).click();
     await page.getByText("Pedido vinculado à ordem.").waitFor();
 
-    await page.getByRole("button", { name: "Apontar produção" }).click();
-    await page.getByLabel(/^Produzido agora/).fill("18");
-    await page.getByLabel("Perdido", { exact: true }).fill("2");
-    await page.getByText("13 UN").waitFor();
+    const report = async () => {
+      await page.getByRole("button", { name: "Apontar produção" }).click();
+      await page.getByLabel(/^Produzido agora/).fill("18");
+      await page.getByLabel("Perdido", { exact: true }).fill("2");
+      await page.getByText("13 UN").waitFor();
+    };
+    await report();
     let calls = 0;
     await page.route("**/entries", async (route) => {
       if (calls++) return route.continue();
@@ -39,6 +42,8 @@ describe("production", () => {
     await page.getByRole("button", { name: "Registrar", exact: true }).click();
     await page.getByText("não é registrado duas vezes").waitFor();
     await page.getByRole("button", { name: "OK" }).click();
+    await page.keyboard.press("Escape");
+    await report();
     await page.getByRole("button", { name: "Registrar", exact: true }).click();
     await page.getByText("18 produzidos, 2 perdidos (10 %)").waitFor();
 
