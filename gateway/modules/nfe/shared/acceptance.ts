@@ -74,18 +74,21 @@ function barcodeOf(context: Context, item: NfeProdutoJson): string {
   return item.codigoEan && !findByOwnCode(context, item.codigoEan).length ? item.codigoEan : "";
 }
 
+/** Writes these members of the product, and no others. */
+const changeProduct = (context: Context, id: string | undefined, produto: ProdutoJson) =>
+  callRuleNow(ProdutoService.method.update, { id, produto, updateMask: { paths: Object.keys(produto) } }, context);
+
 type Completed = Pick<NfeProdutoJson, "entradaCodigoBarra" | "entradaNcm">;
 
 /** What the register lacks and the note knows: without its NCM the product could not be sold with a note. */
 function completeProduct(context: Context, item: NfeProdutoJson, product: ProdutoJson): Completed {
   const codigoBarra = product.codigoBarra ? "" : barcodeOf(context, item);
-  if (codigoBarra) callRuleNow(ProdutoService.method.update, { id: product.id, produto: { codigoBarra }, updateMask: { paths: ["codigoBarra"] } }, context);
+  if (codigoBarra) changeProduct(context, product.id, { codigoBarra });
   // Variations have the fiscal data of their parent.
   const owner = parentOf(context, product) ?? product;
   const category = owner.categoriaId ? context.records(CategoriaSchema).find(owner.categoriaId) : undefined;
   const ncm = owner.ncm || category?.ncm || !/^\d{8}$/.test(item.ncm ?? "") ? "" : item.ncm;
-  const produto = { ncm, cest: owner.cest || item.codigoCest };
-  if (ncm) callRuleNow(ProdutoService.method.update, { id: owner.id, produto, updateMask: { paths: ["ncm", "cest"] } }, context);
+  if (ncm) changeProduct(context, owner.id, { ncm, cest: owner.cest || item.codigoCest });
   return { entradaCodigoBarra: codigoBarra, entradaNcm: ncm };
 }
 
@@ -94,13 +97,10 @@ function takeBackCodes(context: Context, { produtos = [] }: NfeJson): void {
   for (const { produtoId = "", variationProductId, entradaCodigoBarra, entradaNcm, codigoCest } of produtos) {
     const product = context.records(ProdutoSchema).find(variationProductId || produtoId);
     if (!product) continue;
-    if (entradaCodigoBarra && product.codigoBarra === entradaCodigoBarra) {
-      callRuleNow(ProdutoService.method.update, { id: product.id, produto: { codigoBarra: "" }, updateMask: { paths: ["codigoBarra"] } }, context);
-    }
+    if (entradaCodigoBarra && product.codigoBarra === entradaCodigoBarra) changeProduct(context, product.id, { codigoBarra: "" });
     const owner = parentOf(context, product) ?? product;
     if (!entradaNcm || owner.ncm !== entradaNcm) continue;
-    const produto = { ncm: "", cest: owner.cest === codigoCest ? "" : owner.cest };
-    callRuleNow(ProdutoService.method.update, { id: owner.id, produto, updateMask: { paths: ["ncm", "cest"] } }, context);
+    changeProduct(context, owner.id, { ncm: "", cest: owner.cest === codigoCest ? "" : owner.cest });
   }
 }
 
@@ -124,7 +124,7 @@ function updateProduct(context: Context, item: NfeProdutoJson, product: ProdutoJ
   const parent = parentOf(context, product);
   // A price that the product has from its parent, or from its cash price, goes on following that.
   const raised = (member: PriceMember, price = 0, cash = 0) => (price > (product[member] || parent?.[member] || cash) ? price : (product[member] ?? 0));
-  const produto: ProdutoJson = {
+  changeProduct(context, product.id, {
     precoUltimaCompra: unitCost(item),
     situacao: "ATIVO",
     ...(withPrices && {
@@ -134,9 +134,7 @@ function updateProduct(context: Context, item: NfeProdutoJson, product: ProdutoJ
       precoVendaAprazo: raised("precoVendaAprazo", item.vendaPrecoAprazo, Math.max(item.vendaPrecoAvista ?? 0, item.vendaPrecoAvistaAnterior ?? 0)),
       precoVendaAtacado: raised("precoVendaAtacado", item.vendaPrecoAtacado),
     }),
-  };
-  const paths = Object.keys(produto);
-  callRuleNow(ProdutoService.method.update, { id: product.id, produto, updateMask: { paths } }, context);
+  });
 }
 
 const PRICES = { valorUnitario: "vendaPrecoAvista", precoVendaAprazo: "vendaPrecoAprazo", precoVendaAtacado: "vendaPrecoAtacado" } as const;
@@ -153,7 +151,7 @@ function returnPrices(context: Context, { produtos = [], entradaAplicaCalculoVen
     const members = (Object.keys(PRICES) as PriceMember[]).filter((member) => product[member] && product[member] === item[PRICES[member]]);
     const before = (member: PriceMember) => Number(item[`${PRICES[member]}Anterior`] ?? 0);
     const produto = Object.fromEntries(members.map((member) => [member, before(member) === parent?.[member] ? 0 : before(member)]));
-    if (members.length) callRuleNow(ProdutoService.method.update, { id: product.id, produto, updateMask: { paths: members } }, context);
+    if (members.length) changeProduct(context, product.id, produto);
   }
 }
 
