@@ -59,6 +59,20 @@ it("one that cannot go on does not keep the others waiting", async () => {
   told.mockRestore();
 });
 
+it("work that ends while the clock goes on with other work is no fault", async () => {
+  const [long, short] = [make("a1", "b1", "c1", "d1", "e1", "f1", "g1", "h1", "i1", "j1"), make("k1", "l1", "m1", "n1")];
+  fails = "d1";
+  await expect(grow(context, long, { by: "!" })).rejects.toThrow("power");
+  fails = undefined;
+  const told = vi.spyOn(console, "error").mockImplementation(() => undefined);
+  const ends = grow(context, short, { by: "!" });
+  await startClock(store)();
+  await ends;
+  expect(told.mock.calls).toEqual([]);
+  expect(namesOf([...long, ...short])).toBe("a1! b1! c1! d1! e1! f1! g1! h1! i1! j1! k1! l1! m1! n1!");
+  told.mockRestore();
+});
+
 it("a refusal at the beginning refuses everything", async () => {
   const ids = make("k", "fixed");
   await expect(grow(context, ids, { by: "!" })).rejects.toThrow("fica como está");

@@ -95,11 +95,13 @@ export function inPieces<Request extends object, Result>(name: string, prepare: 
 
 everyMinute(async (store) => {
   for (const { id, data } of store.list(PLAN, "")) {
-    if (running.has(id)) continue;
+    const place = store.get(PLACE, "", id);
+    // It is under way, or has ended while this clock went on with the one before.
+    if (running.has(id) || !place) continue;
     const plan = data as unknown as Plan;
     const user = plan.userId ? new Context(store).records(UserSchema, "").find(plan.userId) : undefined;
     try {
-      await goOn(new Context(store, { user, orgId: plan.orgId }), id, plan, Number(store.get(PLACE, "", id)!.data.done), { results: [], refused: [] });
+      await goOn(new Context(store, { user, orgId: plan.orgId }), id, plan, Number(place.data.done), { results: [], refused: [] });
     } catch (error) {
       // A fault of ours in one must not keep the others waiting.
       console.error(error);

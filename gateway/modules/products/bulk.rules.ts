@@ -4,7 +4,8 @@ import { ProdutoService, type AlteracoesConjuntasRequestJson, type AlteraPrecoRe
 import { round } from "../../../src/core/money/money.ts";
 import { calculaPrecos, custoComMargem, lucroDaMargemSobreVenda, type Prices } from "../../../src/modules/products/shared/costs.ts";
 import { beside } from "../../core/beside.ts";
-import { invalid } from "../../core/errors.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import { inPieces } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { storeProduct } from "./family.ts";
@@ -81,6 +82,16 @@ function changedProduct(product: ProdutoJson, request: AlteracoesConjuntasReques
   return reprecificacao ? withMargins(next, reprecificacao) : next;
 }
 
+/** A refusal names its product: among thousands nobody would find it. */
+function storeNamed(context: Context, stored: ProdutoJson, next: ProdutoJson): void {
+  try {
+    storeProduct(context, stored, next);
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    throw new Refusal(error.status, error.code, `${stored.nome}: ${error.message}`);
+  }
+}
+
 /** Answers nothing for a product that is gone. */
 const changeProducts = inPieces("products", (context, request: AlteracoesConjuntasRequestJson) => {
   const { filtro, reprecificacao } = request;
@@ -92,7 +103,7 @@ const changeProducts = inPieces("products", (context, request: AlteracoesConjunt
     if (!stored || named.has(stored.variation?.parentId ?? "")) return stored && {};
     const next = changedProduct(stored, request);
     const priced = reprecificacao?.recalcularPrecos ? repriced(stored, next, isProfitGiven) : next;
-    storeProduct(context, stored, priced ?? next);
+    storeNamed(context, stored, priced ?? next);
     return { withoutCost: priced ? undefined : stored.nome };
   };
 });
@@ -114,6 +125,7 @@ rule(ProdutoService.method.alteracoesConjuntas, async (request, context) => {
     quantidadeAlterada: found.length,
     status: `${found.length} produto(s) alterado(s).${refused.length ? ` Sem alteração: ${refused.length}. ${refused[0].message}` : ""}`,
     produtosSemCusto: found.flatMap(({ withoutCost }) => withoutCost ?? []),
+    produtosSemAlteracao: refused.map(({ message }) => message),
   };
 });
 
@@ -128,8 +140,9 @@ const findPriced = beside("products with a price", (context, { fabricante, categ
 });
 
 const changePrices = inPieces("prices", (context, { member, percentual }: { member: PriceMember; percentual: number }) => (id) => {
-  const stored = context.records(ProdutoSchema).get(id);
-  storeProduct(context, stored, { ...stored, [member]: round(stored[member]! * (1 + percentual / 100)) });
+  const stored = context.records(ProdutoSchema).find(id);
+  if (stored) storeNamed(context, stored, { ...stored, [member]: scaled(stored[member], 1 + percentual / 100) });
+  return Boolean(stored);
 });
 
 rule(ProdutoService.method.alteraPreco, async ({ tipoPrecoAlterar = "", percentual = 0, ...selection }, context) => {
@@ -137,6 +150,8 @@ rule(ProdutoService.method.alteraPreco, async ({ tipoPrecoAlterar = "", percentu
   if (!member) throw invalid("Escolha o preço que muda: à vista, a prazo ou atacado.", "tipoPrecoAlterar");
   if (!percentual) throw invalid("Informe o percentual da alteração.", "percentual");
   if (percentual <= -100) throw invalid("Uma redução de 100% ou mais deixaria os produtos sem preço.", "percentual");
-  const { results } = await changePrices(context, await findPriced(context, { ...selection, member }), { member, percentual });
-  return { sucesso: true, quantidadeAlterada: results.length };
+  const ids = await findPriced(context, { ...selection, member });
+  if (!ids.length) throw invalid("Nenhum produto com este preço corresponde à escolha.");
+  const { results, refused } = await changePrices(context, ids, { member, percentual });
+  return { sucesso: true, quantidadeAlterada: results.filter(Boolean).length, produtosSemAlteracao: refused.map(({ message }) => message) };
 });

@@ -10,7 +10,7 @@ import type { AlteracoesConjuntasResponseJson, ListProdutoRequestJson } from "#s
 import type { PrecoResolvidoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { afterAll, describe, expect, it } from "vitest";
+import { afterAll, describe, expect, it, vi } from "vitest";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
@@ -151,6 +151,23 @@ describe("changes of many", () => {
     const body = { descricao: "chá", tipo_preco_alterar: "avista", percentual: -100 };
     expect(await outcome(call("POST", "/altera_preco", body))).toMatch(/sem preço/);
     expect(await call("POST", "/altera_preco", { ...body, percentual: 10 })).toMatchObject({ sucesso: true, quantidadeAlterada: 1 });
+    expect(await outcome(call("POST", "/altera_preco", { ...body, descricao: "não existe", percentual: 10 }))).toMatch(/Nenhum produto/);
+  });
+
+  it("name the products that refuse them", async () => {
+    // Each product is a piece of its own.
+    let now = 0;
+    const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
+    const oils = [await create({ nome: "Azeite", valorUnitario: 10 }), await create({ nome: "Azeite extra", valorUnitario: 10 })];
+    context.records(ProdutoSchema).update(oils[1].id!, { ...oils[1], variations: { a: { attributes: { Cor: " " } } } });
+    const refusal = "Azeite extra: Preencha todos os atributos da variação.";
+    const answers = [
+      await call("POST", "/altera_preco", { descricao: "azeite", tipo_preco_alterar: "avista", percentual: 10 }),
+      await change({ filtro: { ids: oils.map(({ id }) => id) }, unidade: "LT" }),
+    ];
+    clock.mockRestore();
+    for (const answer of answers) expect(answer).toMatchObject({ quantidadeAlterada: 1, produtosSemAlteracao: [refusal] });
+    expect(oils.map(({ id }) => [get(id).valorUnitario, get(id).un])).toEqual([[11, "LT"], [10, "UN"]]);
   });
 });
 

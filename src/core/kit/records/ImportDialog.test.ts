@@ -56,6 +56,53 @@ it("stops where the connection broke, and goes on from there", async () => {
   dialog.unmount();
 });
 
+it("waits for the part under way when it is stopped, so that each one travels once", async () => {
+  const sent: number[] = [];
+  const answers: (() => void)[] = [];
+  const { dialog, press } = await open(["Nome", ...Array.from({ length: 1200 }, (_, index) => `P${index}`)].join("\n"), async ({ lines }) => {
+    sent.push(lines.length);
+    await new Promise<void>((resolve) => answers.push(resolve));
+    return {};
+  });
+  const answer = async () => {
+    answers.shift()!();
+    await flushPromises();
+  };
+  await press();
+  await dialog.findAllComponents(AppButton).find((button) => button.text() === "Parar")!.trigger("click");
+  await press();
+  await answer();
+  expect(dialog.text()).toContain("500 linhas incluídas. Faltam 700 linhas.");
+  await press();
+  await answer();
+  await answer();
+  expect(sent).toEqual([500, 500, 200]);
+  expect(dialog.text()).toContain("1.200 linhas incluídas.");
+  dialog.unmount();
+});
+
+it("forgets a trial once the lines are read otherwise, or other options hold", async () => {
+  const { dialog } = await open("Nome;Preço\nCafé;12,5", async () => ({ refused: [{ line: 2, message: "Já cadastrado" }] }));
+  await dialog.setProps({ canCheck: true, settings: { updates: false } });
+  const changes = [
+    () => dialog.setProps({ settings: { updates: true } }),
+    async () => {
+      await dialog.findAllComponents(AppButton).find((button) => button.text() === "Ajustar colunas")!.trigger("click");
+      await dialog.findAllComponents({ name: "SelectBox" })[1]!.vm.$emit("update:modelValue", "");
+      await flushPromises();
+    },
+  ];
+  for (const change of changes) {
+    await dialog.findAllComponents(AppButton).find((button) => button.text() === "Conferir sem gravar")!.trigger("click");
+    await flushPromises();
+    expect(dialog.text()).toContain("Só conferido, nada foi gravado.");
+    await change();
+    expect(dialog.text()).not.toMatch(/Só conferido|Já cadastrado/);
+    expect(dialog.text()).toContain("1 linha para importar");
+  }
+  dialog.unmount();
+});
+
 it("reads web pages that programs save as workbooks", async () => {
   const page = "<html><body><table><tr><td>Loja</td></tr></table><table><tr><th colspan=2>Produtos</th></tr><tr><th>Nome</th><th>Preço</th></tr><tr><td>Ra&ccedil;&atilde;o\n 15kg</td><td>1.234,56</td></tr></table></body></html>";
   expect(await readFileRows(new File([page], "produtos.xls"))).toEqual([["Produtos"], ["Nome", "Preço"], ["Ração 15kg", "1.234,56"]]);

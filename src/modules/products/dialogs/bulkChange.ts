@@ -1,5 +1,5 @@
-import { quantityText } from "@/core/format/numbers";
-/** What the joint change of products holds and says. */
+/** What the joint changes of products hold and say. */
+import { countText, quantityText } from "@/core/format/numbers";
 
 type Percent = number | null;
 
@@ -91,5 +91,19 @@ export function pedidoDeAlteracao(changes: Alteracoes) {
     categoria: named(changes.categoria),
     unidade: changes.unidade ?? "",
     reprecificacao: { recalcularPrecos, ...given },
+  };
+}
+
+const MOST_NAMED = 10;
+
+/** What is to be told of products that refused a change; `refused` has their names and reasons. */
+export function avisoSemAlteracao(changed = 0, refused: readonly string[] = []) {
+  if (!refused.length) return undefined;
+  const others = refused.length - MOST_NAMED;
+  return {
+    title: "Produtos sem alteração",
+    message: `${countText(changed, "produto alterado", "produtos alterados")}. ${countText(refused.length, "ficou como estava", "ficaram como estavam")}:`,
+    messageList: [...refused.slice(0, MOST_NAMED), ...(others > 0 ? [`e mais ${countText(others, "produto", "produtos")}`] : [])],
+    type: "warning" as const,
   };
 }
