@@ -326,10 +326,14 @@ export class Store {
     if (!this.has(kind)) return;
     const limit = query.limit && query.limit > 0 ? Math.trunc(query.limit) : Infinity;
     const start = Math.trunc((query.skip ?? 0) + (query.limit ?? 0) * (Math.max(query.page ?? 1, 1) - 1));
-    for (const row of this.rowsOf(compiled, start, limit)) {
+    const { left } = this;
+    const rows = this.rowsOf(compiled, start, limit);
+    for (const row of rows) {
       const entry = this.at(kind, row);
       if (entry && Boolean(entry.deletedAt) === Boolean(query.hidden)) yield entry;
     }
+    // Sparing work that has waited for something meanwhile would take these for all.
+    if (rows.length > left) throw new TooMuch();
   }
 
   private rowsOf(compiled: Compiled, start: number, limit: number): number[] {

@@ -2,6 +2,7 @@ import "./files.rules.ts";
 import "./labels.rules.ts";
 import "./products.rules.ts";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
+import type { ListResponseJson } from "#schema/etiqueta/etiqueta_pb.js";
 import type { ImportResponseJson } from "#schema/produto/service_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
@@ -12,6 +13,7 @@ import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies } from "../../core/testCompanies.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { fillTemplate } from "./labelPage.ts";
+import addExamples from "./labels.samples.ts";
 import { scaleFault, scaleLine } from "./scaleFile.ts";
 
 const companies = makeTestCompanies([{ id: "emporio", name: "Empório" }], findRoute);
@@ -113,6 +115,13 @@ it("batches are lines of their own; they take up the stock that is there already
 });
 
 describe("label pages", () => {
+  it("have each of the system's models once, also when the company tries the examples later", async () => {
+    const names = async () => (await companies.call<ListResponseJson>(context, "POST", "/etiquetas/list")).etiquetaList!.map(({ nome }) => nome);
+    const before = await names();
+    addExamples(context, "small");
+    expect([before.length, await names()]).toEqual([4, before]);
+  });
+
   const template = writeTemplate({
     fields: [{ src: "Nome", tipo: "texto" }, { src: "Codigo", tipo: "barra" }, { src: "Preco", tipo: "preco" }],
     colunas: 3,

@@ -37,12 +37,17 @@ const layout = (nome: string, descricao: string, largura: number, altura: number
   ),
 });
 
+/** Once: a company that started without examples gets them when it first looks for models, and may try the examples later. */
 export function addLabelModels(context: Context): void {
+  const records = context.records(EtiquetaSchema);
+  if (records.exists({ match: { registroPadrao: true } })) return;
   const models = [
     page("Preço e código, 3 colunas", "Rolo ou folha de 105 mm, três etiquetas lado a lado", [name("sm"), barcode, price("lg")], 3, 105, 35),
     page("Gôndola", "Uma etiqueta larga para a prateleira", [name("lg"), price("xxl"), barcode], 1, 100, 45),
     layout("Etiquetadora 60 × 30 mm", "Rolo de uma coluna, impresso pelo Corvane", 60, 30, 1),
     layout("Etiquetadora 100 × 50 mm", "Etiqueta grande para caixas", 100, 50, 2),
   ];
-  for (const model of models) context.records(EtiquetaSchema).create({ ...model, dadosTeste, modulo: "produto", disponivel: true, registroPadrao: true });
+  context.transaction(() => {
+    for (const model of models) records.create({ ...model, dadosTeste, modulo: "produto", disponivel: true, registroPadrao: true });
+  });
 }

@@ -10,10 +10,8 @@ import { fillTemplate } from "./labelPage.ts";
 rule(EtiquetaService.method.list, ({ modulo, ...request }, context) => {
   const conditions = [...(request.filter?.conditions ?? []), ...(modulo ? [{ fieldName: "modulo", value: modulo }] : [])];
   const ids = [...(request.filter?.ids ?? []), ...(request.ids ?? [])];
-  const records = context.records(EtiquetaSchema);
-  // A company that started without examples gets the models when it first looks for them.
-  if (!records.exists({ match: { registroPadrao: true } })) context.transaction(() => addLabelModels(context));
-  return { etiquetaList: records.list({ ...request.filter, conditions, ids }) };
+  addLabelModels(context);
+  return { etiquetaList: context.records(EtiquetaSchema).list({ ...request.filter, conditions, ids }) };
 });
 
 rule(EtiquetaService.method.update, ({ id = "", etiqueta = {}, updateMask }, context) => {

@@ -21,7 +21,7 @@ import { Content } from "../../core/content.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, unavailable } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
-import { readTable, takeLines } from "../../core/imports.ts";
+import { readTable, takeLines, takeManyLines } from "../../core/imports.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { publish } from "../../core/realtime.ts";
 import { keepReadOnly, newId } from "../../core/records.ts";
@@ -29,7 +29,7 @@ import { path, rule } from "../../core/rules.ts";
 import { isBooked, settled } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf } from "./shared/rights.ts";
-import { keepTitle, titles } from "./shared/titles.ts";
+import { titles } from "./shared/titles.ts";
 import { createTitles, updateTitle } from "./titles.rules.ts";
 
 // --- Import
@@ -92,7 +92,7 @@ function dateBack({ store, orgId }: Context, id: string, createdAt: string): voi
   store.put(ContasSchema.typeName, orgId, { ...stored, data: { ...stored.data, createdAt } });
 }
 
-rule(ContasService.method.import, (request, context) => {
+rule(ContasService.method.import, async (request, context) => {
   const { fileContent = "", contas = [], tipo = "", updateIfExists, validateOnly, importAccount } = request;
   const kind = kindOf(tipo);
   demandTitleRight(context, kind, "importacao");
@@ -152,14 +152,12 @@ rule(ContasService.method.import, (request, context) => {
       if (isDated) dateBack(context, known.id!, issued!);
       return isSame && !isDated ? ("unchanged" as const) : ("updated" as const);
     }
-    for (const made of createTitles(context, title)) {
-      keepTitle(context, { ...made, importadaEm }, made);
-      if (issued) dateBack(context, made.id!, issued);
-    }
+    const made = createTitles(context, { ...title, importadaEm });
+    if (issued) for (const { id } of made) dateBack(context, id!, issued);
     return "created" as const;
   };
 
-  const { created, updated, refused } = takeLines(context, lines, take, { validateOnly });
+  const { created, updated, refused } = validateOnly ? takeLines(context, lines, take, { validateOnly }) : await takeManyLines(context, lines, take);
   const errosByCategory: Record<string, ImportErrorGroupJson> = {};
   for (const { line, record, message } of refused) {
     const group = (errosByCategory[categories.get(line) ?? "Dados inválidos"] ??= { errors: [] });
