@@ -6,6 +6,7 @@ import { useAlertStore } from "@/core/stores/alert";
 import { useConfirmStore } from "@/core/stores/confirm";
 import { useNoticeStore } from "@/core/stores/notice";
 import { $alert, $confirm, $showMessage, dialogPlugin } from ".";
+import { loadOrTell } from "./loadOrTell";
 
 beforeEach(() => {
   const pinia = createPinia();
@@ -77,4 +78,15 @@ it("says nothing twice that stands in the sentence and in the list", () => {
 it("a notice that comes again takes the place of the first, and the end of a session is told in plain words", () => {
   for (const message of ["Salvo", "Invalid Token", "Salvo"]) $showMessage({ message });
   expect(useNoticeStore().notices.map(({ message }) => message)).toEqual([expect.stringMatching(/^Sua sessão expirou/), "Salvo"]);
+});
+
+it("what could not be loaded is told, and comes when the user asks again", async () => {
+  const places = ["PADRAO", "LOJA"];
+  const answers = [Promise.reject(new Error("Sem conexão")), Promise.resolve(places)];
+  let found: string[] = [];
+  await loadOrTell("locais de estoque", () => answers.shift()!, (given) => (found = given));
+  const [notice] = useNoticeStore().notices;
+  expect([found, notice]).toMatchObject([[], { type: "error", title: "Não carregado: locais de estoque", message: "Sem conexão" }]);
+  await notice!.action!.run();
+  expect(found).toEqual(places);
 });

@@ -1,6 +1,7 @@
 import { computed } from "vue";
 import type { ProductionCostJson } from "#schema/productioncost/productioncost_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import { loadOrTell } from "@/core/dialogs/loadOrTell";
 import type { AnyRecord } from "@/core/services/BaseService";
 import { newUuid } from "@/core/services/records";
 import { useAlertStore } from "@/core/stores/alert";
@@ -76,11 +77,12 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
   async function joinStandardCosts(product: ProdutoJson): Promise<void> {
     const own = turn;
     const record = order.value;
-    const found = await costs.listarPadroes().catch(() => []);
-    if (own !== turn || order.value !== record) return;
-    // Those of the product chosen before go with it.
-    record.extraCosts = record.extraCosts?.filter(({ id }) => !joined.has(id!));
-    joined = new Map(found.filter((cost) => suits(cost, product) && !isListed(cost)).map((cost) => [addEntry(cost).id!, cost]));
+    await loadOrTell("custos padrão da produção", () => costs.listarPadroes(), (found) => {
+      if (own !== turn || order.value !== record) return;
+      // Those of the product chosen before go with it.
+      record.extraCosts = record.extraCosts?.filter(({ id }) => !joined.has(id!));
+      joined = new Map(found.filter((cost) => suits(cost, product) && !isListed(cost)).map((cost) => [addEntry(cost).id!, cost]));
+    });
   }
 
   async function chooseProduct(product: ProdutoJson | null): Promise<void> {

@@ -6,6 +6,7 @@ import type { EstoqueJson } from "#schema/estoque/estoque_pb.js";
 import { OrgService } from "@/modules/identity/shared/OrgService";
 import { EstoqueService } from "@/modules/stock/shared/EstoqueService";
 import { $showMessage } from "@/core/dialogs";
+import { loadOrTell } from "@/core/dialogs/loadOrTell";
 import { getErrorMessage } from "@/core/services/errors";
 import { useAlertStore } from "@/core/stores/alert";
 import { useAppStore } from "@/core/stores/app";
@@ -66,10 +67,7 @@ export function useProductForm(service: ProdutoService) {
 
   onMounted(() => {
     void descobreGrupoSincroniza();
-    new EstoqueService()
-      .inUse()
-      .then((found) => (estoquesCadastrados.value = found))
-      .catch((error) => console.error("Locais de estoque não carregados:", error));
+    void loadOrTell("locais de estoque", () => new EstoqueService().inUse(), (found) => (estoquesCadastrados.value = found));
   });
 
   // --- Batches, serial numbers and controlled medicines

@@ -1,0 +1,18 @@
+import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
+import { $showMessage } from "./index";
+
+const SHOWN_FOR = 20_000;
+
+/**
+ * Brings what a field offers. Without it the field is missing or empty, as if there were nothing to choose: the user is
+ * told, and can ask again. Who may not read it misses nothing.
+ */
+export async function loadOrTell<T>(what: string, load: () => Promise<T>, take: (found: T) => void): Promise<void> {
+  try {
+    take(await load());
+  } catch (error) {
+    if (hasErrorCode(error, "PERMISSION_DENIED")) return;
+    const again = { text: "Tentar de novo", run: () => loadOrTell(what, load, take) };
+    $showMessage({ type: "error", title: `Não carregado: ${what}`, message: getErrorMessage(error), time: SHOWN_FOR, action: again });
+  }
+}
