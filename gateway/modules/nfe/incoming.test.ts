@@ -9,7 +9,7 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { findRoute } from "../../core/routes.ts";
@@ -129,6 +129,57 @@ it("a barcode and a tax code go to the right product once a wrong link is mended
     await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda" });
   }
   expect(marks()).toEqual([["", ""], ["7891910000197", "04069020"]]);
+});
+
+it("one barcode for all sizes becomes the product's own, and a person tells the size of what comes later", async () => {
+  const shop = companies.as("shop.admin");
+  const products = shop.records(ProdutoSchema);
+  const { nfe: { xmlAutorizacao = "" } } = await ask("maker", "GET", `/nfe/${(await sendNote()).id}`);
+  const [row] = /<det .*?<\/det>/s.exec(xmlAutorizacao)!;
+  const receive = async (number: number, items: readonly (readonly [code: string, name: string])[]) => {
+    const rows = items.map(([code, name]) =>
+      row.replace(/<cProd>.*?</, `<cProd>${code}<`).replace(/<xProd>.*?</, `<xProd>${name}<`).replace(/<(cEAN|cEANTrib)>.*?</g, "<$1>7891910000203<"));
+    const xml = xmlAutorizacao.replace(row, rows.join("")).replace(/<nNF>.*?</, `<nNF>${number}<`).replace(/\d{44}/g, (key) => key.slice(0, 25) + String(number).padStart(9, "0") + key.slice(34));
+    const { nfe: [note] } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" });
+    return note;
+  };
+  const variations = Object.fromEntries(["P", "M", "G"].map((size) => [size, { attributes: { Tamanho: size } }]));
+  const { produto: shirt } = await ask<{ produto: ProdutoJson }>("shop", "POST", "/produtos", { produto: { nome: "Camiseta", un: "UN", variations } });
+  const sizes = new Map(Object.values(shirt.variations!).map(({ displayName = "", id = "" }) => [displayName, id]));
+  const accept = (id = "") => ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda" });
+  const codes = () => [shirt.id!, ...sizes.values()].map((id) => products.get(id).codigoBarra ?? "");
+
+  const first = await receive(9001, [["T1", "CAMISETA P"], ["T2", "CAMISETA M"]]);
+  for (const [index, size] of ["P", "M"].entries()) {
+    const item = { ...first.produtos![index], produtoId: shirt.id, variationProductId: sizes.get(size) };
+    await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, { nfeId: first.id, id: item.id, produto: item });
+  }
+  const { nfe: { eventos } } = await accept(first.id);
+  expect(codes()).toEqual(["7891910000203", "", "", ""]);
+  expect(eventos!.at(-1)!.descricao).toContain("vale para mais de uma variação de Camiseta");
+
+  const second = await receive(9002, [["T2", "CAMISETA M"], ["T3", "CAMISETA G"]]);
+  expect(second.produtos).toMatchObject([{ variationProductId: sizes.get("M") }, { produtoId: shirt.id, produtoNome: "Camiseta" }]);
+  expect(await outcome(accept(second.id))).toContain("Escolha a variação");
+  await ask("shop", "POST", `/nfe-entrada/${first.id}/desfazer-aceite`);
+  expect(codes()).toEqual(["", "", "", ""]);
+
+  // Sizes that come one after the other: the first one has the code until the second one bears it, too.
+  for (const [size, holder] of [["P", 1], ["G", 0]] as const) {
+    const { id, produtos: [item] = [] } = await receive(9003 + holder, [[`S${size}`, `CAMISETA ${size}`]]);
+    await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, { nfeId: id, id: item.id, produto: { ...item, produtoId: shirt.id, variationProductId: sizes.get(size) } });
+    await accept(id);
+    expect(codes().indexOf("7891910000203")).toBe(holder);
+  }
+});
+
+it("new products of one barcode are registered without it, and what stands in two items is one product", async () => {
+  const shop = companies.as("shop.admin");
+  const item = (id: string, produtoNomeNfe: string) => ({ id, codigo: produtoNomeNfe, produtoNomeNfe, codigoEan: "7891910000210", un: "UN", quantidade: 2, valorUnitario: 5 });
+  const note = expectNote(shop, { numero: 9100, pessoa: { cpfCnpj: "12345678000195" }, produtos: [item("1", "Caneca azul"), item("2", "Caneca verde"), item("3", "Caneca azul")] });
+  await ask("shop", "POST", "/nfe-entrada/aceitar", { id: note.id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados: true });
+  const mugs = shop.records(ProdutoSchema).list({ main: "caneca" });
+  expect(mugs.map(({ nome, codigoBarra, quantidadeEstoqueTotal }) => [nome, codigoBarra ?? "", quantidadeEstoqueTotal])).toEqual([["Caneca azul", "", 4], ["Caneca verde", "", 2]]);
 });
 
 it("a purchase raises prices only, and an undone acceptance gives the old ones back", async () => {

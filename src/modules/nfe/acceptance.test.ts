@@ -45,6 +45,12 @@ describe("instalments", () => {
   });
 });
 
+it("an item of a product with variations says which one came", () => {
+  const own = { ...margins, produto: { shirt: { margemLucro: 0, categoriaId: "", temVariacoes: true } } };
+  const link = (variationProductId?: string) => checklist({ produtos: [{ produtoId: "shirt", variationProductId }] }, own, options, true)[1]!;
+  expect([link(), link("m")]).toMatchObject([{ ok: false, dica: "Escolha a variação de 1 item." }, { ok: true, dica: "" }]);
+});
+
 it("items that don't enter stock need no product", () => {
   const note = { total: 0, produtos: [{ produtoNomeNfe: "Papel" }] };
   expect(checklist(note, margins, options, true)[1]!.ok).toBe(false);

@@ -1,7 +1,7 @@
 /** The rules of accepting a supplier's note: links, costs, prices and instalments. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeDuplicataJson, NfeJson } from "#schema/nfe/nfe_pb.js";
-import { formataDinheiro, quantityText, unitPriceText } from "@/core/format/numbers";
+import { countText, formataDinheiro, quantityText, unitPriceText } from "@/core/format/numbers";
 import { addDays } from "@/core/money/dueDates";
 import { dayOf, today } from "@/core/money/days";
 import { fromCents, round, toCents } from "@/core/money/money";
@@ -12,7 +12,7 @@ import { itemEhSemEstoque, motivoSemEstoque } from "./itemCells";
 export const naturezas = ["Compra para revenda", "Compra para industrialização", "Bonificação", "Uso e consumo", "Ativo imobilizado", "Despesa"];
 
 export interface Margins {
-  produto: Record<string, { margemLucro: number; /** What a sale on credit costs more. */ margemLucroAprazo?: number; categoriaId: string }>;
+  produto: Record<string, { margemLucro: number; /** What a sale on credit costs more. */ margemLucroAprazo?: number; categoriaId: string; /** Stock knows its variations alone. */ temVariacoes?: boolean }>;
   categoria: Record<string, number>;
   padrao: number;
 }
@@ -23,6 +23,10 @@ export interface WizardOptions {
   atualizaPreco: boolean;
   ignorarDivergenciaDuplicatas: boolean;
 }
+
+/** Linked to a product whose variation nobody has told yet. */
+export const faltaVariacao = ({ produtoId = "", variationProductId }: NfeProdutoJson, { produto }: Margins): boolean =>
+  !variationProductId && Boolean(produto[produtoId]?.temVariacoes);
 
 type Origin = "item" | "produto" | "categoria" | "configuracao" | "nenhuma";
 const originLabels: Record<Origin, string> = {
@@ -125,6 +129,7 @@ export function checklist(note: NfeJson, margins: Margins, options: WizardOption
   const linked = items.filter(({ produtoId }) => produtoId).length;
   const toRegister = options.cadastrarProdutoNaoVinculado ? pending.length : 0;
   const unlinked = pending.length - toRegister;
+  const untold = items.filter((item) => faltaVariacao(item, margins) && !itemEhSemEstoque(item, naturezaOperacao)).length;
   const alerts = rows.filter(({ alerta }) => alerta).length;
   const average = rows.length ? rows.reduce((sum, { lucro }) => sum + lucro, 0) / rows.length : 0;
   const { sum, difference, hasEmpty } = instalmentsState(note);
@@ -141,7 +146,7 @@ export function checklist(note: NfeJson, margins: Margins, options: WizardOption
     },
     {
       titulo: "Vínculo de produtos",
-      ok: unlinked === 0,
+      ok: unlinked + untold === 0,
       detalhe: dispensed
         ? `${naturezaOperacao}: vínculo dispensado`
         : !pending.length
@@ -149,7 +154,11 @@ export function checklist(note: NfeJson, margins: Margins, options: WizardOption
           : unlinked === 0
             ? `${linked} vinculados · ${toRegister} serão cadastrados`
             : `${unlinked} itens ainda sem vínculo`,
-      dica: unlinked ? `${unlinked} produtos sem vínculo — vincule, marque para cadastrar ou mude a natureza.` : "",
+      dica: unlinked
+        ? `${unlinked} produtos sem vínculo — vincule, marque para cadastrar ou mude a natureza.`
+        : untold
+          ? `Escolha a variação de ${countText(untold, "item", "itens")}.`
+          : "",
     },
     {
       titulo: "Custos e preços de venda",

@@ -2,6 +2,7 @@
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { CategoriaService } from "@/modules/products/shared/CategoriaService";
 import { ProdutoService } from "@/modules/products/shared/ProdutoService";
+import { activeVariations } from "@/modules/products/shared/variations";
 import type { Margins } from "./acceptance";
 
 /** A failure leaves the items' own margins and the company's. */
@@ -10,8 +11,11 @@ export async function marginsOf(items: readonly NfeProdutoJson[]): Promise<Pick<
   const ids = [...new Set(items.flatMap(({ produtoId }) => produtoId || []))];
   if (!ids.length) return margins;
   try {
-    for (const { id, margemLucro, margemLucroAprazo, categoriaId } of await new ProdutoService().crudListByIds(ids)) {
-      margins.produto[id!] = { margemLucro: Number(margemLucro ?? 0), margemLucroAprazo: Number(margemLucroAprazo ?? 0), categoriaId: categoriaId ?? "" };
+    for (const product of await new ProdutoService().crudListByIds(ids)) {
+      const { id, margemLucro, margemLucroAprazo, categoriaId = "" } = product;
+      margins.produto[id!] = {
+        margemLucro: Number(margemLucro ?? 0), margemLucroAprazo: Number(margemLucroAprazo ?? 0), categoriaId, temVariacoes: activeVariations(product).length > 0,
+      };
     }
     const wanted = [...new Set(Object.values(margins.produto).flatMap(({ margemLucro, categoriaId }) => (!margemLucro && categoriaId) || []))];
     for (const { id, margemLucroPadrao } of wanted.length ? await new CategoriaService().crudListByIds(wanted) : []) margins.categoria[id!] = Number(margemLucroPadrao ?? 0);

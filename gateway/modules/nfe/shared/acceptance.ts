@@ -13,11 +13,11 @@ import { unitCost } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { callRuleNow } from "../../../core/rules.ts";
-import { findByOwnCode } from "../../products/shared/find.ts";
 import { parentOf } from "../../products/shared/prices.ts";
 import type { StockLine } from "../../stock/shared/moveStock.ts";
 import { makeTitles, takeBackTitles } from "../../titles/shared/titles.ts";
 import { entryOperation } from "../../tax/shared/tables.ts";
+import { changeProduct, giveBarcodes, goodsOf, newBarcode, takeBackBarcode } from "./barcodes.ts";
 import { saleTaxes } from "./incoming.ts";
 import { issuerOf } from "./issuer.ts";
 import { keepNote, noteEvent, noteOf } from "./notes.ts";
@@ -64,60 +64,51 @@ function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson): N
   };
 }
 
-/** The pieces in a box have a barcode of their own, if the supplier names it. */
-const barcodeInside = (context: Context, { codigoEan, codigoEanTrib = "" }: NfeProdutoJson): string =>
-  codigoEanTrib === codigoEan || findByOwnCode(context, codigoEanTrib).length ? "" : codigoEanTrib;
-
-/** The supplier's barcode of what goes into stock; nothing if another product has it. */
-function barcodeOf(context: Context, item: NfeProdutoJson): string {
-  if (Number(item.conversaoFator) > 1) return barcodeInside(context, item);
-  return item.codigoEan && !findByOwnCode(context, item.codigoEan).length ? item.codigoEan : "";
-}
-
-/** Writes these members of the product, and no others. */
-const changeProduct = (context: Context, id: string | undefined, produto: ProdutoJson) =>
-  callRuleNow(ProdutoService.method.update, { id, produto, updateMask: { paths: Object.keys(produto) } }, context);
-
-type Completed = Pick<NfeProdutoJson, "entradaCodigoBarra" | "entradaNcm">;
-
-/** What the register lacks and the note knows: without its NCM the product could not be sold with a note. */
-function completeProduct(context: Context, item: NfeProdutoJson, product: ProdutoJson): Completed {
-  const codigoBarra = product.codigoBarra ? "" : barcodeOf(context, item);
-  if (codigoBarra) changeProduct(context, product.id, { codigoBarra });
+/** Without its NCM the product could not be sold with a note. */
+function completeNcm(context: Context, item: NfeProdutoJson, product: ProdutoJson): string | undefined {
   // Variations have the fiscal data of their parent.
   const owner = parentOf(context, product) ?? product;
   const category = owner.categoriaId ? context.records(CategoriaSchema).find(owner.categoriaId) : undefined;
   const ncm = owner.ncm || category?.ncm || !/^\d{8}$/.test(item.ncm ?? "") ? "" : item.ncm;
   if (ncm) changeProduct(context, owner.id, { ncm, cest: owner.cest || item.codigoCest });
-  return { entradaCodigoBarra: codigoBarra, entradaNcm: ncm };
+  return ncm;
 }
 
 /** The item may have been linked to the wrong product, or to pieces in place of their box. What somebody has changed since stays. */
 function takeBackCodes(context: Context, { produtos = [] }: NfeJson): void {
-  for (const { produtoId = "", variationProductId, entradaCodigoBarra, entradaNcm, codigoCest } of produtos) {
+  for (const item of produtos) {
+    const { produtoId = "", variationProductId, entradaNcm, codigoCest } = item;
     const product = context.records(ProdutoSchema).find(variationProductId || produtoId);
     if (!product) continue;
-    if (entradaCodigoBarra && product.codigoBarra === entradaCodigoBarra) changeProduct(context, product.id, { codigoBarra: "" });
     const owner = parentOf(context, product) ?? product;
+    takeBackBarcode(context, item, owner === product ? [product] : [product, owner]);
     if (!entradaNcm || owner.ncm !== entradaNcm) continue;
     changeProduct(context, owner.id, { ncm: "", cest: owner.cest === codigoCest ? "" : owner.cest });
   }
 }
 
-function registered(context: Context, item: NfeProdutoJson): NfeProdutoJson {
-  const un = item.conversaoUn || item.un;
-  const { produto } = callRuleNow(
-    ProdutoService.method.create,
-    {
-      produto: {
-        nome: item.produtoNomeNfe, un, codigoBarra: Number(item.conversaoFator) > 1 ? barcodeInside(context, item) : item.codigoEan, ncm: item.ncm, cest: item.codigoCest,
-        categoriaId: item.categoriaId, categoriaNome: item.categoriaNome, precoCusto: unitCost(item), precoUltimaCompra: unitCost(item),
-        dadosFiscais: { icmsOrigem: item.impostos?.icms?.origem },
-      },
-    },
-    context,
-  );
-  return { ...item, ...saleTaxes(context, produto!), produtoId: produto!.id, produtoNome: produto!.nome, conversaoUn: un, entradaCadastraProduto: true, entradaVinculadoPor: "Cadastrado no aceite" };
+/** Items without a product get a new one. What stands in two items, such as two batches, is one product. */
+function registerMissing(context: Context, items: readonly NfeProdutoJson[], natureza: string): NfeProdutoJson[] {
+  const entering = items.filter((item) => !staysOut(item, natureza));
+  const made = new Map<string, ProdutoJson>();
+  return items.map((item) => {
+    if (item.produtoId || !entering.includes(item)) return item;
+    const un = item.conversaoUn || item.un;
+    const goods = `${goodsOf(item)} ${un}`;
+    const produto = made.get(goods) ?? register(context, { ...item, conversaoUn: un }, newBarcode(context, item, entering));
+    made.set(goods, produto);
+    return {
+      ...item, ...saleTaxes(context, produto), produtoId: produto.id, produtoNome: produto.nome, conversaoUn: un,
+      entradaCadastraProduto: true, entradaVinculadoPor: "Cadastrado no aceite",
+    };
+  });
+}
+
+function register(context: Context, item: NfeProdutoJson, codigoBarra: string): ProdutoJson {
+  const { produtoNomeNfe: nome, conversaoUn: un, ncm, codigoCest: cest, categoriaId, categoriaNome } = item;
+  const [precoCusto, dadosFiscais] = [unitCost(item), { icmsOrigem: item.impostos?.icms?.origem }];
+  const produto = { nome, un, codigoBarra, ncm, cest, categoriaId, categoriaNome, precoCusto, precoUltimaCompra: precoCusto, dadosFiscais };
+  return callRuleNow(ProdutoService.method.create, { produto }, context).produto!;
 }
 
 function updateProduct(context: Context, item: NfeProdutoJson, product: ProdutoJson, withPrices: boolean): void {
@@ -184,9 +175,12 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
     if (unlinked.length && !request.cadastraNaoVinculados) throw invalid(`${unlinked.length} itens ainda não têm produto. Vincule-os, ou marque para cadastrar.`);
     if (note.duplicatas?.some(({ valor }) => toCents(valor) <= 0)) throw invalid("Há parcela sem valor. Informe o valor ou remova a parcela.", "duplicatas");
 
-    const linked = (note.produtos ?? []).map((item) => (item.produtoId || staysOut(item, natureza) ? item : registered(context, item)));
-    checkLinks(context, linked.filter((item) => item.produtoId && !staysOut(item, natureza)), Boolean(request.reativaProdutosInativos));
-    const produtos = linked.map((item) => accepted(context, item, terms));
+    const linked = registerMissing(context, note.produtos ?? [], natureza);
+    const enters = (item: NfeProdutoJson) => Boolean(item.produtoId) && !staysOut(item, natureza);
+    checkLinks(context, linked.filter(enters), Boolean(request.reativaProdutosInativos));
+    const entered = linked.map((item) => accepted(context, item, terms));
+    const barcodes = giveBarcodes(context, entered.filter(enters));
+    const produtos = entered.map((item) => ({ ...item, entradaCodigoBarra: barcodes.given.get(item.id!) ?? "" }));
     const kept = keepNote(
       context,
       {
@@ -196,7 +190,7 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
       },
       { version: true },
     );
-    const told = receiveStock(context, kept, stockLines(kept));
+    const told = [...receiveStock(context, kept, stockLines(kept)), ...barcodes.told];
     makePayables(context, kept);
     const eventos = [...(kept.eventos ?? []), ...told.map((text) => noteEvent(context, STOCK_EVENT, text))];
     return told.length ? keepNote(context, { ...kept, eventos }) : kept;
@@ -218,7 +212,7 @@ function accepted(context: Context, item: NfeProdutoJson, { naturezaOperacao, en
   if (!product) return entered;
   const next = entradaAplicaCalculoVendaCusto ? priced(context, entered, product) : entered;
   updateProduct(context, next, product, Boolean(entradaAplicaCalculoVendaCusto));
-  return { ...next, ...completeProduct(context, item, product) };
+  return { ...next, entradaNcm: completeNcm(context, item, product) };
 }
 
 const ORIGIN = "NFE_ENTRADA";

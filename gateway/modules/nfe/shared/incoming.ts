@@ -13,6 +13,7 @@ import { profileOf, saleIcms } from "../../tax/shared/profiles.ts";
 import { parentOf } from "../../products/shared/prices.ts";
 import { findByOwnCode } from "../../products/shared/find.ts";
 import { fetched, knownNote } from "./authority.ts";
+import { goodsOf } from "./barcodes.ts";
 import { issuerOf } from "./issuer.ts";
 import { keepNote, notes } from "./notes.ts";
 import { readNote } from "./reading.ts";
@@ -78,20 +79,36 @@ function linkedByBarcode(context: Context, item: NfeProdutoJson): NfeProdutoJson
 /** Companies of one owner call their goods by the same codes. */
 const isOwnBranch = (context: Context, cpfCnpj: string): boolean => cpfCnpj.length === 14 && cpfCnpj.slice(0, 8) === issuerOf(context).cnpj.slice(0, 8);
 
+/**
+ * The product as which the supplier last sent such an item: under his code for it, else under its barcode. Either may stand
+ * for all sizes of a shirt: only the same name tells the variation, else a person does.
+ */
+function linkedBefore(context: Context, notesBefore: readonly NfeJson[], item: NfeProdutoJson): NfeProdutoJson | undefined {
+  const products = context.records(ProdutoSchema);
+  const lastWith = (member: "codigo" | "codigoEan") =>
+    notesBefore.map(({ produtos = [] }) => produtos.filter((one) => one.produtoId && item[member] && one[member] === item[member])).find((found) => found.length);
+  const alike = lastWith("codigo") ?? lastWith("codigoEan") ?? [];
+  const named = alike.filter(({ produtoNomeNfe }) => produtoNomeNfe === item.produtoNomeNfe);
+  const [before, ...others] = [...Map.groupBy(named.length ? named : alike, goodsOf).values()].map(([first]) => first!);
+  const known = before && products.find(before.produtoId!);
+  if (!known) return undefined;
+  const families = alike.map(({ variationProductId, produtoId = "" }) => products.find(variationProductId || produtoId)?.variation?.parentId);
+  if (!others.length && (named.length || !families[0])) {
+    const { conversaoFator, conversaoUn, variationProductId, produtoNome } = before;
+    return { ...item, ...linkedTo(context, known, "Vinculado como na nota anterior"), conversaoFator, conversaoUn, variationProductId, produtoNome };
+  }
+  const parent = families.every((family) => family === families[0]) ? products.find(families[0] ?? "") : undefined;
+  return parent && { ...item, ...linkedTo(context, parent, "Vinculado como na nota anterior") };
+}
+
 /** Links items as the last notes of the supplier were linked, else by their barcodes, or by the code that a branch gives them. */
 function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson) => NfeProdutoJson {
-  const earlier = notes(context)
-    .list({ match: { tipo: "nfeentrada", situacao: "ACEITA", "pessoa.cpfCnpj": cpfCnpj }, limit: 20 })
-    .flatMap(({ produtos = [] }) => produtos.filter(({ produtoId }) => produtoId));
+  const earlier = notes(context).list({ match: { tipo: "nfeentrada", situacao: "ACEITA", "pessoa.cpfCnpj": cpfCnpj }, limit: 20 });
   const products = context.records(ProdutoSchema);
   const isBranch = isOwnBranch(context, onlyCpfCnpj(cpfCnpj));
   return (item) => {
-    const before = earlier.find(({ codigo, codigoEan }) => (codigo && codigo === item.codigo) || (codigoEan && codigoEan === item.codigoEan));
-    const known = before && products.find(before.produtoId!);
-    if (before && known) {
-      const { conversaoFator, conversaoUn, variationProductId, produtoNome } = before;
-      return { ...item, ...linkedTo(context, known, "Vinculado como na nota anterior"), conversaoFator, conversaoUn, variationProductId, produtoNome };
-    }
+    const before = linkedBefore(context, earlier, item);
+    if (before) return before;
     const linked = linkedByBarcode(context, item);
     const [same] = isBranch && !linked.produtoId && item.codigo ? products.list({ match: { codigoProduto: item.codigo, situacao: "ATIVO" }, limit: 1 }) : [];
     return same && !same.variation?.parentId ? { ...item, ...linkedTo(context, same, "Vinculado pelo código da filial") } : linked;
