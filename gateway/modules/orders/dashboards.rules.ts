@@ -1,14 +1,16 @@
 /** Sums of sales for dashboards. Sums and counts come from indexes, whatever the size of the register. */
+import type { DevolucaoProdutoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { PedidoToolsService, type CurvaAbcItemJson, type DashboardGrupoEmpresaJson, type DashboardTotalJson } from "#schema/pedido/tools_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
-import { fromCents, sum, toCents, type Decimal } from "../../../src/core/money/money.ts";
+import { fromCents, sum, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, unavailable } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
+import { returnsWithSales } from "../policies/shared/returns.ts";
 import { visibleSales, visibleTypes } from "./orders.rules.ts";
 import { orders } from "./shared/orders.ts";
 
@@ -45,6 +47,29 @@ function totalOf(context: Context, situacao: string, tipos: readonly string[], s
   return { quantidade, total: quantidade ? fromCents(toCents(orders(context).sum("valorTotal", query))) : 0 };
 }
 
+interface Returned {
+  day: string;
+  tipo: string;
+  vendedorId?: string;
+  cents: Cents;
+  produtos: DevolucaoProdutoJson[];
+}
+
+/** Goods count as sold until they come back: in an exchange only the new ones do, and what was paid on top of the old ones. */
+const returnedIn = (context: Context, span: Span): Returned[] =>
+  Array.from(returnsWithSales(context, within("dataHoraFinalizacao", span)), ({ record: { dataHoraFinalizacao, total, vendedorId, produtos = [] }, sale }) => ({
+    day: dayOf(dataHoraFinalizacao!), tipo: sale?.tipo ?? "ped", vendedorId, cents: toCents(total), produtos,
+  }));
+
+const worthOf = (returned: readonly Returned[], tipos: readonly string[]): Cents =>
+  returned.reduce((all, { tipo, cents }) => all + (tipos.includes(tipo) ? cents : 0), 0);
+
+/** Closed sales of these types, less what came back in that time. */
+function soldIn(context: Context, tipos: readonly string[], span: Span, returned = returnedIn(context, span)): Required<DashboardTotalJson> {
+  const { quantidade, total } = totalOf(context, "FECHADO", tipos, span);
+  return { quantidade, total: fromCents(toCents(total) - worthOf(returned, tipos)) };
+}
+
 /** Types that sell, of those that the user may see. */
 function soldTypes(context: Context, wanted = ""): string[] {
   const types = wanted ? visibleTypes(context, [wanted]) : visibleSales(context);
@@ -67,6 +92,12 @@ function abcCurve(context: Context, tipos: readonly string[], span: Span): Curva
       sold.set(key, known);
     }
   }
+  for (const { tipo, produtos } of returnedIn(context, span)) {
+    for (const { produtoId, variationProductId, produtoNome, total } of tipos.includes(tipo) ? produtos : []) {
+      const known = sold.get(variationProductId || produtoId || `avulso ${produtoNome}`);
+      if (known) known.cents -= toCents(total);
+    }
+  }
   const total = [...sold.values()].reduce((all, { cents }) => all + cents, 0);
   let before = 0;
   return [...sold.values()].filter(({ cents }) => cents > 0).toSorted((a, b) => b.cents - a.cents).map(({ produtoId, nome, cents }) => {
@@ -81,7 +112,8 @@ rule(PedidoToolsService.method.dashboardVendas, ({ mes = "", documento = "" }, c
   const months = lastMonths(12);
   const meses = months.map((month) => {
     const span = spanOf(month);
-    const porDocumento = tipos.map((tipo) => ({ documento: tipo, nome: documentType(tipo).plural, faturado: totalOf(context, "FECHADO", [tipo], span), pendente: totalOf(context, "PENDENTE", [tipo], span) }));
+    const returned = returnedIn(context, span);
+    const porDocumento = tipos.map((tipo) => ({ documento: tipo, nome: documentType(tipo).plural, faturado: soldIn(context, [tipo], span, returned), pendente: totalOf(context, "PENDENTE", [tipo], span) }));
     const joined = (of: "faturado" | "pendente") => ({ total: sum(porDocumento.map((entry) => entry[of].total)), quantidade: porDocumento.reduce((all, entry) => all + entry[of].quantidade, 0) });
     const [year, number] = month.split("-");
     return { anoMes: `${number}/${year}`, mes: month, faturado: joined("faturado"), pendente: joined("pendente"), cancelado: totalOf(context, "CANCELADO", tipos, span), porDocumento };
@@ -94,7 +126,7 @@ rule(PedidoToolsService.method.dashboardVendas, ({ mes = "", documento = "" }, c
     meses,
     curvaAbc: abcCurve(context, tipos, spanOf(mes ? readMonth(mes) : months.at(-1)!)),
     mediaMensal: counted.length ? fromCents(Math.round(toCents(sum(counted.map(({ faturado }) => faturado.total))) / counted.length)) : 0,
-    hoje: totalOf(context, "FECHADO", tipos, { from: new Date(start).toISOString(), to: new Date(end).toISOString() }),
+    hoje: soldIn(context, tipos, { from: new Date(start).toISOString(), to: new Date(end).toISOString() }),
   };
 });
 
@@ -107,7 +139,8 @@ rule(PedidoToolsService.method.dashboardGrupo, ({ mes = "" }, context) => {
     const org = context.orgs.find(orgId);
     if (!org || !own.can("vendas.pedido.consulta")) return [];
     const tipos = soldTypes(own);
-    const [closed, open, cancelled] = ["FECHADO", "PENDENTE", "CANCELADO"].map((situacao) => totalOf(own, situacao, tipos, span));
+    const closed = soldIn(own, tipos, span);
+    const [open, cancelled] = ["PENDENTE", "CANCELADO"].map((situacao) => totalOf(own, situacao, tipos, span));
     return [{ orgId, nome: org.orgCodinome || org.name, faturado: closed.total, pendente: open.total, cancelado: cancelled.total, quantidade: closed.quantidade }];
   });
   const all = (member: "faturado" | "pendente" | "cancelado") => sum(empresas.map((entry) => entry[member]));
@@ -142,14 +175,19 @@ rule(PedidoToolsService.method.dashboardOrcamentos, ({ from, to, vendedorId }, c
 rule(PedidoToolsService.method.resumoVendasPorVendedor, ({ sellerIds = [], faixas = [], types = [], base }, context) => {
   const tipo = types.length ? visibleTypes(context, types) : soldTypes(context);
   const isByWriting = base === "BASE_APURACAO_CRIACAO";
+  const ranges = faixas.map(({ chave, inicio, fim }) => {
+    const span = { from: inicio || new Date(0).toISOString(), to: fim || new Date().toISOString() };
+    return { chave, span, returned: returnedIn(context, span) };
+  });
   return {
     totais: sellerIds.flatMap((sellerId) =>
-      faixas.map(({ chave, inicio, fim }) => {
+      ranges.map(({ chave, span, returned }) => {
         const query = {
           match: { "vendedor.id": sellerId, situacao: isByWriting ? ["PENDENTE", "FECHADO"] : ["FECHADO"], tipo },
-          conditions: within(isByWriting ? "createdAt" : "dataHoraFechamento", { from: inicio || new Date(0).toISOString(), to: fim || new Date().toISOString() }),
+          conditions: within(isByWriting ? "createdAt" : "dataHoraFechamento", span),
         };
-        return { sellerId, chave, valor: fromCents(toCents(orders(context).sum("valorTotal", query))), quantidade: orders(context).count(query) };
+        const back = worthOf(returned.filter(({ vendedorId }) => vendedorId === sellerId), tipo);
+        return { sellerId, chave, valor: fromCents(toCents(orders(context).sum("valorTotal", query)) - back), quantidade: orders(context).count(query) };
       })),
   };
 });
@@ -158,22 +196,28 @@ rule(PedidoToolsService.method.salesAttribution, ({ dateFrom = "", dateTo = "", 
   if (utmSource) throw unavailable("A separação das vendas por campanha");
   const span = { from: new Date(`${dateFrom || dayOf(new Date(Date.now() - 30 * 86_400_000))}T00:00:00`), to: new Date(`${dateTo || dayOf(new Date())}T23:59:59.999`) };
   if (Number.isNaN(+span.from) || Number.isNaN(+span.to)) throw invalid("Informe as datas como 2026-03-31.", "dateFrom");
+  const tipos = soldTypes(context);
+  const period = { from: span.from.toISOString(), to: span.to.toISOString() };
   const [byType, byDay] = [new Map<string, { orders: number; cents: number }>(), new Map<string, { orders: number; cents: number }>()];
   const add = (map: typeof byType, key: string, value: Decimal) => {
     const entry = map.get(key) ?? { orders: 0, cents: 0 };
     map.set(key, { orders: entry.orders + 1, cents: entry.cents + toCents(value) });
   };
   const sales = orders(context).iterate({
-    match: { situacao: "FECHADO", tipo: soldTypes(context) },
-    conditions: within("dataHoraFechamento", { from: span.from.toISOString(), to: span.to.toISOString() }),
+    match: { situacao: "FECHADO", tipo: tipos },
+    conditions: within("dataHoraFechamento", period),
     orderBy: [{ fieldName: "dataHoraFechamento" }],
   });
   for (const order of sales) {
     add(byDay, dayOf(order.dataHoraFechamento!), order.valorTotal);
     for (const payment of (order.pagamentos ?? []).filter(isEffective)) add(byType, payment.tipoPagamento ?? "", fromCents(keptCents(order, payment)));
   }
+  for (const { day, tipo, cents } of returnedIn(context, period)) {
+    const { orders: count, cents: sold } = byDay.get(day) ?? { orders: 0, cents: 0 };
+    if (tipos.includes(tipo)) byDay.set(day, { orders: count, cents: sold - cents });
+  }
   return {
     byPaymentType: [...byType].map(([paymentType, { orders: count, cents }]) => ({ paymentType, orders: count, value: fromCents(cents) })),
-    byDay: [...byDay].map(([date, { orders: count, cents }]) => ({ date, orders: count, revenue: fromCents(cents) })),
+    byDay: [...byDay].toSorted(([a], [b]) => a.localeCompare(b)).map(([date, { orders: count, cents }]) => ({ date, orders: count, revenue: fromCents(cents) })),
   };
 });

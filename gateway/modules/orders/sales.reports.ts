@@ -55,7 +55,7 @@ const reports: ReportDefinition[] = [
     padrao: true,
     template: {
       content: [
-        { columns: [{ card: { title: "Vendas", value: "{data.length|numero:0}" } }, { text: "" }] },
+        { columns: [{ card: { title: "Vendas e devoluções", value: "{data.length|numero:0}" } }, { text: "" }] },
         {
           columns: [
             { chart: { type: "bar", title: "Total por vendedor", rows: "data", label: "vendedor.nome", value: "valorTotal|moeda", limit: 10 } },

@@ -1,13 +1,19 @@
 /** What reports on sales are filled with. */
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService, type ReportTypeJson } from "#schema/pedido/tools_pb.js";
 import { fromCents, round, toCents } from "../../../src/core/money/money.ts";
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
+import { applyConditions } from "../../core/filter.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
+import { returnsWithSales } from "../policies/shared/returns.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { defineSource, readSource } from "../reports/shared/sources.ts";
 import { findReport } from "../reports/shared/store.ts";
+import { findLetter } from "../titles/shared/creditLetters.ts";
 import { listed, orderFilter, visibleSales, visibleTypes } from "./orders.rules.ts";
 import { orders } from "./shared/orders.ts";
 
@@ -20,7 +26,28 @@ function* sales(context: Context, { conditions = [], ...filter }: FilterJson) {
   yield* orders(context).iterate({ orderBy: [{ fieldName: "createdAt" }], ...filter, conditions: [{ fieldName: "tipo", operator: "IN", value: types.join(",") }, ...conditions], ...standing });
 }
 
-defineSource("vendas", { permission: "vendas.pedido.consulta", run: (context, filter) => Array.from(sales(context, filter), (order) => listed(order)) });
+const dates = ["createdAt", "dataHoraFechamento"];
+
+/**
+ * What came back, each on its own day, with the seller and the customer of its sale: in an exchange the old goods would
+ * count beside the new ones.
+ */
+function returned(context: Context, filter: FilterJson): PedidoJson[] {
+  const { conditions = [] } = filter;
+  const within = conditions.filter(({ fieldName = "" }) => dates.includes(fieldName)).map((condition) => ({ ...condition, fieldName: "dataHoraFinalizacao" }));
+  const rows = Array.from(returnsWithSales(context, within), ({ record, sale = { tipo: "ped", situacao: "FECHADO", pessoa: record.pessoa } }): PedidoJson => {
+    const { dataHoraFinalizacao: day, total, numero } = record;
+    const pessoa = { ...sale.pessoa, nome: `Devolução nº ${numero}: ${sale.pessoa?.nome ?? ""}`.replace(/: $/, "") };
+    return { ...sale, pessoa, createdAt: day, dataHoraFechamento: day, valorTotal: fromCents(-toCents(total)), divida: 0, comissaoValor: 0 };
+  });
+  const visible = { fieldName: "tipo", operator: "IN", value: visibleSales(context).join(",") } as const;
+  return applyConditions(PedidoSchema, rows as JsonObject[], { ...filter, conditions: [visible, ...conditions] }) as PedidoJson[];
+}
+
+defineSource("vendas", {
+  permission: "vendas.pedido.consulta",
+  run: (context, filter) => [...sales(context, filter), ...returned(context, filter)].map((order) => listed(order)),
+});
 
 defineSource("vendasProdutos", {
   permission: "vendas.pedido.consulta",
@@ -45,11 +72,15 @@ defineSource("vendasProdutos", {
   },
 });
 
+/** Paid with goods that came back: the money for them was received with their own sale. */
+const isExchange = (context: Context, { tipoPagamento, cartaCreditoId = "" }: PedidoPagamentoJson) =>
+  tipoPagamento === "CARTA CREDITO" && findLetter(context, cartaCreditoId)?.origem === "DEVOLUCAO";
+
 defineSource("vendasPagamentos", {
   permission: "vendas.pedido.consulta",
   run: (context, filter) =>
     [...sales(context, filter)].flatMap((order) =>
-      (order.pagamentos ?? []).filter(isEffective).map((payment) => {
+      (order.pagamentos ?? []).filter((payment) => isEffective(payment) && !isExchange(context, payment)).map((payment) => {
         const { formaPagamentoNome: forma, createdAt } = payment;
         return { numero: order.numero, cliente: order.pessoa?.nome, forma, valor: fromCents(keptCents(order, payment)), createdAt };
       })),

@@ -3,12 +3,16 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import type { DevolucaoJson, GeraFromPedidoResponseJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
+import type { DreJson } from "#schema/financial/financial_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { DashboardVendasResponseJson } from "#schema/pedido/tools_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { round, sum } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
 import { collect } from "../../core/collect.ts";
@@ -155,6 +159,35 @@ it("refuses an open sale, a stranger's goods and a letter for nobody", async () 
   // The sale is cancelled while the return waits: it goes with it.
   await post(`/pedidos/${id}/cancel`, { reason: "Desistiu" });
   expect((await shop.call<{ devolucao: DevolucaoJson }>(ana, "GET", `/devolucao/${devolucaoId}`)).devolucao.situacao).toBe("CANCELADA");
+});
+
+it("counts an exchange once: in the panel, the lists and the income statement", async () => {
+  const today = dayOf(new Date());
+  const figures = async () => {
+    const { hoje, meses = [] } = await post<DashboardVendasResponseJson>("/pedidos/dashboard-vendas", {});
+    const report = async (reportType: string, member: string) => {
+      const { response } = await post<{ response: { data: string } }>("/pedidos/report", { reportType, listRequest: { types: ["ped"], createdAtGte: `${today}T00:00:00`, createdAtLte: `${today}T23:59:59` } });
+      return sum((JSON.parse(response.data) as { data: Record<string, number>[] }).data.map((row) => row[member]));
+    };
+    const statement = async (regime: string) => {
+      const conditions = [{ fieldName: "periodo", operator: "GTE", value: today }, { fieldName: "periodo", operator: "LTE", value: today }, { fieldName: "regime", value: regime }];
+      return (await post<{ dre: DreJson }>("/financial/report", { reportType: "REPORT_TYPE_DRE", filter: { conditions } })).dre.result!;
+    };
+    return [
+      hoje!.total!, meses.at(-1)!.faturado!.total!, await report("REPORT_TYPE_SALES", "valorTotal"), await report("REPORT_TYPE_PAYMENTS", "valor"),
+      await statement("COMPETENCIA"), await statement("CAIXA"),
+    ];
+  };
+  const before = await figures();
+  const grown = async () => (await figures()).map((figure, index) => round(figure - before[index]));
+  const id = await sale([{ id: "e", produtoId: "queijo", quantidade: 1 }]);
+  expect(await grown()).toEqual(Array(6).fill(64));
+  const { id: devolucaoId } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "e", quantidade: 1 }] });
+  const { cartaCreditoId } = await back(`/${devolucaoId}/finaliza`, { gerarCartaCredito: true });
+  const { pedido } = await post("/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita Prado" }, produtos: [{ produtoId: "caneca", quantidade: 8 }] } });
+  await pay(pedido.id!, { formaPagamentoId: "letter", valorPago: 64, cartaCreditoId });
+  await pay(pedido.id!, { formaPagamentoId: "cash", valorPago: 16 });
+  expect(await grown()).toEqual(Array(6).fill(80));
 });
 
 it("who hands out letters takes them as payment", async () => {

@@ -1,5 +1,6 @@
 /** Goods that come back from closed sales: never more than was sold, at what was paid for them. */
 import { DevolucaoSchema, type DevolucaoJson, type DevolucaoProdutoJson, type ItemPedidoJson, type PessoaJson } from "#schema/devolucao/devolucao_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson, PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -17,6 +18,13 @@ export const returns = (context: Context): Records<typeof DevolucaoSchema> => co
 
 export const finishedReturnsOf = (context: Context, orderId: string): DevolucaoJson[] =>
   returns(context).list({ match: { vendaId: orderId, situacao: "FINALIZADA" } });
+
+/** Returns that were finished in some time, each with its sale. Goods without a receipt have none. */
+export function* returnsWithSales(context: Context, conditions: FilterConditionJson[]): Generator<{ record: DevolucaoJson; sale?: PedidoJson }> {
+  for (const record of returns(context).iterate({ match: { situacao: "FINALIZADA" }, conditions })) {
+    yield { record, sale: record.vendaId ? orders(context).find(record.vendaId) : undefined };
+  }
+}
 
 export const pendingReturnOf = (context: Context, orderId: string): DevolucaoJson | undefined =>
   returns(context).first({ match: { vendaId: orderId, situacao: "PENDENTE" } });

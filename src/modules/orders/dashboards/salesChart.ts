@@ -54,7 +54,8 @@ export function salesChart({ meses, documentos, view, documento, nomeDocumento, 
     byDocument ? documentos.map(({ value }) => toNumber(month.porDocumento?.find((entry) => entry.documento === value)?.faturado?.total)) : amounts(month);
   const values = meses.map(valuesOf);
   const scale = Math.max(1, mediaMensal, ...values.map(add)) * 1.12;
-  const heightOf = (value: number) => (value / scale) * height;
+  // More came back than was sold: no bar.
+  const heightOf = (value: number) => Math.max(0, value / scale) * height;
 
   return {
     scale,
