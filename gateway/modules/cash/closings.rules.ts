@@ -1,6 +1,7 @@
 import {
   FechamentoCaixaService, type FechamentoCaixaRapidoRequestJson, type ResumoGeralLancamentoJson, type ResumoGeralTotalJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { countedKinds, line } from "../../../src/modules/cash/shared/counting.ts";
@@ -88,7 +89,8 @@ function sortMovements(movements: Iterable<MovimentoCaixaJson>): { entries: Sort
   const [entries, exits]: Sorted[][] = [[], []];
   for (const movement of movements) {
     const cents = toCents(movement.valor);
-    const isEntry = movement.reversesId ? cents < 0 : cents > 0;
+    // Change that another turn had taken already, when the closing that left it was rejected, is no exit either.
+    const isEntry = movement.source === "ABERTURA" || (movement.reversesId ? cents < 0 : cents > 0);
     (isEntry ? entries : exits).push({ amount: isEntry ? cents : -cents, type: movement.tipoPagamento ?? "", movement });
   }
   return { entries, exits };
@@ -102,12 +104,35 @@ rule(method.formasFechamento, ({ id = "" }, context) => {
   return { formasPagamento: byType(entries), sangriasPorModalidade: byType(exits.filter(({ movement }) => movement.source === "SANGRIA")) };
 });
 
+/** How much of a turn's change an earlier turn of the period had left in the drawer: there it was counted already. */
+function countedChange(context: Context, { createdAt, turnoId = "" }: MovimentoCaixaJson, start: string, cashOf: (ids: string[]) => Cents): Cents {
+  const kept = context.records(MovimentoCaixaSchema).sum("valor", { match: { source: "ABERTURA", sourceId: turnoId, turnoId: "" } });
+  if (!kept) return 0;
+  const turn = turns(context).get(turnoId);
+  const conditions = [["GTE", start], ["LTE", createdAt!]].map(([operator, value]) => ({ fieldName: "fim", fieldType: "DATE_TIME", operator, value }) as FilterConditionJson);
+  const [before] = turns(context).list({ match: { operadorId: turn.operadorId ?? "", aberto: false }, conditions, orderBy: [{ fieldName: "fim", direction: "DESC" }], limit: 1 });
+  if (!before || turn.inclui?.includes(before.id!)) return 0;
+  const withdrawn = closings(context).first({ match: { turnoId: before.id, situacao: "ACEITO" } })?.sangria;
+  return Math.min(-toCents(kept), Math.max(0, cashOf(turnIds(before)) - toCents(withdrawn)));
+}
+
+/** Opening change that several turns use one after the other is there once. */
+function withChangeOnce(context: Context, entries: Sorted[], exits: Sorted[], start: string): Sorted[] {
+  const cashOf = (ids: string[]) => {
+    const own = (list: Sorted[]) => list.reduce((sum, { type, amount, movement }) => sum + (type === "DINHEIRO" && ids.includes(movement.turnoId!) ? amount : 0), 0);
+    return own(entries) - own(exits);
+  };
+  const isOpening = ({ movement: { source, sourceId, turnoId } }: Sorted) => source === "ABERTURA" && sourceId === turnoId;
+  return entries.map((entry) => (isOpening(entry) ? { ...entry, amount: entry.amount - countedChange(context, entry.movement, start, cashOf) } : entry)).filter(({ amount }) => amount);
+}
+
 const totalOf = (movements: readonly Sorted[]): number => fromCents(movements.reduce((total, { amount }) => total + amount, 0));
 
 rule(method.resumoGeral, ({ dataHoraInicial, dataHoraFinal }, context) => {
   if (!dataHoraInicial || !dataHoraFinal || dataHoraInicial > dataHoraFinal) throw invalid("Informe o início e o fim do período.", "dataHoraInicial");
   const conditions = [...during(["GTE", dataHoraInicial], ["LTE", dataHoraFinal]), { fieldName: "turnoId", operator: "NOT_NULL" as const }];
-  const { entries, exits } = sortMovements(context.records(MovimentoCaixaSchema).iterate({ conditions }));
+  const { entries: all, exits } = sortMovements(context.records(MovimentoCaixaSchema).iterate({ conditions }));
+  const entries = withChangeOnce(context, all, exits, dataHoraInicial);
   const from = (list: Sorted[], ...sources: string[]) => list.filter(({ movement }) => sources.includes(movement.source ?? ""));
   const sales = from(entries, "PEDIDO");
   const paid = from(exits, "TITULO", "MANUAL");

@@ -102,6 +102,28 @@ it("makes no new money of the change that stays while its closing waits", async 
   expect(await closeTill(0)).toMatchObject({ diferenca: 0 });
 });
 
+it("counts the change that turns hand on once in the day's summary", async () => {
+  const start = new Date().toISOString();
+  const general = () => post<ResumoGeralResponseJson>("resumo-geral", { dataHoraInicial: start, dataHoraFinal: new Date().toISOString() });
+  const first = cash();
+  await post("abertura", { valor: first + 200 });
+  sell("d1", 500_00, "DINHEIRO");
+  const morning = await closeTill(first + 700);
+  await post("abertura", { valor: 200 });
+  sell("d2", 30_00, "DINHEIRO");
+  expect(await general()).toMatchObject({ trocoAbertura: first + 200, vendas: 530, totalEntradas: first + 730, saldo: first + 730, formasPagamento: [{ modalidade: "DINHEIRO", valor: first + 730 }] });
+  expect(cash()).toBe(first + 730);
+  // Counted again, together with the turn that has its change.
+  await post("rejeita", { id: morning.id, motivo: "Contado errado" });
+  expect(await general()).toMatchObject({ trocoAbertura: first + 200, totalSaidas: 0, saldo: first + 730 });
+  const noon = await closeTill(first + 730);
+  await post("aceita", { id: noon.id, realizarSangria: true, caixaDestinoId: safe });
+  // Nothing is left, so this is new money.
+  await post("abertura", { valor: 50 });
+  expect(await general()).toMatchObject({ trocoAbertura: first + 250, saldo: first + 780 });
+  await post("aceita", { id: (await closeTill(50)).id, realizarSangria: true, caixaDestinoId: safe });
+});
+
 it("gives money back from the till that has it, whoever cancels the sale", async () => {
   const config = newConfig();
   ana.records(ConfigSchema).create({ ...config, nome: "Loja", vendas: { ...config.vendas, caixaPorUsuario: true } } as ConfigJson, "loja");
