@@ -98,25 +98,31 @@ function partsOf(context: Context, { start, end, isCash, currency, centroCustoId
 
 interface Extra {
   title: ContasJson;
+  what: string;
   date?: string;
   amount: Cents;
 }
 
 const beyond = ["valorMulta", "valorJuros", "valorDesconto"] as const;
 
-/** What payments held beyond the amounts of their titles, or short of them. */
+/** What payments held beyond the amounts of their titles, or short of them. A credit letter brings no money: that came with what it was issued for. */
 function* extrasOf(context: Context, { start, end, isCash, currency, centroCustoId }: Wanted): Generator<Extra> {
   if (isCash) return;
   const found = context.records(ContasSchema).iterate({
     match: { tipoMoeda: currency === "BRL" ? ["BRL", ""] : currency, ...(centroCustoId && { centroCustoId }) },
     conditions: [{ fieldName: "ultimoPagamentoEm", fieldType: "DATE_TIME", operator: "GTE", value: start.toISOString() }],
-    orConditions: beyond.map((name) => ({ fieldName: `pagamentos[*].${name}`, operator: "GT", value: "0" })),
+    orConditions: [
+      ...beyond.map((name) => ({ fieldName: `pagamentos[*].${name}`, operator: "GT", value: "0" }) as const),
+      { fieldName: "pagamentos[*].cartaCreditoId", operator: "NOT_NULL" },
+    ],
   });
   for (const title of found) {
     for (const payment of title.pagamentos ?? []) {
       const paidAt = new Date(payment.dataHora ?? "");
-      const amount = toCents(payment.valorMulta) + toCents(payment.valorJuros) - toCents(payment.valorDesconto);
-      if (amount && isBooked(payment) && paidAt >= start && paidAt <= end) yield { title, date: payment.dataHora, amount: title.tipo === "pag" ? -amount : amount };
+      if (!isBooked(payment) || paidAt < start || paidAt > end) continue;
+      const extra = toCents(payment.valorMulta) + toCents(payment.valorJuros) - toCents(payment.valorDesconto);
+      if (extra) yield { title, what: "Multa, juros e descontos", date: payment.dataHora, amount: title.tipo === "pag" ? -extra : extra };
+      if (payment.cartaCreditoId) yield { title, what: "Pago com carta de crédito", date: payment.dataHora, amount: -toCents(payment.valor) };
     }
   }
 }
@@ -154,9 +160,9 @@ export function entriesOf(context: Context, wanted: Wanted, accounts: { within: 
       if (++count === MOST) break;
     }
   }
-  for (const { title: { descricao, pessoaNome, planoContaId = "" }, date, amount } of extrasOf(context, wanted)) {
+  for (const { title: { descricao, pessoaNome, planoContaId = "" }, what, date, amount } of extrasOf(context, wanted)) {
     if (place.includes(planoContaId) !== "within" in accounts) continue;
-    entries.push({ date, description: `Multa, juros e descontos: ${descricao}`, person: pessoaNome, value: fromCents(amount) });
+    entries.push({ date, description: `${what}: ${descricao}`, person: pessoaNome, value: fromCents(amount) });
   }
   return entries.toSorted((a, b) => (a.date! < b.date! ? -1 : 1)).slice(-MOST);
 }

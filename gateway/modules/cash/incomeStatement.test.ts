@@ -1,12 +1,18 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
+import type { CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import type { ReportResponseJson } from "#schema/financial/financial_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { PlanoContaSchema, type PlanoContaJson } from "#schema/planocontas/plano_contas_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { statementCsv } from "../../../src/modules/cash/shared/incomeStatement.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { round } from "../../../src/core/money/money.ts";
+import { moneyFaults } from "../../checkMoney.ts";
 import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -98,4 +104,36 @@ it("counts fines, interest and discounts once, when they are paid, under either 
   expect((await results()).map((result, index) => round(result - before[index]))).toEqual([805, 805]);
   const { entries = [] } = await report("COMPETENCIA", { chartOfAccountId: account });
   expect(entries.filter(({ description }) => description!.startsWith("Multa")).map(({ value }) => value).toSorted()).toEqual([-5, 40]);
+});
+
+it("counts a sold credit when it is paid for, and what is bought with it no more; deleted, its price goes back", async () => {
+  const results = () => Promise.all(["COMPETENCIA", "CAIXA"].map(async (regime) => (await report(regime)).dre!.result!));
+  const before = await results();
+  const grown = async () => (await results()).map((result, index) => round(result - before[index]));
+  const methods = ana.records(PaymentMethodSchema);
+  methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  methods.create({ nome: "Carta de crédito", tipoPagamento: "CARTA CREDITO" }, "letter");
+  ana.records(ProdutoSchema).create({ nome: "Vaso", un: "UN", valorUnitario: 90, situacao: "ATIVO" }, "vaso");
+  const pessoa = { id: ana.records(PersonSchema).create({ name: "Rita Prado" }).id, nome: "Rita Prado" };
+  const letter = async (valor: number, formaPagamentoId = "") =>
+    (await shop.call<{ cartaCredito: CartaCreditoJson }>(ana, "POST", "/cartas-credito", { cartaCredito: { pessoa, valor, formaPagamentoId } })).cartaCredito;
+  expect(await outcome(letter(10, "letter"))).toContain("traz dinheiro");
+  const sold = await letter(150, "cash");
+  expect(await grown()).toEqual([150, 150]);
+
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: { tipo: "ped", pessoa, produtos: [{ produtoId: "vaso", quantidade: 1 }] } });
+  await shop.call(ana, "POST", `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "letter", valorPago: 90, cartaCreditoId: sold.id }] });
+  expect(await grown()).toEqual([150, 150]);
+  // An instalment that it pays was earned with the sale on credit, and so was the credit.
+  const [instalment] = makeTitles(ana, { tipo: "rec", origem: "X", origemId: "4" }, [{ key: "1", descricao: "Mesa 1/2", valor: 60, pessoaId: pessoa.id }]);
+  expect(await grown()).toEqual([210, 150]);
+  bookPayment(ana, instalment.id!, { formaPagamentoId: "letter", cartaCreditoId: sold.id });
+  expect(await grown()).toEqual([150, 150]);
+
+  await letter(30);
+  const unused = await letter(40, "cash");
+  expect(await grown()).toEqual([190, 190]);
+  await shop.call(ana, "DELETE", `/cartas-credito/${unused.id}`);
+  expect(await grown()).toEqual([150, 150]);
+  expect(moneyFaults(ana)).toEqual([]);
 });

@@ -13,26 +13,56 @@ import { everyDay } from "./shared/daily.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { cancelCashback, creditCashback, settledAccount, spendCashback, type Holder } from "./shared/cashback.ts";
 import { issueLetter, spendLetter } from "./shared/creditLetters.ts";
+import { bookPayment, cancelPayment, makeTitles, methodOf, takeBackTitles, titlesOf } from "./shared/titles.ts";
 
 // --- Credit letters
 
 const ownLetter = (letter: CartaCreditoJson) => keepReadOnly(CartaCreditoSchema, letter as JsonObject, undefined) as CartaCreditoJson;
 
-rule(CartaCreditoService.method.create, ({ cartaCredito = {} }, context) => ({ cartaCredito: issueLetter(context, ownLetter(cartaCredito)) }));
+const SOLD = "CARTA_CREDITO";
+
+/** What the holder paid for it is earned now: what he buys with it later is paid already. */
+function sellLetter(context: Context, { formaPagamentoId, ...letter }: CartaCreditoJson): CartaCreditoJson {
+  const method = methodOf(context, formaPagamentoId);
+  if (!formaPagamentoId) return issueLetter(context, letter);
+  if (!method || ["CARTA CREDITO", "CREDIARIO"].includes(method.tipoPagamento ?? "") || method.usarCarteiraCashback) {
+    throw invalid("Escolha uma forma de pagamento que traz dinheiro, ou deixe em branco.", "cartaCredito.formaPagamentoId");
+  }
+  return context.transaction(() => {
+    const issued = issueLetter(context, { ...letter, formaPagamentoId, formaPagamentoNome: method.nome });
+    const { id = "", numero, valor, pessoa = {} } = issued;
+    const [title] = makeTitles(context, { tipo: "rec", origem: SOLD, origemId: id }, [
+      { key: "venda", descricao: `Carta de crédito nº ${numero}`, valor, pessoaId: pessoa.id, pessoaNome: pessoa.nome, pessoaCpfCnpj: pessoa.cpfCnpj },
+    ]);
+    bookPayment(context, title.id!, { formaPagamentoId });
+    return issued;
+  });
+}
+
+rule(CartaCreditoService.method.create, ({ cartaCredito = {} }, context) => ({ cartaCredito: sellLetter(context, ownLetter(cartaCredito)) }));
 
 rule(CartaCreditoService.method.update, ({ id = "", cartaCredito = {}, updateMask }, context) => {
   const records = context.records(CartaCreditoSchema);
   const stored = records.get(id || cartaCredito.id || "");
   const next = changed(CartaCreditoSchema, stored, cartaCredito, updateMask);
-  const isOther = toCents(next.valor) !== toCents(stored.valor) || next.pessoa?.id !== stored.pessoa?.id;
-  if (isOther) throw invalid("O valor e o cliente de uma carta de crédito não mudam. Exclua a carta e emita outra.", "cartaCredito.valor");
+  const isOther = toCents(next.valor) !== toCents(stored.valor) || next.pessoa?.id !== stored.pessoa?.id || (next.formaPagamentoId ?? "") !== (stored.formaPagamentoId ?? "");
+  if (isOther) throw invalid("O valor, o cliente e o recebimento de uma carta de crédito não mudam. Exclua a carta e emita outra.", "cartaCredito.valor");
   return { cartaCredito: records.update(stored.id!, next) };
 });
 
 rule(CartaCreditoService.method.delete, (request, context, generic) => {
   const letter = context.records(CartaCreditoSchema).get(request.id ?? "");
   if (letter.historico?.length) throw invalid(`A carta de crédito nº ${letter.numero} já foi usada e fica guardada com o seu histórico.`);
-  return generic({ ...request, hard: false });
+  return context.transaction(() => {
+    const reason = `Carta de crédito nº ${letter.numero} excluída`;
+    for (const { id = "", pagamentos = [] } of titlesOf(context, SOLD, letter.id!)) {
+      for (const payment of pagamentos) cancelPayment(context, id, payment.id!, reason);
+    }
+    takeBackTitles(context, { origem: SOLD, origemId: letter.id! }, reason);
+    // Restored, it is a gift: its price went back.
+    context.records(CartaCreditoSchema).update(letter.id!, { ...letter, formaPagamentoId: "", formaPagamentoNome: "" });
+    return generic({ ...request, hard: false });
+  });
 });
 
 rule(CartaCreditoService.method.print, async ({ ids = [] }, context) => {
