@@ -198,13 +198,14 @@ rule(DescontoService.method.getDescontosProdutos, ({ produtos = [], clienteId, c
   const rules = activeRules(context).filter(({ descontoValor }) => !descontoValor);
   if (!rules.length) return { descontos: [] };
   const products = context.records(ProdutoSchema);
-  const found = produtos.flatMap(({ produtoId = "", categoriaId, tipoItem }) => {
+  const found = produtos.flatMap(({ produtoId = "", variationProductId, categoriaId, tipoItem, valor: asked }) => {
     const product = tipoItem === "TIPO_ITEM_SERVICO" ? undefined : products.find(produtoId);
-    const valor = product ? precoDeVenda(product) : Number(context.records(ServicoSchema).find(produtoId)?.valorUnitario ?? 0);
+    const valor = Number(asked) || (product ? precoDeVenda(product) : Number(context.records(ServicoSchema).find(produtoId)?.valorUnitario ?? 0));
     if (!valor) return [];
-    const sale = asSale(context, { clienteId, canal, itens: [{ id: produtoId, tipoItem, categoriaId, quantidade: 1, valor }] }, rules);
+    const { pieces, ...rest } = asSale(context, { clienteId, canal, itens: [{ id: produtoId, tipoItem, categoriaId, quantidade: 1, valor }] }, rules);
+    const sale = { ...rest, pieces: pieces.map((piece) => ({ ...piece, itemIds: [produtoId, ...(variationProductId ? [variationProductId] : [])] })) };
     const best = bestOf(forCustomer(context, rules.filter((candidate) => holds(candidate, sale)), clienteId), sale);
-    return best ? [{ produtoId, percentualDesconto: asPercent(best.cents, toCents(valor)), descontoId: best.rule.id, descontoNome: best.rule.nome }] : [];
+    return best ? [{ produtoId, percentualDesconto: asPercent(best.cents, toCents(valor)), valorDesconto: fromCents(best.cents), descontoId: best.rule.id, descontoNome: best.rule.nome }] : [];
   });
   return { descontos: found };
 });

@@ -165,6 +165,7 @@ it("tells why a coupon is refused, and slows down who guesses", async () => {
   expect(await check("POUCO")).toMatchObject({ valid: false, message: expect.stringContaining('já tem o desconto "Metade"') });
   expect(await post<GetDescontoResponseJson>("/descontos/elegivel", { criterio })).toMatchObject({ descontoElegivel: { nome: "Metade", valorDesconto: 100 } });
   expect(await post<GetDescontosProdutosResponseJson>("/descontos/produtos", { produtos: [{ produtoId: "mel" }] })).toMatchObject({ descontos: [{ produtoId: "mel", percentualDesconto: 50, descontoNome: "Metade" }] });
+  expect(await post<GetDescontosProdutosResponseJson>("/descontos/produtos", { produtos: [{ produtoId: "mel", valor: 33.33 }] })).toMatchObject({ descontos: [{ valorDesconto: 16.67 }] });
   for (let time = 0; time < 5; time++) expect(await check(`CHUTE${time}`)).toMatchObject({ valid: false });
   expect(await outcome(check("POUCO"))).toMatch("TOO_MANY_ATTEMPTS");
 });

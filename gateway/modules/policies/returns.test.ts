@@ -215,11 +215,11 @@ it("pays with the customer's letter without asking for its number, unless he has
 
 /** Three mugs with 10,00 of taxes and a coffee with 1,00; the customer owes the insurance as well. */
 const taxedSale = () => sale([{ id: "t", produtoId: "caneca", quantidade: 3 }, { id: "u", produtoId: "cafe", quantidade: 1 }]);
-function noteOf(id: string) {
+function noteOf(id: string, [mugs, coffee] = [10, 1]) {
   const taxed = (vendaItemId: string, stValor: number, valor: number): NfeProdutoJson => ({ vendaItemId, quantidade: 1, impostos: { icms: { stValor }, ipi: { valor } } });
   const note = notes(ana).create({
     tipo: "nfe", numero: 7, finalidadeEmissao: "nor", situacao: "AUTORIZADA", dataHoraAutorizacao: new Date().toISOString(), origens: [`pedido:${id}`],
-    produtos: [taxed("t", 7, 3), taxed("u", 1, 0)], totalSeguro: 5,
+    produtos: [taxed("t", mugs - 1, 1), taxed("u", coffee, 0)], totalSeguro: 5,
   });
   orders(ana).update(id, { ...orders(ana).get(id), nfeId: note.id });
   withSurcharges(ana, note);
@@ -265,6 +265,11 @@ it("gives back taxes once where a return is finished before the answer to the no
   expect([situacao, eventos?.map(({ descricao }) => descricao).join()]).toEqual(["CANCELADA", expect.stringContaining("já devolveu ao cliente impostos")]);
   expect(titlesOf(ana, "NFE", id)).toMatchObject([{ valor: 16 }]);
   expect(moneyFaults(ana)).toEqual([]);
+
+  // The next note puts the 11,00 of taxes on the other line: 3,33 of them are back already.
+  noteOf(id, [2, 9]);
+  const rest = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "t", quantidade: 2 }, { vendaItemId: "u", quantidade: 1 }] });
+  expect((await back(`/${rest.id}/finaliza`, { gerarCartaCredito: true })).valorImpostos).toBe(7.67);
 });
 
 it("gives back taxes also where the sale's note came after the goods were back", async () => {

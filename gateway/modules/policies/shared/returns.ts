@@ -63,7 +63,8 @@ export function leftOf(context: Context, order: PedidoJson, except = ""): Map<st
   const back = finishedReturnsOf(context, order.id!).flatMap(({ id, produtos = [] }) => (id === except ? [] : produtos));
   const byNotes = backByNotes(context, order);
   const taxes = taxesByLine(context, order);
-  return new Map(
+  let surplus = 0;
+  const left = new Map(
     (order.produtos ?? []).filter(isSold).map((line) => {
       const mine = back.filter(({ vendaItemId }) => vendaItemId === line.id);
       const kept = round(Number(line.quantidade) - mine.reduce((total, item) => total + Number(item.quantidade), 0), 6);
@@ -74,12 +75,21 @@ export function leftOf(context: Context, order: PedidoJson, except = ""): Map<st
       const restOf = (whole: Cents, returned: Cents) => (quantity ? Math.max(0, whole - returned - proportion(whole, noted, line.quantidade)) : 0);
       const cents = restOf(paidFor(line), toCents(sum(mine.map(({ total }) => total))));
       const taxed = taxes.get(line.id!) ?? 0;
-      const taxesLeft = restOf(taxed, toCents(sum(mine.map(({ valorImpostos }) => valorImpostos))));
+      const taxesBack = toCents(sum(mine.map(({ valorImpostos }) => valorImpostos)));
+      const taxesLeft = restOf(taxed, taxesBack);
+      surplus += Math.max(0, taxesBack - taxed);
       const returned = new Set(mine.flatMap(({ serialIds = [] }) => serialIds));
       const serials = (line.serial?.ids ?? []).filter((id) => !returned.has(id));
       return [line.id!, { line, quantity, serials, cents, taxes: { whole: taxed, cents: taxesLeft } }];
     }),
   );
+  // A note in place of a cancelled one may tax the lines otherwise: what one got back beyond its new share, the others lack.
+  for (const { taxes: own } of left.values()) {
+    const missing = Math.min(surplus, own.cents);
+    own.cents -= missing;
+    surplus -= missing;
+  }
+  return left;
 }
 
 /** The last piece takes the odd cents, so that all returns together give back what was paid. */

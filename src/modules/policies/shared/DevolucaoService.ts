@@ -1,3 +1,4 @@
+import { DescontoService as discounts } from "#schema/desconto/desconto_calls.js";
 import { DevolucaoService as calls } from "#schema/devolucao/devolucao_calls.js";
 import type { DevolucaoJson, DevolucaoProdutoJson, GeraFromPedidoResponseJson, ItemDevolverJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
@@ -6,7 +7,7 @@ import type { Fields } from "@/core/fields/fields";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { formataDinheiro } from "@/core/format/numbers";
 import { formatDocument } from "@/core/format/text";
-import { fromCents, lineTotal } from "@/core/money/money";
+import { fromCents, lineTotal, toCents } from "@/core/money/money";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { BaseService, type FindFilter, type ListParams, type ServiceOptions } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
@@ -139,6 +140,14 @@ export class DevolucaoService extends BaseCrudService<DevolucaoJson> {
     this.record.pessoa = customerFrom(person);
     await this.save();
     return this.record;
+  }
+
+  /** What the shop asks for it today, discount rules included: without its receipt nobody knows that more was paid. */
+  async precoDeHoje({ id, variationProductId, valorUnitario }: ProductChoice): Promise<number> {
+    const valor = Number(valorUnitario ?? 0);
+    const request = { clienteId: this.record.pessoa?.id, canal: "CANAL_VENDA_LOJA_FISICA" as const, produtos: [{ produtoId: id ?? "", variationProductId: variationProductId ?? "", valor }] };
+    const { descontos = [] } = await this.call(discounts.getDescontosProdutos, request);
+    return fromCents(toCents(valor) - toCents(descontos[0]?.valorDesconto));
   }
 
   /** One more item; a return that is not stored yet is stored first. */
