@@ -66,6 +66,15 @@ it("drops a page of the query before", async () => {
   expect(calls[3].page).toBe(2);
 });
 
+it("misses no row when there are more than were counted", async () => {
+  const stored = rowsFrom(1, 9);
+  const list = useRecordPages(async (page, limit = 2) => ({ rows: stored.slice((page - 1) * limit, page * limit), limit }));
+  await list.query();
+  await list.all(5);
+  while (!list.isComplete.value) await list.more();
+  expect(ids(list)).toBe("1 2 3 4 5 6 7 8 9");
+});
+
 it("ends when a server without pages repeats itself", async () => {
   const list = useRecordPages(async () => ({ rows: rowsFrom(1, 2), limit: 2 }));
   await list.query();

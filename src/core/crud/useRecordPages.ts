@@ -97,7 +97,8 @@ export function useRecordPages(load: (page: number, limit?: number) => Promise<P
       if (run !== current) return false;
       take(answer, []);
       size.value = pageSize;
-      page.value = Math.ceil(answer.rows.length / pageSize);
+      // There may be more by now than were counted: the page that came in part is then read again.
+      page.value = isComplete.value ? Math.ceil(answer.rows.length / pageSize) : Math.floor(answer.rows.length / pageSize);
       return true;
     } finally {
       runningQueries.value--;
