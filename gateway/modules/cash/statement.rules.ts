@@ -88,28 +88,33 @@ function keepBalance(context: Context, id: string, amount: number, day: string):
 const NEAR = { movement: 5, title: 15 };
 const WIDE = { movement: 30, title: 400 };
 
-function counterparts(context: Context, caixaId: string, open: readonly ExtratoLancamentoJson[], near = NEAR): Counterpart[] {
+/** A large company has thousands of movements a day: only those of the lines' amounts are read, and so many amounts at a time. */
+const AMOUNTS = 1000;
+
+function* counterparts(context: Context, caixaId: string, open: readonly ExtratoLancamentoJson[], near = NEAR): Generator<Counterpart> {
   const moments = open.map(({ data }) => Date.parse(data!));
   const [first, last] = [moments.reduce((a, b) => Math.min(a, b)), moments.reduce((a, b) => Math.max(a, b))];
   const around = (days: number) => during(["GTE", new Date(first - days * DAY)], ["LTE", new Date(last + days * DAY)]);
-  const matched = new Set(lines(context).list({ match: { caixaId, situacao: "CONCILIADO" } }).map(({ movimentoCaixaId }) => movimentoCaixaId));
-  const amounts = new Set(open.map(({ valor }) => toCents(valor)));
-  const result: Counterpart[] = [];
-  for (const movement of context.records(MovimentoCaixaSchema).iterate({ match: { caixa: caixaId }, conditions: around(near.movement) })) {
-    const { id = "", valor, createdAt, descricao = "", pessoaNome: person = "", reversedById, reversesId } = movement;
-    const amount = toCents(valor);
-    if (!amounts.has(amount) || matched.has(id) || reversedById || reversesId) continue;
-    result.push({ kind: "movement", id, amount, day: dayNumber(createdAt), person, proposal: { movimentoCaixaId: id, descricao, data: createdAt, valor } });
-  }
   const due: FilterConditionJson[] = around(near.title).map((condition) => ({ ...condition, fieldName: "vencimento" }));
-  for (const title of titles(context).iterate({ match: { situacao: "PENDENTE" }, conditions: due })) {
-    const { id = "", tipo, divida, valorAberto, vencimento, descricao, numero, pessoaNome: person = "", faturaId, formaPagamentoPadrao } = title;
-    const amount = toCents(divida || valorAberto) * (tipo === "pag" ? -1 : 1);
-    if (!amounts.has(amount) || faturaId) continue;
-    const text = `Conta nº ${numero}: ${descricao}${person && ` (${person})`}`;
-    result.push({ kind: "title", id, amount, day: dayNumber(vencimento), person, proposal: { contaId: id, formaPagamentoId: formaPagamentoPadrao?.formaPagamentoId, descricao: text, data: vencimento, valor: fromCents(amount) } });
+  const isMatched = (movimentoCaixaId: string) => lines(context).count({ match: { movimentoCaixaId, situacao: "CONCILIADO" } }) > 0;
+  const all = [...new Set(open.map(({ valor }) => toCents(valor)))];
+  for (let start = 0; start < all.length; start += AMOUNTS) {
+    const amounts = all.slice(start, start + AMOUNTS);
+    for (const movement of context.records(MovimentoCaixaSchema).iterate({ match: { caixa: caixaId, valor: amounts.map(fromCents) }, conditions: around(near.movement) })) {
+      const { id = "", valor, createdAt, descricao = "", pessoaNome: person = "", reversedById, reversesId } = movement;
+      if (reversedById || reversesId || isMatched(id)) continue;
+      yield { kind: "movement", id, amount: toCents(valor), day: dayNumber(createdAt), person, proposal: { movimentoCaixaId: id, descricao, data: createdAt, valor } };
+    }
+    const value = amounts.map((amount) => fromCents(Math.abs(amount))).join(",");
+    const owed = ["divida", "valorAberto"].map((fieldName) => ({ fieldName, operator: "IN", value }) as const);
+    for (const title of titles(context).iterate({ match: { situacao: "PENDENTE" }, conditions: due, orConditions: owed })) {
+      const { id = "", tipo, divida, valorAberto, vencimento, descricao, numero, pessoaNome: person = "", faturaId, formaPagamentoPadrao } = title;
+      const amount = toCents(divida || valorAberto) * (tipo === "pag" ? -1 : 1);
+      if (!amounts.includes(amount) || faturaId) continue;
+      const text = `Conta nº ${numero}: ${descricao}${person && ` (${person})`}`;
+      yield { kind: "title", id, amount, day: dayNumber(vencimento), person, proposal: { contaId: id, formaPagamentoId: formaPagamentoPadrao?.formaPagamentoId, descricao: text, data: vencimento, valor: fromCents(amount) } };
+    }
   }
-  return result;
 }
 
 const openLine = ({ id = "", valor, data, descricao = "", movimentoCaixaId }: ExtratoLancamentoJson): OpenLine => ({
@@ -117,7 +122,7 @@ const openLine = ({ id = "", valor, data, descricao = "", movimentoCaixaId }: Ex
 });
 
 const proposalsFor = (context: Context, caixaId: string, open: readonly ExtratoLancamentoJson[]) =>
-  propose(open.map(openLine), counterparts(context, caixaId, open));
+  propose(open.map(openLine), [...counterparts(context, caixaId, open)]);
 
 rule(method.sugerir, ({ caixaId = "", dataInicial, dataFinal, lancamentoIds = [] }, context) => {
   const period = [["GTE", dataInicial] as const, ["LTE", dataFinal] as const].flatMap(([operator, moment]) => (moment ? during([operator, moment]) : []));
