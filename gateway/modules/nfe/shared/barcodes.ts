@@ -53,7 +53,7 @@ export function giveBarcodes(context: Context, items: readonly NfeProdutoJson[])
     }
     const isOfFamily = items.every((other) => barcodeOf(other) !== code || familyOf(context, other) === parent?.id);
     if (!parent || parent.codigoBarra || !isOfFamily) {
-      told.add(`O código de barras ${code} veio em produtos diferentes e não foi gravado em nenhum deles.`);
+      told.add(`O código de barras ${code} veio em mais de um produto ou variação e não foi gravado em nenhum deles.`);
       return "";
     }
     for (const { id } of siblings) changeProduct(context, id, { codigoBarra: "" });
