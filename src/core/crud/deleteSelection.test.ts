@@ -48,12 +48,13 @@ it("asks with the service's warning, and does nothing on a no", async () => {
   expect($confirm).toHaveBeenCalledOnce();
 });
 
-it("deletes one record of a register without a second question, and never several at once", async () => {
+it("deletes one record of a register without a second question, and says before the first that several can't go at once", async () => {
   const schema = Object.assign(new BaseService(), { crudDelete: async () => true });
   const one = await run({ schema, selected: [{ id: "7" }] });
   expect(one.detail.deleteRecord).toHaveBeenCalledWith(undefined, true, { id: "7" });
   const two = await run({ schema, selected: [{ id: "7" }, { id: "8" }] });
   expect(two.detail.deleteRecord).not.toHaveBeenCalled();
+  expect($confirm).toHaveBeenCalledOnce();
   expect($showMessage).toHaveBeenCalledWith(
     expect.objectContaining({ message: "Exclusão em lote não disponível para este cadastro." }),
   );

@@ -31,25 +31,23 @@ export async function deleteSelection(request: SelectionToDelete): Promise<void>
   const count = selected.length;
   if (count === 0) return;
   if (isChild && isDetailOpen && count === 1) return detail.deleteRecord();
+  const isLocal = isChild && !schema.crudDelete;
+  // Said before anybody is asked to decide on it.
+  if (count > 1 && !isLocal) {
+    return $showMessage({ title: "Exclusão", message: "Exclusão em lote não disponível para este cadastro.", type: "warning", time: 4000 });
+  }
   if (!(await askToDelete(questionFor(count), schema.deleteWarning?.(selected)))) return;
 
-  if (isChild && !schema.crudDelete) {
+  if (isLocal) {
     schema.list = withoutRows(schema.list, selected);
     schema.setParentField();
     const message = count === 1 ? "Excluído com sucesso!" : `${count} registros excluídos com sucesso!`;
     $showMessage({ message, type: "success", time: 3000 });
     onDeleted(selected);
     clearSelection();
-  } else if (count === 1) {
+  } else {
     const isOpen = idOf(selected[0]) === idOf(schema.record);
     if (isOpen && !(await detail.confirmLeaveIfPending())) return;
     await detail.deleteRecord(undefined, true, selected[0]);
-  } else {
-    $showMessage({
-      title: "Exclusão",
-      message: "Exclusão em lote não disponível para este cadastro.",
-      type: "warning",
-      time: 4000,
-    });
   }
 }
