@@ -78,6 +78,16 @@ it("sends a line under the same id until it got an answer", async () => {
   expect(sent[0]!.body.productId).toBe(sent[1]!.body.productId);
 });
 
+it("asks the sale for payments that got no answer, before it speaks of a failure", async () => {
+  open({});
+  const lost = () => Promise.reject(errorRecord("A conexão caiu.", { code: "NO_RESPONSE" }));
+  const paid = { pedido: { id: "1", revisao: 2, situacao: "FECHADO", pagamentos: [{ id: "pay" }] } };
+  answers = [lost, () => ({ pedido: { id: "1", revisao: 1 } }), lost, () => paid];
+  const pay = () => service.addPagamento([{ id: "cash", valor: 10, paymentId: "pay" }]);
+  await expect(pay()).rejects.toMatchObject({ code: "NO_RESPONSE" });
+  expect(await pay()).toMatchObject(paid.pedido);
+});
+
 it("stores a new sale with its first product, and once, though the answer is lost and the quantity changed", async () => {
   const stored = (id: string, quantidade: number) => ({ pedido: { id: "9", revisao: 1, produtos: [{ id, quantidade }] } });
   const item: ItemModel = { id: "p", nome: "Café", quantidade: 1 };

@@ -13,7 +13,7 @@ import type { FindView } from "@/core/crud/service";
 import { dayEdge, formatDatetime, toTimestamp } from "@/core/format/dates";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, CallOptions, FindFilter, ListParams } from "@/core/services/BaseService";
-import { type ErrorRecord, errorRecord } from "@/core/services/errors";
+import { type ErrorRecord, errorRecord, hasErrorCode } from "@/core/services/errors";
 import { cloneDeep, newUuid } from "@/core/services/records";
 import { useConfigStore } from "@/core/stores/config";
 import { normalizaOtica } from "@/modules/optics/shared/block";
@@ -485,8 +485,20 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       await this.ensureCreated();
       return this.call(calls.addPayment, { parentId: this.record.id, payments, skipFinancialPostings }, { skipDedup: true });
     };
-    const answer: AddPaymentResponseJson = await this.told("Erro ao adicionar pagamento ao pedido:", work());
-    return parentIds.length ? answer : this.take(answer.pedido!);
+    try {
+      const answer: AddPaymentResponseJson = await this.told("Erro ao adicionar pagamento ao pedido:", work());
+      return parentIds.length ? answer : this.take(answer.pedido!);
+    } catch (failure) {
+      if (parentIds.length || !hasErrorCode(failure, "NO_RESPONSE") || !(await this.hasPayments(payments))) throw failure;
+      return this.record;
+    }
+  }
+
+  /** Payments whose answer was lost may be stored all the same: then nobody has to hear of it. */
+  private async hasPayments(payments: readonly PedidoPagamentoJson[]): Promise<boolean> {
+    await this.atualizaEtapaEHistorico().catch(() => undefined);
+    const stored = new Set(this.record.pagamentos?.map(({ id }) => id));
+    return payments.every(({ id }) => id && stored.has(id));
   }
 
   async effectuatePayments(): Promise<PedidoJson> {

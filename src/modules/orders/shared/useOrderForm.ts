@@ -2,7 +2,7 @@
  * What is done with the open document, with its questions and messages: for the order form and for the point of sale,
  * which brings its own ways of finishing a sale.
  */
-import { computed, reactive } from "vue";
+import { computed, reactive, watch } from "vue";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
@@ -11,7 +11,8 @@ import { CorvaneService } from "@/core/connector/CorvaneService";
 import { $alert, $confirm, $showMessage } from "@/core/dialogs";
 import { formataDinheiro } from "@/core/format/numbers";
 import { fromCents, round, toCents } from "@/core/money/money";
-import { getErrorMessage, messageListOf } from "@/core/services/errors";
+import { getErrorMessage, hasErrorCode, messageListOf } from "@/core/services/errors";
+import { useAlertStore } from "@/core/stores/alert";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import { NfeService } from "@/modules/nfe/shared/NfeService";
@@ -134,10 +135,24 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
       return answer;
     } catch (failure) {
       const list = (messageListOf(failure) ?? []).map((entry) => (typeof entry === "string" ? entry : getErrorMessage(entry)));
-      void $alert({ title: "Pagamento", text: list.length ? list.join(" • ") : getErrorMessage(failure), icon: "error" });
+      const text = list.length ? list.join(" • ") : getErrorMessage(failure);
+      void $alert({ title: "Pagamento", text, icon: "error" });
+      if (hasErrorCode(failure, "NO_RESPONSE")) unanswered = { text, ids: payments.map(({ paymentId }) => paymentId) };
       throw failure;
     }
   }
+
+  /** Payments that got no answer in time may come with the order later: then the box must not ask for another try. */
+  let unanswered: { text: string; ids: (string | undefined)[] } | undefined;
+  watch(
+    () => service.record.pagamentos?.map(({ id }) => id),
+    (stored = []) => {
+      if (!unanswered?.ids.every((id) => stored.includes(id))) return;
+      const box = useAlertStore();
+      if (box.message === unanswered.text) box.close();
+      unanswered = undefined;
+    },
+  );
 
   async function effectuatePayments() {
     try {
