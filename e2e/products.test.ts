@@ -60,6 +60,36 @@ describe("products", () => {
     assert.equal(await page.getByRole("row", { name: /Ajuste de estoque/ }).count(), 1);
   });
 
+  it("get a percentage on their cost once, though the answer is lost and the register is opened anew", async () => {
+    const page = await system.signIn({ ...desktop, path: "/produtos" });
+    const raise = async () => {
+      await open(page, "Café da casa torrado e moído 500 g");
+      await page.getByRole("button", { name: "Opções" }).click();
+      await page.getByText("Alteração Conjunta").click();
+      await page.getByLabel("Reajuste no custo (%)").fill("10");
+      await page.keyboard.press("Tab");
+      await page.getByRole("button", { name: "Alterar produtos" }).click();
+      await page.getByRole("button", { name: "Alterar", exact: true }).click();
+    };
+    let calls = 0;
+    await page.route("**/produtos/alteracoes-conjuntas", async (route) => {
+      if (calls++) return route.continue();
+      await route.fetch();
+      await route.abort("connectionreset");
+    });
+    await raise();
+    await page.getByText("Erro ao executar alterações conjuntas").waitFor();
+    await page.getByRole("button", { name: "OK" }).click();
+    await page.getByTitle("Fechar Produtos").click();
+    await page.getByPlaceholder("Buscar no menu").fill("produtos");
+    await page.keyboard.press("Enter");
+    await raise();
+    await page.getByText("Produtos ajustados com sucesso!").waitFor();
+    await page.getByRole("tab", { name: "Custos" }).click();
+    // 23,50 and a tenth of it.
+    assert.deepEqual([calls, await page.getByLabel(/^Preço de Custo/).inputValue()], [2, "25,85"]);
+  });
+
   it("get labels whose barcodes are drawn, whatever stands beside them", async () => {
     const page = await system.signIn({ ...desktop, path: "/produtos" });
     await open(page, "Café da casa torrado e moído 500 g");
