@@ -4,9 +4,11 @@ import { ContasSchema, type ContasJson, type PeriodicidadeJson } from "#schema/c
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, addMonths, dayInMonth, type Day } from "../../../src/core/money/dueDates.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { beside } from "../../core/beside.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
+import { inPieces } from "../../core/pieces.ts";
 import { continueExample, keepNothingBy } from "../../core/samples/examples.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { everyDay } from "./shared/daily.ts";
@@ -15,18 +17,27 @@ import { bookPayment, keepTitle, titleLabel, titles } from "./shared/titles.ts";
 
 const onlyOpen = { situacao: "PENDENTE" } as const;
 
-/** The debts of the day, by which lists sort and add up. Those not yet due change only with their discounts. */
-everyDay((context) => {
-  const changed: ContasJson[] = [];
-  for (const title of titles(context).iterate({ match: onlyOpen })) {
-    const now = settled(title);
-    if (now.divida !== title.divida || now.diasAtraso !== title.diasAtraso) changed.push({ ...title, ...now });
-  }
-  context.transaction(() => {
-    // No versions: nobody changed anything.
-    for (const title of changed) context.store.put(ContasSchema.typeName, context.orgId, { id: title.id!, data: title as JsonObject });
-  });
+/** The title as it stands today, where its debt is another one. Those not yet due change only with their discounts. */
+function renewed(title: ContasJson): ContasJson | undefined {
+  const now = settled(title);
+  return now.divida === title.divida && now.diasAtraso === title.diasAtraso ? undefined : now;
+}
+
+const findOutdated = beside("titles with another debt", (context) =>
+  [...titles(context).iterate({ match: onlyOpen })].filter(renewed).map(({ id }) => id!));
+
+const renew = inPieces("debts", (context) => (id) => {
+  const title = titles(context).find(id);
+  const data = title && renewed(title);
+  // No version: nobody changed anything.
+  if (data) context.store.put(ContasSchema.typeName, context.orgId, { id, data: data as JsonObject });
 });
+
+/** The debts of the day, by which lists sort and add up. A large company has tens of thousands. */
+export async function renewDebts(context: Context): Promise<void> {
+  await renew(context, await findOutdated(context, {}), {});
+}
+everyDay(renewDebts);
 
 // --- Recurring titles
 

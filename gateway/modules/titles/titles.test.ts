@@ -2,7 +2,7 @@ import "../../core/zone.ts";
 import { afterAll, expect, it } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
-import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import type { ImportResponseJson } from "#schema/contas/operations_pb.js";
 import type { DashboardResponseJson } from "#schema/contas/summaries_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
@@ -15,9 +15,10 @@ import { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import { collect } from "../../core/collect.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
 import { addExamples, removeExamples } from "../../core/samples/examples.ts";
 import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
-import { continueRecurring, nextDue, settleAutomatically } from "./daily.rules.ts";
+import { continueRecurring, nextDue, renewDebts, settleAutomatically } from "./daily.rules.ts";
 import { closeAgreements } from "./agreements.rules.ts";
 import { lastPeriod, sendConsumption } from "./consumption.rules.ts";
 import { keepTitle, makeTitles, titles } from "./shared/titles.ts";
@@ -262,6 +263,13 @@ it("continues recurring titles and pays automatic ones, once a day's work", asyn
   expect(await reread(automatic.id)).toMatchObject({ situacao: "QUITADO" });
   expect(await balance()).toBeCloseTo(before - 100);
   expect(first.periodicidadeOrdem).toBe(1);
+});
+
+it("writes down each day what is owed by then, by which lists sort and add up", async () => {
+  const late = await create({ valor: 200, vencimento: startOf(addDays(today(), -40)), multaPercentual: 2 });
+  store.put(ContasSchema.typeName, "loja", { id: late.id!, data: { ...titles(admin).get(late.id!), divida: 200, diasAtraso: 0 } as JsonObject });
+  await renewDebts(admin);
+  expect(titles(admin).sum("divida", { ids: [late.id!] })).toBe(204);
 });
 
 it("sends a customer the consumption of the last period once", async () => {

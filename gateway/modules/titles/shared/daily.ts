@@ -4,20 +4,20 @@ import { Context } from "../../../core/context.ts";
 import { everyMinute } from "../../../core/starting.ts";
 import type { Store } from "../../../core/store.ts";
 
-type Work = (context: Context) => void;
+type Work = (context: Context) => void | Promise<void>;
 const works: Work[] = [];
 
 export const everyDay = (work: Work): void => void works.push(work);
 
 const DONE = "gateway.TitlesDay";
 
-export function workOfDay(store: Store): void {
+export async function workOfDay(store: Store): Promise<void> {
   for (const { id = "", status } of new Context(store).orgs.iterate()) {
     if (status !== "STATUS_ACTIVE" || store.get(DONE, "", id)?.data.day === today()) continue;
     const context = new Context(store, { orgId: id });
     for (const work of works) {
       try {
-        work(context);
+        await work(context);
       } catch (error) {
         // One company's fault keeps nobody else's work from being done.
         console.error(`Company ${id}:`, error);
