@@ -249,7 +249,7 @@ const reports: ReportDefinition[] = [
     template: sheet([
       number, customer, device,
       { text: "{org.name} garante os itens abaixo, contra defeitos de material e de execução, pelo prazo ao lado de cada um, contado da entrega.", space: 3 },
-      { space: 3, table: { rows: "garantias", empty: "Nenhum item tem prazo de garantia. Informe-o na aba Observações, em Garantia do documento.", columns: [{ title: "Item", value: "{nome}", width: 56 }, { title: "Garantia", value: "{dias|numero:0} dias", width: 16, align: "right" }, { title: "Até", value: "{ate|data}", width: 16, align: "right" }] } },
+      { space: 3, table: { rows: "garantias", empty: "Sem prazo próprio: vale a garantia legal de 90 dias do Código de Defesa do Consumidor.", columns: [{ title: "Item", value: "{nome}", width: 56 }, { title: "Garantia", value: "{dias|numero:0} dias", width: 16, align: "right" }, { title: "Até", value: "{ate|data}", width: 16, align: "right" }] } },
       { when: "oculos", space: 3, table: { rows: "oculos", columns: [{ title: "Óculos", value: "{titulo}", width: 20 }, { title: "Lente", value: "{lente}", width: 36 }, { title: "Armação", value: "{armacao}", width: 36 }] } },
       { when: "adaptacao", label: "Prazo de adaptação às lentes", text: "{adaptacao}", space: 2 },
       { text: "A garantia não cobre mau uso, queda, contato com líquidos nem conserto por terceiros. Apresente este termo ao pedir atendimento.", size: 9, space: 4 },

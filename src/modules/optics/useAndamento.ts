@@ -9,7 +9,7 @@ import { cloneDeep } from "@/core/services/records";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
-import { mostraEmissaoNf } from "@/modules/orders/shared/useOrderPrints";
+import { mayOnNotes, mostraEmissaoNf } from "@/modules/orders/shared/useOrderPrints";
 import { pedidoDeCobranca } from "./charge";
 import { aplicaRetrabalho, etapaRetrabalho } from "./rework";
 import { isEmptyPart, tituloPar } from "./shared/block";
@@ -77,7 +77,7 @@ export function useAndamento({ service, save, reload, command, avisar }: Andamen
   const ocupado = ref(false);
   const order = computed(() => service.record);
   const etapa = computed(() => order.value.acompanhamento?.code ?? "");
-  const podeGerarNota = computed(() => order.value.situacao === "FECHADO" && mostraEmissaoNf(order.value));
+  const podeGerarNota = computed(() => order.value.situacao === "FECHADO" && mayOnNotes("cria") && mostraEmissaoNf(order.value));
   const acoes = computed(() => acoesEtapaOtica(etapa.value, { podeGerarNota: podeGerarNota.value }));
 
   const done = (message: string) => $showMessage({ message, type: "success" });

@@ -8,7 +8,7 @@ import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import { documentType } from "@/modules/orders/shared/documentTypes";
 import type { OrderForm } from "@/modules/orders/shared/useOrderForm";
-import { mostraEmissaoNf, type OrderPrints } from "@/modules/orders/shared/useOrderPrints";
+import { mayOnNotes, mostraEmissaoNf, type OrderPrints } from "@/modules/orders/shared/useOrderPrints";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 import { hasConsumption } from "@/modules/pos/shared/tables";
 
@@ -97,8 +97,6 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
   /** Does what the entry says; an id that nobody knows does nothing. */
   const handleOpcoes = (id: string): unknown => (Object.hasOwn(all, id) ? all[id]!() : undefined);
 
-  const mayOnNotes = (action: string) => ["nfe", "nfce"].some((type) => useAppStore().hasPermission(`fiscal.${type}.${action}`));
-
   const documentOptions = computed((): OptionsMenuEntry[] => {
     const { record } = service;
     const { tipo = service.tipoDocumento, pessoa, situacao, otica, cuponsSorteios, files } = record;
@@ -137,7 +135,7 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
     const entries: (Entry & { needsRows?: boolean })[] = [
       { text: "Imprimir escolhidos", icon: "ri-printer-line", cmd: "imprimir", needsRows: true },
       { text: `Receber ${plural.toLowerCase()} escolhidos`, icon: "ri-hand-coin-line", cmd: "receber", needsRows: true, when: changes },
-      { text: "Emitir notas fiscais", icon: "ri-bill-line", cmd: "gerarNf", needsRows: true, when: changes },
+      { text: "Emitir notas fiscais", icon: "ri-bill-line", cmd: "gerarNf", needsRows: true, when: changes && mayOnNotes("cria") },
       { text: "Enviar cobrança", icon: "ri-money-dollar-circle-line", cmd: "enviarCobranca", needsRows: true, when: changes },
       { text: "Recalcular comissão", icon: "ri-percent-line", cmd: "recalcularComissao", needsRows: true, when: changes },
       { text: "Definir transportador", icon: "ri-truck-line", cmd: "transportador", needsRows: true, when: changes },

@@ -107,6 +107,15 @@ describe("lookup", () => {
     field.unmount();
   });
 
+  it("finds what was registered since the same text led nowhere", async () => {
+    const { field, leave } = open();
+    await leave("carla");
+    expect(field.emitted("value")).toBeUndefined();
+    find.mockResolvedValueOnce([{ id: "4", codigo: "40", nome: "Carla", cidade: "Santos" }]);
+    await leave("carla");
+    expect(field.emitted("value")).toEqual([[expect.objectContaining({ nome: "Carla" })]]);
+  });
+
   it("clears the choice with its text", async () => {
     const { field, input } = open({ modelValue: "Bruno", valueId: "3" });
     await input.setValue("");

@@ -6,6 +6,7 @@ import { CorvaneService } from "@/core/connector/CorvaneService";
 import { $alert, $showMessage, $showReport } from "@/core/dialogs";
 import type { ErrorRecord } from "@/core/services/errors";
 import { getErrorMessage, messageListOf } from "@/core/services/errors";
+import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import { nomeArquivoPorChave } from "@/modules/reports/shared/print";
 import { ReportService } from "@/modules/reports/shared/ReportService";
@@ -23,6 +24,8 @@ export interface OrderPrintOptions {
   /** Opens a note that was made and is not authorised. */
   openNote?: (kind: NoteKind, id: string) => unknown;
 }
+
+export const mayOnNotes = (action: "cria" | "consulta"): boolean => ["nfe", "nfce"].some((type) => useAppStore().hasPermission(`fiscal.${type}.${action}`));
 
 const replaceable = ["CANCELADA", "INUTILIZADA"];
 
