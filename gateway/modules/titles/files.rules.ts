@@ -4,14 +4,14 @@ import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import type { ImportErrorGroupJson, ImportRequestJson } from "#schema/contas/operations_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
 import type { ExportFormatJson } from "#schema/exports/exports_pb.js";
-import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { isDeepStrictEqual } from "node:util";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { withoutZeros } from "../../../src/core/format/text.ts";
-import { dayOf } from "../../../src/core/money/days.ts";
+import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { checkTwins, titleColumns, titleImportColumns, type ImportedTitle } from "../../../src/modules/titles/shared/columns.ts";
 import { titleKinds, type TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
@@ -76,13 +76,25 @@ class Names {
   }
 }
 
-/** By person, document and instalment; where there is no document, by person, due date and amount: the whole one, or what was left of it. */
+/** Titles of the same person and document that a line may stand for. */
+function candidates(context: Context, { tipo, pessoaId, pessoaNome, numDocumento, parcela }: ContasJson, conditions: FilterConditionJson[] = []): ContasJson[] {
+  const match = { tipo, pessoaId, ...(!pessoaId && { pessoaNome }), ...(numDocumento && { numDocumento }), situacao: ["PENDENTE", "QUITADO"] };
+  return titles(context).list({ match, conditions }).filter((other) => !parcela || !other.parcela || other.parcela === parcela);
+}
+
+/**
+ * By person, document and instalment; where no instalment is named, by the due date, also one that was changed here since.
+ * Where there is no document, by person, due date and amount: the whole one, or what was left of it.
+ */
 function findKnown(context: Context, title: ContasJson, whole = 0): ContasJson | undefined {
-  const { tipo, pessoaId, pessoaNome, numDocumento, parcela = "", vencimento = "", valor } = title;
-  const own = { tipo, pessoaId, ...(!pessoaId && { pessoaNome }), situacao: ["PENDENTE", "QUITADO"] };
-  if (numDocumento) return titles(context).first({ match: { ...own, numDocumento, parcela } });
-  const due = { fieldName: "vencimento", fieldType: "DATE", value: dayOf(vencimento) } as const;
-  const sameDay = titles(context).list({ match: own, conditions: [due] });
+  const { numDocumento, parcela, vencimento = "", valor } = title;
+  const day = dayOf(vencimento);
+  const isDue = (other: ContasJson) => dayOf(other.vencimento!) === day;
+  if (numDocumento) {
+    const named = candidates(context, title);
+    return named.find((other) => (parcela && other.parcela) || isDue(other)) ?? named.find(({ id }) => titles(context).versions(id!).some(({ data }) => isDue(data as ContasJson)));
+  }
+  const sameDay = candidates(context, title, [{ fieldName: "vencimento", fieldType: "DATE", value: day }]);
   return [whole, valor].map((amount) => sameDay.find((other) => toCents(other.valor) === toCents(amount))).find(Boolean);
 }
 
@@ -103,6 +115,8 @@ rule(ContasService.method.import, async (request, context) => {
   if (!lines.length) throw invalid("O arquivo não tem linhas para importar.", "fileContent");
   const names = new Names(context, request, kind);
   const categories = new Map<number, string>();
+  const dueOf = ({ numDocumento, vencimento }: ContasJson) => `${numDocumento} ${vencimento && dayOf(vencimento)}`;
+  const dues = new Set(lines.map(({ record }) => dueOf(record)));
   const importadaEm = new Date().toISOString();
 
   const take = ({ id: _id, pessoaCodigo, divida, createdAt: issued, ...brought }: ImportedTitle, problems: string[], line: number) => {
@@ -140,8 +154,15 @@ rule(ContasService.method.import, async (request, context) => {
       title.centroCustoId = centre.id;
     }
     if (!importAccount) return "unchanged" as const;
-    const known = findKnown(context, title, brought.valor);
-    if (known && !updateIfExists) return "unchanged" as const;
+    const same = findKnown(context, title, brought.valor);
+    if (same && !updateIfExists) return "unchanged" as const;
+    // One of this document that the file speaks of nowhere: its due date has changed, or this is a further instalment.
+    const moved = same || !title.numDocumento ? undefined : candidates(context, title).find((other) => other.situacao === "PENDENTE" && !dues.has(dueOf(other)));
+    if (moved && !updateIfExists) {
+      const text = `o documento ${moved.numDocumento} já está aqui com vencimento em ${dayText(dayOf(moved.vencimento!))}`;
+      return missing("Contas com outro vencimento", `${text}: marque "Atualizar as que já existem", ou dê à nova conta o número da parcela`);
+    }
+    const known = same ?? moved;
     if (known) {
       // What a file says is left tells nothing of a title that is here whole, or that was paid here since.
       const isKept = divida !== undefined && (toCents(known.valor) === toCents(brought.valor) || known.pagamentos?.some(isBooked));

@@ -241,6 +241,21 @@ it("leaves a title that was paid in part as it is when its own file comes back, 
   expect([titles(admin).count({ match: acquirer }), admin.records(PersonSchema).count({ match: { name: "Rede Serrana" } })]).toEqual([1, 0]);
 });
 
+it("takes every instalment of a document that the file does not number, and follows a due date that moved", async () => {
+  const run = async (days: string[], options = {}) => {
+    const fileContent = ["Cliente;Documento;Valor;Vencimento", ...days.map((day) => `Lia Reis;77;50;${day}/2027`)].join("\n");
+    const { success, failed } = await send<ImportResponseJson>("/contas/importa", { tipo: "rec", fileContent, importAccount: true, importPerson: true, ...options });
+    return [success, failed, ...titles(admin).list({ match: { pessoaNome: "Lia Reis" }, orderBy: [{ fieldName: "vencimento" }] }).map(({ vencimento }) => dayOf(vencimento!).slice(5))];
+  };
+  const [first, moved] = [["10/02", "10/03", "10/04"], ["10/02", "15/03", "10/04"]];
+  expect(await run(first, { updateIfExists: true })).toEqual([3, 0, "02-10", "03-10", "04-10"]);
+  expect(await run(first)).toEqual([0, 0, "02-10", "03-10", "04-10"]);
+  expect(await run(moved)).toEqual([0, 1, "02-10", "03-10", "04-10"]);
+  expect(await run(moved, { updateIfExists: true })).toEqual([1, 0, "02-10", "03-15", "04-10"]);
+  // The first file again, after a due date has changed here.
+  expect(await run(first)).toEqual([0, 0, "02-10", "03-15", "04-10"]);
+});
+
 it("adds up what is late, due and paid today", async () => {
   const { receber, recebido, proximosDias, pagarReceberPorMes, maioresAtrasos = [] } = await send<DashboardResponseJson>("/contas/dashboard", {});
   expect([Number(receber?.hoje?.qtde) > 0, Number(recebido?.hoje?.total) > 0, proximosDias?.length, pagarReceberPorMes?.length]).toEqual([true, true, 15, 12]);

@@ -69,6 +69,8 @@ describe("a table", () => {
     const parts = partsOf(lines, (record) => (record as Product).lotes?.[0]?.codigo);
     expect(parts.map((part) => part.length)).toEqual([503, 500, 197]);
     expect(read(partText(parts[1]!, found, (line) => rows[line - 2]!))).toEqual(parts[1]);
+    const ends = [lines[0]!.record, lines.at(-1)!.record];
+    expect(partsOf(lines, (record) => ends.includes(record))[0]!.map(({ line }) => line).slice(-2)).toEqual([500, 1201]);
   });
 });
 

@@ -71,17 +71,16 @@ export async function readFileRows(file: Blob): Promise<string[][]> {
 const LINES_IN_PART = 500;
 const MOST_PARTS = 40;
 
-/** The lines as they travel: some hundred at a time, and together what shares its key (the items of an order). */
+/** The lines as they travel: some hundred at a time, and together what shares its key, wherever it stands (the items of an order). */
 export function partsOf(lines: readonly ImportLine[], keyOf?: (record: Record<string, unknown>) => unknown): ImportLine[][] {
   const size = Math.max(LINES_IN_PART, Math.ceil(lines.length / MOST_PARTS));
   const parts: ImportLine[][] = [];
-  lines.forEach((line, index) => {
+  for (const group of Map.groupBy(lines, (line) => keyOf?.(line.record) || line).values()) {
     const part = parts.at(-1);
-    const belongs = keyOf && index > 0 && keyOf(line.record) === keyOf(lines[index - 1]!.record);
-    if (part && (part.length < size || belongs)) part.push(line);
-    else parts.push([line]);
-  });
-  return parts;
+    if (part && part.length < size) part.push(...group);
+    else parts.push(group);
+  }
+  return parts.map((part) => part.sort((a, b) => a.line - b.line));
 }
 
 /** The CSV text of some lines. Empty ones before them keep each where it stands in the file. */

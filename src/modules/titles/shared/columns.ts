@@ -53,8 +53,8 @@ export const titleImportColumns: TableColumn<ImportedTitle>[] = [...titleColumns
 export function checkTwins(lines: readonly TableLine<ImportedTitle>[]): void {
   const places = new Map<string, number>();
   for (const { line, record, problems } of lines) {
-    const { pessoaNome, pessoaCpfCnpj, vencimento, valor, numDocumento, parcela } = record;
-    const key = JSON.stringify([pessoaNome, pessoaCpfCnpj, vencimento, valor, numDocumento, parcela]);
+    const { pessoaNome, pessoaCpfCnpj, pessoaCodigo, vencimento, valor, numDocumento, parcela } = record;
+    const key = JSON.stringify([pessoaNome, pessoaCpfCnpj, pessoaCodigo, vencimento, valor, numDocumento, parcela]);
     const first = places.get(key);
     if (first === undefined) places.set(key, line);
     else problems.push(`é igual à linha ${first}; se forem duas contas, dê a cada uma o seu número de documento`);
