@@ -36,7 +36,7 @@ export default class ReciboService extends BaseCrudService<ReciboJson> {
     return (await this.call(calls.cloneRecibo, { id }, { once })).recibo ?? {};
   }
 
-  importa(fileContent: string, fileName: string, validateOnly = false) {
-    return this.call(calls.import, { fileContent, fileName, validateOnly }, { timeout: 120_000 });
+  importa(fileContent: string, fileName: string, validateOnly = false, once?: OnceKey) {
+    return this.call(calls.import, { fileContent, fileName, validateOnly }, { timeout: 120_000, once });
   }
 }
