@@ -369,13 +369,13 @@ export class ContaService extends BaseCrudService<ContasJson> {
     });
   }
 
-  importaPorArquivo(fileContent: string, fileName: string, options: ImportOptions = {}): Promise<ImportResponseJson> {
-    return noted("Erro ao importar arquivo:", () => this.importa({ fileContent, fileName }, options));
+  importaPorArquivo(fileContent: string, fileName: string, options: ImportOptions = {}, once?: OnceKey): Promise<ImportResponseJson> {
+    return noted("Erro ao importar arquivo:", () => this.importa({ fileContent, fileName }, options, once));
   }
 
-  private importa(content: ImportRequestJson, options: ImportOptions): Promise<ImportResponseJson> {
+  private importa(content: ImportRequestJson, options: ImportOptions, once?: OnceKey): Promise<ImportResponseJson> {
     const usual = { importAccount: true, importPerson: true, importChartOfAccounts: true, importCostCenter: true, updateIfExists: false, validateOnly: false };
-    return this.call(calls.import, { ...content, ...usual, ...options }, { timeout: IMPORT_TIMEOUT });
+    return this.call(calls.import, { ...content, ...usual, ...options }, { timeout: IMPORT_TIMEOUT, once });
   }
 
   async importaContasLidas(contas: ContasJson[]) {
