@@ -6,6 +6,7 @@ import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { collect } from "../../core/collect.ts";
 import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
+import { makeTitles } from "../titles/shared/titles.ts";
 import { postMovement } from "./shared/movements.ts";
 
 await collect("rules");
@@ -19,9 +20,11 @@ it("a new company books its sales on an account, once, and keeps its own chart w
   const plan = own.records(PlanoContaSchema);
   const names = () => plan.list().map(({ codigo, nome }) => `${codigo} ${nome}`).toSorted();
   for (const [key, amount] of [["v", 100_00], ["d", -30_00]] as const) postMovement(own, { amount, source: "MANUAL", sourceId: key, key, descricao: "Balcão" });
+  // A form whose account stayed empty names none.
+  makeTitles(own, { tipo: "pag", origem: "ENTRADA", origemId: "e" }, [{ key: "1", descricao: "Entrada nº 1", valor: 20.5, planoContaId: undefined, planoContaNome: "" }]);
   const conditions = [{ fieldName: "periodo", operator: "GTE", value: today() }, { fieldName: "periodo", operator: "LTE", value: today() }];
   const { dre } = await call<ReportResponseJson>(own, "POST", "/financial/report", { reportType: "REPORT_TYPE_DRE", filter: { conditions } });
-  expect(dre!.items!.filter(({ group }) => !group).map(({ chartOfAccountName, realized }) => [chartOfAccountName, realized])).toEqual([["Vendas de produtos e serviços", 100], ["Outras despesas", -30]]);
+  expect(dre!.items!.filter(({ group }) => !group).map(({ chartOfAccountName, realized }) => [chartOfAccountName, realized])).toEqual([["Vendas de produtos e serviços", 100], ["Outras despesas", -50.5]]);
 
   const remove = (nome: string) => outcome(call(own, "DELETE", `/plano-contas/${plan.first({ match: { nome } })!.id}`));
   expect([await remove("Embalagens"), await remove("Comissões")]).toEqual(["done", expect.stringContaining("Escolha outra nas configurações")]);

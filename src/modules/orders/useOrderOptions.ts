@@ -44,7 +44,7 @@ const dialogs: Record<string, { screen: string; props: (orders: PedidoJson[], se
   abreCaixa: { screen: "AberturaCaixa", props: () => ({}) },
   suprimentoCaixa: { screen: "SuprimentoCaixa", props: () => ({}) },
   sangriaCaixa: { screen: "SangriaCaixa", props: () => ({}) },
-  fechamentoCaixa: { screen: "FechamentoCaixa", props: () => ({}) },
+  fechamentoCaixa: { screen: "FechamentoCaixaValores", props: () => ({}) },
 };
 
 /** Kitchen and bar: where there are tables, and wherever something has gone there already. */

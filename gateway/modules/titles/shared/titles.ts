@@ -17,7 +17,7 @@ import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { accountOf } from "../../cash/shared/accounts.ts";
 import { postMovement, reverseMovement } from "../../cash/shared/movements.ts";
-import { usualPlaces } from "../../cash/shared/usualPlaces.ts";
+import { placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { returnCashback, spendCashback } from "./cashback.ts";
 import { ownLetter, returnToLetter, spendLetter } from "./creditLetters.ts";
 import { holdSales, releaseSales } from "./receivables.ts";
@@ -101,8 +101,8 @@ export function makeTitles(context: Context, { tipo, origem, origemId }: TitleOr
       if (known) return known;
       if (toCents(line.valor) <= 0) throw invalid(`O valor de "${line.descricao}" deve ser maior que zero.`, "valor");
       return keepTitle(context, {
-        ...usual,
         ...line,
+        ...placesOf(line, usual),
         tipo,
         descricao: describe(line.descricao ?? ""),
         vencimento: line.vencimento ?? new Date().toISOString(),
