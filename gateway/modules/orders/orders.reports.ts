@@ -104,6 +104,14 @@ const payments: Block = {
         ],
       },
     },
+    {
+      when: "vencimentos",
+      space: 3,
+      table: {
+        rows: "vencimentos",
+        columns: [{ title: "A pagar", value: "{formaPagamentoNome}", width: 38 }, { title: "Parcela", value: "{parcela}", width: 12 }, { title: "Vencimento", value: "{vencimento|data}", width: 12 }, money("Valor", "valor")],
+      },
+    },
     amount("Troco", "troco"),
   ],
 };
@@ -175,6 +183,7 @@ const roll: ReportDefinition["template"] = {
     rollAmount("TOTAL", "valorTotal", true),
     { when: "recebimentos", line: "dashed" },
     { each: "recebimentos", content: [{ columns: [{ text: "{formaPagamentoNome}", width: 2 }, { text: "{valorPago|moeda}", align: "right", width: 2 }] }] },
+    { each: "vencimentos", content: [{ columns: [{ text: "{parcela} em {vencimento|data}", width: 2 }, { text: "{valor|moeda}", align: "right", width: 2 }] }] },
     rollAmount("Troco", "troco"),
     { when: "obs", text: "{obs}", space: 2 },
     { when: "linkDocumento", qrcode: "{linkDocumento}", width: 28, align: "center", space: 2 },

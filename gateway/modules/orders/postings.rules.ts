@@ -15,7 +15,7 @@ import { accountUntilPaid } from "../cash/shared/accounts.ts";
 import { findMovement, postMovement, reverseMovement } from "../cash/shared/movements.ts";
 import { returnCashback, spendCashback } from "../titles/shared/cashback.ts";
 import { returnToLetter, spendLetter } from "../titles/shared/creditLetters.ts";
-import { demandCredit, makeTitles, methodOf, takeBackTitles, type TitleLine } from "../titles/shared/titles.ts";
+import { demandCredit, lateCharges, makeTitles, methodOf, takeBackTitles, type TitleLine } from "../titles/shared/titles.ts";
 import { followOrders, followPayments } from "./shared/orders.ts";
 
 const SOURCE = "PEDIDO";
@@ -81,7 +81,7 @@ function owe(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, 
     demandCustomer(order, payment);
     if (!isPast) demandCredit(context, pessoa.id!, toCents(payment.valorPago), method);
   }
-  const customer = { pessoaId: pessoa.id, pessoaNome: pessoa.nome, pessoaCpfCnpj: pessoa.cpfCnpj };
+  const customer = { pessoaId: pessoa.id, pessoaNome: pessoa.nome, pessoaCpfCnpj: pessoa.cpfCnpj, ...lateCharges(method) };
   const debtor = byAcquirer
     ? {
         pessoaId: method.adquirenteId, pessoaNome: method.adquirenteNome || payment.cartaoRedeAdquirente || method.nome, pessoaCpfCnpj: method.adquirenteCnpj,

@@ -5,6 +5,7 @@ import { PedidoService } from "#schema/pedido/service_pb.js";
 import { fromCents } from "../../../src/core/money/money.ts";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { changeCents } from "../../../src/modules/orders/shared/totals.ts";
+import { isCard } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -63,6 +64,9 @@ export function printData(context: Context, order: PedidoJson, { composition, im
     valorTotal: order.valorTotal ?? 0,
     descontoTotal: order.descontoValor,
     recebimentos: received,
+    // What the customer still has to pay, and when; a card's instalments are on its own bill.
+    vencimentos: received.filter(({ avista, tipoPagamento }) => !avista && !isCard(tipoPagamento)).flatMap(({ parcelas = [], formaPagamentoNome }) =>
+      parcelas.map(({ numero, vencimento, valor }) => ({ parcela: `${numero}/${parcelas.length}`, vencimento, valor, formaPagamentoNome }))),
     troco: fromCents(changeCents(order)),
     garantias: warranty.map((entry) => ({ ...entry, ate: new Date(from + entry.dias * DAY).toISOString() })),
     ...glassesUnderWarranty(order, salesSettings(context).otica),

@@ -23,7 +23,7 @@ import { isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
 import { BANK_PATH, boletoOf, findCharge, keepBoleto, keyIn, PAY_PATH, payAtBank, pixOf, withCheckout } from "./shared/checkout.ts";
 import { debtOn } from "./shared/debt.ts";
 import { readTitle, readTitles } from "./shared/rights.ts";
-import { titleLabel, titles } from "./shared/titles.ts";
+import { lateCharges, titleLabel, titles } from "./shared/titles.ts";
 import { drawInterleaved } from "./shared/interleaved.ts";
 
 // --- Boletos
@@ -65,7 +65,7 @@ rule(CobrancaService.method.geraBoleto, async ({ id = "", formaPagamentoId = "" 
     if (now.situacao !== "PENDENTE") throw invalid(`Não há boleto para ${titleLabel(now)}: ela não está mais em aberto.`);
     if (hasValidBoleto(now)) return { contas: now };
     const hasTerms = now.jurosMesPercentual || now.multaPercentual || now.jurosDiaValor || now.jurosDiaPercentual || now.multaDiaValor;
-    const terms = { boletoFormaPagamentoId: method.id, tipoPagamento: "BOLETO", ...(!hasTerms && { jurosMesPercentual: method.juros }) };
+    const terms = { boletoFormaPagamentoId: method.id, tipoPagamento: "BOLETO", ...(!hasTerms && lateCharges(method)) };
     return { contas: keepBoleto(context, now, boleto, terms) };
   });
 });

@@ -43,7 +43,8 @@ rule(ContasService.method.duplicata, async ({ ids = [], tipoRelatorio }, context
   const list = readTitles(context, ids, "consulta");
   const org = reportOrg(context);
   if (list.some(({ tipo }) => tipo !== "rec")) throw invalid("Só contas a receber têm duplicata.");
-  const duplicatas = list.map((title) => {
+  // The customer's book of instalments, in whatever order they were marked.
+  const duplicatas = list.toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!) || a.numero! - b.numero!).map((title) => {
     const [address] = (title.pessoaId && context.records(PersonSchema).find(title.pessoaId)?.address) || [];
     return {
       empresa: org.name, empresaCnpj: org.cpfCnpj, numero: title.numero, documento: title.numDocumento || title.parcela || "—", emissao: title.createdAt, vencimento: title.vencimento, valor: title.valor,
