@@ -10,7 +10,7 @@ import type { AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
-import { toCents } from "../../../src/core/money/money.ts";
+import { round, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import { collect } from "../../core/collect.ts";
@@ -251,6 +251,23 @@ it("keeps what is owed out of the bank until it has arrived there", async () => 
     bookPayment(ana, title.id!, { formaPagamentoId });
     expect([inTill() - before, balanceOf(ana, bank) - there]).toEqual([0, toCents(valorTotal)]);
   }
+});
+
+it("charges for late instalments by the method's terms, and keeps in the account what is still owed", async () => {
+  const owedInTill = () => balanceOf(ana, accountOf(ana).id!, undefined, { tipoPagamento: "CREDIARIO" });
+  const before = owedInTill();
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Carnê", tipoPagamento: "CREDIARIO", lancarContasReceber: true, juros: 1, multa: 2 }).id!;
+  const { id = "", valorTotal = 0 } = await sale();
+  await put(id, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]);
+  await pay(id, [{ id: "carne", formaPagamentoId, valorPago: valorTotal }]);
+  const title = ana.records(ContasSchema).first({ match: { origemId: "carne-1" } })!;
+  ana.records(ContasSchema).update(title.id!, { ...title, vencimento: new Date(Date.now() - 60 * 86_400_000).toISOString() });
+  const { title: left, payment } = bookPayment(ana, title.id!, { valor: 50 });
+  expect(payment.valorMulta).toBe(round(valorTotal * 0.02));
+  expect(payment.valorJuros).toBe(round(valorTotal * 0.02));
+  expect(owedInTill() - before).toBe(toCents(left.valorAberto));
+  bookPayment(ana, title.id!, {});
+  expect(owedInTill()).toBe(before);
 });
 
 it("earns of a card what the acquirer pays, under either regime, once it has paid", async () => {

@@ -8,7 +8,7 @@ import { fromCents, multiply, percentOf, proportion, round, toCents, type Cents 
 export const isBooked = ({ situacao }: PagamentoJson): boolean => situacao !== "CANCELADO";
 
 /** What a payment took off the title's amount: not fine nor interest, but what was let off. */
-const principalOf = ({ valor, valorMulta, valorJuros, valorDesconto }: PagamentoJson): Cents =>
+export const principalOf = ({ valor, valorMulta, valorJuros, valorDesconto }: PagamentoJson): Cents =>
   toCents(valor) - toCents(valorMulta) - toCents(valorJuros) + toCents(valorDesconto);
 
 export interface Debt {

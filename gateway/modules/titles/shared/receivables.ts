@@ -10,6 +10,7 @@ import { isCard } from "../../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../../core/context.ts";
 import { findMovement, postMovement, reverseMovement } from "../../cash/shared/movements.ts";
 import { usualPlaces } from "../../cash/shared/usualPlaces.ts";
+import { principalOf } from "./debt.ts";
 
 const SOURCE = "RECEBIVEL";
 /** What the acquirer keeps of it: it leaves the account as well, as an expense. */
@@ -70,7 +71,7 @@ export function releaseSales(context: Context, title: ContasJson, payment: Pagam
   const short = Math.max(0, parts.reduce((total, { valor, totalPago }) => total + toCents(valor) - toCents(totalPago), 0) - toCents(title.valor));
   const shorts = share(short, parts.map(({ valor }) => valor));
   for (const [index, part] of parts.entries()) {
-    if (part === title || isSettled) release(context, part, payment.id!, toCents(payment.valor), isSettled, shorts[index]);
+    if (part === title || isSettled) release(context, part, payment.id!, principalOf(payment), isSettled, shorts[index]);
   }
 }
 
