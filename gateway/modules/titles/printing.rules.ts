@@ -25,7 +25,9 @@ rule(ContasService.method.imprimirRecibo, async ({ ids = [], pagamentoId = "" },
   const [first] = list;
   const who = ({ pessoaId, pessoaNome }: ContasJson) => pessoaId || pessoaNome;
   if (list.some((title) => who(title) !== who(first) || title.tipo !== first.tipo)) throw invalid("Um recibo vale para contas de uma só pessoa.");
-  const payments = list.flatMap((title) => paymentsOf(title, list.length === 1 ? pagamentoId : ""));
+  // Of several, what was paid last: earlier parts have their own receipts.
+  const last = (title: ContasJson) => paymentsOf(title, "").toSorted((a, b) => a.dataHora!.localeCompare(b.dataHora!)).slice(-1);
+  const payments = list.length === 1 ? paymentsOf(first, pagamentoId) : list.flatMap(last);
   const [prefix, own] = first.tipo === "pag" ? ["PAG. CONTA Nº", "p"] : ["RECEB. CONTA Nº", "r"];
   const recibo = receiptData(context, {
     tipo: own,

@@ -155,8 +155,8 @@ export function useTitleActions(service: ContaService, screen: Ref<Screen | null
   async function executaFaturamentoConjunto(payload: JointSettlement): Promise<boolean> {
     try {
       await busy<unknown>("Faturando contas...", () => service.executaFaturamentoConjunto(payload, once.of("settle", ...payload.filtro.ids)));
-      tell("Faturamento conjunto de contas", "success", "Contas faturadas com sucesso!");
-      void reload();
+      const { ids } = payload.filtro;
+      tellPaid("Faturamento conjunto de contas", "Contas faturadas com sucesso!", null, payload.faturamento.valorParcial == null ? ids : ids.slice(0, 1));
       return true;
     } catch (error) {
       tell("Faturamento conjunto de contas", "error", `Erro ao executar faturamento conjunto: ${messageOf(error)}`, error);
@@ -196,6 +196,16 @@ export function useTitleActions(service: ContaService, screen: Ref<Screen | null
       tell("Recibo", "error", `Falha ao gerar recibo: ${messageOf(error)}`);
     }
   }
+
+  /** Whoever pays waits for the receipt. */
+  function tellPaid(title: string, message: string, paymentId: string | null, ids: string[]): void {
+    const action = service.tipo === "rec" ? { text: "Imprimir recibo", run: () => print(paymentId, ids) } : undefined;
+    $showMessage({ title, message, type: "success", action });
+    void reload();
+  }
+
+  const paid = ({ id = "", pagamentos = [] }: ContasJson) =>
+    tellPaid("Pagamento", service.tipo === "rec" ? "Recebimento lançado." : "Pagamento lançado.", pagamentos.at(-1)?.id ?? null, [id]);
 
   async function imprimeRecibo(pagamentoId: string | null = null) {
     if (selectedRecords.value.length > 1) return imprimeReciboConsolidado();
@@ -251,7 +261,7 @@ export function useTitleActions(service: ContaService, screen: Ref<Screen | null
   return {
     state, selectedRecords, selectedIds, reload, tell, reading,
     clonar, gerarBoleto, enviarCobranca, mesclaContas, executaAlteracaoConjunta, executaFaturamentoConjunto, cancelar,
-    imprimeRecibo, imprimeReciboConsolidado, criaReciboDasContas, imprimirDuplicata,
+    paid, imprimeRecibo, imprimeReciboConsolidado, criaReciboDasContas, imprimirDuplicata,
   };
 }
 
