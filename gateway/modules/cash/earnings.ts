@@ -15,7 +15,7 @@ import type { Context } from "../../core/context.ts";
 import { fold } from "../../core/filter.ts";
 import type { Records } from "../../core/records.ts";
 import type { Group } from "../../core/store.ts";
-import { isBooked } from "../titles/shared/debt.ts";
+import { isBooked, principalOf } from "../titles/shared/debt.ts";
 import { INVOICE, MERGE } from "../titles/shared/gather.ts";
 import { during } from "./shared/balances.ts";
 import { neutralSources } from "./shared/movements.ts";
@@ -103,6 +103,10 @@ interface Extra {
   amount: Cents;
 }
 
+/** What was still open of a title's own amount, before another one took its place. */
+const principalLeft = ({ valor, pagamentos = [] }: ContasJson): Cents =>
+  toCents(valor) - pagamentos.filter(isBooked).reduce((sum, payment) => sum + principalOf(payment), 0);
+
 const beyond = ["valorMulta", "valorJuros", "valorDesconto"] as const;
 
 /** What payments held beyond the amounts of their titles, or short of them. A credit letter brings no money: that came with what it was issued for. */
@@ -127,6 +131,23 @@ function* extrasOf(context: Context, { start, end, isCash, currency, centroCusto
   }
 }
 
+/** Late charges that went into a title over several ones, or what was let off there: the rest was earned with these. */
+function* gatheredExtras(context: Context, { start, end, isCash, currency, centroCustoId }: Wanted): Generator<Extra> {
+  if (isCash) return;
+  const titles = context.records(ContasSchema);
+  const found = titles.iterate({
+    match: { situacao: ["PENDENTE", "QUITADO"], origem: [INVOICE, MERGE], tipoMoeda: currency === "BRL" ? ["BRL", ""] : currency, ...(centroCustoId && { centroCustoId }) },
+    conditions: during(["GTE", start], ["LTE", end]),
+  });
+  for (const title of found) {
+    const parts = titles.list({ match: { faturaId: title.id } });
+    const extra = toCents(title.valor) - parts.reduce((sum, part) => sum + principalLeft(part), 0);
+    if (extra && parts.length) yield { title, what: "Multa, juros e descontos", date: title.createdAt, amount: title.tipo === "pag" ? -extra : extra };
+  }
+}
+
+const allExtras = (context: Context, wanted: Wanted): Extra[] => [...extrasOf(context, wanted), ...gatheredExtras(context, wanted)];
+
 /** Added up by accounts, entries and exits apart: hundreds of thousands take a moment. */
 export function* earnings(context: Context, wanted: Wanted): Generator<Posting> {
   const ids = new Map(context.records(PlanoContaSchema).list().map(({ id = "" }) => [fold(id), id]));
@@ -140,7 +161,7 @@ export function* earnings(context: Context, wanted: Wanted): Generator<Posting> 
       if (typeof isCounted === "function" && isCounted(group.values.at(-1)!)) yield posting(group);
     }
   }
-  for (const { title, amount } of extrasOf(context, wanted)) yield { accountId: title.planoContaId ?? "", amount };
+  for (const { title, amount } of allExtras(context, wanted)) yield { accountId: title.planoContaId ?? "", amount };
 }
 
 const MOST = 1000;
@@ -160,7 +181,7 @@ export function entriesOf(context: Context, wanted: Wanted, accounts: { within: 
       if (++count === MOST) break;
     }
   }
-  for (const { title: { descricao, pessoaNome, planoContaId = "" }, what, date, amount } of extrasOf(context, wanted)) {
+  for (const { title: { descricao, pessoaNome, planoContaId = "" }, what, date, amount } of allExtras(context, wanted)) {
     if (place.includes(planoContaId) !== "within" in accounts) continue;
     entries.push({ date, description: `${what}: ${descricao}`, person: pessoaNome, value: fromCents(amount) });
   }

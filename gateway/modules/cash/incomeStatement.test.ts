@@ -2,6 +2,7 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import type { CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
+import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import type { ReportResponseJson } from "#schema/financial/financial_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -104,6 +105,26 @@ it("counts fines, interest and discounts once, when they are paid, under either 
   expect((await results()).map((result, index) => round(result - before[index]))).toEqual([805, 805]);
   const { entries = [] } = await report("COMPETENCIA", { chartOfAccountId: account });
   expect(entries.filter(({ description }) => description!.startsWith("Multa")).map(({ value }) => value).toSorted()).toEqual([-5, 40]);
+});
+
+it("earns late charges once where a debt is renegotiated: merged, and paid in new instalments", async () => {
+  const results = () => Promise.all(["COMPETENCIA", "CAIXA"].map(async (regime) => (await report(regime)).dre!.result!));
+  const before = await results();
+  const grown = async () => (await results()).map((result, index) => round(result - before[index]));
+  const terms = { valor: 100, vencimento: startOf(addDays(today(), -40)), multaPercentual: 2, pessoaNome: "Rosa" };
+  const parts = makeTitles(ana, { tipo: "rec", origem: "X", origemId: "5" }, [{ ...terms, key: "1", descricao: "Mesa 1/2" }, { ...terms, key: "2", descricao: "Mesa 2/2" }]);
+  bookPayment(ana, parts[0].id!, { valor: 52 });
+  expect(await grown()).toEqual([202, 52]);
+  const post = (path: string, body: object) => shop.call<{ contas: ContasJson }>(ana, "POST", `/contas${path}`, body);
+  await post("/mescla", { ids: parts.map(({ id }) => id) });
+  const merged = ana.records(ContasSchema).first({ match: { origem: "MESCLAGEM" } })!;
+  expect([merged.valor, await grown()]).toEqual([152, [204, 52]]);
+  // Half of it now, the other half with a further title.
+  await shop.call(ana, "PUT", `/contas/${merged.id}`, { id: merged.id, contas: { valor: 76 }, updateMask: { paths: ["valor"] } });
+  const { contas: further } = await post("/clone", { id: merged.id });
+  expect(await grown()).toEqual([204, 52]);
+  for (const { id } of [merged, further]) bookPayment(ana, id!, {});
+  expect(await grown()).toEqual([204, 204]);
 });
 
 it("counts a sold credit when it is paid for, and what is bought with it no more; deleted, its price goes back", async () => {
