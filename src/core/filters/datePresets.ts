@@ -91,6 +91,7 @@ export function resolveDatePreset(id: unknown, today = calendarDay()): DateRange
 const dayWords: Record<string, number> = { yesterday: -1, today: 0, tomorrow: 1 };
 
 /** "today", "yesterday" and "tomorrow" as a day; every other text as it is. */
-export function resolveRelativeDate(text: string, today = calendarDay()): string {
-  return Object.hasOwn(dayWords, text) ? shift(today, { days: dayWords[text] }) : text;
+export function resolveRelativeDate(text: string, today?: string): string {
+  // Every date in every query passes here, and to know today takes longer than the rest.
+  return Object.hasOwn(dayWords, text) ? shift(today ?? calendarDay(), { days: dayWords[text] }) : text;
 }
