@@ -27,18 +27,21 @@ export function converteUnidade(quantity: unknown, from?: string | null, to?: st
   return family ? (amount * family[source]) / family[target] : null;
 }
 
-/** "1.234.567,89": decimal comma, points between thousands. */
-export function formataNumero(value: unknown, decimals?: number): string {
-  const digits = decimals || 2;
-  return toNumber(value).toLocaleString("pt-BR", {
-    minimumFractionDigits: digits,
-    maximumFractionDigits: digits,
-    signDisplay: "negative",
-  });
+/** To make one takes longer than to write a hundred numbers with it. */
+const writers = new Map<string, Intl.NumberFormat>();
+
+function write(value: unknown, minimumFractionDigits: number, maximumFractionDigits: number): string {
+  const key = `${minimumFractionDigits} ${maximumFractionDigits}`;
+  const writer = writers.get(key) ?? new Intl.NumberFormat("pt-BR", { minimumFractionDigits, maximumFractionDigits, signDisplay: "negative" });
+  writers.set(key, writer);
+  return writer.format(toNumber(value));
 }
 
+/** "1.234.567,89": decimal comma, points between thousands. */
+export const formataNumero = (value: unknown, decimals?: number): string => write(value, decimals || 2, decimals || 2);
+
 /** A quantity with no more decimals than it has: "1.234,5". */
-export const quantityText = (value: unknown, maxDecimals = 3): string => toNumber(value).toLocaleString("pt-BR", { maximumFractionDigits: maxDecimals });
+export const quantityText = (value: unknown, maxDecimals = 3): string => write(value, 0, maxDecimals);
 
 /** "1 produto", "1.200 produtos" */
 export const countText = (count: number, one: string, many: string): string => `${quantityText(count)} ${count === 1 ? one : many}`;
@@ -50,8 +53,7 @@ export const formataDinheiro = (value: unknown, currency?: string): string =>
   `${getCurrencySymbol(currency)} ${formataNumero(value, 2)}`;
 
 /** A price of one unit, which may have fractions of a cent: "R$ 12,50", "R$ 0,1275" */
-export const unitPriceText = (value: unknown): string =>
-  `R$ ${toNumber(value).toLocaleString("pt-BR", { minimumFractionDigits: 2, maximumFractionDigits: 4, signDisplay: "negative" })}`;
+export const unitPriceText = (value: unknown): string => `R$ ${write(value, 2, 4)}`;
 
 // A currency sign, a per cent sign and blanks may stand around the digits.
 const SIGNS = String.raw`(?:US\$|R\$|[$€£%°º]|\s)*`;
