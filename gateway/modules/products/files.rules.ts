@@ -77,11 +77,14 @@ function findKnown(context: Context, product: ProdutoJson): ProdutoJson | undefi
     const [found] = findByOwnCode(context, product[member] ?? "");
     if (found) return found;
   }
-  const namesakes = context.records(ProdutoSchema).list({ match: { nome: product.nome } });
-  return namesakes.find((other) => members.every((member) => {
+  const namesakes = context.records(ProdutoSchema).list({ match: { nome: product.nome } }).filter((other) => members.every((member) => {
     const [code, own] = [withoutZeros(product[member]), withoutZeros(other[member])];
     return !code || !own || code === own;
   }));
+  const inUse = namesakes.filter(({ situacao }) => situacao !== "INATIVO");
+  const [found, other] = inUse.length ? inUse : namesakes;
+  if (other) throw invalid(`Há mais de um produto com o nome "${product.nome}": informe o código dele`, "nome");
+  return found;
 }
 
 /** By its number; where the file knows none, by its last day. */

@@ -99,9 +99,13 @@ describe("import", () => {
 });
 
 it("names lines that could be one product or two, instead of losing the stock of one", async () => {
-  const fileString = ["Nome;Código;Estoque", "Avental;;5", "avental;;7", "Gorro;81;5", "Gorro;82;7", "Gorro;;9"].join("\n");
-  const { created, errorGroup } = await companies.call<ImportResponseJson>(context, "POST", "/produtos/import", { fileString, fileName: "nomes.csv" });
-  expect([created, errorGroup!.errors!.map(({ product }) => product)]).toEqual([3, ["Linha 3 (avental)", "Linha 6 (Gorro)"]]);
+  const bring = async (...lines: string[]) => {
+    const request = { fileString: ["Nome;Código;Estoque", ...lines].join("\n"), fileName: "nomes.csv", overwriteIfExists: true };
+    const { created, errorGroup } = await companies.call<ImportResponseJson>(context, "POST", "/produtos/import", request);
+    return [created, errorGroup!.errors!.map(({ product }) => product)];
+  };
+  expect(await bring("Calção;;5", "CALCAO;;7", "Gorro;81;5", "Gorro;82;7", "Gorro;;9")).toEqual([3, ["Linha 3 (CALCAO)", "Linha 6 (Gorro)"]]);
+  expect(await bring("Gorro;;9")).toEqual([0, ["Linha 2 (Gorro)"]]);
 });
 
 it("batches are lines of their own; they take up the stock that is there already, and come once", async () => {

@@ -3,6 +3,7 @@ import type { BatchInfoJson, ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { Fields } from "../../../core/fields/fields.ts";
 import { tableColumns, type TableColumn, type TableLine } from "../../../core/fields/table.ts";
 import { readNumber } from "../../../core/format/numbers.ts";
+import { plainText } from "../../../core/kit/fields/options.ts";
 import { isGtin } from "./barcodes.ts";
 
 type ProductColumn = TableColumn<ProdutoJson>;
@@ -152,8 +153,9 @@ export function checkTwins(lines: readonly TableLine<ImportedProduct>[]): void {
       else places.set(placeOf(name, code), line);
     }
     const isCoded = Boolean(codigoBarra || codigoProduto);
-    const namesake = names.get(placeOf(nome.toLowerCase()));
-    if (!namesake) names.set(placeOf(nome.toLowerCase()), { line, isCoded });
+    const name = placeOf(plainText(nome));
+    const namesake = names.get(name);
+    if (!namesake) names.set(name, { line, isCoded });
     else if (nome && !(isCoded && namesake.isCoded)) problems.push(`o nome é o mesmo da linha ${namesake.line}; se forem dois produtos, dê um código a cada um`);
   }
 }
