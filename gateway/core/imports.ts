@@ -59,6 +59,24 @@ export function takeLines<Row extends object>(context: Context, lines: readonly 
   return taken;
 }
 
+const queues = new Map<string, Promise<unknown>>();
+
+/**
+ * Files of one kind come into a company one after the other: each knows what the one before has made, such as people or
+ * categories of the same name.
+ */
+export async function oneByOne<Result>({ orgId }: Context, kind: string, take: () => Promise<Result>): Promise<Result> {
+  const key = `${kind} ${orgId}`;
+  const result = (queues.get(key) ?? Promise.resolve()).then(take);
+  const ended = result.then(() => undefined, () => undefined);
+  queues.set(key, ended);
+  try {
+    return await result;
+  } finally {
+    if (queues.get(key) === ended) queues.delete(key);
+  }
+}
+
 /**
  * The same for thousands of lines: others get their turn between. `take` must look up what it changes, and a file that
  * comes again after a stop must find what is there already.
@@ -68,7 +86,8 @@ export async function takeManyLines<Row extends object>(context: Context, lines:
   for (let next = 0; next < lines.length; await breath()) {
     context.transaction(() => {
       const end = performance.now() + TURN;
-      while (next < lines.length && performance.now() < end) takeLine(lines[next++]!, take, taken);
+      do takeLine(lines[next++]!, take, taken);
+      while (next < lines.length && performance.now() < end);
     });
   }
   return taken;

@@ -167,6 +167,11 @@ describe("a file of people", () => {
     expect(await importFile(people)).toMatchObject({ result: "0 pessoas incluídas, 5 já estavam no cadastro." });
   });
 
+  it("keeps who stands in two files once, though both come in together", async () => {
+    const answers = await Promise.all(["Lia;31990001111", "Lia;31990001111"].map((line) => importFile(`Nome;Celular\n${line}`)));
+    expect(answers.map(({ createdCount = 0 }) => createdCount)).toEqual([1, 0]);
+  });
+
   it.each([["", "não tem linhas"], ["CNPJ;Telefone\n1;2", 'deve ser "Nome"']])("refuses %o as a whole", (text, reason) =>
     expect(importFile(text)).rejects.toThrow(reason),
   );

@@ -1,7 +1,7 @@
 /** People from files, and files of people. */
 import { setImmediate as breath } from "node:timers/promises";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
-import { PersonSchema, PersonService, type ContactJson, type PersonJson } from "#schema/person/person_pb.js";
+import { PersonSchema, PersonService, type ContactJson, type ImportRequestJson, type PersonJson } from "#schema/person/person_pb.js";
 import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
 import { TagSchema } from "#schema/tag/tag_pb.js";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
@@ -13,7 +13,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
 import { fold } from "../../core/filter.ts";
-import { readTable, takeManyLines } from "../../core/imports.ts";
+import { oneByOne, readTable, takeManyLines } from "../../core/imports.ts";
 import { rule } from "../../core/rules.ts";
 import { customFieldsOf } from "../customFields/shared/customFields.ts";
 import { isDocument, settlePerson } from "./person.rules.ts";
@@ -151,7 +151,7 @@ async function readPeople(context: Context): Promise<PersonJson[]> {
   return people;
 }
 
-rule(PersonService.method.import, async ({ persons = [], fileString = "", cliente, fornecedor }, context) => {
+async function importPeople(context: Context, { persons = [], fileString = "", cliente, fornecedor }: ImportRequestJson) {
   const records = context.records(PersonSchema);
   const given = persons.map((person, index) => ({ line: index + 1, record: structuredClone(person), problems: [] }));
   const lines = [...given, ...(fileString ? readTable(fileString, columnsOf(context)) : [])];
@@ -196,7 +196,9 @@ rule(PersonService.method.import, async ({ persons = [], fileString = "", client
     failedCount: refused.length,
     validationErrors: refused.map(({ line, record, message }) => `Linha ${line}${record.name ? ` (${record.name})` : ""}: ${message}`),
   };
-});
+}
+
+rule(PersonService.method.import, (request, context) => oneByOne(context, "people", () => importPeople(context, request)));
 
 const metadataColumns: TableColumn<PersonJson>[] = [
   { key: "createdAt", caption: "Cadastrado em", read: ({ fields }) => formatDatetime(fields?.createdAt, "DD/MM/YYYY HH:mm") },

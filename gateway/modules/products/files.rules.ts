@@ -16,7 +16,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
 import { fold } from "../../core/filter.ts";
-import { readTable, takeLines, takeManyLines } from "../../core/imports.ts";
+import { oneByOne, readTable, takeLines, takeManyLines } from "../../core/imports.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { countBatch, openBatch } from "../stock/shared/openingBatches.ts";
@@ -96,7 +96,7 @@ const findBatch = (context: Context, { id: productId }: ProdutoJson, { batchNumb
 
 const hasMoved = (context: Context, produtoId: string) => context.records(MovimentoEstoqueSchema).exists({ match: { produtoId } });
 
-rule(ProdutoService.method.import, async (request, context) => {
+async function importProducts(context: Context, request: ImportRequestJson) {
   const { fileString = "", fileName = "", updateIfExists, overwriteIfExists, validateOnly } = request;
   const lines = readTable(fileString, productImportColumns);
   if (!lines.length) throw invalid("O arquivo não tem linhas para importar.", "fileString");
@@ -141,7 +141,9 @@ rule(ProdutoService.method.import, async (request, context) => {
   ];
   const errors = refused.map(({ line, record, message }) => ({ product: `Linha ${line}${record.nome ? ` (${record.nome})` : ""}`, reason: message }));
   return { result: `${parts.join(", ")}.`, created, updated, unchanged, failed: errors.length, errorGroup: { errors } };
-});
+}
+
+rule(ProdutoService.method.import, (request, context) => oneByOne(context, "products", () => importProducts(context, request)));
 
 // --- Export
 

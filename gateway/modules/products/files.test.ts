@@ -5,9 +5,10 @@ import { BatchSchema } from "#schema/batch/batch_pb.js";
 import type { ListResponseJson } from "#schema/etiqueta/etiqueta_pb.js";
 import type { ImportResponseJson } from "#schema/produto/service_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
-import { afterAll, describe, expect, it } from "vitest";
+import { afterAll, describe, expect, it, vi } from "vitest";
 import { writeTemplate } from "../../../src/modules/products/shared/labelTemplate.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies } from "../../core/testCompanies.ts";
@@ -48,6 +49,17 @@ describe("import", () => {
       "Linha 8: Falta preencher Nome: nenhum produto tem este código.",
     ]);
     expect(records.list()).toEqual([]);
+  });
+
+  it("makes each category once, though two people bring their files together", async () => {
+    // Each line waits for others.
+    let now = 0;
+    const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
+    const files = ["Ana", "Rui"].map((who) => ["Nome;Categoria", ...["Doces", "Frios", "Pães"].map((category) => `${category} de ${who};${category}`)].join("\r\n"));
+    await Promise.all(files.map((text) => run({}, text)));
+    clock.mockRestore();
+    expect(context.records(CategoriaSchema).list().map(({ nome }) => nome)).toEqual(["Doces", "Frios", "Pães"]);
+    for (const { id } of records.list()) records.remove(id!);
   });
 
   it("takes the good lines once, with their stock as movements", async () => {
