@@ -1,5 +1,4 @@
 /** Sums of sales for dashboards. Sums and counts come from indexes, whatever the size of the register. */
-import type { DevolucaoProdutoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { PedidoToolsService, type CurvaAbcItemJson, type DashboardGrupoEmpresaJson, type DashboardTotalJson } from "#schema/pedido/tools_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
@@ -10,7 +9,7 @@ import { Context } from "../../core/context.ts";
 import { invalid, unavailable } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
-import { returnsWithSales } from "../policies/shared/returns.ts";
+import { takenBack } from "../policies/shared/returns.ts";
 import { visibleSales, visibleTypes } from "./orders.rules.ts";
 import { orders } from "./shared/orders.ts";
 
@@ -52,14 +51,11 @@ interface Returned {
   tipo: string;
   vendedorId?: string;
   cents: Cents;
-  produtos: DevolucaoProdutoJson[];
 }
 
-/** Goods count as sold until they come back: in an exchange only the new ones do, and what was paid on top of the old ones. */
-const returnedIn = (context: Context, span: Span): Returned[] =>
-  Array.from(returnsWithSales(context, within("dataHoraFinalizacao", span)), ({ record: { dataHoraFinalizacao, total, vendedorId, produtos = [] }, sale }) => ({
-    day: dayOf(dataHoraFinalizacao!), tipo: sale?.tipo ?? "ped", vendedorId, cents: toCents(total), produtos,
-  }));
+/** In an exchange only the new goods count as sold, and what was paid on top of the old ones. */
+const returnedIn = (context: Context, { from, to }: Span): Returned[] =>
+  Array.from(takenBack(context, from, to), ({ at, cents, record: { vendedorId }, sale }) => ({ day: dayOf(at), tipo: sale?.tipo ?? "ped", vendedorId, cents }));
 
 const worthOf = (returned: readonly Returned[], tipos: readonly string[]): Cents =>
   returned.reduce((all, { tipo, cents }) => all + (tipos.includes(tipo) ? cents : 0), 0);
@@ -83,19 +79,13 @@ const MOST_PRODUCTS = 100;
 /** Products by what they brought in: those of the first 80 % are A, of the next 15 % B. */
 function abcCurve(context: Context, tipos: readonly string[], span: Span): CurvaAbcItemJson[] {
   const sold = new Map<string, { produtoId?: string; nome?: string; cents: number }>();
-  for (const { produtos = [] } of orders(context).iterate({ match: { situacao: "FECHADO", tipo: tipos }, conditions: within("dataHoraFechamento", span) })) {
-    for (const { nome, valorTotal, descontoRateado, ...item } of produtos) {
+  for (const { produtos = [], valorDevolvido = {} } of orders(context).iterate({ match: { situacao: "FECHADO", tipo: tipos }, conditions: within("dataHoraFechamento", span) })) {
+    for (const { id = "", nome, valorTotal, descontoRateado, ...item } of produtos) {
       const produtoId = item.variationProductId || item.produtoId;
       const key = produtoId || `avulso ${nome}`;
       const known = sold.get(key) ?? { produtoId, nome, cents: 0 };
-      known.cents += toCents(valorTotal) - toCents(descontoRateado);
+      known.cents += toCents(valorTotal) - toCents(descontoRateado) - toCents(valorDevolvido[id]);
       sold.set(key, known);
-    }
-  }
-  for (const { tipo, produtos } of returnedIn(context, span)) {
-    for (const { produtoId, variationProductId, produtoNome, total } of tipos.includes(tipo) ? produtos : []) {
-      const known = sold.get(variationProductId || produtoId || `avulso ${produtoNome}`);
-      if (known) known.cents -= toCents(total);
     }
   }
   const total = [...sold.values()].reduce((all, { cents }) => all + cents, 0);
@@ -176,7 +166,7 @@ rule(PedidoToolsService.method.resumoVendasPorVendedor, ({ sellerIds = [], faixa
   const tipo = types.length ? visibleTypes(context, types) : soldTypes(context);
   const isByWriting = base === "BASE_APURACAO_CRIACAO";
   const ranges = faixas.map(({ chave, inicio, fim }) => {
-    const span = { from: inicio || new Date(0).toISOString(), to: fim || new Date().toISOString() };
+    const span = { from: new Date(inicio || 0).toISOString(), to: new Date(fim || Date.now()).toISOString() };
     return { chave, span, returned: returnedIn(context, span) };
   });
   return {

@@ -9,7 +9,7 @@ import type { Context } from "../../core/context.ts";
 import { applyConditions } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
-import { returnsWithSales } from "../policies/shared/returns.ts";
+import { takenBack } from "../policies/shared/returns.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { defineSource, readSource } from "../reports/shared/sources.ts";
 import { findReport } from "../reports/shared/store.ts";
@@ -29,16 +29,17 @@ function* sales(context: Context, { conditions = [], ...filter }: FilterJson) {
 const dates = ["createdAt", "dataHoraFechamento"];
 
 /**
- * What came back, each on its own day, with the seller and the customer of its sale: in an exchange the old goods would
+ * What came back, on its own day and with the seller and the customer of its sale: in an exchange the old goods would
  * count beside the new ones.
  */
 function returned(context: Context, filter: FilterJson): PedidoJson[] {
   const { conditions = [] } = filter;
-  const within = conditions.filter(({ fieldName = "" }) => dates.includes(fieldName)).map((condition) => ({ ...condition, fieldName: "dataHoraFinalizacao" }));
-  const rows = Array.from(returnsWithSales(context, within), ({ record, sale = { tipo: "ped", situacao: "FECHADO", pessoa: record.pessoa } }): PedidoJson => {
-    const { dataHoraFinalizacao: day, total, numero } = record;
-    const pessoa = { ...sale.pessoa, nome: `Devolução nº ${numero}: ${sale.pessoa?.nome ?? ""}`.replace(/: $/, "") };
-    return { ...sale, pessoa, createdAt: day, dataHoraFechamento: day, valorTotal: fromCents(-toCents(total)), divida: 0, comissaoValor: 0 };
+  const starts = conditions.flatMap(({ fieldName = "", operator, value = "" }) => (dates.includes(fieldName) && operator?.startsWith("G") ? Date.parse(value) || [] : []));
+  // A day earlier, since a day may be written without its zone: the filter itself decides.
+  const from = new Date(Math.max(0, ...starts.map((start) => start - 86_400_000))).toISOString();
+  const rows = Array.from(takenBack(context, from, new Date().toISOString()), ({ at, cents, record, sale = { tipo: "ped", situacao: "FECHADO", pessoa: record.pessoa } }): PedidoJson => {
+    const pessoa = { ...sale.pessoa, nome: `Devolução nº ${record.numero}: ${sale.pessoa?.nome ?? ""}`.replace(/: $/, "") };
+    return { ...sale, pessoa, createdAt: at, dataHoraFechamento: at, valorTotal: fromCents(-cents), divida: 0, comissaoValor: 0 };
   });
   const visible = { fieldName: "tipo", operator: "IN", value: visibleSales(context).join(",") } as const;
   return applyConditions(PedidoSchema, rows as JsonObject[], { ...filter, conditions: [visible, ...conditions] }) as PedidoJson[];

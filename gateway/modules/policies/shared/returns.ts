@@ -1,4 +1,5 @@
 /** Goods that come back from closed sales: never more than was sold, at what was paid for them. */
+import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { DevolucaoSchema, type DevolucaoJson, type DevolucaoProdutoJson, type ItemPedidoJson, type PessoaJson } from "#schema/devolucao/devolucao_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
@@ -19,10 +20,30 @@ export const returns = (context: Context): Records<typeof DevolucaoSchema> => co
 export const finishedReturnsOf = (context: Context, orderId: string): DevolucaoJson[] =>
   returns(context).list({ match: { vendaId: orderId, situacao: "FINALIZADA" } });
 
-/** Returns that were finished in some time, each with its sale. Goods without a receipt have none. */
-export function* returnsWithSales(context: Context, conditions: FilterConditionJson[]): Generator<{ record: DevolucaoJson; sale?: PedidoJson }> {
-  for (const record of returns(context).iterate({ match: { situacao: "FINALIZADA" }, conditions })) {
-    yield { record, sale: record.vendaId ? orders(context).find(record.vendaId) : undefined };
+export interface TakenBack {
+  at: string;
+  cents: Cents;
+  record: DevolucaoJson;
+  /** Goods without a receipt have none. */
+  sale?: PedidoJson;
+}
+
+/**
+ * What sales brought in and returns took back, at the moment when they did: a credit letter once it is spent, for with an
+ * unused one the money is still here; without a letter at once.
+ */
+export function* takenBack(context: Context, from: string, to: string): Generator<TakenBack> {
+  const letters = context.records(CartaCreditoSchema);
+  const within = (fieldName: string) => [["GTE", from], ["LTE", to]].map(([operator, value]) => ({ fieldName, fieldType: "DATE_TIME", operator, value }) as FilterConditionJson);
+  const withSale = (record: DevolucaoJson) => ({ record, sale: record.vendaId ? orders(context).find(record.vendaId) : undefined });
+  for (const record of returns(context).iterate({ match: { situacao: "FINALIZADA" }, conditions: within("dataHoraFinalizacao") })) {
+    if (record.cartaCreditoId && letters.find(record.cartaCreditoId)) continue;
+    yield { at: record.dataHoraFinalizacao!, cents: toCents(record.total), ...withSale(record) };
+  }
+  for (const { origemId = "", historico = [] } of letters.iterate({ match: { origem: "DEVOLUCAO" }, conditions: within("updatedAt").slice(0, 1) })) {
+    const uses = historico.filter(({ createdAt = "", valorUtilizado }) => valorUtilizado && createdAt >= from && createdAt <= to);
+    const record = uses.length ? returns(context).find(origemId) : undefined;
+    if (record) for (const use of uses) yield { at: use.createdAt!, cents: toCents(use.valorUtilizado), ...withSale(record) };
   }
 }
 
