@@ -7,12 +7,14 @@ import { ProdutoSchema, type ProdutoJson, type SerialInfoJson } from "#schema/pr
 import { SerialSchema, type SerialJson } from "#schema/serial/serial_pb.js";
 import { round } from "../../../src/core/money/money.ts";
 import { activeVariations } from "../../../src/modules/products/shared/variations.ts";
+import { answerOf } from "../../core/beside.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
+import { inPieces } from "../../core/pieces.ts";
 import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { countLine, countLines, goodsOf, isCounted, lineOfGoods, saveLines } from "./countLines.ts";
+import { countLine, countLines, isCounted, lineOfGoods, saveLines } from "./countLines.ts";
 import { balanceAt } from "./shared/balances.ts";
 import { besideBatches, heldBatches, withoutBatch } from "./shared/batches.ts";
 import { stockLocation } from "./shared/locations.ts";
@@ -32,6 +34,8 @@ function withLines(context: Context, adjustment: AjusteEstoqueJson, since = 0): 
   const parcial = since > 0 && since >= (adjustment.revisaoRemocao ?? 0);
   return { ajusteEstoque: { ...adjustment, produtos: countLines(context, adjustment, parcial ? since : 0) }, ...(parcial && { parcial }) };
 }
+
+const wholeCount = (context: Context, id: string) => answerOf(AjusteEstoqueService.method.get, { id }, context);
 
 interface Change {
   saved?: LineJson[];
@@ -191,25 +195,32 @@ function toCount(context: Context, { estoqueId = "" }: AjusteEstoqueJson, produc
   });
 }
 
-rule(AjusteEstoqueService.method.addCategoria, ({ ajusteId = "", categoria = {} }, context) =>
-  changeLines(context, ajusteId, (adjustment) => {
-    const { id: categoriaId, nome: categoriaNome } = context.records(CategoriaSchema).get(categoria.categoriaId!);
-    const { categorias = [] } = adjustment;
+/** Whole categories are thousands of products: others get their turn between. What stands in the count already stays as it is. */
+const takeProducts = inPieces("countCategory", (context, { ajusteId }: { ajusteId: string }) => (id) => {
+  const adjustment = adjustments(context).get(ajusteId);
+  const product = context.records(ProdutoSchema).find(id);
+  if (isDone(adjustment) || !product) return;
+  const lines = toCount(context, adjustment, product).filter((line) => !lineOfGoods(context, adjustment, line));
+  const saved = lines.map((line) => ({ ...lineOf(context, line), id: newId(), saldo: expected(context, adjustment, line) }));
+  if (saved.length) adjustments(context).update(ajusteId, saveLines(context, adjustment, saved), { version: false });
+});
+
+rule(AjusteEstoqueService.method.addCategoria, async ({ ajusteId = "", categoria = {} }, context) => {
+  const { id: categoriaId, nome: categoriaNome } = context.records(CategoriaSchema).get(categoria.categoriaId!);
+  const adjustment = adjustments(context).get(ajusteId);
+  demandOpen(adjustment);
+  const { categorias = [] } = adjustment;
+  if (!categorias.some((other) => other.categoriaId === categoriaId)) {
     const now = new Date().toISOString();
-    const isKnown = categorias.some((other) => other.categoriaId === categoriaId);
-    const saved: LineJson[] = [];
-    const known = new Set(countLines(context, adjustment).map(goodsOf));
-    for (const product of context.records(ProdutoSchema).iterate({ match: { categoriaId, situacao: "ATIVO" }, orderBy: [{ fieldName: "nome" }] })) {
-      // Variations come with their product, and what is put together for a sale lies on no shelf.
-      if (product.variation?.parentId || product.composto) continue;
-      for (const line of toCount(context, adjustment, product)) {
-        if (known.has(goodsOf(line))) continue;
-        saved.push({ ...lineOf(context, line), id: newId(), saldo: expected(context, adjustment, line) });
-      }
-    }
-    return { saved, categorias: isKnown ? categorias : [...categorias, { id: newId(), categoriaId, categoriaNome, createdAt: now, updatedAt: now }] };
-  }),
-);
+    const added = { id: newId(), categoriaId, categoriaNome, createdAt: now, updatedAt: now };
+    adjustments(context).update(ajusteId, { ...adjustment, categorias: [...categorias, added] }, { version: false });
+  }
+  const products = context.records(ProdutoSchema).iterate({ match: { categoriaId, situacao: "ATIVO" }, orderBy: [{ fieldName: "nome" }] });
+  // Variations come with their product, and what is put together for a sale lies on no shelf.
+  const ids = [...products].flatMap(({ id, variation, composto }) => (variation?.parentId || composto ? [] : id!));
+  await takeProducts(context, ids, { ajusteId });
+  return wholeCount(context, ajusteId);
+});
 
 /** Of the units that have moved since a moment: whether they were booked in this location then. */
 function thereBefore(context: Context, produtoId: string, estoqueId: string, moment: string): Map<string, boolean> {
@@ -256,29 +267,54 @@ function movedUnits(context: Context, { estoqueId = "" }: AjusteEstoqueJson, lin
   ];
 }
 
-rule(AjusteEstoqueService.method.finalizaAjuste, ({ ajusteId = "" }, context) =>
-  context.transaction(() => {
+/** What a line of the count changes in stock. */
+function movesOf(context: Context, adjustment: AjusteEstoqueJson, line: LineJson): StockLine[] {
+  const { id = "", produtoId = "", variationProductId, diferenca = 0, batch } = line;
+  const { estoqueId } = adjustment;
+  const product = context.records(ProdutoSchema).find(variationProductId || produtoId);
+  if (product?.hasSerialControl) return movedUnits(context, adjustment, line);
+  const all = { lineId: id, produtoId, variationProductId, estoqueId, quantidade: diferenca, batch };
+  if (!product?.hasBatchControl || batch?.id || diferenca >= 0) return [all];
+  // What has been sold since of the goods without a batch is missing from the batches.
+  const loose = Math.min(-diferenca, withoutBatch(context, product, estoqueId!));
+  return [{ ...all, quantidade: -loose, ofNoBatch: true }, { ...all, lineId: `${id}/lotes`, quantidade: diferenca + loose }];
+}
+
+const productOf = ({ produtoId, variationProductId }: LineJson) => variationProductId || produtoId;
+
+/** Others sell while a large count is booked, product by product. Its first step is the count itself, which changes no more. */
+const bookCount = inPieces("stockCount", (context, { ajusteId }: { ajusteId: string }) => {
+  let isBeginning = false;
+  return (step): string | undefined => {
     const adjustment = adjustments(context).get(ajusteId);
-    if (isDone(adjustment)) return withLines(context, adjustment);
-    const lines = countLines(context, adjustment).filter(isCounted);
-    if (!lines.length) throw invalid(`${labelOf(adjustment)} ainda não tem produtos contados.`, "produtos");
-    const { numero, motivo, estoqueId } = adjustment;
-    const products = context.records(ProdutoSchema);
-    moveStock(
-      context,
-      { origem: "AJUSTE", origemId: ajusteId, origemNumero: String(numero), referencia: labelOf(adjustment), motivo },
-      lines.flatMap((line) => {
-        const { id = "", produtoId = "", variationProductId, diferenca = 0, batch } = line;
-        const { hasSerialControl, hasBatchControl } = products.find(variationProductId || produtoId) ?? {};
-        if (hasSerialControl) return movedUnits(context, adjustment, line);
-        const all = { lineId: id, produtoId, variationProductId, estoqueId, quantidade: diferenca, batch };
-        if (!hasBatchControl || batch?.id || diferenca >= 0) return all;
-        // What has been sold since of the goods without a batch is missing from the batches.
-        const loose = Math.min(-diferenca, withoutBatch(context, products.get(variationProductId || produtoId), estoqueId!));
-        return [{ ...all, quantidade: -loose, ofNoBatch: true }, { ...all, lineId: `${id}/lotes`, quantidade: diferenca + loose }];
-      }),
-    );
-    const done = { situacao: "SITUACAO_FINALIZADO", finalizadoEm: new Date().toISOString(), finalizadoUsuarioNome: context.caller.user?.name } as const;
-    return withLines(context, adjustments(context).update(ajusteId, { ...adjustment, ...done }));
-  }),
-);
+    if (step === ajusteId) {
+      isBeginning = true;
+      const done = { situacao: "SITUACAO_FINALIZADO", finalizadoEm: new Date().toISOString(), finalizadoUsuarioNome: context.caller.user?.name } as const;
+      adjustments(context).update(ajusteId, { ...adjustment, ...done });
+      return undefined;
+    }
+    const lines = (JSON.parse(step) as string[]).map((id) => countLine(context, adjustment, id)!);
+    const document = { origem: "AJUSTE", origemId: ajusteId, origemNumero: String(adjustment.numero), referencia: labelOf(adjustment), motivo: adjustment.motivo };
+    try {
+      moveStock(context, document, lines.flatMap((line) => movesOf(context, adjustment, line)));
+      return undefined;
+    } catch (error) {
+      // As long as nothing is booked for good, the whole count can still be mended.
+      if (isBeginning || !(error instanceof Refusal)) throw error;
+      const left = lines.map((line) => ({ ...line, quantidade: undefined, obs: `Contado ${line.quantidade}, não ajustado: ${error.message}` }));
+      adjustments(context).update(ajusteId, saveLines(context, adjustment, left), { version: false });
+      return `${lines[0]!.produtoNome}: ${error.message}`;
+    }
+  };
+});
+
+rule(AjusteEstoqueService.method.finalizaAjuste, async ({ ajusteId = "" }, context) => {
+  const adjustment = adjustments(context).get(ajusteId);
+  if (isDone(adjustment)) return withLines(context, adjustment);
+  const lines = countLines(context, adjustment).filter(isCounted);
+  if (!lines.length) throw invalid(`${labelOf(adjustment)} ainda não tem produtos contados.`, "produtos");
+  const products = [...Map.groupBy(lines, productOf).values()].map((own) => JSON.stringify(own.map(({ id }) => id)));
+  const { results } = await bookCount(context, [ajusteId, ...products], { ajusteId });
+  const avisos = results.filter((told) => told !== undefined);
+  return avisos.length ? { ...withLines(context, adjustments(context).get(ajusteId)), avisos } : wholeCount(context, ajusteId);
+});

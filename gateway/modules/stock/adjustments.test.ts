@@ -1,6 +1,6 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
-import { AjusteEstoqueSchema, type AjusteEstoqueJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { AjusteEstoqueSchema, type AjusteEstoqueJson, type AjusteEstoqueResponseJson, LinhaSchema } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -183,4 +183,25 @@ it("takes a unit that is counted in another location along, and never has it twi
   const available = ana.records(SerialSchema).list({ match: { productId: "celular", status: "SERIAL_STATUS_AVAILABLE" } });
   expect([quantidadeEstoqueTotal, Object.fromEntries(estoquesList.map(({ estoqueNome, quantidade }) => [estoqueNome, quantidade]))]).toEqual([2, { PADRAO: 1, VITRINE: 1 }]);
   expect(Object.fromEntries(available.map(({ serialNumber, stockName }) => [serialNumber, stockName]))).toEqual({ C1: "VITRINE", C3: "PADRAO" });
+});
+
+it("a large count lets others go on, and one product that can't be booked does not hold up the rest", async () => {
+  const ids = ["uva", "kiwi", "figo"];
+  for (const id of ids) product(id, 10);
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  for (const id of ids) await ask("/produto", { ajusteId, produto: { id: `linha-${id}`, produtoId: id, quantidade: 8 } });
+  const lines = ana.records(LinhaSchema);
+  const broken = lines.get(`${ajusteId}/linha-kiwi`);
+  lines.update(`${ajusteId}/linha-kiwi`, { ...broken, produto: { ...broken.produto, produtoId: "gone" } });
+  // Each product is a piece of its own.
+  let now = 0;
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
+  const work = shop.call<AjusteEstoqueResponseJson>(ana, "POST", "/ajuste-estoque/finaliza", { ajusteId });
+  expect(await outcome(ask("/produto", { ajusteId, produto: { produtoId: "uva", quantidade: 1 } }))).toContain("não muda mais");
+  move("figo", -1);
+  const { ajusteEstoque, avisos } = await work;
+  clock.mockRestore();
+  expect(avisos).toEqual(["kiwi: O produto não está mais no cadastro."]);
+  expect(ajusteEstoque).toMatchObject({ situacao: "SITUACAO_FINALIZADO", totalContados: 2, totalProdutos: 3 });
+  expect(ids.map(stock)).toEqual([8, 10, 7]);
 });

@@ -139,9 +139,10 @@ export class AjusteEstoqueService extends BaseCrudService<AjusteEstoqueJson> {
     return this.take(await this.call(calls.deleteProduto, { ajusteId, itemId }));
   }
 
-  /** Books the differences. Asked again, it answers the same adjustment. */
-  async finalizaAjuste(ajusteId = this.record.id): Promise<AjusteEstoqueJson> {
-    return this.take(await this.call(calls.finalizaAjuste, { ajusteId }, { timeout: 120_000 }));
+  /** Books the differences, and answers what could not be booked. Asked again, it changes nothing. */
+  async finalizaAjuste(ajusteId = this.record.id): Promise<AjusteEstoqueJson & { avisos: string[] }> {
+    const answer = await this.call(calls.finalizaAjuste, { ajusteId }, { timeout: 120_000 });
+    return { ...this.take(answer), avisos: answer.avisos ?? [] };
   }
 
   async atualiza(): Promise<AjusteEstoqueJson> {
