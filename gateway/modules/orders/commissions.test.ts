@@ -110,3 +110,14 @@ it.each([
   ["2027-01-31", "d", 31, "2027-02-28"],
   ["2026-12-03", "d", 5, "2026-12-05"],
 ])("commissions of %s (%s %i) fall due on %s", (sold, kind, amount, due) => expect(commissionDay(sold, kind, amount)).toBe(due));
+
+it("takes who writes the document for its seller, where exactly one is registered under his name", async () => {
+  const sellerOf = async (vendedor?: PedidoJson["vendedor"]) => (await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: { vendedor } })).pedido.vendedor?.id ?? "";
+  const register = (value: string) => ana.records(PersonSchema).create({ name: ana.user.name, status: "PERSON_STATUS_ACTIVE", tags: [{ value }] }).id!;
+  register("customer");
+  expect(await sellerOf()).toBe("");
+  const own = register("salesman");
+  expect([await sellerOf(), await sellerOf({ id: "silvia" })]).toEqual([own, "silvia"]);
+  register("salesman");
+  expect(await sellerOf()).toBe("");
+});

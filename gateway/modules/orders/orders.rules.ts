@@ -24,6 +24,7 @@ import { numbered, productLine, serviceLine } from "./shared/lines.ts";
 import { changeOrder, createOrder, demandOpen, demandRight, ENTERED, orders, permittedTypes, readOrder, salesSettings, settled, storeOrder, tellPages, withAlteration } from "./shared/orders.ts";
 import { asksAtEntry, demandNoPendingRelease, demandRelease } from "./shared/releases.ts";
 import { returnStock } from "./shared/stock.ts";
+import { ownSeller } from "./shared/seller.ts";
 import { firstStage, inStage, storedStage } from "./shared/stages.ts";
 
 lockBy((context, { acompanhamento }) => Boolean(storedStage(context, acompanhamento?.id)?.locked));
@@ -259,7 +260,10 @@ export function continuedDocument(context: Context, sent: PedidoJson, source: Pe
   return created;
 }
 
-rule(PedidoService.method.create, ({ pedido = {} }, context) => ({ pedido: opened(context, newDocument(context, pedido)) }));
+rule(PedidoService.method.create, ({ pedido = {} }, context) => {
+  const vendedor = pedido.vendedor?.id ? pedido.vendedor : ownSeller(context);
+  return { pedido: opened(context, newDocument(context, { ...pedido, vendedor })) };
+});
 
 rule(PedidoService.method.delete, ({ id = "" }, context) => {
   const order = readOrder(context, id, "exclui");

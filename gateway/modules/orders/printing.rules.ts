@@ -3,7 +3,7 @@ import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { fromCents } from "../../../src/core/money/money.ts";
-import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentType, objectOf } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { changeCents } from "../../../src/modules/orders/shared/totals.ts";
 import { isCard } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
@@ -57,7 +57,7 @@ export function printData(context: Context, order: PedidoJson, { composition, im
     documento: documentType(order.tipo).nome,
     outraPagina: index > 0,
     endereco: place.filter(Boolean).join(", "),
-    objeto: [os.tipoObjetoNome, os.marcaNome, os.modelo].filter(Boolean).join(" ") || os.numeroSerie || os.defeitoReclamado || "",
+    objeto: objectOf(os) || os.numeroSerie || os.defeitoReclamado || "",
     os: shownOs,
     produtos: produtos.map((line) => ({ ...line, detalhes: details(line, composition), medidas: measuresOf(line) })),
     servicos: servicos.map((line) => ({ ...line, detalhes: details(line, composition) })),

@@ -2,7 +2,7 @@
 import { createHash } from "node:crypto";
 import { PedidoSchema, type PedidoEventTypeJson, type PedidoJson, type RespostaClienteInfoJson, type RespostaClienteJson } from "#schema/pedido/pedido_pb.js";
 import { PublicPedidoService, type DocumentoPublicoJson, type EventoPublicoJson, type ItemDocumentoPublicoJson } from "#schema/pedido/public_pb.js";
-import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentType, objectOf } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isPastValidity, reminderDestinations } from "../../../src/modules/orders/shared/quoteReminders.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { Context } from "../../core/context.ts";
@@ -97,6 +97,8 @@ function publicDocument(context: Context, order: PedidoJson): DocumentoPublicoJs
     aceitaResposta: takesAnswers(order),
     vencido: tipo === "orc" && isPastValidity(order),
     versao: versionOf(order),
+    objeto: objectOf(order.os),
+    defeitoReclamado: order.os?.defeitoReclamado,
   };
 }
 

@@ -5,7 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
-import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
@@ -22,11 +22,12 @@ export const documentLink = (context: Context, order: PedidoJson): string => pub
 /** What a message about the document may name. */
 export function variablesOf(context: Context, order: PedidoJson, link = documentLink(context, order)): Record<string, string> {
   const org = context.orgs.find(context.orgId);
-  const delivery = order.previsaoEntrega ? formatDatetime(order.previsaoEntrega, "DD/MM/YYYY") : "";
+  const delivery = order.previsaoEntrega ? formatDatetime(order.previsaoEntrega, "DD/MM/YYYY") : "a combinar";
   return {
     "cliente.nome": order.pessoa?.nome ?? "",
     "empresa.nome": org?.orgCodinome || org?.name || "",
     "empresa.telefone": org?.telefone ?? "",
+    "pedido.documento": documentType(order.tipo).nome,
     "pedido.numero": String(order.numero ?? ""),
     "pedido.valor": money(order.valorTotal),
     "pedido.link": link,
@@ -71,7 +72,8 @@ export async function dispatch(context: Context, { order, channel, to, eventType
 const openPaymentPage = ({ transactionsOnline }: PedidoJson): string | undefined =>
   transactionsOnline?.checkoutUrl || transactionsOnline?.links?.findLast(({ status, expirationDate = "" }) => status === "ABERTO" && expirationDate > new Date().toISOString())?.url;
 
-const sentEvent = (order: PedidoJson) => (order.tipo === "orc" ? "vendas.orcamento.enviado" : "vendas.pedido.confirmado");
+const sentEvents: Record<string, string> = { orc: "vendas.orcamento.enviado", os: "vendas.os.enviada" };
+const sentEvent = ({ tipo = "" }: PedidoJson) => sentEvents[tipo] ?? "vendas.pedido.confirmado";
 
 rule(PedidoService.method.sendByEmail, async (request, context) => {
   const { id = "", destEmail = "", whatsappNumero = "", eventType = "", messageTemplateId, emailIntegrationId, whatsappIntegrationId } = request;

@@ -9,6 +9,7 @@ const company: Variable[] = [
   ["empresa.telefone", "Telefone da empresa", "(31) 3221-5500"],
 ];
 const order: Variable[] = [
+  ["pedido.documento", "Tipo do documento", "Pedido"],
   ["pedido.numero", "Número do pedido", "1284"],
   ["pedido.valor", "Valor do pedido", "R$ 186,40"],
   ["pedido.link", "Link do pedido", "https://exemplo.com.br/pedido/1284"],
@@ -76,20 +77,28 @@ export const messageEvents: MessageEvent[] = [
     text: "O orçamento {{pedido.numero}}, de {{pedido.valor}}, venceu em {{pedido.validade}}. Se ainda tiver interesse, fale com a gente.\nEle está aqui: {{pedido.link}}",
   },
   {
+    id: "vendas.os.enviada",
+    name: "Ordem de serviço enviada",
+    group: "Vendas",
+    variables: order,
+    subject: "Sua ordem de serviço {{pedido.numero}}",
+    text: "A ordem de serviço {{pedido.numero}}, de {{pedido.valor}}, está aqui: {{pedido.link}}",
+  },
+  {
     id: "vendas.pedido.confirmado",
     name: "Pedido confirmado",
     group: "Vendas",
     variables: [...order, ...delivery],
-    subject: "Recebemos o seu pedido {{pedido.numero}}",
-    text: "Recebemos o seu pedido {{pedido.numero}}, no valor de {{pedido.valor}}. A previsão de entrega é {{pedido.prazo}}.",
+    subject: "Recebemos: {{pedido.documento}} {{pedido.numero}}",
+    text: "Recebemos: {{pedido.documento}} {{pedido.numero}}, no valor de {{pedido.valor}}. Previsão de entrega: {{pedido.prazo}}.\nVeja aqui: {{pedido.link}}",
   },
   {
     id: "vendas.pedido.pronto",
     name: "Pedido pronto",
     group: "Vendas",
     variables: order,
-    subject: "Seu pedido {{pedido.numero}} está pronto",
-    text: "O seu pedido {{pedido.numero}} está pronto. Já pode vir buscar.",
+    subject: "{{pedido.documento}} {{pedido.numero}}: tudo pronto",
+    text: "{{pedido.documento}} {{pedido.numero}}: está tudo pronto. Já pode vir buscar.",
   },
   {
     id: "vendas.pedido.enviado",
@@ -104,8 +113,8 @@ export const messageEvents: MessageEvent[] = [
     name: "Novo prazo de entrega",
     group: "Vendas",
     variables: [...order, ...delivery],
-    subject: "Novo prazo do pedido {{pedido.numero}}",
-    text: "O pedido {{pedido.numero}} tem um novo prazo: {{pedido.prazo}}. Desculpe a mudança.",
+    subject: "Novo prazo: {{pedido.documento}} {{pedido.numero}}",
+    text: "{{pedido.documento}} {{pedido.numero}} tem um novo prazo: {{pedido.prazo}}. Desculpe a mudança.",
   },
   {
     id: "vendas.pedido.recompra",

@@ -46,3 +46,7 @@ export const isDocumentType = (tipo: string): boolean => byTipo.has(tipo);
 /** "Pedido Nº 1284" */
 export const documentLabel = ({ tipo, numero }: { tipo?: string; numero?: number }): string =>
   `${documentType(tipo).nome}${numero ? ` Nº ${numero}` : ""}`;
+
+/** "Celular Samsung Galaxy A54" */
+export const objectOf = ({ tipoObjetoNome, marcaNome, modelo }: { tipoObjetoNome?: string; marcaNome?: string; modelo?: string } = {}): string =>
+  [tipoObjetoNome, marcaNome, modelo].filter(Boolean).join(" ");

@@ -27,3 +27,30 @@ it("gives no change for a payment that arrives with the sale after its answer wa
   expect([payment.summary.value.change, concluido.mock.calls.length]).toEqual([0, 1]);
   scope.stop();
 });
+
+it("pays a part once, and not the rest with it, when the key is pressed twice", async () => {
+  vi.useFakeTimers({ toFake: ["performance"] });
+  setActivePinia(createPinia());
+  const paid: number[] = [];
+  const props = reactive<PagamentoProps>({
+    modelValue: true, subtotal: 300, totalPago: 0,
+    inserePagamentosCallback: async (forms) => {
+      paid.push(...forms.map(({ valor }) => Number(valor)));
+      props.totalPago = paid.reduce((sum, value) => sum + value);
+    },
+  });
+  const scope = effectScope();
+  // The cursor goes back to the first method, which takes the rest.
+  const payment = scope.run(() => usePagamento({ props, concluido: vi.fn(), focusForm: () => payment.onFocusFormaPagamento(payment.formasPagamentos.value[0]), pixPresencial: vi.fn() }))!;
+  payment.formasPagamentos.value = ["DINHEIRO", "PIX"].map((tipoPagamento) => formOf({ id: tipoPagamento, nome: tipoPagamento, tipoPagamento }));
+  payment.formasPagamentos.value[1].valor = 100;
+  await payment.finalizaPagamento();
+  await nextTick();
+  await payment.finalizaPagamento();
+  expect(paid).toEqual([100]);
+  vi.advanceTimersByTime(1500);
+  await payment.finalizaPagamento();
+  expect(paid).toEqual([100, 200]);
+  scope.stop();
+  vi.useRealTimers();
+});

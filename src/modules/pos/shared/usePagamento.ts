@@ -39,6 +39,7 @@ export interface PagamentoProps {
 }
 
 export const FORMS_KEY = "formasPagamentoVenda";
+const ECHO_MS = 1000;
 
 function remembered(): string | null {
   try {
@@ -126,6 +127,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
 
   function start() {
     hasLeft = false;
+    partPaidAt = -Infinity;
     takeAmounts();
     void corvane.verificaConexao();
     void settleCharges(corvane, org, isBusyCharge);
@@ -192,6 +194,10 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
 
   // --- Recording
 
+  /** When a part was paid last. The dialog then proposes the rest, which the second press of a hurried hand must not pay. */
+  let partPaidAt = -Infinity;
+  const isEcho = () => performance.now() - partPaidAt < ECHO_MS && formasPagamentos.value.every(({ valor, valorAutoPreenchido }) => !Number(valor) || valor === valorAutoPreenchido);
+
   /** Records copies with the counted amounts; a recorded form is empty at once, so that no later try repeats it. */
   async function record(forms: readonly PaymentForm[]): Promise<boolean> {
     const counted = new Map(descontoFormasInfo.value.map(({ form, paid }) => [toRaw(form), fromCents(paid)]));
@@ -201,6 +207,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
     });
     const answer = await props.inserePagamentosCallback(sent, Boolean(props.skipFinancialPostings));
     forms.forEach(emptyForm);
+    partPaidAt = performance.now();
     await nextTick();
     takeAmounts();
     return answer !== false;
@@ -326,7 +333,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
   }
 
   async function finalizaPagamento(): Promise<void> {
-    if (state.loading) return;
+    if (state.loading || isEcho()) return;
     state.loading = true;
     state.msgAguarde = "Aguarde...";
     try {
