@@ -28,6 +28,17 @@ interface Plan {
   request: JsonObject;
 }
 
+/** Work on many records that may stop anywhere, such as what each day brings; it looks up each record as it is by then. */
+export async function inTurns<Item>(items: Iterable<Item>, work: (item: Item) => void): Promise<void> {
+  let end = performance.now() + TURN;
+  for (const item of items) {
+    work(item);
+    if (performance.now() < end) continue;
+    await breath();
+    end = performance.now() + TURN;
+  }
+}
+
 export interface Outcome<Result> {
   results: Result[];
   /** After the first piece a refusal concerns its record alone; before, it refuses everything. */

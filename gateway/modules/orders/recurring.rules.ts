@@ -9,6 +9,7 @@ import { nextCycleDay } from "../../../src/modules/orders/shared/recurrence.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
+import { inTurns } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { continueExample } from "../../core/samples/examples.ts";
 import { everyDay } from "../titles/shared/daily.ts";
@@ -92,13 +93,13 @@ export interface Renewals {
 }
 
 /** Several cycles may be missing after a time in which nothing ran. */
-export function renewContracts(context: Context, until: Day = today()): Renewals {
+export async function renewContracts(context: Context, until: Day = today()): Promise<Renewals> {
   const waiting = orders(context).list({
     match: { tipo: CONTRACT, situacao: ["PENDENTE", "FECHADO"], "contract.recurrenceCreatedId": undefined },
     conditions: [{ fieldName: "contract.recurrenceDueDate", fieldType: "DATE", operator: "LTE", value: until }],
   });
   const result: Renewals = { made: 0, problems: [] };
-  for (const order of waiting) {
+  await inTurns(waiting, (order) => {
     try {
       for (let last = renew(context, order.id!, until); last; last = renew(context, last.id!, until)) result.made++;
     } catch (failure) {
@@ -106,28 +107,29 @@ export function renewContracts(context: Context, until: Day = today()): Renewals
       if (!(failure instanceof Refusal)) throw failure;
       result.problems.push(`${documentLabel(order)}: ${failure.message}`);
     }
-  }
+  });
   return result;
 }
 
-everyDay((context) => {
-  for (const problem of renewContracts(context).problems) console.warn(`Company ${context.orgId}: ${problem}`);
+everyDay(async (context) => {
+  for (const problem of (await renewContracts(context)).problems) console.warn(`Company ${context.orgId}: ${problem}`);
 });
 
 const told = ({ made, problems }: Renewals) => [made === 1 ? "1 venda recorrente gerada." : `${made} vendas recorrentes geradas.`, ...problems].join(" ");
 
-rule(PedidoToolsService.method.gerarVendasRecorrentes, ({ orgId = "", details = "" }, context) => {
+rule(PedidoToolsService.method.gerarVendasRecorrentes, async ({ orgId = "", details = "" }, context) => {
   if (details && !/^\d{4}-\d{2}-\d{2}$/.test(details)) throw invalid("Informe o dia como 2026-03-31.", "details");
   context.orgs.get(orgId);
-  const result = renewContracts(new Context(context.store, { orgId }), details || today());
+  const result = await renewContracts(new Context(context.store, { orgId }), details || today());
   return { status: result.problems.length ? "PARCIAL" : "CONCLUIDO", message: told(result) };
 });
 
 defineJob({
   name: "vendas.recorrentes",
   description: "Gera o próximo ciclo dos contratos que chegaram ao vencimento, como a cada dia",
-  run: ({ store, orgs }) => {
-    const results = orgs.list({ match: { status: "STATUS_ACTIVE" } }).map(({ id: orgId = "" }) => renewContracts(new Context(store, { orgId })));
+  async run({ store, orgs }) {
+    const results: Renewals[] = [];
+    for (const { id: orgId } of orgs.list({ match: { status: "STATUS_ACTIVE" } })) results.push(await renewContracts(new Context(store, { orgId })));
     return told({ made: results.reduce((sum, { made }) => sum + made, 0), problems: results.flatMap(({ problems }) => problems) });
   },
 });

@@ -40,13 +40,13 @@ it("makes each cycle of a contract once, also those that are missing", async () 
   const clock = new system(shop.store, { orgId: "loja" });
   const machine = () => ana.records(ProdutoSchema).get("maquina").quantidadeEstoqueTotal;
   const stock = machine();
-  expect(renewContracts(clock, "2031-01-30")).toEqual({ made: 0, problems: [] });
-  expect(renewContracts(clock, "2031-03-02").made).toBe(2);
-  expect(renewContracts(clock, "2031-03-02").made).toBe(0);
+  expect(await renewContracts(clock, "2031-01-30")).toEqual({ made: 0, problems: [] });
+  expect((await renewContracts(clock, "2031-03-02")).made).toBe(2);
+  expect((await renewContracts(clock, "2031-03-02")).made).toBe(0);
   expect(machine()).toBe(stock);
   // A page that was opened before writes the contract as it knows it.
   await shop.call(ana, "PUT", `/pedidos/${first.id}`, { pedido: { contract: first.contract }, updateMask: { paths: ["contract"] } });
-  expect(renewContracts(clock, "2031-03-02").made).toBe(0);
+  expect((await renewContracts(clock, "2031-03-02")).made).toBe(0);
 
   const cycles = orders(ana).list({ match: { tipo: "TIPO_CONTRACT" }, orderBy: [{ fieldName: "numero" }] });
   expect(cycles.map(({ valorTotal, situacao, contract: { number, renewalNumber } = {} }) => [valorTotal, situacao, number, renewalNumber])).toEqual([
@@ -75,5 +75,5 @@ it("lets a contract end", async () => {
   await contract({ status: "CONTRACT_STATUS_SUSPENDED" });
   const gone = await contract();
   await shop.call(ana, "POST", `/pedidos/${gone.id}/cancel`, { reason: "Encerrado" });
-  expect(renewContracts(ana, "2031-03-02").made).toBe(0);
+  expect((await renewContracts(ana, "2031-03-02")).made).toBe(0);
 });

@@ -8,7 +8,7 @@ import { beside } from "../../core/beside.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
-import { inPieces } from "../../core/pieces.ts";
+import { inPieces, inTurns } from "../../core/pieces.ts";
 import { continueExample, keepNothingBy } from "../../core/samples/examples.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { everyDay } from "./shared/daily.ts";
@@ -19,8 +19,9 @@ const onlyOpen = { situacao: "PENDENTE" } as const;
 
 /** The title as it stands today, where its debt is another one. Those not yet due change only with their discounts. */
 function renewed(title: ContasJson): ContasJson | undefined {
+  const { divida = 0, diasAtraso = 0 } = title;
   const now = settled(title);
-  return now.divida === title.divida && now.diasAtraso === title.diasAtraso ? undefined : now;
+  return now.divida === divida && now.diasAtraso === diasAtraso ? undefined : now;
 }
 
 const findOutdated = beside("titles with another debt", (context) =>
@@ -83,29 +84,34 @@ function makeNext(context: Context, title: ContasJson): ContasJson | undefined {
   });
 }
 
+const findRecurring = beside("recurring titles", (context) =>
+  titles(context)
+    .list({
+      match: { situacao: ["PENDENTE", "QUITADO"], periodicidadeProximaGerada: false },
+      conditions: [{ fieldName: "periodicidade", operator: "IN", value: Object.keys(steps).join(",") }],
+    })
+    .map(({ id }) => id!));
+
 /** Several may be missing after a time in which nothing ran. */
-export function continueRecurring(context: Context): void {
-  const waiting = titles(context).list({
-    match: { situacao: ["PENDENTE", "QUITADO"], periodicidadeProximaGerada: false },
-    conditions: [{ fieldName: "periodicidade", operator: "IN", value: Object.keys(steps).join(",") }],
-  });
-  for (const title of waiting) {
-    let last: ContasJson | undefined = title;
+export async function continueRecurring(context: Context): Promise<void> {
+  await inTurns(await findRecurring(context, {}), (id) => {
+    let last = titles(context).find(id);
+    if (last?.periodicidadeProximaGerada || last?.situacao === "CANCELADO") return;
     while (last) last = makeNext(context, last);
-  }
+  });
 }
 everyDay(continueRecurring);
 
 // --- Automatic settlement
 
-export function settleAutomatically(context: Context): void {
+export async function settleAutomatically(context: Context): Promise<void> {
   const due = titles(context).list({
     match: { ...onlyOpen, baixaAutomatica: true },
     conditions: [{ fieldName: "vencimento", fieldType: "DATE", operator: "LTE", value: today() }],
   });
-  for (const { id = "", vencimento, formaPagamentoPadrao: usual } of due) {
+  await inTurns(due, ({ id = "", vencimento, formaPagamentoPadrao: usual }) => {
     // Without a way to pay nothing can be booked; the title stays open and is seen as late.
-    if (!usual?.formaPagamentoId && !usual?.caixaId) continue;
+    if (!usual?.formaPagamentoId && !usual?.caixaId) return;
     try {
       const { formaPagamentoId, caixaId } = usual;
       bookPayment(context, id, { id: `auto-${id}`, situacao: "EFETIVADO", formaPagamentoId, caixaId, dataHora: vencimento });
@@ -113,7 +119,7 @@ export function settleAutomatically(context: Context): void {
       if (!(error instanceof Refusal)) throw error;
       console.warn(`Title ${id} was not settled by itself: ${error.message}`);
     }
-  }
+  });
 }
 everyDay(settleAutomatically);
 
@@ -122,12 +128,10 @@ everyDay(settleAutomatically);
 everyDay((context) => {
   const config = context.records(ConfigSchema).find(context.orgId);
   if (!config?.financeiro?.avisoVencimentoEmail) return;
-  const list = titles(context).list({
-    match: onlyOpen,
-    conditions: [{ fieldName: "vencimento", fieldType: "DATE", value: today() }],
-    orderBy: [{ fieldName: "valor", direction: "DESC" }],
-    limit: 50,
-  });
+  // With a limit, or without their kinds, they would be looked for among all open ones.
+  const match = { ...onlyOpen, tipo: ["pag", "rec"] };
+  const conditions = [{ fieldName: "vencimento", fieldType: "DATE", value: today() } as const];
+  const list = titles(context).list({ match, conditions, orderBy: [{ fieldName: "valor", direction: "DESC" }] }).slice(0, 50);
   const to = context.orgs.get(context.orgId).email;
   if (!list.length || !to) return;
   const part = (tipo: string, heading: string) => {

@@ -270,11 +270,11 @@ it.each([
 it("continues recurring titles and pays automatic ones, once a day's work", async () => {
   const first = await create({ descricao: "Mensalidade do sistema", vencimento: startOf(addMonths(today(), -2)), periodicidade: "MENSAL", periodicidadeQuantidade: 4 }, "pag");
   const own = { match: { descricao: "Mensalidade do sistema" } };
-  for (let run = 0; run < 2; run++) continueRecurring(admin);
+  for (let run = 0; run < 2; run++) await continueRecurring(admin);
   expect([3, 4]).toContain(titles(admin).count(own));
   const automatic = await create({ descricao: "Débito em conta", baixaAutomatica: true, formaPagamentoPadrao: { formaPagamentoId: cash.id } }, "pag");
   const before = await balance();
-  for (let run = 0; run < 2; run++) settleAutomatically(admin);
+  for (let run = 0; run < 2; run++) await settleAutomatically(admin);
   expect(await reread(automatic.id)).toMatchObject({ situacao: "QUITADO" });
   expect(await balance()).toBeCloseTo(before - 100);
   expect(first.periodicidadeOrdem).toBe(1);
