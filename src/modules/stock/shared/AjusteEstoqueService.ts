@@ -3,7 +3,7 @@ import type { AjusteEstoqueJson, AjusteEstoqueResponseJson, CategoriaJson, Produ
 import { statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { type AnyRecord, BaseService, type GridColumn, type ServiceOptions } from "@/core/services/BaseService";
-import { errorRecord } from "@/core/services/errors";
+import { errorRecord, hasErrorCode } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";
 
 export const isFinished = ({ situacao }: AjusteEstoqueJson): boolean => situacao === "SITUACAO_FINALIZADO";
@@ -141,8 +141,15 @@ export class AjusteEstoqueService extends BaseCrudService<AjusteEstoqueJson> {
 
   /** Books the differences, and answers what could not be booked. Asked again, it changes nothing. */
   async finalizaAjuste(ajusteId = this.record.id): Promise<AjusteEstoqueJson & { avisos: string[] }> {
-    const answer = await this.call(calls.finalizaAjuste, { ajusteId }, { timeout: 120_000 });
-    return { ...this.take(answer), avisos: answer.avisos ?? [] };
+    try {
+      const answer = await this.call(calls.finalizaAjuste, { ajusteId }, { timeout: 120_000 });
+      return { ...this.take(answer), avisos: answer.avisos ?? [] };
+    } catch (failure) {
+      // Without an answer it may be done all the same.
+      const now = hasErrorCode(failure, "NO_RESPONSE") && (await this.atualiza().catch(() => undefined));
+      if (now && now.id === ajusteId && isFinished(now)) return { ...now, avisos: [] };
+      throw failure;
+    }
   }
 
   async atualiza(): Promise<AjusteEstoqueJson> {
