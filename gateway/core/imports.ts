@@ -1,10 +1,9 @@
 /** Records from tables: the lines that are right are taken, the others are named. */
-import { setImmediate as breath } from "node:timers/promises";
 import { matchColumns, neededColumns, problemText, readLines, type TableColumn, type TableLine } from "../../src/core/fields/table.ts";
 import { parseCsvText } from "../../src/core/format/csv.ts";
 import type { Context } from "./context.ts";
 import { invalid, Refusal } from "./errors.ts";
-import { TURN } from "./pieces.ts";
+import { inTurns } from "./pieces.ts";
 
 /** The lines of a CSV text, whose first line says what stands in each column. */
 export function readTable<Row extends object>(text: string, columns: readonly TableColumn<Row>[], member = "fileString"): TableLine<Row>[] {
@@ -83,12 +82,6 @@ export async function oneByOne<Result>({ orgId }: Context, kind: string, take: (
  */
 export async function takeManyLines<Row extends object>(context: Context, lines: readonly TableLine<Row>[], take: Take<Row>): Promise<Taken<Row>> {
   const taken = nothing<Row>();
-  for (let next = 0; next < lines.length; await breath()) {
-    context.transaction(() => {
-      const end = performance.now() + TURN;
-      do takeLine(lines[next++]!, take, taken);
-      while (next < lines.length && performance.now() < end);
-    });
-  }
+  await inTurns(lines, (line) => takeLine(line, take, taken), (turn) => context.transaction(turn));
   return taken;
 }

@@ -28,14 +28,20 @@ interface Plan {
   request: JsonObject;
 }
 
-/** Work on many records that may stop anywhere, such as what each day brings; it looks up each record as it is by then. */
-export async function inTurns<Item>(items: Iterable<Item>, work: (item: Item) => void): Promise<void> {
-  let end = performance.now() + TURN;
-  for (const item of items) {
-    work(item);
-    if (performance.now() < end) continue;
-    await breath();
-    end = performance.now() + TURN;
+/**
+ * Work on many records that may stop anywhere, such as what each day brings; it looks up each record as it is by then.
+ * What the work stores is stored once a turn where `around` is a transaction: `(turn) => context.transaction(turn)`.
+ */
+export async function inTurns<Item>(items: Iterable<Item>, work: (item: Item) => void, around = (turn: () => void) => turn()): Promise<void> {
+  const list = items[Symbol.iterator]();
+  for (let next = list.next(); !next.done; await breath()) {
+    around(() => {
+      const end = performance.now() + TURN;
+      do {
+        work(next.value as Item);
+        next = list.next();
+      } while (!next.done && performance.now() < end);
+    });
   }
 }
 

@@ -10,6 +10,7 @@ import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import type { Match } from "../filter.ts";
 import { readMessage, type JsonObject } from "../protoJson.ts";
 import { optionOf } from "../options.ts";
+import { inTurns } from "../pieces.ts";
 import { followRecords, keepMarked } from "../records.ts";
 import { registerByRecord } from "../schema.ts";
 import type { Author, Entry, Store } from "../store.ts";
@@ -129,35 +130,38 @@ export interface Comparison {
 }
 
 /** Compares the shared records of a group and, unless it is a dry run, copies the newest of each to the others. */
-export function compareGroup(store: Store, group: OrgGroupJson, author: Author, dryRun: boolean): Comparison {
+export async function compareGroup(store: Store, group: OrgGroupJson, author: Author, dryRun: boolean): Promise<Comparison> {
   const result: Comparison = { checked: 0, divergences: [] };
   for (const { collection } of group.sync ?? []) {
     for (const { record } of registerByRecord.values()) {
       if (PREFIX + registerByRecord.get(record.typeName)!.collection === collection) {
-        compareRecords(store, record, group.orgIds!, collection, { author, dryRun, result });
+        await compareRecords(store, record, group.orgIds!, collection, { author, dryRun, result });
       }
     }
   }
   return result;
 }
 
-function compareRecords(
+async function compareRecords(
   store: Store,
   desc: DescMessage,
   orgIds: string[],
   collection: OrgGroupSyncJson["collection"],
   { author, dryRun, result }: { author: Author; dryRun: boolean; result: Comparison },
-): void {
+): Promise<void> {
   const newest = new Map<string, { orgId: string; at: string }>();
   for (const orgId of orgIds) {
-    for (const data of store.select(desc, orgId, {})) {
+    await inTurns(store.select(desc, orgId, {}), (data) => {
       const [id, at] = [String(data.id), changedAt(data)];
       if (at > (newest.get(id)?.at ?? "") || !newest.has(id)) newest.set(id, { orgId, at });
-    }
+    });
   }
   result.checked += newest.size;
-  for (const [id, { orgId: source }] of newest) {
-    const { data } = store.get(desc.typeName, source, id)!;
+  const compare = ([id, { orgId: source }]: [string, { orgId: string }]) => {
+    const entry = store.get(desc.typeName, source, id);
+    // Somebody has deleted it since.
+    if (!entry || entry.deletedAt) return;
+    const { data } = entry;
     const found: Record<"lacking" | "different" | "twin", string[]> = { lacking: [], different: [], twin: [] };
     for (const orgId of orgIds) {
       const theirs = store.get(desc.typeName, orgId, id);
@@ -167,7 +171,7 @@ function compareRecords(
       if (outcome !== "same") found[outcome === "twin" ? "twin" : theirs ? "different" : "lacking"].push(orgId);
     }
     const concerned = Object.values(found).flat();
-    if (!concerned.length) continue;
+    if (!concerned.length) return;
     const names = (ids: string[]) => ids.map((orgId) => nameOf(store, orgId)).join(", ");
     result.divergences.push({
       collection,
@@ -181,5 +185,6 @@ function compareRecords(
       orgIds: concerned,
       corrigida: !dryRun && !found.twin.length,
     });
-  }
+  };
+  await inTurns(newest, compare, dryRun ? undefined : (turn) => store.transaction(turn));
 }

@@ -84,11 +84,11 @@ rule(OrgGroupService.method.delete, (_request, context) => {
   return {};
 });
 
-rule(OrgGroupService.method.verify, ({ dryRun = false }, context) => {
+rule(OrgGroupService.method.verify, async ({ dryRun = false }, context) => {
   const group = ownGroup(context);
   demandEverywhere(context, group.orgIds!);
   const { id = "", name = "" } = context.user;
-  const { checked, divergences } = context.transaction(() => compareGroup(context.store, group, { id, name }, dryRun));
+  const { checked, divergences } = await compareGroup(context.store, group, { id, name }, dryRun);
   return { verificados: checked, divergencias: divergences, corrigidas: divergences.filter(({ corrigida }) => corrigida).length };
 });
 

@@ -8,7 +8,7 @@ import { beside } from "../../core/beside.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
-import { inPieces, inTurns } from "../../core/pieces.ts";
+import { inTurns } from "../../core/pieces.ts";
 import { continueExample, keepNothingBy } from "../../core/samples/examples.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { everyDay } from "./shared/daily.ts";
@@ -27,16 +27,15 @@ function renewed(title: ContasJson): ContasJson | undefined {
 const findOutdated = beside("titles with another debt", (context) =>
   [...titles(context).iterate({ match: onlyOpen })].filter(renewed).map(({ id }) => id!));
 
-const renew = inPieces("debts", (context) => (id) => {
-  const title = titles(context).find(id);
-  const data = title && renewed(title);
-  // No version: nobody changed anything.
-  if (data) context.store.put(ContasSchema.typeName, context.orgId, { id, data: data as JsonObject });
-});
-
 /** The debts of the day, by which lists sort and add up. A large company has tens of thousands. */
 export async function renewDebts(context: Context): Promise<void> {
-  await renew(context, await findOutdated(context, {}), {});
+  const renew = (id: string) => {
+    const title = titles(context).find(id);
+    const data = title && renewed(title);
+    // No version: nobody changed anything.
+    if (data) context.store.put(ContasSchema.typeName, context.orgId, { id, data: data as JsonObject });
+  };
+  await inTurns(await findOutdated(context, {}), renew, (turn) => context.transaction(turn));
 }
 everyDay(renewDebts);
 
