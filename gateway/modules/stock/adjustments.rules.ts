@@ -1,12 +1,9 @@
 /** Counting: a line holds what was found and what the balance was then, and finalising books the difference, once. */
 import { AjusteEstoqueSchema, AjusteEstoqueService, type AjusteEstoqueJson, type ProdutoJson as LineJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
-import { BatchSchema } from "#schema/batch/batch_pb.js";
-import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
-import { ProdutoSchema, type ProdutoJson, type SerialInfoJson } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type SerialInfoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema, type SerialJson } from "#schema/serial/serial_pb.js";
 import { round } from "../../../src/core/money/money.ts";
-import { activeVariations } from "../../../src/modules/products/shared/variations.ts";
 import { answerOf } from "../../core/beside.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -15,15 +12,14 @@ import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { countLine, countLines, isCounted, lineOfGoods, saveLines } from "./countLines.ts";
-import { balanceAt } from "./shared/balances.ts";
-import { besideBatches, heldBatches, withoutBatch } from "./shared/batches.ts";
+import { expected, isDone, lineOf, takeCategory, takeProduct } from "./countedGoods.ts";
+import { withoutBatch } from "./shared/batches.ts";
 import { stockLocation } from "./shared/locations.ts";
 import { moveStock, type StockLine } from "./shared/moveStock.ts";
 import { cleanSerial, isAvailable } from "./shared/serials.ts";
 
 const adjustments = (context: Context) => context.records(AjusteEstoqueSchema);
 const labelOf = ({ numero }: AjusteEstoqueJson) => `Ajuste nº ${numero}`;
-const isDone = ({ situacao }: AjusteEstoqueJson) => situacao === "SITUACAO_FINALIZADO";
 
 function demandOpen(adjustment: AjusteEstoqueJson): void {
   if (isDone(adjustment)) throw new Refusal(409, "FINALIZADO", `${labelOf(adjustment)} está finalizado e não muda mais.`);
@@ -51,28 +47,6 @@ function changeLines(context: Context, id: string, change: (adjustment: AjusteEs
     const next = { ...saveLines(context, adjustment, saved, removed), categorias };
     return withLines(context, adjustments(context).update(id, next, { version: false }), since);
   });
-}
-
-/** What the system holds to be there: of a batch, of what belongs to none, or of the whole product. */
-function expected(context: Context, { estoqueId = "" }: AjusteEstoqueJson, { produtoId = "", variationProductId, batch, contadoEm }: LineJson): number {
-  if (batch?.id) return context.records(BatchSchema).get(batch.id).quantity ?? 0;
-  const product = contadoEm ? undefined : context.records(ProdutoSchema).find(variationProductId || produtoId);
-  if (product?.hasBatchControl) return besideBatches(context, product, estoqueId);
-  return balanceAt(context, variationProductId || produtoId, estoqueId, contadoEm);
-}
-
-function lineOf(context: Context, line: LineJson): LineJson {
-  const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId || "");
-  if (!product) throw notFound("O produto não está mais no cadastro.");
-  if (!line.variationProductId && activeVariations(product).length) throw invalid(`Escolha a variação de ${product.nome}: o estoque é de cada uma delas.`, "produto.variationProductId");
-  return {
-    ...line,
-    produtoNome: product.nome,
-    codigo: product.variation?.sku || product.codigoProduto,
-    un: product.un,
-    categoriaId: product.categoriaId,
-    custoUnitario: product.custoMedio || product.precoCusto,
-  };
 }
 
 /** The line with a count that was just made. An earlier moment must really be one. */
@@ -182,43 +156,12 @@ rule(AjusteEstoqueService.method.deleteProduto, ({ ajusteId = "", itemId = "" },
   changeLines(context, ajusteId, (adjustment) => ({ removed: countLine(context, adjustment, itemId) })),
 );
 
-/** What there is to count of a product: each variation, each batch that holds something, and what belongs to none. */
-function toCount(context: Context, { estoqueId = "" }: AjusteEstoqueJson, product: ProdutoJson): LineJson[] {
-  const family = activeVariations(product);
-  const goods = family.length ? family.map(({ id }) => ({ produtoId: product.id, variationProductId: id })) : [{ produtoId: product.id }];
-  if (!product.hasBatchControl) return goods;
-  return goods.flatMap((line: LineJson) => {
-    const id = line.variationProductId || line.produtoId!;
-    const batches = heldBatches(context, id, estoqueId).map((batch) => ({ ...line, batch: { id: batch.id, batchNumber: batch.batchNumber } }));
-    const isComplete = batches.length && !besideBatches(context, context.records(ProdutoSchema).get(id), estoqueId);
-    return isComplete ? batches : [...batches, line];
-  });
-}
-
-/** Whole categories are thousands of products: others get their turn between. What stands in the count already stays as it is. */
-const takeProducts = inPieces("countCategory", (context, { ajusteId }: { ajusteId: string }) => (id) => {
-  const adjustment = adjustments(context).get(ajusteId);
-  const product = context.records(ProdutoSchema).find(id);
-  if (isDone(adjustment) || !product) return;
-  const lines = toCount(context, adjustment, product).filter((line) => !lineOfGoods(context, adjustment, line));
-  const saved = lines.map((line) => ({ ...lineOf(context, line), id: newId(), saldo: expected(context, adjustment, line) }));
-  if (saved.length) adjustments(context).update(ajusteId, saveLines(context, adjustment, saved), { version: false });
-});
+/** Whole categories are thousands of products: others get their turn between. */
+const takeProducts = inPieces("countCategory", (context, { ajusteId }: { ajusteId: string }) => (id) => takeProduct(context, ajusteId, id));
 
 rule(AjusteEstoqueService.method.addCategoria, async ({ ajusteId = "", categoria = {} }, context) => {
-  const { id: categoriaId, nome: categoriaNome } = context.records(CategoriaSchema).get(categoria.categoriaId!);
-  const adjustment = adjustments(context).get(ajusteId);
-  demandOpen(adjustment);
-  const { categorias = [] } = adjustment;
-  if (!categorias.some((other) => other.categoriaId === categoriaId)) {
-    const now = new Date().toISOString();
-    const added = { id: newId(), categoriaId, categoriaNome, createdAt: now, updatedAt: now };
-    adjustments(context).update(ajusteId, { ...adjustment, categorias: [...categorias, added] }, { version: false });
-  }
-  const products = context.records(ProdutoSchema).iterate({ match: { categoriaId, situacao: "ATIVO" }, orderBy: [{ fieldName: "nome" }] });
-  // Variations come with their product, and what is put together for a sale lies on no shelf.
-  const ids = [...products].flatMap(({ id, variation, composto }) => (variation?.parentId || composto ? [] : id!));
-  await takeProducts(context, ids, { ajusteId });
+  demandOpen(adjustments(context).get(ajusteId));
+  await takeProducts(context, takeCategory(context, ajusteId, categoria.categoriaId!), { ajusteId });
   return wholeCount(context, ajusteId);
 });
 

@@ -14,6 +14,7 @@ import { newId } from "../../core/records.ts";
 import { callRuleNow } from "../../core/rules.ts";
 import { makeDice, type Dice } from "../../core/samples/dice.ts";
 import type { Sample } from "../../core/samples/samples.ts";
+import { takeCategory, takeProduct } from "./countedGoods.ts";
 import { makeList, storeList } from "./inventoryLines.ts";
 import { moveStock } from "./shared/moveStock.ts";
 
@@ -108,7 +109,8 @@ function countHalf(context: Context, dice: Dice): void {
   if (!category) return;
   const run = callRuleNow;
   const { ajusteEstoque: { id: ajusteId = "" } = {} } = run(AjusteEstoqueService.method.create, { ajusteEstoque: { motivo: "Contagem da prateleira de cafés" } }, context);
-  const { ajusteEstoque: { produtos = [] } = {} } = run(AjusteEstoqueService.method.addCategoria, { ajusteId, categoria: { categoriaId: category.id } }, context);
+  for (const id of takeCategory(context, ajusteId, category.id!)) takeProduct(context, ajusteId, id);
+  const { ajusteEstoque: { produtos = [] } = {} } = run(AjusteEstoqueService.method.get, { id: ajusteId }, context);
   for (const { id: itemId, saldo = 0 } of produtos.slice(0, Math.ceil(produtos.length / 2))) {
     const quantidade = Math.max(0, saldo + (dice.chance(0.25) ? dice.between(-2, 1) : 0));
     run(AjusteEstoqueService.method.updateProduto, { ajusteId, itemId, produto: { quantidade } }, context);

@@ -1,0 +1,75 @@
+/** What there is to count, and what the system holds to be there. */
+import { AjusteEstoqueSchema, type AjusteEstoqueJson, type ProdutoJson as LineJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import { BatchSchema } from "#schema/batch/batch_pb.js";
+import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { activeVariations } from "../../../src/modules/products/shared/variations.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, notFound } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { lineOfGoods, saveLines } from "./countLines.ts";
+import { balanceAt } from "./shared/balances.ts";
+import { besideBatches, heldBatches } from "./shared/batches.ts";
+
+export const isDone = ({ situacao }: AjusteEstoqueJson) => situacao === "SITUACAO_FINALIZADO";
+
+/** What the system holds to be there: of a batch, of what belongs to none, or of the whole product. */
+export function expected(context: Context, { estoqueId = "" }: AjusteEstoqueJson, { produtoId = "", variationProductId, batch, contadoEm }: LineJson): number {
+  if (batch?.id) return context.records(BatchSchema).get(batch.id).quantity ?? 0;
+  const product = contadoEm ? undefined : context.records(ProdutoSchema).find(variationProductId || produtoId);
+  if (product?.hasBatchControl) return besideBatches(context, product, estoqueId);
+  return balanceAt(context, variationProductId || produtoId, estoqueId, contadoEm);
+}
+
+export function lineOf(context: Context, line: LineJson): LineJson {
+  const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId || "");
+  if (!product) throw notFound("O produto não está mais no cadastro.");
+  if (!line.variationProductId && activeVariations(product).length) throw invalid(`Escolha a variação de ${product.nome}: o estoque é de cada uma delas.`, "produto.variationProductId");
+  return {
+    ...line,
+    produtoNome: product.nome,
+    codigo: product.variation?.sku || product.codigoProduto,
+    un: product.un,
+    categoriaId: product.categoriaId,
+    custoUnitario: product.custoMedio || product.precoCusto,
+  };
+}
+
+/** What there is to count of a product: each variation, each batch that holds something, and what belongs to none. */
+function toCount(context: Context, { estoqueId = "" }: AjusteEstoqueJson, product: ProdutoJson): LineJson[] {
+  const family = activeVariations(product);
+  const goods = family.length ? family.map(({ id }) => ({ produtoId: product.id, variationProductId: id })) : [{ produtoId: product.id }];
+  if (!product.hasBatchControl) return goods;
+  return goods.flatMap((line: LineJson) => {
+    const id = line.variationProductId || line.produtoId!;
+    const batches = heldBatches(context, id, estoqueId).map((batch) => ({ ...line, batch: { id: batch.id, batchNumber: batch.batchNumber } }));
+    const isComplete = batches.length && !besideBatches(context, context.records(ProdutoSchema).get(id), estoqueId);
+    return isComplete ? batches : [...batches, line];
+  });
+}
+
+/** Adds the category to the count, and answers the products that it brings. */
+export function takeCategory(context: Context, ajusteId: string, id: string): string[] {
+  const { id: categoriaId, nome: categoriaNome } = context.records(CategoriaSchema).get(id);
+  const adjustments = context.records(AjusteEstoqueSchema);
+  const { categorias = [], ...adjustment } = adjustments.get(ajusteId);
+  if (!categorias.some((other) => other.categoriaId === categoriaId)) {
+    const now = new Date().toISOString();
+    const added = { id: newId(), categoriaId, categoriaNome, createdAt: now, updatedAt: now };
+    adjustments.update(ajusteId, { ...adjustment, categorias: [...categorias, added] }, { version: false });
+  }
+  const products = context.records(ProdutoSchema).iterate({ match: { categoriaId, situacao: "ATIVO" }, orderBy: [{ fieldName: "nome" }] });
+  // Variations come with their product, and what is put together for a sale lies on no shelf.
+  return [...products].flatMap(({ id: productId, variation, composto }) => (variation?.parentId || composto ? [] : productId!));
+}
+
+/** The product as it is still to count; what stands in the count already stays as it is. */
+export function takeProduct(context: Context, ajusteId: string, id: string): void {
+  const adjustments = context.records(AjusteEstoqueSchema);
+  const adjustment = adjustments.get(ajusteId);
+  const product = context.records(ProdutoSchema).find(id);
+  if (isDone(adjustment) || !product) return;
+  const lines = toCount(context, adjustment, product).filter((line) => !lineOfGoods(context, adjustment, line));
+  const saved = lines.map((line) => ({ ...lineOf(context, line), id: newId(), saldo: expected(context, adjustment, line) }));
+  if (saved.length) adjustments.update(ajusteId, saveLines(context, adjustment, saved), { version: false });
+}
