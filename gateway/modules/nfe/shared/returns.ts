@@ -18,8 +18,8 @@ const isReturnable = (note: NfeJson) => note.situacao === (isIncoming(note) ? "A
 export const returnsOf = (context: Context, { chave }: NfeJson): NfeJson[] =>
   chave
     ? notes(context)
-        .list({ match: { tipo: "nfe" }, conditions: [{ fieldName: "referencias[*].chave", operator: "EQUALS", value: chave }] })
-        .filter((note) => note.finalidadeEmissao === "dev" && !gone.has(note.situacao ?? ""))
+        .list({ match: { tipo: "nfe", finalidadeEmissao: "dev" }, conditions: [{ fieldName: "referencias[*].chave", operator: "EQUALS", value: chave }] })
+        .filter(({ situacao = "" }) => !gone.has(situacao))
     : [];
 
 /** How many of the unit in which an item goes back make one of the unit in which it came: 12 pieces, or 1 box. */
