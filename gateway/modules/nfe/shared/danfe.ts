@@ -45,7 +45,7 @@ export function danfeData(context: Context, note: NfeJson) {
   const { rejeicoes: _1, eventos: _2, ...shown } = note;
   return {
     // A form says zero where a record says nothing.
-    valorIcmsBc: 0, valorIcms: 0, valorIcmsStBc: 0, valorIcmsSt: 0, valorIpi: 0, valorPis: 0, valorCofins: 0, valorIbs: 0, valorCbs: 0,
+    valorIcmsBc: 0, valorIcms: 0, valorIcmsStBc: 0, valorIcmsSt: 0, valorIpi: 0, valorPis: 0, valorCofins: 0, valorIbs: 0, valorCbs: 0, subtotal: 0, total: 0,
     ...shown,
     emitente: isIncoming ? other : own,
     destinatario: isIncoming ? own : other,
