@@ -198,7 +198,7 @@ async function importPeople(context: Context, { persons = [], fileString = "", c
   };
 }
 
-rule(PersonService.method.import, (request, context) => oneByOne(context, "people", () => importPeople(context, request)));
+rule(PersonService.method.import, async (request, context) => oneByOne(context, "people", () => importPeople(context, request)));
 
 const metadataColumns: TableColumn<PersonJson>[] = [
   { key: "createdAt", caption: "Cadastrado em", read: ({ fields }) => formatDatetime(fields?.createdAt, "DD/MM/YYYY HH:mm") },

@@ -143,7 +143,7 @@ async function importProducts(context: Context, request: ImportRequestJson) {
   return { result: `${parts.join(", ")}.`, created, updated, unchanged, failed: errors.length, errorGroup: { errors } };
 }
 
-rule(ProdutoService.method.import, (request, context) => oneByOne(context, "products", () => importProducts(context, request)));
+rule(ProdutoService.method.import, async (request, context) => oneByOne(context, "products", () => importProducts(context, request)));
 
 // --- Export
 
