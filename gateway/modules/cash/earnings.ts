@@ -11,6 +11,7 @@ import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimento
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Posting } from "../../../src/modules/cash/shared/incomeStatement.ts";
+import { isCard } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { fold } from "../../core/filter.ts";
 import type { Records } from "../../core/records.ts";
@@ -76,8 +77,10 @@ function partsOf(context: Context, { start, end, isCash, currency, centroCustoId
     counts([source = "", type = ""]) {
       // A sale that turned out to be paid by card was no cash: what the acquirer pays counts, and its fee is missing there.
       if (neutral.has(source)) return isCash ? source === fold("CARTAO") && type === fold("DINHEIRO") : source === fold("TAXA");
-      if (!isCash) return source !== fold("TITULO");
-      return source !== SALE || !creditTypes.includes(type) || ((key) => !isOwed(key));
+      if (!isCash && source === fold("TITULO")) return false;
+      // A card's titles lack its fee. All others count themselves: some are let off, or never paid.
+      const isCounted = source !== SALE || !creditTypes.includes(type) || (!isCash && isCard(type.toUpperCase()));
+      return isCounted || ((key) => !isOwed(key));
     },
     sign: () => 1,
   };
@@ -88,8 +91,8 @@ function partsOf(context: Context, { start, end, isCash, currency, centroCustoId
       records: titles as unknown as Part["records"], date: day,
       match: { situacao: ["PENDENTE", "QUITADO"], tipoMoeda: currency === "BRL" ? ["BRL", ""] : currency, ...centre },
       conditions: [...within(day), { fieldName: "periodicidade", value: "PERIODICIDADE_UNSPECIFIED", not: isRecurring }],
-      by: ["tipo", "origem"], doubtful: { origem: "PEDIDO" }, key: "origemChave",
-      counts: ([, origin = ""]) => (origin === SALE ? (key) => !isSold(key) : !noEarnings.has(origin)),
+      by: ["tipo", "origem", "tipoPagamento"], doubtful: { origem: "PEDIDO" }, key: "origemChave",
+      counts: ([, origin = "", type = ""]) => (origin === SALE && isCard(type.toUpperCase()) ? (key) => !isSold(key) : !noEarnings.has(origin)),
       sign: ([kind]) => (kind === "pag" ? -1 : 1),
     };
   });

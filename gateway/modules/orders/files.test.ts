@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
 import type { ExportOrdersResponseJson, ImportReportJson, ImportResponseJson } from "#schema/pedido/tools_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
@@ -72,4 +73,15 @@ it.each(["EXPORT_FORMAT_CSV", "EXPORT_FORMAT_JSON"])("brings into another compan
   for (const { id = "" } of orders(fresh).list()) orders(fresh).remove(id);
   await take(file, { importFormasPagamento: true, lancaCaixa: true });
   expect(movements()).toBe(before + 1);
+});
+
+it("dates what is owed for an imported sale on the day of that sale", async () => {
+  for (const { id = "" } of [...orders(old).list(), ...orders(fresh).list()]) for (const company of [old, fresh]) if (orders(company).find(id)) orders(company).remove(id);
+  old.records(PaymentMethodSchema).create({ nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true }, "house");
+  const pessoa = { id: old.records(PersonSchema).create({ name: "Rita Prado", cpfCnpj: "52998224725" }).id, nome: "Rita Prado", cpfCnpj: "52998224725" };
+  const { pedido } = await shop.call<{ pedido: { id: string } }>(old, "POST", "/pedidos", { pedido: { tipo: "ped", pessoa, produtos: [{ produtoId: "cafe", quantidade: 3 }] } });
+  await shop.call(old, "POST", `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "house", valorPago: 30 }] });
+  const file = (await hand("EXPORT_FORMAT_JSON")).replaceAll(new Date().toISOString().slice(0, 10), "2024-03-05");
+  expect(await take(file, { importFormasPagamento: true, importConta: true })).toMatchObject({ success: 1 });
+  expect(fresh.records(ContasSchema).list()).toMatchObject([{ valor: 30, createdAt: expect.stringContaining("2024-03-05") }]);
 });

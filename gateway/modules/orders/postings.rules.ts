@@ -15,7 +15,7 @@ import { accountUntilPaid } from "../cash/shared/accounts.ts";
 import { findMovement, postMovement, reverseMovement } from "../cash/shared/movements.ts";
 import { returnCashback, spendCashback } from "../titles/shared/cashback.ts";
 import { returnToLetter, spendLetter } from "../titles/shared/creditLetters.ts";
-import { demandCredit, lateCharges, makeTitles, methodOf, takeBackTitles, type TitleLine } from "../titles/shared/titles.ts";
+import { dateBack, demandCredit, lateCharges, makeTitles, methodOf, takeBackTitles, type TitleLine } from "../titles/shared/titles.ts";
 import { followOrders, followPayments } from "./shared/orders.ts";
 
 const SOURCE = "PEDIDO";
@@ -107,7 +107,10 @@ function owe(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, 
     }];
   });
   // Each names the instalment from which it came: by it the payment finds its titles.
-  for (const line of lines) makeTitles(context, { tipo: "rec", origem: SOURCE, origemId: line.key }, [line]);
+  for (const line of lines) {
+    const [title] = makeTitles(context, { tipo: "rec", origem: SOURCE, origemId: line.key }, [line]);
+    if (isPast && payment.createdAt) dateBack(context, title.id!, payment.createdAt);
+  }
 }
 
 function takeBack(context: Context, order: PedidoJson, payment: PedidoPagamentoJson): void {

@@ -29,7 +29,7 @@ import { path, rule } from "../../core/rules.ts";
 import { isBooked, settled } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf } from "./shared/rights.ts";
-import { titles } from "./shared/titles.ts";
+import { dateBack, titles } from "./shared/titles.ts";
 import { createTitles, updateTitle } from "./titles.rules.ts";
 
 // --- Import
@@ -96,12 +96,6 @@ function findKnown(context: Context, title: ContasJson, whole = 0): ContasJson |
   }
   const sameDay = candidates(context, title, [{ fieldName: "vencimento", fieldType: "DATE", value: day }]);
   return [whole, valor].map((amount) => sameDay.find((other) => toCents(other.valor) === toCents(amount))).find(Boolean);
-}
-
-/** The income statement counts a debt when it arose, and not when it was imported. Only the gateway writes that moment. */
-function dateBack({ store, orgId }: Context, id: string, createdAt: string): void {
-  const stored = store.get(ContasSchema.typeName, orgId, id)!;
-  store.put(ContasSchema.typeName, orgId, { ...stored, data: { ...stored.data, createdAt } });
 }
 
 rule(ContasService.method.import, async (request, context) => {

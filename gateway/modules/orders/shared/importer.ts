@@ -11,6 +11,7 @@ import { customerOf } from "../../../../src/modules/orders/shared/customer.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { isCovered, isEffective, paidCents, settleOrder } from "../../../../src/modules/orders/shared/totals.ts";
 import { hasRole, joinTags, type PersonRole } from "../../../../src/modules/people/shared/roles.ts";
+import { isOnCredit } from "../../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
@@ -102,7 +103,7 @@ function methodFor(context: Context, { formaPagamentoId, formaPagamentoNome: nom
   if (known) return known;
   if (!options.importFormasPagamento || !nome) throw invalid(`A forma de pagamento "${nome}" não está no cadastro.`);
   context.demand("cadastros.formapagamento.cria");
-  return methods.create({ nome, tipoPagamento: tipoPagamento || "DINHEIRO" });
+  return methods.create({ nome, tipoPagamento: tipoPagamento || "DINHEIRO", lancarContasReceber: isOnCredit(tipoPagamento) });
 }
 
 function paymentFor(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, options: ImportOptions): PedidoPagamentoJson {

@@ -118,6 +118,12 @@ export function makeTitles(context: Context, { tipo, origem, origemId }: TitleOr
   );
 }
 
+/** The income statement counts a debt when it arose, and not when it was imported. Only the gateway writes that moment. */
+export function dateBack({ store, orgId }: Context, id: string, createdAt: string): void {
+  const stored = store.get(ContasSchema.typeName, orgId, id)!;
+  store.put(ContasSchema.typeName, orgId, { ...stored, data: { ...stored.data, createdAt } });
+}
+
 /** The titles of a document, but for cancelled ones. */
 export const titlesOf = (context: Context, origem: string, origemId: string): ContasJson[] =>
   titles(context).list({ match: { origem, origemId, situacao: ["PENDENTE", "QUITADO"] } });

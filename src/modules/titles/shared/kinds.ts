@@ -13,6 +13,9 @@ const cards = new Set(["CARTAO CREDITO", "CARTAO DEBITO", "VALE ALIMENTACAO", "V
 /** Owed by the acquirer, not by the customer. */
 export const isCard = (tipoPagamento = ""): boolean => cards.has(tipoPagamento);
 
+/** The customer pays later. */
+export const isOnCredit = (tipoPagamento = ""): boolean => ["BOLETO", "CREDIARIO", "CHEQUE"].includes(tipoPagamento);
+
 interface Carrier {
   tipo?: string;
   situacao?: string;
