@@ -97,8 +97,8 @@ it("repeats the same filter while the user types", async () => {
 
 it("follows the calendar when a list stays open overnight", async () => {
   vi.useFakeTimers({ now: new Date(2024, 4, 31, 23, 59), toFake: ["Date", "setInterval"] });
-  await start({ conditions: [{ fieldName: "dia", fieldType: "DATE" }] });
-  bar.setEntry({ field: "dia", datePreset: "today" });
+  await start({ conditions: [{ fieldName: "dia", fieldType: "DATE", operator: "EQUALS", defaultValue: "2024-05-31" }], seedDefaults: true });
+  expect(shown()).toEqual(["dia: Hoje"]);
   vi.advanceTimersByTime(120_000);
   await nextTick();
   vi.useRealTimers();

@@ -6,6 +6,7 @@ import { $showMessage } from "@/core/dialogs";
 import { getErrorMessage } from "@/core/services/errors";
 import { loadModuleFilters } from "./catalog";
 import { buildFilterConditions, isEmptyValue, type FilterCatalogField, type ListConditions } from "./conditions";
+import { calendarDay } from "./datePresets";
 import { useToday } from "./useToday";
 import {
   conditionsToEntries,
@@ -56,9 +57,13 @@ const title = "Filtros";
 const failure = (error: unknown, fallback: string) =>
   $showMessage({ title, type: "error", message: getErrorMessage(error, "").replace(/^.*desc = /s, "") || fallback });
 
+/** Where a list starts. With today's date it means the new day tomorrow, and not the old one. */
+const startEntries = (conditions: readonly FilterConditionJson[], catalog: readonly FilterCatalogField[]): FilterEntry[] =>
+  conditionsToEntries(conditions, catalog).map((entry) => (entry.from === calendarDay() && entry.to === entry.from ? { field: entry.field, datePreset: "today" } : entry));
+
 /** The entries that the catalog's default values ask for. */
 const defaultEntries = (catalog: readonly FilterCatalogField[]): FilterEntry[] =>
-  conditionsToEntries(
+  startEntries(
     catalog.flatMap(({ fieldName, fieldType, operator, value, defaultValue = value, lookupValue }) =>
       isEmptyValue(defaultValue) || defaultValue === false
         ? []
@@ -103,7 +108,7 @@ export function useFilterBar(props: FilterBarProps, emit: Emit) {
       entries.value = kept.filters;
       activeId.value = kept.presetId;
     } else if (props.initialFilter) {
-      entries.value = conditionsToEntries([...conditions, ...orConditions], fields);
+      entries.value = startEntries([...conditions, ...orConditions], fields);
     } else if (props.seedDefaults) {
       entries.value = defaultEntries(fields);
     }
