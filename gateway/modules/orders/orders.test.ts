@@ -2,7 +2,7 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
-import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -268,6 +268,31 @@ it("charges for late instalments by the method's terms, and keeps in the account
   expect(owedInTill() - before).toBe(toCents(left.valorAberto));
   bookPayment(ana, title.id!, {});
   expect(owedInTill()).toBe(before);
+});
+
+it("takes what is let off or given up of an instalment out of the sale's account, once", async () => {
+  const owedInTill = () => balanceOf(ana, accountOf(ana).id!, undefined, { tipoPagamento: "CREDIARIO" }) - before;
+  const before = balanceOf(ana, accountOf(ana).id!, undefined, { tipoPagamento: "CREDIARIO" });
+  const { id = "", valorTotal = 0 } = await sale();
+  await put(id, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]);
+  await pay(id, [{ id: "fiado", formaPagamentoId: "house", valorPago: valorTotal, numeroParcelas: 3 }]);
+  const [first, second, third] = [1, 2, 3].map((number) => ana.records(ContasSchema).first({ match: { origemId: `fiado-${number}` } })!);
+  const change = (title: ContasJson, valor: number) => shop.call(ana, "PUT", `/contas/${title.id}`, { id: title.id, contas: { valor }, updateMask: { paths: ["valor"] } });
+  const whole = toCents(valorTotal);
+  await change(first, first.valor! - 10);
+  expect(owedInTill()).toBe(whole - 10_00);
+  bookPayment(ana, first.id!, { id: "f1" });
+  expect(owedInTill()).toBe(whole - toCents(first.valor));
+  bookPayment(ana, second.id!, { valor: 5 });
+  await change(second, 5);
+  expect(owedInTill()).toBe(toCents(third.valor));
+  await shop.call(ana, "POST", "/contas/cancelar", { id: third.id, motivo: "Cliente não vai pagar mais" });
+  expect(owedInTill()).toBe(0);
+  for (const { id: title = "" } of [first, second]) for (const payment of ana.records(ContasSchema).get(title).pagamentos!) cancelPayment(ana, title, payment.id!, "Engano");
+  expect(owedInTill()).toBe(toCents(first.valor) - 10_00 + 5_00);
+  await post(`/${id}/cancel`, { id, reason: "Desistência" });
+  expect(owedInTill()).toBe(0);
+  expect(moneyFaults(ana)).toEqual([]);
 });
 
 it("earns of a card what the acquirer pays, under either regime, once it has paid", async () => {

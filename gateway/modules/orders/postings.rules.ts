@@ -15,7 +15,8 @@ import { accountUntilPaid } from "../cash/shared/accounts.ts";
 import { findMovement, postMovement, reverseMovement } from "../cash/shared/movements.ts";
 import { returnCashback, spendCashback } from "../titles/shared/cashback.ts";
 import { returnToLetter, spendLetter } from "../titles/shared/creditLetters.ts";
-import { dateBack, demandCredit, lateCharges, makeTitles, methodOf, takeBackTitles, type TitleLine } from "../titles/shared/titles.ts";
+import { followSale } from "../titles/shared/receivables.ts";
+import { dateBack, demandCredit, lateCharges, makeTitles, methodOf, takeBackTitles, titles, type TitleLine } from "../titles/shared/titles.ts";
 import { followOrders, followPayments } from "./shared/orders.ts";
 
 const SOURCE = "PEDIDO";
@@ -98,6 +99,7 @@ function owe(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, 
       key: titleKey(payment, part),
       descricao: `${documentLabel(order)} ${payment.formaPagamentoNome}`,
       valor: fromCents(valor),
+      valorVendido: part.valor,
       vencimento: part.vencimento,
       parcela: parts.length > 1 ? `${part.numero}/${parts.length}` : "",
       parcelas: parts.length,
@@ -121,7 +123,13 @@ function takeBack(context: Context, order: PedidoJson, payment: PedidoPagamentoJ
   }
   if (payment.cartaCreditoId) returnToLetter(context, payment.cartaCreditoId, payment.id!);
   returnCashback(context, holderOf(order), payment.id!);
-  for (const part of payment.parcelas ?? []) takeBackTitles(context, { origem: SOURCE, origemId: titleKey(payment, part) }, reason);
+  for (const part of payment.parcelas ?? []) {
+    const origin = { origem: SOURCE, origemId: titleKey(payment, part) };
+    // Taken back, they no longer name the sale.
+    const known = titles(context).list({ match: origin });
+    takeBackTitles(context, origin, reason);
+    for (const title of known) followSale(context, title);
+  }
 }
 
 followPayments((context, order, payment) => {

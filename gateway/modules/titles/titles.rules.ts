@@ -14,6 +14,7 @@ import { placesOf, usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { storeFile } from "../files/shared/contents.ts";
 import { debtOn, isBooked, settled } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
+import { followSale } from "./shared/receivables.ts";
 import { demandTitleRight, kindOf, readTitle } from "./shared/rights.ts";
 import { bookPayment, cancelPayment, cancelTitle, describe, keepTitle, removeTitle, titles, withoutBoleto } from "./shared/titles.ts";
 
@@ -96,7 +97,11 @@ export function updateTitle(context: Context, stored: ContasJson, next: ContasJs
   if (toCents(next.valor) < paid) throw invalid("O valor não pode ser menor do que o que já foi pago.", "contas.valor");
   if (stored.faturaId && moved.length) throw invalid(`A conta nº ${stored.numero} faz parte de uma fatura.`);
   const isRebilled = stored.boletoUrl && moved.some(([member]) => member !== "pessoaId");
-  return keepTitle(context, { ...next, tipo: stored.tipo, ...(isRebilled && withoutBoleto) }, stored);
+  return context.transaction(() => {
+    const kept = keepTitle(context, { ...next, tipo: stored.tipo, ...(isRebilled && withoutBoleto) }, stored);
+    followSale(context, kept);
+    return kept;
+  });
 }
 
 rule(ContasService.method.update, ({ id = "", contas = {}, updateMask }, context) => {
@@ -114,7 +119,11 @@ rule(ContasService.method.delete, ({ id = "" }, context) => {
 rule(ContasService.method.cancelar, ({ id = "", motivo = "" }, context) => {
   const reason = motivo.trim();
   if (reason.length < 15) throw invalid("Motivo de cancelamento deve ter entre 15 e 120 caracteres", "motivo");
-  return { contas: cancelTitle(context, readTitle(context, id, "cancelamento"), reason) };
+  return context.transaction(() => {
+    const contas = cancelTitle(context, readTitle(context, id, "cancelamento"), reason);
+    followSale(context, contas);
+    return { contas };
+  });
 });
 
 rule(ContasService.method.clone, ({ id = "" }, context) => {

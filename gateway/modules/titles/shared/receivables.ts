@@ -8,6 +8,7 @@ import { VendaCartaoSchema } from "#schema/vendacartao/venda_cartao_pb.js";
 import { proportion, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { isCard } from "../../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../../core/context.ts";
+import { newId } from "../../../core/records.ts";
 import { findMovement, postMovement, reverseMovement } from "../../cash/shared/movements.ts";
 import { usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { principalOf } from "./debt.ts";
@@ -22,7 +23,8 @@ const paymentOf = (title: ContasJson) => lineOf(title).replace(/-\d+$/, "");
 
 /** What was sold, and is to be received with this title. */
 function grossOf(context: Context, title: ContasJson, sold: Cents): Cents {
-  const { origem, parcelas = 1 } = title;
+  const { origem, parcelas = 1, valorVendido } = title;
+  if (valorVendido) return toCents(valorVendido);
   const origemId = Array.from({ length: parcelas }, (_, index) => `${paymentOf(title)}-${index + 1}`);
   const parts = context.records(ContasSchema).list({ match: { origem, origemId, situacao: ["PENDENTE", "QUITADO"] } });
   return share(sold, parts.map(({ valor }) => valor))[parts.findIndex(({ id }) => id === title.id)] ?? 0;
@@ -39,24 +41,38 @@ function soldBy(context: Context, title: ContasJson): { sale?: MovimentoCaixaJso
   return { sale, sold: toCents(settled?.valorBruto) };
 }
 
+const released = (context: Context, { id }: ContasJson, source: string | string[]): Cents =>
+  -toCents(context.records(MovimentoCaixaSchema).sum("valor", { match: { source, sourceId: id } }));
+
+const detailsOf = ({ caixa, tipoPagamento, formaPagamentoId, formaPagamentoNome, pessoaId, pessoaNome, docNumber }: MovimentoCaixaJson) =>
+  ({ account: caixa, turnoId: "", tipoPagamento, formaPagamentoId, formaPagamentoNome, pessoaId, pessoaNome, docNumber });
+
 /** `short` is what an acquirer kept beyond the fees that were expected of it. */
 function release(context: Context, title: ContasJson, paymentId: string, paid: Cents, isSettled: boolean, short: Cents = 0): void {
   const { sale, sold } = soldBy(context, title);
   if (!sale || sale.reversedById) return;
-  const movements = context.records(MovimentoCaixaSchema);
   const gross = grossOf(context, title, sold);
-  const gone = (source: string | string[]) => -toCents(movements.sum("valor", { match: { source, sourceId: title.id } }));
-  const amount = Math.min(gross - gone([SOURCE, FEE]), isSettled ? gross : proportion(gross, paid / 100, title.valor));
+  const gone = (source: string | string[]) => released(context, title, source);
+  const left = gross - gone([SOURCE, FEE]);
+  const amount = isSettled ? left : Math.min(left, isCard(title.tipoPagamento) ? proportion(gross, paid / 100, title.valor) : paid);
   if (amount <= 0) return;
   const fees = isCard(title.tipoPagamento) ? Math.max(0, gross - toCents(title.valor) + short) : 0;
   const fee = Math.min(amount, isSettled ? fees - gone(FEE) : proportion(amount, fees / 100, gross / 100));
-  const { caixa, tipoPagamento, formaPagamentoId, formaPagamentoNome, pessoaId, pessoaNome, docNumber } = sale;
-  const posting = {
-    account: caixa, sourceId: title.id!, key: `${paymentId}:${title.id}`, turnoId: "",
-    tipoPagamento, formaPagamentoId, formaPagamentoNome, pessoaId, pessoaNome, docNumber,
-  };
+  const posting = { ...detailsOf(sale), sourceId: title.id!, key: `${paymentId}:${title.id}` };
   if (amount > fee) postMovement(context, { ...posting, amount: fee - amount, source: SOURCE, descricao: `A receber que foi recebido: ${sale.descricao}`.slice(0, 200) });
   if (fee > 0) postMovement(context, { ...posting, ...usualPlaces(context, false), amount: -fee, source: FEE, descricao: `Taxa da adquirente: ${sale.descricao}`.slice(0, 200) });
+}
+
+/** An instalment was let off or given up, or is owed again: what stands for it in the account of its sale is what is owed. */
+export function followSale(context: Context, title: ContasJson): void {
+  if (title.origem !== "PEDIDO" || title.baixadoSistema || isCard(title.tipoPagamento)) return;
+  const { sale, sold } = soldBy(context, title);
+  if (!sale) return;
+  const owed = title.situacao === "PENDENTE" ? toCents(title.valorAberto) : 0;
+  const amount = released(context, title, SOURCE) + (sale.reversedById ? 0 : owed - grossOf(context, title, sold));
+  if (!amount) return;
+  const what = amount < 0 ? "A receber que foi baixado" : "A receber de novo";
+  postMovement(context, { ...detailsOf(sale), sourceId: title.id!, key: newId(), amount, source: SOURCE, descricao: `${what}: ${sale.descricao}`.slice(0, 200) });
 }
 
 /** The payment's own titles, or those that it settles as an invoice. */

@@ -20,7 +20,7 @@ import { postMovement, reverseMovement } from "../../cash/shared/movements.ts";
 import { placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { returnCashback, spendCashback } from "./cashback.ts";
 import { ownLetter, returnToLetter, spendLetter } from "./creditLetters.ts";
-import { holdSales, releaseSales } from "./receivables.ts";
+import { followSale, holdSales, releaseSales } from "./receivables.ts";
 import { debtOn, divide, inReais, isBooked, settled } from "./debt.ts";
 
 export const titles = (context: Context): Records<typeof ContasSchema> => context.records(ContasSchema);
@@ -301,7 +301,9 @@ export function cancelPayment(context: Context, titleId: string, paymentId: stri
     returnCashback(context, { personId: title.pessoaId ?? "", personName: title.pessoaNome, personCpfCnpj: title.pessoaCpfCnpj }, paymentId);
     const cancelled = { ...payment, situacao: "CANCELADO", motivoCancelamento: motivo, canceladoEm: new Date().toISOString(), canceladoPor: context.caller.user?.name ?? "Sistema" };
     const pagamentos = title.pagamentos!.flatMap((other) => (other !== payment ? other : remove ? [] : cancelled));
-    return keepTitle(context, { ...title, pagamentos }, title);
+    const kept = keepTitle(context, { ...title, pagamentos }, title);
+    followSale(context, kept);
+    return kept;
   });
 }
 
