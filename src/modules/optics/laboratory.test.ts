@@ -28,6 +28,7 @@ it.each<[PedidoJson, string, string[]]>([
   [at("NO_LABORATORIO", [{ laboratorio: lab }]), "2026-11-27T12:00:00Z", ["danger: Lab Sul · OS 77 · previsão 26/11"]],
   [at("MONTAGEM", [{ laboratorio: lab }]), "2026-11-29T12:00:00Z", ["Lab Sul · OS 77 · previsão 26/11"]],
   [at("MONTAGEM", [{ id: "a" }], "gone"), "2026-11-29T12:00:00Z", ["Laboratório a definir", "warn: RETRABALHO"]],
+  [{ ...at("NO_LABORATORIO", [{ id: "a" }]), valorDevolvido: { frame: 289.9 } }, "2026-11-29T12:00:00Z", ["Laboratório a definir", "danger: DEVOLVIDO"]],
   [at("PRONTO_RETIRADA", [{ id: "a", conferencia: { conferidoEm: "2026-11-28T12:00:00Z" } }, { id: "b" }], "a"), "2026-11-29T12:00:00Z",
     ["Par 1: Laboratório a definir", "Par 2: Laboratório a definir", "warn: RETRABALHO · Par 1", "warn: Sem conferência · Par 2"]],
 ])("writes the card %#", (order, now, lines) => {

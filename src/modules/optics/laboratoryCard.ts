@@ -1,9 +1,11 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { type DateValue, formatDatetime, toDayText } from "@/core/format/dates";
 import type { CardLine } from "@/modules/orders/shared/PedidoService";
+import { returnedCents } from "@/modules/orders/shared/totals";
 
 /** What a card of the laboratory's board says of its glasses. */
-export function linhasCartaoLaboratorio({ otica, acompanhamento }: PedidoJson, now: DateValue = new Date()): CardLine[] {
+export function linhasCartaoLaboratorio(order: PedidoJson, now: DateValue = new Date()): CardLine[] {
+  const { otica, acompanhamento } = order;
   const { pares = [], ocorrencias = [] } = otica ?? {};
   const stage = acompanhamento?.code;
   const several = pares.length > 1;
@@ -21,5 +23,7 @@ export function linhasCartaoLaboratorio({ otica, acompanhamento }: PedidoJson, n
   if (open.length) lines.push(warn("RETRABALHO", numbersOf(({ id }) => open.some(({ parId }) => parId === id))));
   const unchecked = numbersOf(({ conferencia }) => !conferencia?.conferidoEm);
   if (stage === "PRONTO_RETIRADA" && unchecked.length) lines.push(warn("Sem conferência", unchecked));
+  // Nobody waits for glasses whose money went back.
+  if (returnedCents(order)) lines.push({ texto: "DEVOLVIDO", tom: "danger" });
   return lines;
 }

@@ -38,6 +38,9 @@ function withCommission<L extends Line>(line: L, total: Cents, rate: CommissionR
   return { ...line, comissaoPercentual, comissaoValor: fromCents(percentOf(Math.max(0, base), comissaoPercentual)) };
 }
 
+/** What the customer had paid for the goods that came back. */
+export const returnedCents = ({ valorDevolvido = {} }: PedidoJson): Cents => Object.values(valorDevolvido).reduce((cents, value) => cents + toCents(value), 0);
+
 /** Nobody earns with what came back. */
 export function earned({ valorDevolvido }: PedidoJson, line: Line, total: Cents): Cents {
   const commission = toCents(line.comissaoValor);

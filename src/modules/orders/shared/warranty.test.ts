@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { orderWarranty, warrantySummary } from "./warranty";
+import { coveredItems, orderWarranty, warrantySummary } from "./warranty";
 
 const now = new Date(2026, 2, 10, 22, 30);
 const day = (date: number, hour = 9) => new Date(2026, 2, date, hour).toISOString();
@@ -23,4 +23,11 @@ it.each([
 it("a list tells of the warranty that ends last", () => {
   const order = { dataHoraFechamento: day(1), produtos: [{ diasGarantia: 5 }, { diasGarantia: 40 }], servicos: [{ diasGarantia: 20 }] };
   expect(orderWarranty(order, now).dataFim).toBe("10/04/2026");
+});
+
+it("goods that came back are under no warranty", () => {
+  const produtos = [{ id: "lens", valorTotal: 100, descontoRateado: 10, diasGarantia: 365 }, { id: "frame", valorTotal: 50, diasGarantia: 30 }];
+  const order = { situacao: "FECHADO", dataHoraFechamento: "2026-03-01T12:00:00Z", produtos, valorDevolvido: { lens: 90, frame: 25 } };
+  expect(coveredItems(order).map(({ cents }) => cents)).toEqual([50_00]);
+  expect(orderWarranty(order, new Date("2026-03-02T12:00:00Z")).diasGarantia).toBe(30);
 });

@@ -62,11 +62,19 @@ export function warrantySummary(order: PedidoJson | null | undefined, item: Item
   };
 }
 
+/** The items that the customer has kept. */
+function keptItems({ produtos = [], servicos = [], valorDevolvido }: PedidoJson) {
+  const items = [...produtos.map((line) => ({ line, total: line.valorTotal })), ...servicos.map((line) => ({ line, total: line.total }))];
+  return items.filter(({ line, total }) => {
+    const returned = toCents(valorDevolvido?.[line.id ?? ""]);
+    return !returned || returned < toCents(total) - toCents(line.descontoRateado);
+  });
+}
+
 /** The last day and the price of each item that has a warranty with an end. */
 export function coveredItems(order: PedidoJson): { end: Day; cents: Cents }[] {
-  const { produtos = [], servicos = [], dataHoraFechamento } = order;
-  const items = [...produtos.map((line) => ({ line, total: line.valorTotal })), ...servicos.map((line) => ({ line, total: line.total }))];
-  return items.flatMap(({ line, total }) => {
+  const { dataHoraFechamento } = order;
+  return keptItems(order).flatMap(({ line, total }) => {
     const { dataFimGarantia, diasGarantia }: Item = Number(order.diasGarantia ?? 0) > 0 ? order : line;
     const warranty = warrantyStatus({ dataFimGarantia, diasGarantia, dataHoraFechamento });
     return warranty.status === "none" ? [] : [{ end: warranty.end, cents: toCents(total) }];
@@ -83,8 +91,7 @@ export function warrantyOf(order: PedidoJson): WarrantyJson | undefined {
 
 /** Of the items' warranties the one that ends last, for a line of a list. */
 export function orderWarranty(order: PedidoJson, now = new Date()): WarrantySummary {
-  const items: Item[] = [...(order.produtos ?? []), ...(order.servicos ?? [])];
-  const ends = items.map((item) => warrantySummary(order, item, now)).filter(({ show, status }) => show && status !== "none");
+  const ends = keptItems(order).map(({ line }) => warrantySummary(order, line, now)).filter(({ show, status }) => show && status !== "none");
   const day = ({ dataFim = "" }: WarrantySummary) => dataFim.split("/").reverse().join("");
   return ends.toSorted((a, b) => day(b).localeCompare(day(a)))[0] ?? { show: false };
 }
