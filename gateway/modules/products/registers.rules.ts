@@ -7,6 +7,7 @@ import { VariationSchema, VariationService, type VariationJson } from "#schema/v
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
+import { inTurns } from "../../core/pieces.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
@@ -21,12 +22,15 @@ function checkName(records: readonly Named[], { id, nome = "" }: Named, what: st
   if (taken) throw invalid(`Já existe ${what} "${nome.trim()}".`, field);
 }
 
-/** The name goes on into the products; nobody changed them, so their history does not tell of it. */
-function renameIn(context: Context, member: "categoria" | "fabricante", { id, nome }: Named): void {
+/** The names go on into the products; nobody changed them, so their history does not tell of it. */
+async function renameIn(context: Context, member: "categoria" | "fabricante", renamed: readonly Named[]): Promise<void> {
   const { store, orgId } = context;
-  for (const data of context.records(ProdutoSchema).iterate({ match: { [`${member}Id`]: id } }) as Iterable<ProdutoJson>) {
-    if (data[`${member}Nome`] === nome) continue;
-    store.put(ProdutoSchema.typeName, orgId, { id: data.id!, data: { ...data, [`${member}Nome`]: nome } as JsonObject });
+  for (const { id, nome } of renamed) {
+    const products = context.records(ProdutoSchema).iterate({ match: { [`${member}Id`]: id } }) as Iterable<ProdutoJson>;
+    const rename = (data: ProdutoJson) => {
+      if (data[`${member}Nome`] !== nome) store.put(ProdutoSchema.typeName, orgId, { id: data.id!, data: { ...data, [`${member}Nome`]: nome } as JsonObject });
+    };
+    await inTurns(products, rename, (turn) => context.transaction(turn));
   }
 }
 
@@ -46,12 +50,7 @@ function saveCategory(context: Context, categoria: CategoriaJson, id = ""): Cate
   const next = { ...categoria, id, nome: categoria.nome?.trim() };
   checkName(others, next, "a categoria", "categoria.nome");
   checkParent(others, next);
-  if (!id) return records.create(next);
-  return context.transaction(() => {
-    const updated = records.update(id, next);
-    renameIn(context, "categoria", updated);
-    return updated;
-  });
+  return id ? records.update(id, next) : records.create(next);
 }
 
 function updateCategory(context: Context, { id = "", categoria = {}, updateMask }: MessageJsonType<(typeof CategoriaService.method.update)["input"]>) {
@@ -60,13 +59,19 @@ function updateCategory(context: Context, { id = "", categoria = {}, updateMask 
 }
 
 rule(CategoriaService.method.create, ({ categoria = {} }, context) => ({ categoria: saveCategory(context, categoria) }));
-rule(CategoriaService.method.update, (request, context) => ({ categoria: updateCategory(context, request) }));
+rule(CategoriaService.method.update, async (request, context) => {
+  const categoria = updateCategory(context, request);
+  await renameIn(context, "categoria", [categoria]);
+  return { categoria };
+});
 rule(CategoriaService.method.batchCreateCategoria, ({ requests = [] }, context) => ({
   categorias: context.transaction(() => requests.map(({ categoria = {} }) => saveCategory(context, categoria))),
 }));
-rule(CategoriaService.method.batchUpdateCategoria, ({ requests = [] }, context) => ({
-  categorias: context.transaction(() => requests.map((request) => updateCategory(context, request))),
-}));
+rule(CategoriaService.method.batchUpdateCategoria, async ({ requests = [] }, context) => {
+  const categorias = context.transaction(() => requests.map((request) => updateCategory(context, request)));
+  await renameIn(context, "categoria", categorias);
+  return { categorias };
+});
 
 // --- Makers
 
@@ -74,12 +79,7 @@ function saveMaker(context: Context, fabricante: FabricanteJson, id = ""): Fabri
   const records = context.records(FabricanteSchema);
   const next = { ...fabricante, id, nome: fabricante.nome?.trim() };
   checkName(records.list(), next, "o fabricante", "fabricante.nome");
-  if (!id) return records.create(next);
-  return context.transaction(() => {
-    const updated = records.update(id, next);
-    renameIn(context, "fabricante", updated);
-    return updated;
-  });
+  return id ? records.update(id, next) : records.create(next);
 }
 
 function updateMaker(context: Context, { id = "", fabricante = {}, updateMask }: MessageJsonType<(typeof FabricanteService.method.update)["input"]>) {
@@ -88,13 +88,19 @@ function updateMaker(context: Context, { id = "", fabricante = {}, updateMask }:
 }
 
 rule(FabricanteService.method.create, ({ fabricante = {} }, context) => ({ fabricante: saveMaker(context, fabricante) }));
-rule(FabricanteService.method.update, (request, context) => ({ fabricante: updateMaker(context, request) }));
+rule(FabricanteService.method.update, async (request, context) => {
+  const fabricante = updateMaker(context, request);
+  await renameIn(context, "fabricante", [fabricante]);
+  return { fabricante };
+});
 rule(FabricanteService.method.batchCreateFabricante, ({ requests = [] }, context) => ({
   fabricantes: context.transaction(() => requests.map(({ fabricante = {} }) => saveMaker(context, fabricante))),
 }));
-rule(FabricanteService.method.batchUpdateFabricante, ({ requests = [] }, context) => ({
-  fabricantes: context.transaction(() => requests.map((request) => updateMaker(context, request))),
-}));
+rule(FabricanteService.method.batchUpdateFabricante, async ({ requests = [] }, context) => {
+  const fabricantes = context.transaction(() => requests.map((request) => updateMaker(context, request)));
+  await renameIn(context, "fabricante", fabricantes);
+  return { fabricantes };
+});
 
 /** Counted at each answer; the register would have to follow every product otherwise. */
 function withCounts(context: Context, makers: readonly FabricanteJson[]): FabricanteJson[] {
