@@ -129,8 +129,8 @@ async function measure({ path, cell, search, field }: Subject) {
     return (await rowsAt.jsonValue())!;
   };
   const cold = await visit();
-  // The browser keeps what it compiled from the second visit on.
-  await visit();
+  // The worker keeps the files from the second visit on, and the browser what it compiled of them two visits later.
+  for (let early = 0; early < 3; early++) await visit();
   const warm = await visit();
 
   const box = page.locator(search).first();
