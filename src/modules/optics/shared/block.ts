@@ -1,4 +1,5 @@
 /** What the optics block of a sales document consists of, for client and gateway. */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { OticaFormulaJson, OticaJson, OticaLenteContatoJson, OticaParJson } from "#schema/pedido/optics_pb.js";
 
 export interface Option {
@@ -43,6 +44,17 @@ export const tituloPar = ({ uso }: OticaParJson, index: number): string => {
   const text = usoDoPar(uso)?.text;
   return `Par ${index + 1}${text ? ` (${text.toLowerCase()})` : ""}`;
 };
+
+/** Lens and frame that are sold and stand in no pair yet. Their fiscal classes tell them from cases and sprays. */
+export function pecasVendidas({ produtos = [], otica }: PedidoJson): OticaParJson {
+  const used = new Set(otica?.pares?.flatMap(({ lenteProdutoId, armacaoProdutoId }) => [lenteProdutoId, armacaoProdutoId]));
+  const find = (classes: RegExp) => produtos.find(({ ncm = "", produtoId }) => classes.test(ncm.replace(/\D/g, "")) && !used.has(produtoId));
+  const [lens, frame] = [find(/^9001[45]/), find(/^9003/)];
+  return {
+    ...(lens && { lenteProdutoId: lens.produtoId, lenteDescricao: lens.nome }),
+    ...(frame && { armacaoProdutoId: frame.produtoId, armacaoDescricao: frame.nome }),
+  };
+}
 
 /** A number as the schema has it, or as a field holds it; blank is 0. */
 export const numero = (value: unknown): number => Number(value ?? 0) || 0;

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { OticaFormulaJson, OticaJson, OticaParJson } from "#schema/pedido/optics_pb.js";
-import { novaOtica } from "./block.ts";
+import { novaOtica, pecasVendidas } from "./block.ts";
 import {
   acoesEtapaOtica, aplicaReceitaBase, comparaFormula, normalizaOtica, resultadoConferencia, textoFormula, toleranciasConferencia, transpoeFormula, validaFormula, validaOtica,
 } from "./formula.ts";
@@ -114,4 +114,14 @@ it("offers what can be done at each stage", () => {
   expect(acoesEtapaOtica("ENTREGUE")).toEqual(["imprimirTermo", "retrabalho"]);
   expect(acoesEtapaOtica("ENTREGUE", { podeGerarNota: true })[0]).toBe("emitirNota");
   expect(acoesEtapaOtica("EM_ROTA")).toEqual(["enviarLaboratorio", "montarNaLoja", "imprimirOs"]);
+});
+
+it("a new pair takes the sold lens and frame that no other pair has", () => {
+  const produtos = [
+    { produtoId: "case", nome: "Estojo", ncm: "42023100" }, { produtoId: "contact", nome: "Lente de contato", ncm: "90013000" },
+    { produtoId: "lens", nome: "Lente 1.56", ncm: "9001.50.00" }, { produtoId: "frame", nome: "Aurora", ncm: "90031100" }, { produtoId: "second", nome: "Lume", ncm: "90031910" },
+  ];
+  const first = pecasVendidas({ produtos });
+  expect(first).toEqual({ lenteProdutoId: "lens", lenteDescricao: "Lente 1.56", armacaoProdutoId: "frame", armacaoDescricao: "Aurora" });
+  expect(pecasVendidas({ produtos, otica: { pares: [first] } })).toEqual({ armacaoProdutoId: "second", armacaoDescricao: "Lume" });
 });
