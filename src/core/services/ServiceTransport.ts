@@ -11,6 +11,7 @@ import { probeServerHealth } from "./health";
 import { apiRoot, httpClient, isOwnServer, onCallFailure } from "./http";
 import type { OnceKey } from "./once";
 import { endSession } from "./session";
+import { noteWork } from "./unanswered";
 
 export type AppStore = ReturnType<typeof useAppStore>;
 export type HttpVerb = Call<unknown, unknown>["verb"];
@@ -249,6 +250,7 @@ export class ServiceTransport {
     const timeout = options.timeout || this.timeout;
     const baseURL = this.baseUrl;
     const { once } = options;
+    const isAnswered = once && noteWork(once, [this.org, method, url, bodyKey(body)].join(" "));
     const requestId = once?.id;
     this.runningCalls++;
     this.usedTimeOut = timeout;
@@ -263,11 +265,15 @@ export class ServiceTransport {
         ...(options.responseType && { responseType: options.responseType }),
       });
       if (isBroken(response)) throw new AxiosError("Network Error", AxiosError.ERR_NETWORK);
+      isAnswered?.();
       if (once?.id === requestId) once?.renew();
       return response;
     } catch (failure) {
       this.usedTimeOut = timeout;
       const record = this.processHttpErrorResponse(failure, url);
+      // After a fault of the server nobody knows how much was done.
+      const { status = 500 } = (failure as AxiosError).response ?? {};
+      if (status < 500) isAnswered?.();
       // The user has been told what was done; what he asks for now is other work.
       if (record.code === "ALREADY_DONE" && once?.id === requestId) once?.renew();
       if (record.code === "NO_RESPONSE" && isOwnServer(url, baseURL)) {
