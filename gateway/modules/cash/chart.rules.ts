@@ -44,7 +44,7 @@ rule(method.create, ({ planoConta = {} }, context, generic) => {
   while (taken.has(codeAt(parent, place))) place++;
   const codigo = planoConta.codigo?.trim() || codeAt(parent, place);
   if (chart(context).exists({ match: { codigo } })) throw invalid(`Já existe uma conta com o código ${codigo}.`, "planoConta.codigo");
-  return generic({ planoConta: { ...planoConta, codigo, tipo: planoConta.tipo || parent?.tipo } });
+  return generic({ planoConta: { ...planoConta, codigo, tipo: parent?.tipo || planoConta.tipo } });
 });
 
 rule(method.delete, ({ id = "", ...request }, context, generic) => {

@@ -10,7 +10,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { PlanoContaSchema, type PlanoContaJson } from "#schema/planocontas/plano_contas_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
-import { statementCsv } from "../../../src/modules/cash/shared/incomeStatement.ts";
+import { OUTSIDE, statementCsv } from "../../../src/modules/cash/shared/incomeStatement.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { round } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
@@ -52,6 +52,11 @@ it("counts each sale, title and cost once, under either regime, and no money tha
   postMovement(ana, { account: bank, amount: -35_90, source: "EXTRATO", sourceId: "f", key: "f", descricao: "Tarifa" });
   transferMoney(ana, { from: "", to: bank, items: [{ amount: 900_00 }], source: "TRANSFERENCIA", sourceId: "t" });
   bookPayment(ana, bills[0].id!, { caixaId: bank });
+
+  // A loan is neither earned nor spent.
+  const loans = account("3", "Empréstimos", OUTSIDE);
+  postMovement(ana, { account: bank, amount: 5000_00, source: "MANUAL", sourceId: "l", key: "l", descricao: "Empréstimo", planoContaId: loans });
+  makeTitles(ana, { tipo: "pag", origem: "X", origemId: "l" }, [{ key: "1", descricao: "Parcela do empréstimo", valor: 500, planoContaId: loans }]);
 
   const { dre } = await report("COMPETENCIA");
   expect(dre).toMatchObject({ income: 10_000, result: 7613.6 });

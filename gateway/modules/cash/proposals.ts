@@ -41,7 +41,13 @@ export function candidatesFor(line: OpenLine, byAmount: ReadonlyMap<Cents, reado
 
 export function propose(lines: readonly OpenLine[], counterparts: readonly Counterpart[]): SugestaoJson[] {
   const byAmount = Map.groupBy(counterparts, ({ amount }) => amount);
-  const pairs = lines.flatMap((line) => candidatesFor(line, byAmount).slice(0, 50));
+  const equal = Map.groupBy(lines, ({ amount }) => amount);
+  const pairs = lines.flatMap((line) => {
+    const found = candidatesFor(line, byAmount);
+    // Whoever accepts one title of several should know that there are others.
+    const others = found.length - equal.get(line.amount)!.length;
+    return found.slice(0, 50).map((proposal) => (proposal.contaId && others > 0 ? { ...proposal, descricao: `${proposal.descricao}, e há mais ${others} com este valor` } : proposal));
+  });
   const taken = new Set<string>();
   return pairs
     .sort((a, b) => b.confianca! - a.confianca!)

@@ -84,6 +84,13 @@ it("takes one counterpart for one of two equal lines", async () => {
   expect(await suggest()).toEqual([]);
 });
 
+it("tells that other titles have the amount of a line as well", async () => {
+  const vencimento = new Date(`${ago(1)}T00:00:00-03:00`).toISOString();
+  makeTitles(ana, { tipo: "pag", origem: "X", origemId: "5" }, ["Elevador", "Depósito"].map((descricao) => ({ key: descricao, descricao, valor: 250, vencimento })));
+  await send(ofx([[1, "-250.00", "PIX ENVIADO", "9"]]));
+  expect((await suggest()).find(({ valor }) => valor === -250)!.descricao).toContain("e há mais 1 com este valor");
+});
+
 it("finds a title that was paid long before it was due only for those who look for it", async () => {
   const [title] = makeTitles(ana, { tipo: "rec", origem: "X", origemId: "4" }, [{ key: "1", descricao: "Cartão", valor: 1250.4, vencimento: new Date(Date.now() + 30 * 86_400_000).toISOString() }]);
   await send(ofx([[0, "1250.40", "ANTECIPACAO", "8"]]));

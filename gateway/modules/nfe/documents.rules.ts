@@ -131,6 +131,7 @@ rule(NfeService.method.enviaXmlsPeriodo, ({ email = "", dataInicial, dataFinal, 
   if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
   if (!dataInicial || !dataFinal) throw invalid("Informe o período.", "dataInicial");
   const files: Record<string, Uint8Array> = {};
+  let cancelled = 0;
   const count = (tipo: TipoDocumento): number => {
     if (tipoDocumento && tipoDocumento !== tipo) return 0;
     let found = 0;
@@ -141,7 +142,13 @@ rule(NfeService.method.enviaXmlsPeriodo, ({ email = "", dataInicial, dataFinal, 
     for (const note of notes(context).iterate({ match: { tipo }, conditions })) {
       const xml = xmlOf(context, note);
       if (!xml) continue;
-      files[`${tipo}/${danfeName(note)}.xml`] = strToU8(xml);
+      // Whoever books all files of a folder must not book these.
+      const isCancelled = note.situacao === "CANCELADA";
+      const folder = isCancelled ? `${tipo}/canceladas` : tipo;
+      files[`${folder}/${danfeName(note)}.xml`] = strToU8(xml);
+      const event = isCancelled && readXmlFile(context.store, context.orgId, "cancelled", note.chave ?? "");
+      if (event) files[`${folder}/${danfeName(note)}-cancelamento.xml`] = strToU8(event);
+      if (isCancelled) cancelled++;
       found++;
     }
     return found;
@@ -152,7 +159,7 @@ rule(NfeService.method.enviaXmlsPeriodo, ({ email = "", dataInicial, dataFinal, 
   sendMail(context, {
     to: email,
     subject: "XMLs das notas fiscais",
-    text: `Seguem os XMLs das notas de ${context.orgs.get(context.orgId).name}: ${qtdeNfe} NF-e, ${qtdeNfce} NFC-e e ${qtdeNfeEntrada} notas de entrada.`,
+    text: `Seguem os XMLs das notas de ${context.orgs.get(context.orgId).name}: ${qtdeNfe} NF-e, ${qtdeNfce} NFC-e e ${qtdeNfeEntrada} notas de entrada.${cancelled ? ` As canceladas (${cancelled}) estão em pastas próprias, com os XMLs do cancelamento.` : ""}`,
     files: [{ name: `xmls_${period}.zip`, contentType: "application/zip", content: zipSync(files) }],
   });
   return { status: "ENVIADO", qtdeNfe, qtdeNfce, qtdeNfeEntrada };

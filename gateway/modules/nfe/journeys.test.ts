@@ -2,21 +2,28 @@ import "../../core/zone.ts";
 import "./documents.rules.ts";
 import "./emission.rules.ts";
 import "./nfe.rules.ts";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { strFromU8, unzipSync } from "fflate";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { TributacaoSchema, type TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { moneyFaults } from "../../checkMoney.ts";
+import { mailsTo } from "../../core/outbox.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { seal } from "../../core/vault.ts";
+import { at, readXml } from "../../core/xml.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
 import { bookPayment } from "../titles/shared/titles.ts";
+import { signedPart } from "./shared/document.ts";
 import { makeNote } from "./shared/notes.ts";
+import { signerOfXml } from "./shared/signature.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 
 const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endUf: "MG" };
@@ -95,6 +102,19 @@ it("what the note adds to its sale is owed once, also when another note takes it
   expect([inTill(), owed(), shop.records(ContasSchema).get(titleId!).situacao]).toEqual([0, [], "CANCELADO"]);
   expect([(await issueSale()).situacao, owed()]).toEqual(["AUTORIZADA", [98.6]]);
   expect(moneyFaults(shop)).toEqual([]);
+});
+
+it("accountants get cancelled notes apart from the others, with the events that cancelled them", async () => {
+  const keys = [await issueTo(reseller, [{ ...goods, valorUnitario: 10, tributacaoId: "plain" }]), await issueTo(reseller, [{ ...goods, valorUnitario: 20, tributacaoId: "plain" }])].map(({ id, chave }) => ({ id, chave }));
+  await ask("POST", `/nfe/${keys[1].id}/cancelar`, { motivoCancelamento: 'Cliente "trocou" de loja & desistiu' });
+  await ask("POST", "/nfe/envia-xmls-periodo", { email: "contador@exemplo.com.br", dataInicial: "2026-12-01T00:00:00Z", dataFinal: "2026-12-31T23:59:59Z" });
+  const [mail] = mailsTo(companies.store, "contador@exemplo.com.br");
+  const files = unzipSync(readFileSync(join(companies.store.folder, "mail", mail.files![0].id)));
+  const named = (name: string) => Object.keys(files).filter((file) => file.includes(name));
+  expect([named(keys[0].chave!), named(keys[1].chave!)]).toEqual([[`nfe/nfe-${keys[0].chave}.xml`], [`nfe/canceladas/nfe-${keys[1].chave}.xml`, `nfe/canceladas/nfe-${keys[1].chave}-cancelamento.xml`]]);
+  const event = strFromU8(files[`nfe/canceladas/nfe-${keys[1].chave}-cancelamento.xml`]);
+  const signature = at(readXml(event), "procEventoNFe.evento.Signature");
+  expect(signerOfXml(signedPart(event, "infEvento"), `ID110111${keys[1].chave}01`, signature)).toBeDefined();
 });
 
 it("a long note stays quick and exact", async () => {

@@ -7,6 +7,8 @@ import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { GOODS } from "../cash/shared/standardChart.ts";
+import { accountCalled, placesOf } from "../cash/shared/usualPlaces.ts";
 import { makeTitles, takeBackTitles } from "../titles/shared/titles.ts";
 import { moveStock, reverseStock, type StockDocument } from "./shared/moveStock.ts";
 
@@ -158,7 +160,7 @@ rule(StockMovementService.method.finaliza, ({ movementId = "" }, context) =>
         descricao: `${labelOf(movement)}${pessoa?.nome ? ` de ${pessoa.nome}` : ""}`,
         parcela: numero, parcelas: parcelas.length, vencimento, valor,
         pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, pessoaCpfCnpj: pessoa?.cpfCnpj,
-        planoContaId: movement.planoContaId, planoContaNome: movement.planoContaNome,
+        ...placesOf(movement, accountCalled(context, GOODS)),
       })),
     );
     return {

@@ -3,11 +3,15 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { VendasJson } from "#schema/config/sales_pb.js";
 import { PlanoContaSchema, type PlanoContaJson } from "#schema/planocontas/plano_contas_pb.js";
 import { newConfig } from "../../../../src/core/config/model.ts";
+import { OUTSIDE } from "../../../../src/modules/cash/shared/incomeStatement.ts";
 import type { Context } from "../../../core/context.ts";
 
 export const SALES = "Vendas de produtos e serviços";
 const OTHER_COSTS = "Outras despesas";
 const COMMISSIONS = "Comissões";
+/** Used where it is there, since no setting names it. */
+export const GOODS = "Compra para revenda";
+export const CARD_FEES = "Taxas de cartão";
 
 type Group = [name: string, ...accounts: string[]];
 const chart: { nome: string; tipo: string; groups: Group[] }[] = [
@@ -16,14 +20,15 @@ const chart: { nome: string; tipo: string; groups: Group[] }[] = [
     nome: "Despesas",
     tipo: "D",
     groups: [
-      ["Mercadorias", "Compra para revenda", "Embalagens", "Fretes sobre compras"],
+      ["Mercadorias", GOODS, "Embalagens", "Fretes sobre compras"],
       ["Pessoal", "Salários", COMMISSIONS, "Encargos e benefícios"],
       ["Ocupação", "Aluguel", "Energia elétrica", "Água e esgoto", "Internet e telefone"],
       ["Administrativas", "Contabilidade", "Material de escritório", "Sistemas e assinaturas", OTHER_COSTS],
       ["Impostos", "Impostos sobre vendas", "Taxas e licenças"],
-      ["Financeiras", "Tarifas bancárias", "Taxas de cartão", "Juros pagos"],
+      ["Financeiras", "Tarifas bancárias", CARD_FEES, "Juros pagos"],
     ],
   },
+  { nome: "Fora do resultado", tipo: OUTSIDE, groups: [["Sócios e bancos", "Empréstimos", "Aportes dos sócios", "Retiradas dos sócios"]] },
 ];
 
 const place = (index: number, digits: number) => String(index + 1).padStart(digits, "0");

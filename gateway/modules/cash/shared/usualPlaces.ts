@@ -13,6 +13,13 @@ export interface Places {
 export const accountNamed = (context: Context, id = "", nome?: string): Places =>
   id ? { planoContaId: id, planoContaNome: context.records(PlanoContaSchema).find(id)?.nome ?? nome } : {};
 
+/** The account of this name, where the company has one that takes postings. */
+export function accountCalled(context: Context, nome: string): Places {
+  const plan = context.records(PlanoContaSchema);
+  const account = plan.first({ match: { nome } });
+  return account && !plan.exists({ match: { parentId: account.id } }) ? { planoContaId: account.id, planoContaNome: account.nome } : {};
+}
+
 /** Account of the chart and cost centre that the company's settings name for postings without any of their own. */
 export function usualPlaces(context: Context, isIncome: boolean): Places {
   const { vendas = {} } = context.records(ConfigSchema).find(context.orgId) ?? {};

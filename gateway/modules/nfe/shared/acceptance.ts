@@ -13,6 +13,8 @@ import { unitCost } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { callRuleNow } from "../../../core/rules.ts";
+import { GOODS } from "../../cash/shared/standardChart.ts";
+import { accountCalled } from "../../cash/shared/usualPlaces.ts";
 import { parentOf } from "../../products/shared/prices.ts";
 import type { StockLine } from "../../stock/shared/moveStock.ts";
 import { makeTitles, takeBackTitles } from "../../titles/shared/titles.ts";
@@ -217,13 +219,17 @@ function accepted(context: Context, item: NfeProdutoJson, { naturezaOperacao, en
 
 const ORIGIN = "NFE_ENTRADA";
 
-function makePayables(context: Context, { id = "", numero, pessoa, duplicatas = [] }: NfeJson): void {
+function makePayables(context: Context, note: NfeJson): void {
+  const { id = "", numero, pessoa, duplicatas = [] } = note;
+  // What the company uses itself is no merchandise.
+  const account = stockLines(note).length ? accountCalled(context, GOODS) : {};
   makeTitles(
     context,
     { tipo: "pag", origem: ORIGIN, origemId: id },
     duplicatas.map((row, index) => ({
       key: row.id!, valor: row.valor, vencimento: row.vencimento, descricao: `NF-e ${numero}, parcela ${index + 1} de ${duplicatas.length}`,
       numDocumento: `${numero}/${row.numero || index + 1}`, pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, pessoaCpfCnpj: pessoa?.cpfCnpj,
+      ...account,
     })),
   );
 }

@@ -3,13 +3,16 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { NoAnswer } from "../../../core/counterparts.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
+import { signerOf } from "../../settings/shared/installedCertificate.ts";
 import { EVENT, sefaz, type Verdict } from "./authority.ts";
+import { cancellationXml } from "./cancellationXml.ts";
 import { issuerOf } from "./issuer.ts";
 import { keepNote, labelOf, noteEvent, notes } from "./notes.ts";
 import { tellOrders } from "./orders.ts";
 import { returnsOf } from "./returns.ts";
 import { returnStock } from "./stock.ts";
 import { withoutSurcharges } from "./surcharges.ts";
+import { keepXml } from "./xmlFiles.ts";
 
 const HOUR = 3_600_000;
 
@@ -49,6 +52,8 @@ function cancelled(context: Context, id: string, motivoCancelamento: string, ver
       },
       { version: true },
     );
+    const signer = signerOf(context);
+    if (signer) keepXml(context.store, context.orgId, "cancelled", kept.chave!, cancellationXml(kept, motivoCancelamento, issuerOf(context).cnpj, verdict, signer));
     returnStock(context, kept);
     tellOrders(context, kept);
     return kept;

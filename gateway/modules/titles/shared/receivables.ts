@@ -10,7 +10,8 @@ import { isCard } from "../../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../../core/context.ts";
 import { newId } from "../../../core/records.ts";
 import { findMovement, postMovement, reverseMovement } from "../../cash/shared/movements.ts";
-import { usualPlaces } from "../../cash/shared/usualPlaces.ts";
+import { CARD_FEES } from "../../cash/shared/standardChart.ts";
+import { accountCalled, placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { principalOf } from "./debt.ts";
 
 const SOURCE = "RECEBIVEL";
@@ -60,7 +61,7 @@ function release(context: Context, title: ContasJson, paymentId: string, paid: C
   const fee = Math.min(amount, isSettled ? fees - gone(FEE) : proportion(amount, fees / 100, gross / 100));
   const posting = { ...detailsOf(sale), sourceId: title.id!, key: `${paymentId}:${title.id}` };
   if (amount > fee) postMovement(context, { ...posting, amount: fee - amount, source: SOURCE, descricao: `A receber que foi recebido: ${sale.descricao}`.slice(0, 200) });
-  if (fee > 0) postMovement(context, { ...posting, ...usualPlaces(context, false), amount: -fee, source: FEE, descricao: `Taxa da adquirente: ${sale.descricao}`.slice(0, 200) });
+  if (fee > 0) postMovement(context, { ...posting, ...placesOf(accountCalled(context, CARD_FEES), usualPlaces(context, false)), amount: -fee, source: FEE, descricao: `Taxa da adquirente: ${sale.descricao}`.slice(0, 200) });
 }
 
 /** An instalment was let off or given up, or is owed again: what stands for it in the account of its sale is what is owed. */

@@ -14,6 +14,9 @@ export interface Posting {
   count?: number;
 }
 
+/** The type of accounts for loans, what the owners bring in or take out, and the like: money that is neither earned nor spent. */
+export const OUTSIDE = "F";
+
 const natural = new Intl.Collator("pt-BR", { numeric: true });
 export const byCode = (a: { codigo?: string }, b: { codigo?: string }): number => natural.compare(a.codigo ?? "", b.codigo ?? "");
 
@@ -22,8 +25,9 @@ export function addUp(postings: Iterable<Posting>, chart: readonly PlanoContaJso
   const sums = new Map<string, { count: number; cents: Cents }>();
   let [income, result] = [0, 0];
   for (const { accountId, amount, count: own = 1 } of postings) {
-    result += amount;
     const account = accounts.get(accountId);
+    if (account?.tipo === OUTSIDE) continue;
+    result += amount;
     // An account that takes back income, such as a cancelled sale, makes the income smaller.
     const isIncome = account?.tipo ? /^R/.test(account.tipo) : amount > 0;
     if (isIncome) income += amount;
