@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { countForms, formOf, type PaymentForm, placeRest, readForms, receiptOf, renewForms, summarize } from "./paymentForms";
+import { countForms, firstDue, formOf, payFrom, type PaymentForm, placeRest, readForms, receiptOf, renewForms, summarize } from "./paymentForms";
 
 const cashMethod = { id: "cash", nome: "DINHEIRO", tipoPagamento: "DINHEIRO" };
 const pixMethod = { id: "pix", nome: "Pix", tipoPagamento: "PIX", descontoPercentual: 5 };
@@ -24,6 +24,20 @@ it("counts the forms in the order in which they are recorded", () => {
   pix.cobrancaPresencial = true;
   // In person it comes last, wherever it is listed.
   expect(countForms([pix, cash], 10000, true).map(({ form, discount, paid }) => [form.id, discount, paid])).toEqual([["cash", 0, 5000], ["pix", 250, 4750]]);
+});
+
+it("lets the customer choose when he pays first: the others follow the plan, or the same day of the next months", () => {
+  const form = (...dias: number[]) => ({ ...formOf({ id: "house", tipoPagamento: "CREDIARIO", parcelas: dias.map((days) => ({ dias: days })) }), quantidadeParcelas: dias.length });
+  const due = (own: PaymentForm) => own.vencimentos.map((day) => day.slice(0, 10));
+  const [monthly, fortnightly] = [form(30, 60, 90), form(15, 30)];
+  for (const own of [monthly, fortnightly]) payFrom(own, "2027-01-31");
+  expect([due(monthly), due(fortnightly), firstDue(monthly)]).toEqual([["2027-01-31", "2027-02-28", "2027-03-31"], ["2027-01-31", "2027-02-15"], "2027-01-31"]);
+  placeRest([monthly, fortnightly], monthly, 10000, true);
+  payFrom(monthly, null);
+  expect(due(monthly)).toEqual([]);
+  // What was said of it keeps the amount there.
+  placeRest([monthly, fortnightly], fortnightly, 10000, true);
+  expect([monthly.valor, fortnightly.valor]).toEqual([100, null]);
 });
 
 it("gives change for cash alone", () => {

@@ -1,6 +1,8 @@
 /** The payment dialog's working copy of the payment methods, and how amounts move between them. */
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { TefResult } from "@/core/connector/CorvaneService";
+import { today } from "@/core/money/days";
+import { addDays, addMonths, type Day } from "@/core/money/dueDates";
 import { fromCents, percentOf, type Cents } from "@/core/money/money";
 import type { PaymentEntry } from "@/modules/orders/shared/PedidoService";
 import { discountsOfForms, inOrderOfCounting } from "@/modules/orders/shared/payments";
@@ -21,6 +23,8 @@ export interface PaymentForm extends PaymentEntry {
   quantidadeParcelas: number;
   quantidadeParcelasFormaPagamento: number;
   parcelasDias: number[];
+  /** Only where they were chosen: else the method's plan says them. */
+  vencimentos: string[];
   valorVendaMaiorQue: number;
   lancarContasReceber: boolean;
   tabelaPreco: string;
@@ -40,6 +44,20 @@ const untouched = () => ({
   valor: null, valorAutoPreenchido: null, codigoTransacao: "", cartaCreditoId: "", transacaoTef: "", redeAdquirente: "", quantidadeParcelas: 1,
   vencimentos: [], paymentId: undefined, aprovacao: undefined, valorCobrado: undefined,
 });
+
+/** Whoever says more about a form means its amount: it does not move to the next one. */
+export const keepAmount = (form: PaymentForm): void => void (form.valorAutoPreenchido = null);
+
+/** The customer's own first due date; the others follow on the same day of the next months, or as far apart as the method's plan says. */
+export function payFrom(form: PaymentForm, first: Day | null | undefined): void {
+  const [start = 0] = form.parcelasDias;
+  const days = Array.from({ length: form.quantidadeParcelas }, (_, index) => (form.parcelasDias[index] ?? start) - start);
+  keepAmount(form);
+  form.vencimentos = first ? days.map((gap) => `${gap % 30 ? addDays(first, gap) : addMonths(first, gap / 30)}T12:00:00.000Z`) : [];
+}
+
+/** When the first instalment falls due. */
+export const firstDue = ({ vencimentos: [first], parcelasDias }: PaymentForm): Day => first?.slice(0, 10) ?? addDays(today(), parcelasDias[0] ?? 0);
 
 export const emptyForm = (form: PaymentForm): void => void Object.assign(form, untouched());
 
