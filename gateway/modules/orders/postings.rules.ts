@@ -3,7 +3,7 @@
  * cancelled. What comes later becomes titles as well.
  */
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
-import type { PagamentoParcelaJson, PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -18,10 +18,9 @@ import { returnToLetter, spendLetter } from "../titles/shared/creditLetters.ts";
 import { followSale } from "../titles/shared/receivables.ts";
 import { dateBack, demandCredit, lateCharges, makeTitles, methodOf, takeBackTitles, titles, type TitleLine } from "../titles/shared/titles.ts";
 import { followOrders, followPayments } from "./shared/orders.ts";
+import { SALE, titleKey } from "./shared/saleTitles.ts";
 
-const SOURCE = "PEDIDO";
 const changeKey = ({ id }: PedidoPagamentoJson) => `${id}:troco`;
-const titleKey = ({ id }: PedidoPagamentoJson, { numero }: PagamentoParcelaJson) => `${id}-${numero}`;
 
 const holderOf = ({ pessoa = {} }: PedidoJson) => ({ personId: pessoa.id ?? "", personName: pessoa.nome, personCpfCnpj: pessoa.cpfCnpj });
 
@@ -60,7 +59,7 @@ export function post(context: Context, order: PedidoJson, payment: PedidoPagamen
   postMovement(context, {
     account: isOwed ? accountUntilPaid(context, account).id : account,
     amount,
-    source: SOURCE,
+    source: SALE,
     sourceId: order.id!,
     key: payment.id!,
     descricao: `${label}: ${payment.formaPagamentoNome}`.slice(0, 200),
@@ -110,7 +109,7 @@ function owe(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, 
   });
   // Each names the instalment from which it came: by it the payment finds its titles.
   for (const line of lines) {
-    const [title] = makeTitles(context, { tipo: "rec", origem: SOURCE, origemId: line.key }, [line]);
+    const [title] = makeTitles(context, { tipo: "rec", origem: SALE, origemId: line.key }, [line]);
     if (isPast && payment.createdAt) dateBack(context, title.id!, payment.createdAt);
   }
 }
@@ -118,13 +117,13 @@ function owe(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, 
 function takeBack(context: Context, order: PedidoJson, payment: PedidoPagamentoJson): void {
   const reason = payment.motivoCancelamento || "Pagamento cancelado";
   for (const key of [payment.id!, changeKey(payment)]) {
-    const movement = findMovement(context, SOURCE, key);
+    const movement = findMovement(context, SALE, key);
     if (movement) reverseMovement(context, movement.id!, reason);
   }
   if (payment.cartaCreditoId) returnToLetter(context, payment.cartaCreditoId, payment.id!);
   returnCashback(context, holderOf(order), payment.id!);
   for (const part of payment.parcelas ?? []) {
-    const origin = { origem: SOURCE, origemId: titleKey(payment, part) };
+    const origin = { origem: SALE, origemId: titleKey(payment, part) };
     // Taken back, they no longer name the sale.
     const known = titles(context).list({ match: origin });
     takeBackTitles(context, origin, reason);
@@ -141,11 +140,11 @@ followPayments((context, order, payment) => {
 followOrders((context, order) => {
   if (order.situacao !== "FECHADO") return;
   for (const payment of (order.pagamentos ?? []).filter(isCash)) {
-    const movement = findMovement(context, SOURCE, payment.id!);
+    const movement = findMovement(context, SALE, payment.id!);
     const surplus = toCents(movement?.valor) - keptCents(order, payment);
     if (!movement || movement.reversedById || surplus <= 0) continue;
     postMovement(context, {
-      account: movement.caixa, amount: -surplus, source: SOURCE, sourceId: order.id!, key: changeKey(payment),
+      account: movement.caixa, amount: -surplus, source: SALE, sourceId: order.id!, key: changeKey(payment),
       descricao: `${documentLabel(order)}: troco`, tipoPagamento: "DINHEIRO", docNumber: String(order.numero ?? ""),
     });
   }

@@ -19,6 +19,7 @@ import { ordersOf } from "../nfe/shared/orders.ts";
 import { beforeReturning } from "../nfe/shared/returns.ts";
 import { beforeCancelling } from "../orders/shared/cancel.ts";
 import { followOrders, orders, readOrder, storeOrder, tellPages } from "../orders/shared/orders.ts";
+import { owedByCustomer } from "../orders/shared/saleTitles.ts";
 import { partsBack } from "../orders/shared/stock.ts";
 import { moveStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
 import { takeBackCashback } from "../titles/shared/cashback.ts";
@@ -111,6 +112,7 @@ rule(DevolucaoService.method.itensPedido, ({ pedidoId = "" }, context) => {
     vendaNumero: String(order.numero ?? ""),
     devolucaoPendenteId: pending?.id,
     devolucaoPendenteNumero: pending?.numero,
+    valorEmAberto: owedByCustomer(context, order),
   };
 });
 

@@ -24,7 +24,7 @@ import { withSurcharges } from "../nfe/shared/surcharges.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { findAccount, spendCashback } from "../titles/shared/cashback.ts";
 import { spendLetter } from "../titles/shared/creditLetters.ts";
-import { titlesOf } from "../titles/shared/titles.ts";
+import { bookPayment, titles, titlesOf } from "../titles/shared/titles.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 
 let shop: TestCompanies;
@@ -303,4 +303,17 @@ it("a return whose letter was deleted gets its note all the same, and is cancell
   await outcome(back(`/${devolucaoId}/nfe`, {}));
   expect((await shop.call<{ devolucao: DevolucaoJson }>(ana, "GET", `/devolucao/${devolucaoId}`)).devolucao.nfeId).toBeTruthy();
   expect(await back(`/${devolucaoId}/cancela`, { motivo: "Engano" })).toMatchObject({ situacao: "CANCELADA" });
+});
+
+it("tells what the customer still owes of a sale on credit, without what his card's acquirer owes", async () => {
+  const methods = ana.records(PaymentMethodSchema);
+  methods.create({ nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true }, "credit");
+  methods.create({ nome: "Cartão", tipoPagamento: "CARTAO CREDITO", lancarContasReceber: true, adquirenteNome: "Rede" }, "card");
+  const { pedido } = await post("/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita Prado" }, produtos: [{ produtoId: "caneca", quantidade: 10 }] } });
+  for (const [formaPagamentoId, valorPago] of [["cash", 20], ["card", 30], ["credit", 50]]) await pay(pedido.id!, { formaPagamentoId, valorPago });
+  const owed = async () => (await post<ItensPedidoResponseJson>("/devolucao/itens-pedido", { pedidoId: pedido.id })).valorEmAberto ?? 0;
+  expect(await owed()).toBe(50);
+  const title = titles(ana).first({ match: { pessoaId: "rita", situacao: "PENDENTE" } })!;
+  bookPayment(ana, title.id!, { formaPagamentoId: "cash", valor: 12.5 });
+  expect(await owed()).toBe(37.5);
 });
