@@ -60,6 +60,12 @@ const lists = (kind: "Pagar" | "Receber"): ReportDefinition[] => {
       descricao: `Contas a ${kind.toLowerCase()} por plano de contas`,
       template: { ...sheet, content: [{ table: { ...list, groups: ["planoContaNome"] } }] },
     },
+    {
+      ...common,
+      nome: `Contas${kind}PorCentroCusto`,
+      descricao: `Contas a ${kind.toLowerCase()} por centro de custo`,
+      template: { ...sheet, content: [{ table: { ...list, groups: ["centroCustoNome"] } }] },
+    },
   ];
 };
 

@@ -27,18 +27,29 @@ const TYPE = "application/vnd.openxmlformats-officedocument.spreadsheetml";
 const clean = (text: string) =>
   text.replace(/[\x00-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]/g, "").replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);
 
-/** Number formats: money, then 0 to 6 decimals. Each has a second style in bold. */
-const patterns = ['"R$" #,##0.00', "#,##0", ...Array.from({ length: 6 }, (_, index) => `#,##0.${"0".repeat(index + 1)}`)];
+/** Formats: money, 0 to 6 decimals, a day, and a day with its time. Each has a second style in bold. */
+const patterns = ['"R$" #,##0.00', "#,##0", ...Array.from({ length: 6 }, (_, index) => `#,##0.${"0".repeat(index + 1)}`), "dd/mm/yyyy", "dd/mm/yyyy hh:mm"];
+const DAY_FORMAT = patterns.length - 1;
 
-function styleOf({ number, decimals, isMoney }: SheetCell, bold = false): number {
-  const isPlain = number === undefined || (decimals === undefined && !isMoney);
-  const format = isPlain ? 0 : isMoney ? 1 : Math.min(Math.max(decimals!, 0), 6) + 2;
-  return format * 2 + (bold ? 1 : 0);
+function formatOf({ number, decimals, isMoney }: SheetCell): number {
+  if (number === undefined || (decimals === undefined && !isMoney)) return 0;
+  return isMoney ? 1 : Math.min(Math.max(decimals!, 0), 6) + 2;
+}
+
+/** A day that is written as people read it, as spreadsheets count: they sort and filter by it. */
+function dayIn(text = ""): { serial: number; hasTime: boolean } | undefined {
+  const [, day, month, year, hour, minute] = /^(\d\d)\/(\d\d)\/((?:19|20|21)\d\d)(?: (\d\d):(\d\d))?$/.exec(text) ?? [];
+  const date = new Date(Date.UTC(Number(year), Number(month) - 1, Number(day), Number(hour ?? 0), Number(minute ?? 0)));
+  if (!day || date.getUTCDate() !== Number(day) || date.getUTCMonth() + 1 !== Number(month)) return undefined;
+  return { serial: (date.getTime() - Date.UTC(1899, 11, 30)) / 86_400_000, hasTime: Boolean(hour) };
 }
 
 function writeCell(cell: SheetCell, bold?: boolean): string {
-  const style = ` s="${styleOf(cell, bold)}"`;
+  const styled = (format: number) => ` s="${format * 2 + (bold ? 1 : 0)}"`;
+  const style = styled(formatOf(cell));
   if (cell.number !== undefined && Number.isFinite(cell.number)) return `<c${style}><v>${cell.number}</v></c>`;
+  const day = dayIn(cell.text);
+  if (day) return `<c${styled(DAY_FORMAT + (day.hasTime ? 1 : 0))}><v>${day.serial}</v></c>`;
   // As an inline text a cell never runs as a formula, and a CPF keeps its zeros.
   return cell.text ? `<c t="inlineStr"${style}><is><t xml:space="preserve">${clean(cell.text)}</t></is></c>` : `<c${style}/>`;
 }
@@ -58,12 +69,15 @@ const styles = () => {
   return `<styleSheet xmlns="${MAIN}"><numFmts count="${patterns.length}">${formats}</numFmts><fonts count="2"><font/><font><b/></font></fonts><fills count="1"><fill/></fills><borders count="1"><border/></borders><cellStyleXfs count="1"><xf/></cellStyleXfs><cellXfs count="${cells.length}">${cells.join("")}</cellXfs></styleSheet>`;
 };
 
+/** A number that is wider than its column shows as "####". */
+const lengthOf = ({ text = "", number }: SheetCell) => text.length || (number === undefined ? 0 : Math.ceil(String(Math.trunc(number)).length * 1.34) + 3);
+
 export function writeSheet({ name, lines, fixedLines = 0 }: Sheet): Uint8Array<ArrayBuffer> {
   const count = lines.reduce((most, { cells }) => Math.max(most, cells.length), 1);
   const widths = Array.from({ length: count }, () => 8);
   // A line with one cell is a heading and flows over its neighbours.
   for (const { cells } of lines.slice(0, 300)) {
-    if (cells.length > 1) cells.forEach(({ text = "" }, index) => (widths[index] = Math.min(60, Math.max(widths[index]!, text.length + 2))));
+    if (cells.length > 1) cells.forEach((cell, index) => (widths[index] = Math.min(60, Math.max(widths[index]!, lengthOf(cell) + 2))));
   }
   const columns = widths.map((width, index) => `<col min="${index + 1}" max="${index + 1}" width="${width}" customWidth="1"/>`);
   const pane = fixedLines ? `<pane ySplit="${fixedLines}" topLeftCell="A${fixedLines + 1}" state="frozen"/>` : "";
