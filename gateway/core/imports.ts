@@ -66,7 +66,7 @@ const queues = new Map<string, Promise<unknown>>();
  */
 export async function oneByOne<Result>({ orgId }: Context, kind: string, take: () => Promise<Result>): Promise<Result> {
   const key = `${kind} ${orgId}`;
-  const result = (queues.get(key) ?? Promise.resolve()).then(take);
+  const result = queues.get(key)?.then(take) ?? take();
   const ended = result.then(() => undefined, () => undefined);
   queues.set(key, ended);
   try {

@@ -9,6 +9,7 @@ import { Refusal } from "./errors.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { newId } from "./records.ts";
 import { everyMinute } from "./starting.ts";
+import type { Entry, Store } from "./store.ts";
 
 /** What is still to be done, and in a record of its own, how much of it is done. */
 const PLAN = "gateway.Pieces";
@@ -52,7 +53,7 @@ export interface Outcome<Result> {
 }
 
 const changes = new Map<string, Prepare>();
-const running = new Set<string>();
+const running = new Map<string, Promise<void>>();
 
 /** Changes records until the turn is over, and says where to go on. */
 function makePiece(context: Context, { name, ids, request }: Plan, from: number, outcome: Outcome<unknown>): number {
@@ -71,22 +72,24 @@ function makePiece(context: Context, { name, ids, request }: Plan, from: number,
   return next;
 }
 
-async function goOn(context: Context, id: string, plan: Plan, start: number, outcome: Outcome<unknown>): Promise<void> {
+async function makeRest(context: Context, id: string, plan: Plan, start: number, outcome: Outcome<unknown>): Promise<void> {
   const { store } = context;
-  running.add(id);
-  try {
-    for (let done = start; done < plan.ids.length; ) {
-      await breath();
-      done = context.transaction(() => {
-        const next = makePiece(context, plan, done, outcome);
-        if (next < plan.ids.length) store.put(PLACE, "", { id, data: { done: next } });
-        else for (const kind of [PLAN, PLACE]) store.remove(kind, "", id);
-        return next;
-      });
-    }
-  } finally {
-    running.delete(id);
+  for (let done = start; done < plan.ids.length; ) {
+    await breath();
+    done = context.transaction(() => {
+      const next = makePiece(context, plan, done, outcome);
+      if (next < plan.ids.length) store.put(PLACE, "", { id, data: { done: next } });
+      else for (const kind of [PLAN, PLACE]) store.remove(kind, "", id);
+      return next;
+    });
   }
+}
+
+function goOn(...rest: Parameters<typeof makeRest>): Promise<void> {
+  const [, id] = rest;
+  const work = makeRest(...rest).finally(() => running.delete(id));
+  running.set(id, work);
+  return work;
 }
 
 /** `const reprice = inPieces("prices", (context, request) => (id) => …)`, then `await reprice(context, ids, request)`. */
@@ -110,18 +113,33 @@ export function inPieces<Request extends object, Result>(name: string, prepare: 
   };
 }
 
-everyMinute(async (store) => {
-  for (const { id, data } of store.list(PLAN, "")) {
-    const place = store.get(PLACE, "", id);
-    // It is under way, or has ended while this clock went on with the one before.
-    if (running.has(id) || !place) continue;
-    const plan = data as unknown as Plan;
-    const user = plan.userId ? new Context(store).records(UserSchema, "").find(plan.userId) : undefined;
-    try {
-      await goOn(new Context(store, { user, orgId: plan.orgId }), id, plan, Number(place.data.done), { results: [], refused: [] });
-    } catch (error) {
-      // A fault of ours in one must not keep the others waiting.
-      console.error(error);
-    }
+/** Finishes what a stop has interrupted. */
+async function resume(store: Store, { id, data }: Entry): Promise<void> {
+  const plan = data as unknown as Plan;
+  const place = store.get(PLACE, "", id);
+  // It has ended while the caller went on with the one before.
+  if (!place) return;
+  const user = plan.userId ? new Context(store).records(UserSchema, "").find(plan.userId) : undefined;
+  try {
+    await goOn(new Context(store, { user, orgId: plan.orgId }), id, plan, Number(place.data.done), { results: [], refused: [] });
+  } catch (error) {
+    // A fault of ours in one must not keep the others waiting.
+    console.error(error);
   }
+}
+
+everyMinute(async (store) => {
+  for (const entry of store.list(PLAN, "")) if (!running.has(entry.id)) await resume(store, entry);
 });
+
+/**
+ * For what must neither begin nor answer before the company's earlier work of this name has come to its end, even if a stop
+ * has interrupted it. Nothing, where there is none.
+ */
+export function earlierPieces({ store, orgId }: Context, name: string): Promise<void> | undefined {
+  const earlier = store.list(PLAN, "").filter(({ data }) => data.name === name && data.orgId === orgId);
+  const finish = async () => {
+    for (const entry of earlier) await (running.get(entry.id)?.catch(() => undefined) ?? resume(store, entry));
+  };
+  return earlier.length ? finish() : undefined;
+}

@@ -7,15 +7,17 @@ import { round } from "../../../src/core/money/money.ts";
 import { answerOf } from "../../core/beside.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
-import { inPieces } from "../../core/pieces.ts";
+import { oneByOne } from "../../core/imports.ts";
+import { earlierPieces, inPieces } from "../../core/pieces.ts";
 import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { countLine, countLines, isCounted, lineOfGoods, saveLines } from "./countLines.ts";
+import { countLine, countLines, isCounted, lineOfGoods, saveLines } from "./shared/countLines.ts";
 import { expected, isDone, lineOf, takeCategory, takeProduct } from "./countedGoods.ts";
 import { withoutBatch } from "./shared/batches.ts";
 import { stockLocation } from "./shared/locations.ts";
 import { moveStock, type StockLine } from "./shared/moveStock.ts";
+import { tellOpenCounts } from "./shared/openCounts.ts";
 import { cleanSerial, isAvailable } from "./shared/serials.ts";
 
 const adjustments = (context: Context) => context.records(AjusteEstoqueSchema);
@@ -58,6 +60,7 @@ function counted(context: Context, adjustment: AjusteEstoqueJson, line: LineJson
   const moment = line.contadoEm && Date.parse(line.contadoEm) < Date.now() ? line.contadoEm : undefined;
   return {
     ...line,
+    contadoDepois: undefined,
     saldo: expected(context, adjustment, { ...line, contadoEm: moment }),
     contadoEm: moment ?? new Date().toISOString(),
     usuarioNome: context.caller.user?.name,
@@ -74,7 +77,7 @@ function joined(a: SerialInfoJson = {}, b: SerialInfoJson = {}): SerialInfoJson 
 function added(line: LineJson, more: LineJson): LineJson {
   const serial = line.serial || more.serial ? joined(line.serial, more.serial) : undefined;
   const quantidade = serial ? serial.serialNumbers!.length : round(line.quantidade! + more.quantidade!, 6);
-  return { ...line, quantidade, serial, contagens: [...(line.contagens ?? []), ...(more.contagens ?? [])] };
+  return { ...line, contadoDepois: undefined, quantidade, serial, contagens: [...(line.contagens ?? []), ...(more.contagens ?? [])] };
 }
 
 /**
@@ -148,7 +151,7 @@ rule(AjusteEstoqueService.method.updateProduto, ({ ajusteId = "", itemId = "", p
     const line = { ...stored, quantidade, obs, serial: quantidade === 0 ? undefined : (serial ?? stored.serial), contadoEm };
     if (isSame) return { saved: [{ ...stored, obs }] };
     // A new count knows the balance of its own moment; taken back, the line is still to count.
-    return { saved: [isCounted(line) ? counted(context, adjustment, line) : { ...line, saldo: expected(context, adjustment, line), serial: undefined, contagens: [] }] };
+    return { saved: [isCounted(line) ? counted(context, adjustment, line) : { ...line, saldo: expected(context, adjustment, line), contadoDepois: undefined, serial: undefined, contagens: [] }] };
   }, revisao),
 );
 
@@ -212,7 +215,8 @@ function movedUnits(context: Context, { estoqueId = "" }: AjusteEstoqueJson, lin
 
 /** What a line of the count changes in stock. */
 function movesOf(context: Context, adjustment: AjusteEstoqueJson, line: LineJson): StockLine[] {
-  const { id = "", produtoId = "", variationProductId, diferenca = 0, batch } = line;
+  const { id = "", produtoId = "", variationProductId, diferenca = 0, batch, contadoDepois } = line;
+  if (contadoDepois) return [];
   const { estoqueId } = adjustment;
   const product = context.records(ProdutoSchema).find(variationProductId || produtoId);
   if (product?.hasSerialControl) return movedUnits(context, adjustment, line);
@@ -239,7 +243,9 @@ const bookCount = inPieces("stockCount", (context, { ajusteId }: { ajusteId: str
     const lines = (JSON.parse(step) as string[]).map((id) => countLine(context, adjustment, id)!);
     const document = { origem: "AJUSTE", origemId: ajusteId, origemNumero: String(adjustment.numero), referencia: labelOf(adjustment), motivo: adjustment.motivo };
     try {
-      moveStock(context, document, lines.flatMap((line) => movesOf(context, adjustment, line)));
+      const moved = moveStock(context, document, lines.flatMap((line) => movesOf(context, adjustment, line)));
+      const booked = lines.filter(({ contadoDepois }) => !contadoDepois);
+      tellOpenCounts(context, { estoqueId: adjustment.estoqueId, label: labelOf(adjustment) }, booked, moved);
       return undefined;
     } catch (error) {
       // As long as nothing is booked for good, the whole count can still be mended.
@@ -251,7 +257,10 @@ const bookCount = inPieces("stockCount", (context, { ajusteId }: { ajusteId: str
   };
 });
 
-rule(AjusteEstoqueService.method.finalizaAjuste, async ({ ajusteId = "" }, context) => {
+async function finalise(context: Context, ajusteId: string) {
+  // What a stop has interrupted is booked first: it may be this count, or another one of the same goods.
+  const earlier = earlierPieces(context, "stockCount");
+  if (earlier) await earlier;
   const adjustment = adjustments(context).get(ajusteId);
   if (isDone(adjustment)) return withLines(context, adjustment);
   const lines = countLines(context, adjustment).filter(isCounted);
@@ -260,4 +269,6 @@ rule(AjusteEstoqueService.method.finalizaAjuste, async ({ ajusteId = "" }, conte
   const { results } = await bookCount(context, [ajusteId, ...products], { ajusteId });
   const avisos = results.filter((told) => told !== undefined);
   return avisos.length ? { ...withLines(context, adjustments(context).get(ajusteId)), avisos } : wholeCount(context, ajusteId);
-});
+}
+
+rule(AjusteEstoqueService.method.finalizaAjuste, async ({ ajusteId = "" }, context) => oneByOne(context, "stockCount", () => finalise(context, ajusteId)));

@@ -205,3 +205,66 @@ it("a large count lets others go on, and one product that can't be booked does n
   expect(ajusteEstoque).toMatchObject({ situacao: "SITUACAO_FINALIZADO", totalContados: 2, totalProdutos: 3 });
   expect(ids.map(stock)).toEqual([8, 10, 7]);
 });
+
+it("two counts of the same goods correct the stock once", async () => {
+  const pause = () => new Promise((done) => setTimeout(done, 3));
+  const open = async (motivo: string) => (await ask("", { ajusteEstoque: { motivo } })).id!;
+  const count = async (ajusteId: string, produtoId: string, quantidade: number) => {
+    await pause();
+    return ask("/produto", { ajusteId, produto: { id: crypto.randomUUID(), produtoId, quantidade } });
+  };
+  const differences = async (ajusteId: string) => (await ask(`/${ajusteId}`, {}, "GET")).produtos!.map(({ diferenca = 0 }) => diferenca);
+  for (const [id, first, second, after] of [
+    ["vela", 8, 8, 7],
+    // What is missing since the first count is booked by the second, whichever is finalised first.
+    ["fosforo", 8, 7, 6],
+  ] as const) {
+    product(id, 10);
+    const [ana1, bia] = [await open("Ana"), await open("Bia")];
+    await count(ana1, id, first);
+    await count(bia, id, second);
+    move(id, -1);
+    await ask("/finaliza", { ajusteId: ana1 });
+    expect(await differences(bia)).toEqual([second - first]);
+    await ask("/finaliza", { ajusteId: bia });
+    expect(stock(id)).toBe(after);
+  }
+  // The one that was made first is finalised last: it knows less than what is booked, until somebody counts again.
+  product("isqueiro", 10);
+  const [older, newer] = [await open("Ana"), await open("Bia")];
+  await count(older, "isqueiro", 8);
+  await count(newer, "isqueiro", 9);
+  const { numero } = await ask("/finaliza", { ajusteId: newer });
+  expect((await ask(`/${older}`, {}, "GET")).produtos).toMatchObject([{ quantidade: 8, contadoDepois: `Ajuste nº ${numero}` }]);
+  expect(await differences(older)).toEqual([0]);
+  const recounted = await count(older, "isqueiro", 2);
+  expect(recounted.produtos).toMatchObject([{ quantidade: 10, saldo: 9, diferenca: 1 }]);
+  await ask("/finaliza", { ajusteId: older });
+  expect(stock("isqueiro")).toBe(10);
+  // The product's own form books at once what somebody has counted.
+  const form = await open("Ana");
+  await count(form, "isqueiro", 8);
+  await pause();
+  const { estoquesList = [] } = ana.records(ProdutoSchema).get("isqueiro");
+  const request = { estoqueId: estoquesList[0].estoqueId, ajusteEstoque: [{ produtoId: "isqueiro", quantidade: -2 }] };
+  await shop.call(ana, "POST", "/produtos/ajusta-estoque", request);
+  await ask("/finaliza", { ajusteId: form });
+  expect(stock("isqueiro")).toBe(8);
+});
+
+it("batches and units that two counts miss are missing once", async () => {
+  product("iogurte", 0, { hasBatchControl: true });
+  move("iogurte", 10, { batch: { batchNumber: "I1" } });
+  product("furadeira", 0, { hasSerialControl: true });
+  move("furadeira", 3, { serial: { serialNumbers: ["F1", "F2", "F3"] } });
+  const batch = ana.records(BatchSchema).first({ match: { batchNumber: "I1" } })!;
+  const counts = [await ask("", { ajusteEstoque: {} }), await ask("", { ajusteEstoque: {} })].map(({ id }) => id!);
+  for (const ajusteId of counts) {
+    await new Promise((done) => setTimeout(done, 3));
+    await ask("/produto", { ajusteId, produto: { id: "i", produtoId: "iogurte", quantidade: 8, batch: { id: batch.id, batchNumber: "I1" } } });
+    await ask("/produto", { ajusteId, produto: { id: "f", produtoId: "furadeira", quantidade: 2, serial: { serialNumbers: ["F1", "F2"] } } });
+  }
+  await new Promise((done) => setTimeout(done, 3));
+  await Promise.all(counts.map((ajusteId) => ask("/finaliza", { ajusteId })));
+  expect([stock("iogurte"), ana.records(BatchSchema).get(batch.id!).quantity, stock("furadeira")]).toEqual([8, 8, 2]);
+});

@@ -1,8 +1,8 @@
 /** The lines of counts, each a record of its own, and the sums that their count keeps of them. */
 import { LinhaSchema, type AjusteEstoqueJson, type ProdutoJson as LineJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
-import { fromCents, lineTotal, round, toCents } from "../../../src/core/money/money.ts";
-import type { Context } from "../../core/context.ts";
-import { keepWithOwner } from "../../core/samples/examples.ts";
+import { fromCents, lineTotal, round, toCents } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+import { keepWithOwner } from "../../../core/samples/examples.ts";
 
 keepWithOwner(LinhaSchema.typeName, ({ ajusteId }) => ajusteId);
 
@@ -49,7 +49,7 @@ export function saveLines(context: Context, { produtos: earlier = [], ...adjustm
   };
   for (const line of earlier) write(line);
   for (const given of saved) {
-    const line = { ...given, diferenca: isCounted(given) ? round(given.quantidade! - Number(given.saldo ?? 0), 6) : 0 };
+    const line = { ...given, diferenca: isCounted(given) && !given.contadoDepois ? round(given.quantidade! - Number(given.saldo ?? 0), 6) : 0 };
     const before = write(line);
     if (before) add(before, -1);
     add(line, 1);

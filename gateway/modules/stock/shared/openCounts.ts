@@ -1,0 +1,39 @@
+/** Two people may count the same goods in two places of the system: what one of them has booked, the other does not book again. */
+import { AjusteEstoqueSchema, type ProdutoJson as LineJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import type { MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { round } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+import { isCounted, lineOfGoods, saveLines } from "./countLines.ts";
+
+/** What was booked of a line's goods: of its batch, or of what belongs to none. Units with numbers are compared one by one. */
+function bookedOf(context: Context, { produtoId = "", variationProductId, batch }: LineJson, moved: readonly MovimentoEstoqueJson[]): number {
+  const id = variationProductId || produtoId;
+  const hasBatches = context.records(ProdutoSchema).find(id)?.hasBatchControl;
+  let booked = 0;
+  for (const { produtoId: movedId, tipo, quantidade = 0, lotes = [], serial } of moved) {
+    if (movedId !== id || serial?.ids?.length) continue;
+    const inBatches = lotes.reduce((sum, share) => sum + (!batch?.id || batch.id === share.id ? share.quantidade! : 0), 0);
+    const own = batch?.id ? inBatches : quantidade - (hasBatches ? inBatches : 0);
+    booked += tipo === "SAIDA" ? -own : own;
+  }
+  return booked;
+}
+
+/**
+ * The lines were counted in a location, and have moved this. An open count that was made later would have found the stock
+ * corrected, so it now compares with that. One that was made before knows less than what is booked, and corrects nothing.
+ */
+export function tellOpenCounts(context: Context, { estoqueId, label }: { estoqueId?: string; label: string }, lines: readonly LineJson[], moved: readonly MovimentoEstoqueJson[]): void {
+  const adjustments = context.records(AjusteEstoqueSchema);
+  for (const open of adjustments.list({ match: { situacao: "SITUACAO_PENDENTE", estoqueId } })) {
+    const changed = lines.flatMap((line): LineJson[] => {
+      const own = lineOfGoods(context, open, line);
+      if (!own || !isCounted(own)) return [];
+      const isOlder = Date.parse(own.contadoEm ?? "") <= Date.parse(line.contadoEm ?? "");
+      const saldo = round(Number(own.saldo ?? 0) + bookedOf(context, line, moved), 6);
+      return [{ ...own, saldo, ...(isOlder && { contadoDepois: label }) }];
+    });
+    if (changed.length) adjustments.update(open.id!, saveLines(context, open, changed), { version: false });
+  }
+}
