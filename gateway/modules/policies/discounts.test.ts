@@ -60,6 +60,18 @@ describe("a rule", () => {
     ];
     expect(bestOf(rules, saleAt("2026-03-06T10:00", { pieces: [coffee] }))?.rule.id).toBe("second");
   });
+
+  it("holds beside another one that reduces other items", () => {
+    const rules: DescontoJson[] = [
+      { nome: "Tudo", todosOsItens: true, descontoPercentual: 10 },
+      { nome: "Café", itens: [{ itemId: "cafe" }], descontoPercentual: 20 },
+      { nome: "Chá", itens: [{ itemId: "cha" }], descontoPercentual: 5 },
+      { nome: "Bebidas", itens: [{ categoriaId: "bebidas", quantidadeMaiorQue: 3 }], descontoPercentual: 15 },
+      { nome: "Fidelidade", todosOsItens: true, descontoPercentual: 1, cumulativo: true },
+    ];
+    const found = bestOf(rules, saleAt("2026-03-06T10:00", { pieces: [coffee, tea, piece("bolo", 3000)] }))!;
+    expect([found.rule.nome, found.cents, Object.fromEntries(found.shares)]).toEqual(["Café, Bebidas, Tudo, Fidelidade", 1872, { cafe: 1382, cha: 160, bolo: 330 }]);
+  });
 });
 
 let shop: TestCompanies;

@@ -6,6 +6,7 @@ import type { CertificadoModelJson } from "#schema/config/fiscal_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import { forOtherSeries, withNextNumbers } from "../nfe/shared/numbers.ts";
 import { installCertificate, sealedCertificate } from "./shared/installedCertificate.ts";
 import { companyDocument } from "../../core/access/companies.ts";
@@ -15,6 +16,7 @@ import { mapSecrets, readMessage, type Json, type JsonObject } from "../../core/
 import { optionOf } from "../../core/options.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { makeCode, spendCode } from "../../core/access/proofs.ts";
+import { publish } from "../../core/realtime.ts";
 import { rule } from "../../core/rules.ts";
 import { seal, unseal } from "../../core/vault.ts";
 
@@ -151,6 +153,7 @@ rule(ConfigService.method.set, ({ config }, context) => {
     if (records.find(orgId)) records.update(orgId, kept);
     else records.create(kept, orgId);
     context.orgs.update(orgId, orgWith(org, next));
+    context.afterwards(() => publish(channelAddress("settings", { org: orgId }), "changed", {}));
     return { config: configOf(context) };
   });
 });

@@ -43,6 +43,9 @@ export const formataNumero = (value: unknown, decimals?: number): string => writ
 /** A quantity with no more decimals than it has: "1.234,5". */
 export const quantityText = (value: unknown, maxDecimals = 3): string => write(value, 0, maxDecimals);
 
+/** The quantity of a line; what is weighed says its grams: "3", "0,350" */
+export const amountText = (value: unknown, un = ""): string => write(value, /^kg$/i.test(un) ? 3 : 0, 4);
+
 /** "1 produto", "1.200 produtos" */
 export const countText = (count: number, one: string, many: string): string => `${quantityText(count)} ${count === 1 ? one : many}`;
 

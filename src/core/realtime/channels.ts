@@ -14,6 +14,8 @@ const rules = {
   notifications: {},
   /** Somebody's group, or what a group may do, has changed. */
   permissions: {},
+  /** The company's settings were saved: `org`. */
+  settings: {},
   approvals: {},
   /** A sales document was changed by somebody: `org`. */
   orders: {},

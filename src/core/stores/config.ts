@@ -37,5 +37,11 @@ export const useConfigStore = defineStore("config", () => {
     }
   }
 
-  return { config, setConfig, load };
+  /** What somebody else has saved; without an answer, the known one holds. */
+  async function refresh(orgId: string): Promise<void> {
+    const { data } = await new ServiceTransport().GET("/config").catch(() => ({ data: undefined }));
+    if (data?.config && useAppStore().currentOrg.id === orgId) setConfig(data.config);
+  }
+
+  return { config, setConfig, load, refresh };
 });

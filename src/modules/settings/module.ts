@@ -1,5 +1,6 @@
 import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
+import { followLater } from "@/core/realtime/followLater";
 
 export default defineModule({
   key: "settings",
@@ -21,6 +22,7 @@ export default defineModule({
       },
     ],
   },
+  onOrg: ({ id }) => followLater(async () => (await import("./followSettings")).followSettings(id)),
   menu: {
     settings: () => ({
       ...menuGroups.company,

@@ -109,9 +109,9 @@ function reducedPieces({ itens = [], todosOsItens, cumulativo }: DescontoJson, p
 
 const total = (cents: readonly Cents[]) => cents.reduce((sum, part) => sum + part, 0);
 
-/** `taken`: what another discount has already taken from the lines. */
+/** `taken`: what other discounts have already taken from the lines; a rule that does not add to them leaves such lines out. */
 export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?: ReadonlyMap<string, Cents>): Found {
-  const reduced = reducedPieces(rule, pieces);
+  const reduced = reducedPieces(rule, pieces).filter(({ piece }) => rule.cumulativo || !taken?.get(piece.id));
   const rest = ({ id, gross, own }: Piece) => Math.max(0, gross - own - (taken?.get(id) ?? 0));
   const cents = new Map<string, Cents>();
   const give = (piece: Piece, part: Cents) => cents.set(piece.id, Math.min(rest(piece), (cents.get(piece.id) ?? 0) + part));
@@ -140,17 +140,33 @@ export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?:
   return { rule, cents: total(parts), shares: new Map(ids.map((id, index) => [id, parts[index]])) };
 }
 
-/** The highest priority wins, then the larger discount. */
+/** How much of their price the lines lose that it reduces. */
+function rateOf({ cents, shares }: Found, pieces: readonly Piece[]): number {
+  return cents / total(pieces.filter(({ id }) => shares.get(id)).map(({ gross }) => gross));
+}
+
+/**
+ * What the rules give together, under their names. Each line takes one of them: the highest priority wins, then the one that
+ * takes more off, so that two offers hold side by side. Rules that add to other discounts come on top.
+ */
 export function bestOf(rules: readonly DescontoJson[], sale: Sale): Found | undefined {
   const held = rules.filter((rule) => !isCoupon(rule) && holds(rule, sale));
-  const priorities = [...new Set(held.map(({ prioridade = 0 }) => prioridade))].sort((a, b) => b - a);
-  for (const priority of priorities) {
-    const found = held
-      .filter(({ prioridade = 0 }) => prioridade === priority)
-      .map((rule) => discountOf(rule, sale.pieces))
-      .filter(({ cents }) => cents > 0)
-      .sort((a, b) => b.cents - a.cents);
-    if (found.length) return found[0];
+  const taken = new Map<string, Cents>();
+  const chosen: Found[] = [];
+  for (const adds of [false, true]) {
+    let left = held.filter(({ cumulativo = false }) => cumulativo === adds);
+    while (left.length) {
+      const [first, ...others] = left
+        .map((rule) => discountOf(rule, sale.pieces, taken))
+        .filter(({ cents }) => cents > 0)
+        .sort((a, b) => (b.rule.prioridade ?? 0) - (a.rule.prioridade ?? 0) || rateOf(b, sale.pieces) - rateOf(a, sale.pieces));
+      if (first) chosen.push(first);
+      for (const [id, cents] of first?.shares ?? []) taken.set(id, (taken.get(id) ?? 0) + cents);
+      left = others.map(({ rule }) => rule);
+    }
   }
-  return undefined;
+  if (chosen.length < 2) return chosen[0];
+  const nome = chosen.map(({ rule }) => rule.nome).join(", ");
+  const somentePrimeiraCompra = chosen.some(({ rule }) => rule.somentePrimeiraCompra);
+  return { rule: { id: chosen[0].rule.id, nome, somentePrimeiraCompra }, cents: total([...taken.values()]), shares: taken };
 }

@@ -1,5 +1,6 @@
 import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
+import { followLater } from "@/core/realtime/followLater";
 
 const User = () => import("./User.vue");
 const Group = () => import("./Group.vue");
@@ -50,18 +51,5 @@ export default defineModule({
     }),
   },
   screens: { User, Group, Acessos, Device },
-  onOrg({ id }) {
-    let hasEnded = false;
-    let stop: (() => void) | undefined;
-    // The screen that the user waits for comes first.
-    const start = setTimeout(async () => {
-      const { followPermissions } = await import("@/modules/identity/shared/followPermissions");
-      if (!hasEnded) stop = followPermissions(id);
-    }, 1000);
-    return () => {
-      hasEnded = true;
-      clearTimeout(start);
-      stop?.();
-    };
-  },
+  onOrg: ({ id }) => followLater(async () => (await import("@/modules/identity/shared/followPermissions")).followPermissions(id)),
 });

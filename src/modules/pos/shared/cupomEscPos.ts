@@ -2,7 +2,7 @@
 import type { ProducaoJobJson } from "#schema/pedido/production_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formatDatetime } from "@/core/format/dates";
-import { quantityText } from "@/core/format/numbers";
+import { amountText } from "@/core/format/numbers";
 import { formatDocument } from "@/core/format/text";
 import { toCents } from "@/core/money/money";
 import { changeCents, isEffective } from "@/modules/orders/shared/totals";
@@ -100,7 +100,7 @@ export function geraCupomNfce(xml: string, colunas = 48): Uint8Array {
   }
   coupon.separador().texto("CODIGO DESCRICAO").colunado("QTD UN x VL UNIT", "VL TOTAL");
   for (const item of note.itens) {
-    coupon.paragrafo(`${item.codigo} ${item.descricao}`).colunado(`  ${quantityText(item.quantidade, 4)} ${item.un} x ${unitPrice(item.valorUnitario)}`, money(item.total));
+    coupon.paragrafo(`${item.codigo} ${item.descricao}`).colunado(`  ${amountText(item.quantidade, item.un)} ${item.un} x ${unitPrice(item.valorUnitario)}`, money(item.total));
   }
   coupon.separador().colunado("QTD. TOTAL DE ITENS", String(note.itens.length)).colunado("VALOR TOTAL R$", money(note.totalProdutos));
   if (note.desconto > 0) coupon.colunado("DESCONTO R$", money(note.desconto));
@@ -141,7 +141,7 @@ export function geraComprovanteVenda(sale: PedidoJson, org: ReceiptOrg, colunas 
     ...(sale.servicos ?? []).map((line) => ({ ...line, nome: line.servicoNome, valorTotal: line.total })),
   ];
   for (const { codigo, nome, quantidade, un, valorUnitario, valorTotal } of lines) {
-    receipt.paragrafo(joined(" ", codigo ?? "", nome ?? "")).colunado(`  ${quantityText(quantidade, 4)} ${un ?? ""} x ${unitPrice(valorUnitario)}`, money(valorTotal));
+    receipt.paragrafo(joined(" ", codigo ?? "", nome ?? "")).colunado(`  ${amountText(quantidade, un)} ${un ?? ""} x ${unitPrice(valorUnitario)}`, money(valorTotal));
   }
   receipt.separador().colunado("QTD. TOTAL DE ITENS", String(lines.length));
   if (Number(sale.descontoValor) > 0) receipt.colunado("DESCONTO R$", money(sale.descontoValor));
@@ -160,7 +160,7 @@ export function geraComandaProducao({ mesaCartao, setor, dataHora, itens = [] }:
   if (isReprint) ticket.centro("SEGUNDA VIA - JA PEDIDO ANTES", true);
   ticket.centro(joined(" - ", setor ?? "", dataHora ?? "")).separador();
   for (const { nome, quantidade, un, obs } of itens) {
-    ticket.paragrafo(`${quantityText(quantidade, 4)} ${un ?? ""} ${nome ?? ""}`);
+    ticket.paragrafo(`${amountText(quantidade, un)} ${un ?? ""} ${nome ?? ""}`);
     if (obs) ticket.paragrafo(`  >> ${obs}`);
   }
   return ticket.fim();
