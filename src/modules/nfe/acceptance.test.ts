@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { dayOf } from "@/core/money/days";
-import { checklist, costRow, dicaConversao, type Margins, nextInstalment, resolveLucro } from "./acceptance";
+import { avisoConversao, checklist, costRow, dicaConversao, type Margins, nextInstalment, resolveLucro } from "./acceptance";
+import { piecesEach } from "./shared/stockUnits";
 
 const margins: Margins = { produto: { p: { margemLucro: 0, categoriaId: "c" }, q: { margemLucro: 25, categoriaId: "c" } }, categoria: { c: 30 }, padrao: 0 };
 const options = { naturezaOperacao: "Compra para revenda", cadastrarProdutoNaoVinculado: false, atualizaPreco: true, ignorarDivergenciaDuplicatas: false };
@@ -21,6 +22,20 @@ it("ten boxes of twelve are 120 pieces, each with its share of the cost", () => 
   expect(row).toMatchObject({ custoBase: 10, precoVista: 13.5, alerta: "" });
   expect(row.sub).toMatch(/^10 CX × R\$\s120,00 = 120 no estoque$/);
   expect(dicaConversao(item)).toBe("10 CX entram no estoque como 120 UN");
+});
+
+it.each([
+  ["a box of tiles taxed by its area", { un: "CX", quantidade: 100, unTribNfe: "M²", quantidadeTribNfe: 144 }, "M2", 1.44],
+  ["a roll taxed by the metre", { un: "RL", quantidade: 10, unTribNfe: "M", quantidadeTribNfe: 1000 }, "M", 100],
+  ["taxed by something else", { un: "CX", quantidade: 10, unTribNfe: "KG", quantidadeTribNfe: 100 }, "M2", undefined],
+  ["taxed as it is sold", { un: "SC", quantidade: 10, unTribNfe: "SC", quantidadeTribNfe: 10 }, "SC", 1],
+  ["the quantity repeated for another unit", { un: "CX", quantidade: 10, unTribNfe: "UN", quantidadeTribNfe: 10 }, "UN", undefined],
+])("the note tells what enters stock: %s", (_, item, unit, factor) => expect(piecesEach(item, unit)).toBe(factor));
+
+it("says what enters stock in another unit, above all when nobody gave a factor", () => {
+  const item = { quantidade: 10, un: "CX", conversaoUn: "M2" };
+  expect(avisoConversao(item)).toBe("10 CX entram no estoque como 10 M2");
+  expect(avisoConversao({ ...item, conversaoUn: "CX" })).toBe("");
 });
 
 it("the price on credit follows the product's own surcharge, not the profit once more", () => {

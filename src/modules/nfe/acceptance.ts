@@ -6,6 +6,7 @@ import { addDays } from "@/core/money/dueDates";
 import { dayOf, today } from "@/core/money/days";
 import { fromCents, round, toCents } from "@/core/money/money";
 import { precoPeloCusto, variacao } from "@/modules/products/shared/costs";
+import { isOtherUnit } from "@/modules/nfe/shared/stockUnits";
 import { unitCost } from "@/modules/nfe/shared/unitCost";
 import { itemEhSemEstoque, motivoSemEstoque } from "./itemCells";
 
@@ -91,7 +92,16 @@ export function dicaConversao(item: NfeProdutoJson): string {
   const fator = factorOf(item);
   if (fator <= 1) return "Ajustar unidade, fator de conversão e dados fiscais deste item";
   if (!item.conversaoUn) return `Fator ${quantityText(fator, 4)} sem unidade de destino: o cadastro fica em ${item.un}. Clique para definir.`;
-  return `${quantityText(item.quantidade, 4)} ${item.un} entram no estoque como ${quantityText(Number(item.quantidade ?? 0) * fator, 4)} ${item.conversaoUn}`;
+  return entryText(item);
+}
+
+const entryText = (item: NfeProdutoJson): string =>
+  `${quantityText(item.quantidade, 4)} ${item.un} entram no estoque como ${quantityText(Number(item.quantidade ?? 0) * factorOf(item), 4)} ${item.conversaoUn}`;
+
+/** What people must see where the stock counts in another unit: without a factor, ten boxes become ten metres. */
+export function avisoConversao(item: NfeProdutoJson): string {
+  if (item.conversaoUn && isOtherUnit(item.conversaoUn, item.un)) return entryText(item);
+  return factorOf(item) > 1 ? dicaConversao(item) : "";
 }
 
 /** Below this an instalment is no instalment; the sum may differ by as much. */

@@ -4,8 +4,9 @@ import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
-import { round, sum } from "../../../../src/core/money/money.ts";
+import { sum } from "../../../../src/core/money/money.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
+import { piecesEach, stockFactor } from "../../../../src/modules/nfe/shared/stockUnits.ts";
 import { joinTags } from "../../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -43,12 +44,14 @@ export function saleTaxes(context: Context, product: ProdutoJson): NfeProdutoJso
   return { custoIcmsAliquota, custoIpiAliquota: Number(profile?.ipiAliquota ?? 0) };
 }
 
-const linkedTo = (context: Context, product: ProdutoJson, linkedBy: string): NfeProdutoJson => ({
+const linkedTo = (context: Context, item: NfeProdutoJson, product: ProdutoJson, linkedBy: string): NfeProdutoJson => ({
+  ...item,
   ...saleTaxes(context, product),
   produtoId: product.id,
   produtoNome: product.nome,
   entradaVinculadoPor: linkedBy,
   conversaoUn: product.un,
+  conversaoFator: stockFactor(item, product.un),
   categoriaId: product.categoriaId,
   categoriaNome: product.categoriaNome,
   vendaPrecoAvistaAnterior: precoDeVenda(product, "avista", parentOf(context, product)),
@@ -56,24 +59,15 @@ const linkedTo = (context: Context, product: ProdutoJson, linkedBy: string): Nfe
   vendaPrecoAtacadoAnterior: product.precoVendaAtacado,
 });
 
-const unitOf = (un = "") => un.trim().toUpperCase().replace(/^UN.*/, "UN");
-
-/** How many of the product are in one of what was sold, when the note tells: a box of 12 is taxed as 12 pieces. */
-function piecesEach({ un, quantidade, unTribNfe, quantidadeTribNfe }: NfeProdutoJson, product: ProdutoJson): number | undefined {
-  const pieces = round(Number(quantidadeTribNfe) / Number(quantidade), 6);
-  if (!Number.isInteger(pieces) || unitOf(unTribNfe) !== unitOf(product.un)) return undefined;
-  return pieces > 1 || (pieces === 1 && unitOf(un) === unitOf(unTribNfe)) ? pieces : undefined;
-}
-
 /** By the barcode of what was sold, else by that of the pieces in it. */
 function linkedByBarcode(context: Context, item: NfeProdutoJson): NfeProdutoJson {
   const find = (code = "") => findByOwnCode(context, code)[0];
   const { codigoEan, codigoEanTrib } = item;
   const piece = find(codigoEanTrib);
-  const pieces = piece && piecesEach(item, piece);
+  const pieces = piece && piecesEach(item, piece.un);
   const whole = codigoEan === codigoEanTrib && pieces ? undefined : find(codigoEan);
-  if (whole) return { ...item, ...linkedTo(context, whole, "Vinculado pelo GTIN") };
-  return pieces ? { ...item, ...linkedTo(context, piece, "Vinculado pelo GTIN"), ...(pieces > 1 && { conversaoFator: pieces }) } : item;
+  const found = whole ?? (pieces ? piece : undefined);
+  return found ? linkedTo(context, item, found, "Vinculado pelo GTIN") : item;
 }
 
 /** Companies of one owner call their goods by the same codes. */
@@ -95,10 +89,10 @@ function linkedBefore(context: Context, notesBefore: readonly NfeJson[], item: N
   const families = alike.map(({ variationProductId, produtoId = "" }) => products.find(variationProductId || produtoId)?.variation?.parentId);
   if (!others.length && (named.length || !families[0])) {
     const { conversaoFator, conversaoUn, variationProductId, produtoNome } = before;
-    return { ...item, ...linkedTo(context, known, "Vinculado como na nota anterior"), conversaoFator, conversaoUn, variationProductId, produtoNome };
+    return { ...linkedTo(context, item, known, "Vinculado como na nota anterior"), conversaoFator, conversaoUn, variationProductId, produtoNome };
   }
   const parent = families.every((family) => family === families[0]) ? products.find(families[0] ?? "") : undefined;
-  return parent && { ...item, ...linkedTo(context, parent, "Vinculado como na nota anterior") };
+  return parent && linkedTo(context, item, parent, "Vinculado como na nota anterior");
 }
 
 /** Links items as the last notes of the supplier were linked, else by their barcodes, or by the code that a branch gives them. */
@@ -111,7 +105,7 @@ function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson) => NfePr
     if (before) return before;
     const linked = linkedByBarcode(context, item);
     const [same] = isBranch && !linked.produtoId && item.codigo ? products.list({ match: { codigoProduto: item.codigo, situacao: "ATIVO" }, limit: 1 }) : [];
-    return same && !same.variation?.parentId ? { ...item, ...linkedTo(context, same, "Vinculado pelo código da filial") } : linked;
+    return same && !same.variation?.parentId ? linkedTo(context, item, same, "Vinculado pelo código da filial") : linked;
   };
 }
 

@@ -1,0 +1,21 @@
+/** In which unit the goods of a supplier's note enter stock. */
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import { round } from "../../../core/money/money.ts";
+
+const unitOf = (un = "") => un.trim().toUpperCase().replace("²", "2").replace("³", "3").replace(/^UN.*/, "UN");
+
+export const isOtherUnit = (un?: string, other?: string): boolean => unitOf(un) !== unitOf(other);
+
+/** How many of the stock's unit are in one of what was sold, when the note tells: a box of tiles is taxed as its 1.44 m². */
+export function piecesEach({ un, quantidade, unTribNfe, quantidadeTribNfe }: NfeProdutoJson, stockUnit?: string): number | undefined {
+  const pieces = round(Number(quantidadeTribNfe) / Number(quantidade), 6);
+  if (!(pieces > 0 && Number.isFinite(pieces)) || isOtherUnit(unTribNfe, stockUnit)) return undefined;
+  // Many issuers repeat the quantity whatever the unit.
+  return isOtherUnit(un, unTribNfe) ? (pieces === 1 ? undefined : pieces) : Number.isInteger(pieces) ? pieces : undefined;
+}
+
+/** The same as a record keeps it: 0 where nothing is converted. */
+export function stockFactor(item: NfeProdutoJson, stockUnit?: string): number {
+  const pieces = piecesEach(item, stockUnit) ?? 1;
+  return pieces === 1 ? 0 : pieces;
+}
