@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { ArquivoJson, ListSpedResponseJson } from "#schema/parceiro/parceiro_pb.js";
 import type { GeraResponseJson, ListSituacaoCarteiraResponseJson, SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
 import { Context } from "../../core/context.ts";
@@ -67,6 +68,25 @@ it("writes the notes of a month into a file whose own counts are right", async (
   await generate(record);
   expect(context.records(FileSchema).count()).toBe(1);
 }, 60_000);
+
+it("tells what each state gets beyond the company's own ICMS, and calls goods by the company's codes", async () => {
+  const notes = context.records(NfeSchema);
+  const taxed = (uf: string, icms: object, more: NfeJson = {}) => sale(1, { pessoa: { nome: "Ipê", cpfCnpj: "98765432000198", endUf: uf }, produtos: [{ cfop: "6108", subtotal: 100, total: 100, impostos: { icms } }], ...more });
+  const bought = (codigo: string, produtoId: string, cpfCnpj: string) => sale(9, { tipo: "nfeentrada", situacao: "ACEITA", pessoa: { nome: "F", cpfCnpj }, entradaDataHoraAceiteRejeicao: "2026-11-10T12:00:00-03:00", produtos: [{ codigo, produtoId, produtoNomeNfe: produtoId || "Vassoura", cfop: "5102", subtotal: 50 }] });
+  context.records(ProdutoSchema).create({ nome: "Café", codigoProduto: "7" }, "cafe");
+  context.transaction(() => {
+    notes.create(taxed("SP", { interestadualValorDestino: 60, interestadualFcpValor: 2 }));
+    notes.create(taxed("SP", { interestadualValorDestino: 10 }, { tipoOperacao: "e" }));
+    notes.create(taxed("MG", { stValor: 16.6 }));
+    for (const [code, id, supplier] of [["001", "cafe", "98765432000198"], ["001", "", "98765432000198"], ["001", "", "45723174000110"]] as const) notes.create(bought(code, id, supplier));
+  });
+  const lines = (await textOf((await generate(await create("2026-11"))).spedFiscal)).split("\r\n");
+  expect(lines.filter((line) => /^\|(C101|E2..|E3..)\|/.test(line)).map((line) => line.replaceAll("0,00", "").slice(1, -1))).toEqual([
+    "C101|2,00|6|", "C101||1|", "E200|MG|01112026|30112026", "E210|1||||||16,60|||16,60||16,60||", "E250|002|16,60|08122026||||||112026",
+    "E300|SP|01112026|30112026", "E310|1||6||1||5||5||||2,00||||2,00||2,00||", "E316|000|5|08122026||||||112026", "E316|006|2,00|08122026||||||112026",
+  ]);
+  expect(lines.filter((line) => line.startsWith("|0200|")).map((line) => line.split("|")[2])).toEqual(["7", "98765432000198-001", "45723174000110-001"]);
+});
 
 it("belongs to one month, and shows accountants only those who let them", async () => {
   expect(await outcome(create("2026-13"))).toContain("Escolha o mês");

@@ -11,6 +11,7 @@ import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import type { Context } from "../../../core/context.ts";
 import { issuerOf } from "../../nfe/shared/issuer.ts";
 import { amount, fileDay, SpedFile } from "./spedFile.ts";
+import { StateBooks } from "./spedStates.ts";
 import { entryOperation } from "./tables.ts";
 
 /** Versions of the layout, by the first month for which each is used. */
@@ -50,6 +51,7 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
   const people = new Map<string, NfePessoaJson>();
   const items = new Map<string, NfeProdutoJson>();
   const units = new Set<string>();
+  const states = new StateBooks(issuer.uf);
   let [debits, credits, notes] = [0, 0, 0];
 
   const partner = (pessoa: NfePessoaJson = {}): string => {
@@ -59,6 +61,19 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
     if (!people.has(code)) people.set(code, pessoa);
     return code;
   };
+
+  /** Goods go under the company's own code: suppliers have the same ones for different things. */
+  const products = context.records(ProdutoSchema);
+  const codes = new Map<string, string>();
+  function codeOf({ produtoId = "", codigo = "" }: NfeProdutoJson, supplier: string, place: number): string {
+    if (!produtoId) return `${supplier}-${codigo || place}`;
+    const known = codes.get(produtoId);
+    if (known) return known;
+    const own = products.find(produtoId)?.codigoProduto ?? "";
+    const code = own && !items.has(own) ? own : produtoId;
+    codes.set(produtoId, code);
+    return code;
+  }
 
   function book(note: NfeJson): void {
     const isIncoming = note.tipo === "nfeentrada";
@@ -84,6 +99,10 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
       money(takesCredit ? (note.valorIcmsBc as Decimal) : 0), money(takesCredit ? (note.valorIcms as Decimal) : 0),
       business(note.valorIcmsStBc as Decimal), business(note.valorIcmsSt as Decimal), business(note.valorIpi as Decimal), business(note.valorPis as Decimal), business(note.valorCofins as Decimal), business(0), business(0),
     );
+    if (!isIncoming) {
+      const { destination, origin, poverty } = states.add(note);
+      if (destination || poverty) file.add("C101", ...[poverty, destination, origin].map((cents) => money(fromCents(cents))));
+    }
 
     const sums = new Map<string, Sums>();
     (note.produtos ?? []).forEach((item, index) => {
@@ -94,7 +113,7 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
       const rate = takesCredit && icms.valor ? icms.aliquota : 0;
       const own = takesCredit ? { base: toCents(icms.baseValor as Decimal), icms: toCents(icms.valor as Decimal) } : { base: 0, icms: 0 };
       if (isIncoming) {
-        const key = item.codigo || item.produtoId || String(index + 1);
+        const key = codeOf(item, onlyCpfCnpj(note.pessoa?.cpfCnpj), index + 1);
         if (!items.has(key)) items.set(key, item);
         const unit = (item.un || "UN").toUpperCase();
         units.add(unit);
@@ -155,7 +174,6 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
   }
   for (const unit of units) file.add("0190", unit, `Unidade ${unit}`);
   const withoutNcm: string[] = [];
-  const products = context.records(ProdutoSchema);
   for (const [code, item] of items) {
     const product = item.produtoId ? products.find(item.produtoId) : undefined;
     const ncm = item.ncm || product?.ncm || "";
@@ -172,7 +190,9 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
   const zero = "0,00";
   file.add("E100", fileDay(first), fileDay(last));
   file.add("E110", amount(fromCents(debits)), zero, zero, zero, amount(fromCents(credits)), zero, zero, zero, amount(creditBefore), amount(due), zero, amount(due), amount(credit), zero);
-  if (due) file.add("E116", "000", amount(due), fileDay(addDays(addMonths(first, 1), 7)), "", "", "", "", "", competencia.split("-").reverse().join(""));
+  const payment = addDays(addMonths(first, 1), 7);
+  if (due) file.add("E116", "000", amount(due), fileDay(payment), "", "", "", "", "", competencia.split("-").reverse().join(""));
+  const isOwing = states.write(file, { first, last, due: payment }) || due > 0;
   file.add("1010", ...Array<string>(13).fill("N"));
 
   const avisos = [
@@ -184,7 +204,7 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
     ...(issuer.ie ? [] : ["Falta a inscrição estadual da empresa."]),
     ...(withoutNcm.length ? [`Itens sem NCM: ${names(withoutNcm)}.`] : []),
     ...(withoutCity.length ? [`Participantes sem o código do município: ${names(withoutCity)}.`] : []),
-    ...(due ? ["Informe no programa validador o código de receita e o vencimento do ICMS a recolher, que mudam em cada estado."] : []),
+    ...(isOwing ? ["Informe no programa validador o código de receita e o vencimento do ICMS a recolher, que mudam em cada estado."] : []),
   ];
   return { ...file.finish(), notes, credit, avisos };
 }
