@@ -1,29 +1,40 @@
-/** Many titles at once: all of it happens, or nothing, and the title that stands in the way is named. */
+/** Many titles at once. The one that stands in the way is named. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { AlteracaoJson, ListContasRequestJson } from "#schema/contas/operations_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
 import { toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { inPieces, type Outcome } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { demandOpen, gatherTitles, MERGE } from "./shared/gather.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf, readTitles } from "./shared/rights.ts";
-import { bookPayment, outstandingBalance, titleLabel, titles } from "./shared/titles.ts";
+import { bookPayment, methodOf, outstandingBalance, titleLabel, titles, type Payment } from "./shared/titles.ts";
 import { updateTitle } from "./titles.rules.ts";
 
 const count = (amount: number) => `${amount} ${amount === 1 ? "conta" : "contas"}`;
 
 /** A refusal names the title that it is about. */
-function each(list: readonly ContasJson[], work: (title: ContasJson) => void): void {
-  for (const title of list) {
-    try {
-      work(title);
-    } catch (error) {
-      if (!(error instanceof Refusal)) throw error;
-      throw invalid(`Nada foi feito. O motivo é ${titleLabel(title)}: ${error.message}`);
-    }
+const named = (context: Context, work: (title: ContasJson) => unknown) => (id: string): void => {
+  const title = titles(context).get(id);
+  try {
+    work(title);
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    throw invalid(`${titleLabel(title)}: ${error.message}`);
   }
+};
+
+/** What is refused at the beginning refuses everything. Once others have worked meanwhile, a title may be left behind, and is told. */
+async function allOf(work: () => Promise<Outcome<unknown>>): Promise<void> {
+  const { results, refused } = await work().catch((error: unknown) => {
+    throw error instanceof Refusal ? invalid(`Nada foi feito. O motivo é ${error.message}`) : error;
+  });
+  if (!refused.length) return;
+  const reasons = refused.slice(0, 10).map(({ message }) => message);
+  const more = refused.length > reasons.length ? ` E mais ${refused.length - reasons.length}.` : "";
+  throw invalid(`Feito em ${count(results.length)}. Ficou como estava ${reasons.join(" ")}${more}`);
 }
 
 // --- Joint change
@@ -65,30 +76,39 @@ function changesOf(change: AlteracaoJson): { everywhere: ContasJson; open: Conta
   };
 }
 
-rule(ContasService.method.alteracaoConjunta, ({ listContasRequest = {}, alteracao = {}, tipo = "" }, context) => {
+const changeTitles = inPieces("titles", (context, { everywhere, open }: ReturnType<typeof changesOf>) =>
+  named(context, (title) => updateTitle(context, title, { ...title, ...everywhere, ...open })),
+);
+
+rule(ContasService.method.alteracaoConjunta, async ({ listContasRequest = {}, alteracao = {}, tipo = "" }, context) => {
   const kind = kindOf(tipo || listContasRequest.tipo);
   demandTitleRight(context, kind, "altera");
   const { everywhere, open } = changesOf(alteracao);
   const onlyOpen = Object.keys(open).length > 0;
   if (!onlyOpen && !Object.keys(everywhere).length) throw invalid("Escolha ao menos uma alteração.", "alteracao");
-  return context.transaction(() => {
-    const list = targetOf(context, kind, listContasRequest, onlyOpen);
-    each(list, (title) => updateTitle(context, title, { ...title, ...everywhere, ...open }));
-    return { result: `${count(list.length)} no alvo` };
-  });
+  const ids = targetOf(context, kind, listContasRequest, onlyOpen).map(({ id }) => id!);
+  await allOf(() => changeTitles(context, ids, { everywhere, open }));
+  return { result: `${count(ids.length)} no alvo` };
 });
 
 // --- Joint settlement
 
-rule(ContasService.method.faturamentoConjunto, (request, context) => {
-  const { ids = [], formaPagamentoId = "", formaPagamentoNome, caixaId, cartaCreditoId = "" } = request;
+const settle = (context: Context, payment: Payment) => named(context, ({ id }) => bookPayment(context, id!, payment));
+const settleTitles = inPieces("settlement", settle);
+
+rule(ContasService.method.faturamentoConjunto, async (request, context) => {
+  const { ids: wanted = [], formaPagamentoId = "", formaPagamentoNome, caixaId, cartaCreditoId = "" } = request;
   if (!formaPagamentoId && !cartaCreditoId) throw invalid("Escolha a forma de pagamento.", "formaPagamentoId");
-  return context.transaction(() => {
-    const list = readTitles(context, ids, "baixa");
-    demandOpen(list);
-    each(list, ({ id }) => void bookPayment(context, id!, { formaPagamentoId, formaPagamentoNome, caixaId, cartaCreditoId: cartaCreditoId.trim(), situacao: "LANCADO" }));
-    return { result: `${count(list.length)} em uma baixa` };
-  });
+  const list = readTitles(context, wanted, "baixa");
+  demandOpen(list);
+  const ids = list.map(({ id }) => id!);
+  const dataHora = new Date().toISOString();
+  const payment: Payment = { formaPagamentoId, formaPagamentoNome, caixaId, cartaCreditoId: cartaCreditoId.trim(), situacao: "LANCADO", dataHora };
+  const method = methodOf(context, formaPagamentoId);
+  // What a credit letter or a wallet holds is enough for all of them, or pays none.
+  const isLimited = payment.cartaCreditoId || method?.tipoPagamento === "CARTA CREDITO" || method?.usarCarteiraCashback;
+  await allOf(async () => (isLimited ? { results: context.transaction(() => ids.map(settle(context, payment))), refused: [] } : settleTitles(context, ids, payment)));
+  return { result: `${count(ids.length)} em uma baixa` };
 });
 
 // --- Merge

@@ -1,11 +1,12 @@
 import "../../core/zone.ts";
-import { afterAll, expect, it } from "vitest";
+import { afterAll, expect, it, vi } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import type { ImportResponseJson } from "#schema/contas/operations_pb.js";
 import type { DashboardResponseJson } from "#schema/contas/summaries_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
@@ -72,6 +73,32 @@ it("settles several titles together or none, and names the one in the way", asyn
   // A form that was opened before the payment leaves the title paid.
   const { contas } = await send(`/contas/${ids[0]}`, { contas: { ...list[0], obs: "Pago no balcão", situacao: "PENDENTE", pagamentos: [] } }, admin, "PUT");
   expect(contas).toMatchObject({ situacao: "QUITADO", totalPago: 120, obs: "Pago no balcão" });
+});
+
+it("settles thousands while others go on, and names what a colleague has paid meanwhile", async () => {
+  const list = await Promise.all([11, 12, 13, 14].map((valor) => create({ valor })));
+  const before = await balance();
+  // Each title is a piece of its own.
+  let now = 0;
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
+  const work = outcome(send("/contas/faturamento-conjunto", { ids: list.map(({ id }) => id), formaPagamentoId: cash.id, tipo: "rec" }));
+  await send("/contas/add-pagamento", { id: list[3].id, pagamento: { valor: 14, formaPagamentoId: cash.id } });
+  expect(await work).toMatch(new RegExp(`Feito em 3 contas. Ficou como estava a conta nº ${list[3].numero} .*já está quitada`));
+  clock.mockRestore();
+  expect(await balance()).toBeCloseTo(before + 50);
+  const moved = admin.records(MovimentoCaixaSchema).list({ match: { sourceId: list.map(({ id }) => id!) } });
+  expect([moved.length, new Set(moved.map(({ createdAt }) => createdAt)).size]).toEqual([4, 4]);
+});
+
+it("payments of one past moment stand in the account one after the other", async () => {
+  const dataHora = startOf(addDays(today(), -3));
+  for (let paid = 1; paid <= 7; paid++) {
+    const { id } = await create();
+    await send("/contas/add-pagamento", { id, pagamento: { valor: paid, dataHora, formaPagamentoId: cash.id } });
+  }
+  const moved = admin.records(MovimentoCaixaSchema).list({ match: { valor: [1, 2, 3, 4, 5, 6, 7] } });
+  const order = moved.filter(({ competence }) => competence === dataHora).map(({ valor, createdAt }) => [valor, Date.parse(createdAt!) - Date.parse(dataHora)]);
+  expect(order.sort(([a], [b]) => a! - b!)).toEqual([1, 2, 3, 4, 5, 6, 7].map((paid) => [paid, paid - 1]));
 });
 
 it("books a payment once when its answer was lost", async () => {

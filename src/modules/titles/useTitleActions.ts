@@ -148,6 +148,8 @@ export function useTitleActions(service: ContaService, screen: Ref<Screen | null
       void reload();
     } catch (error) {
       tell("Alterações conjuntas", "error", `Erro ao executar alterações conjuntas: ${messageOf(error)}`, error);
+      // Of thousands, most may have been changed.
+      void reload();
     }
   }
 
@@ -160,6 +162,7 @@ export function useTitleActions(service: ContaService, screen: Ref<Screen | null
       return true;
     } catch (error) {
       tell("Faturamento conjunto de contas", "error", `Erro ao executar faturamento conjunto: ${messageOf(error)}`, error);
+      void reload();
       return false;
     }
   }

@@ -52,9 +52,18 @@ export const findMovement = (context: Context, source: MovementSource, key: stri
 /** Two movements of one account never have the same moment, so that their order, and each balance, is certain. */
 function freeMoment(context: Context, caixa: string, wanted: string | undefined): string {
   const records = context.records(MovimentoCaixaSchema);
-  let time = wanted && dayOf(wanted) !== today() ? Date.parse(wanted) : Date.now();
-  while (records.count({ match: { caixa }, conditions: during(["GTE", new Date(time)], ["LTE", new Date(time)]) })) time++;
-  return new Date(time).toISOString();
+  const time = wanted && dayOf(wanted) !== today() ? Date.parse(wanted) : Date.now();
+  const areTaken = (count: number) =>
+    records.count({ match: { caixa }, conditions: during(["GTE", new Date(time)], ["LTE", new Date(time + count - 1)]) }) >= count;
+  // Thousands may have come in for one moment, such as the payments of a file: the first free one lies between these two.
+  let [taken, open] = [0, 1];
+  while (areTaken(open)) [taken, open] = [open, open * 2];
+  while (open - taken > 1) {
+    const middle = (taken + open) >> 1;
+    if (areTaken(middle)) taken = middle;
+    else open = middle;
+  }
+  return new Date(time + taken).toISOString();
 }
 
 export function postMovement(context: Context, posting: Posting): MovimentoCaixaJson {
