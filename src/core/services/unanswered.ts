@@ -10,7 +10,8 @@ type Unanswered = Record<string, { id: string; at: number }>;
 
 function read(): Unanswered {
   try {
-    return JSON.parse(sessionStorage.getItem(STORED) ?? "{}");
+    const kept: Unanswered = JSON.parse(sessionStorage.getItem(STORED) ?? "{}");
+    return Object.fromEntries(Object.entries(kept).filter(([, { at }]) => Date.now() - at < KEPT_MS));
   } catch {
     return {};
   }
