@@ -69,8 +69,8 @@ export const demoPage = ({ title, intro, body, style = "", script }: DemoPage): 
 </html>`,
 });
 
-export function sendPage(response: ServerResponse, { type, body, policy }: Page): void {
-  response.writeHead(200, {
+export function sendPage(response: ServerResponse, { type, body, policy }: Page, status = 200): void {
+  response.writeHead(status, {
     "Content-Type": `${type}; charset=utf-8`,
     "Cache-Control": "no-store",
     "Content-Security-Policy":

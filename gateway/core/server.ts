@@ -5,7 +5,7 @@ import { Content, sendContent } from "./content.ts";
 import { Context } from "./context.ts";
 import { decodePart, forbidden, invalid, notFound, Refusal } from "./errors.ts";
 import { isObject, type Json, type JsonObject } from "./protoJson.ts";
-import { findHost, findPage, sendPage } from "./pages.ts";
+import { demoPage, findHost, findPage, sendPage } from "./pages.ts";
 import { readSession } from "./access/session.ts";
 import type { Readers } from "./readers.ts";
 import type { findRoute as FindRoute } from "./routes.ts";
@@ -65,7 +65,12 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   const only = findHost(request.headers.host);
   if (only) return sendPage(response, only);
   const url = new URL(`http://localhost${request.url}`);
-  if (!backend) throw new Refusal(503, "UNAVAILABLE", "O sistema ainda está iniciando.");
+  if (!backend) {
+    if (!request.headers.accept?.includes("text/html")) throw new Refusal(503, "UNAVAILABLE", "O sistema ainda está iniciando.");
+    // Who reloads his till in this moment gets it as soon as it is there.
+    response.setHeader("Refresh", "1");
+    return sendPage(response, demoPage({ title: "Um momento", intro: "O sistema está iniciando e abre em seguida.", body: "" }), 503);
+  }
   if (url.pathname === "/api/health") return sendJson(response, 200, { status: "ok" });
   const page = request.method === "GET" && findPage(url.pathname);
   if (page) return sendPage(response, page(backend.store, request));

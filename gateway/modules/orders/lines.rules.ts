@@ -14,8 +14,10 @@ import { changeOrder, ENTERED, findLine, hasEntered, orders, salesSettings, with
 import { DISCOUNT } from "./shared/releases.ts";
 import { changeSale } from "./shared/sale.ts";
 
+/** Each weighed pack stays a line, at the price on its label. */
 const sameItem = (a: PedidoProdutoJson, b: PedidoProdutoJson) =>
   a.produtoId === b.produtoId &&
+  !/^kg$/i.test(a.un ?? "") &&
   (a.variationProductId ?? "") === (b.variationProductId ?? "") &&
   a.valorUnitario === b.valorUnitario &&
   ![a, b].some((line) => line.descontoValor || line.acrescimoValor || line.composto || line.comodato || line.locacao || line.obs || line.batch?.id || line.serial?.ids?.length || line.postoNumBico);
