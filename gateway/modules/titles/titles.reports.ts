@@ -26,7 +26,7 @@ const receipt: ReportDefinition["template"] = {
   ],
 };
 
-const person = { title: "Pessoa", value: "{pessoaNome}", width: 34 };
+const person = { title: "Pessoa", value: "{pessoaNome}", width: 30 };
 const list = {
   rows: "data",
   columns: [
@@ -34,8 +34,8 @@ const list = {
     { title: "Vencimento", value: "{vencimento|data}", width: 13 },
     person,
     { title: "Descrição", value: "{descricao}", width: 32 },
-    { title: "Valor", value: "{valor|moeda}", width: 15, total: true },
-    { title: "Dívida", value: "{divida|moeda}", width: 15, total: true },
+    { title: "Valor", value: "{valor|moeda}", width: 17, total: true },
+    { title: "Dívida", value: "{divida|moeda}", width: 17, total: true },
   ],
 };
 

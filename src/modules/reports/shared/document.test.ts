@@ -9,13 +9,14 @@ import { fill, findFormat, unitsOf } from "./values";
 
 describe("places for values", () => {
   const scope = {
-    value: { nome: "Café", total: 1234.5, itens: [{ nome: "Pão" }], entregue: true, vazio: null, quando: "2026-12-23T15:30:00-03:00" },
+    value: { nome: "Café", total: 1234.5, itens: [{ nome: "Pão" }], entregue: true, venda: { numero: 1234 }, vazio: null, quando: "2026-12-23T15:30:00-03:00" },
     outer: { value: { org: { name: "Loja" }, nome: "fora" } },
   };
   it.each([
     ["{nome} de {org.name}", "Café de Loja"],
     ["{total|moeda}", "R$ 1.234,50"],
     ["{total}", "1.234,5"],
+    ["Nº {venda.numero}", "Nº 1234"],
     ["{itens.nome}, {itens.length}", "Pão, 1"],
     ["{entregue}", "Sim"],
     ["[{vazio}{nada|moeda}]", "[]"],

@@ -145,6 +145,10 @@ function plain(value: unknown): string {
   return typeof value === "number" ? writeNumber(value, 6, 0) : String(value);
 }
 
+/** What numbers a document counts nothing: "Pedido Nº 1234", not "1.234". */
+const numbering = /(^|\.)(numero|serie|parcela)[^.]*$/;
+const named = (value: unknown): string => (typeof value === "number" ? String(value) : plain(value));
+
 // A path has neither blanks nor quotes, so the braces of a style sheet or of JSON are left alone.
 const PLACE = /\{([\p{L}\d_.#$-]+)(?:\|([\w:]+))?\}/gu;
 
@@ -175,7 +179,7 @@ function partsOf(text: string): Part[] {
   let end = 0;
   for (const { 0: whole, 1: path = "", 2: format = "", index } of text.matchAll(PLACE)) {
     if (index > end) parts.push(text.slice(end, index));
-    parts.push({ path, write: findFormat(format)?.write ?? plain });
+    parts.push({ path, write: findFormat(format)?.write ?? (numbering.test(path) ? named : plain) });
     end = index + whole.length;
   }
   if (end < text.length) parts.push(text.slice(end));
