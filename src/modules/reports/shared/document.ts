@@ -170,8 +170,11 @@ function readerOf({ title = "", value, align, total }: TableBlock["columns"][num
     isMoney,
     read: (row) => {
       const text = fill(value, row);
-      const number = whole && decimals !== undefined ? numberOf(readValue(whole.path, row)) : undefined;
-      return number === undefined ? { text } : { text, number: unitsOf(number, decimals!) / 10 ** decimals! };
+      const found = whole && readValue(whole.path, row);
+      // The number of a document is one as well: a spreadsheet sorts by it.
+      if (decimals === undefined) return whole && !whole.format && typeof found === "number" ? { text, number: found } : { text };
+      const number = numberOf(found);
+      return number === undefined ? { text } : { text, number: unitsOf(number, decimals) / 10 ** decimals };
     },
     sum: total && place ? { path: place.path, write } : undefined,
   };

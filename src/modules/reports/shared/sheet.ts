@@ -54,8 +54,14 @@ function linesOf(node: Node): SheetLine[] {
   }
 }
 
+/** Side by side, the texts of the head would widen the columns of the table below. */
+function headOf(node: Node): SheetLine[] {
+  if (node.kind === "columns") return node.cells.flatMap(({ nodes }) => nodes.flatMap(headOf));
+  return node.kind === "group" ? node.nodes.flatMap(headOf) : linesOf(node);
+}
+
 export function writeWorkbook({ title, header, content }: PrintDocument): Uint8Array<ArrayBuffer> {
-  return writeSheet({ name: title, lines: [...header, ...content].flatMap(linesOf) });
+  return writeSheet({ name: title, lines: [...header.flatMap(headOf), ...content.flatMap(linesOf)] });
 }
 
 const tablesIn = (nodes: readonly Node[]): Table[] =>
