@@ -92,7 +92,7 @@ function itemsOf(line: PedidoProdutoJson, mode: number, rastro: ItemRastroJson[]
 function buyerOf(context: Context, { pessoa = {} }: PedidoJson, pessoaId = ""): NfePessoaJson {
   const id = pessoaId || pessoa.id;
   const person = id ? context.records(PersonSchema).find(id) : undefined;
-  const known = person ? recipientFrom(person, pessoa.endUf) : {};
+  const known: NfePessoaJson = person ? { ...recipientFrom(person, pessoa.endUf), revenda: Boolean(person.resale) } : {};
   if (pessoaId && pessoaId !== pessoa.id) return known;
   const place: NfePessoaJson = pessoa.endEndereco
     ? {
@@ -108,7 +108,7 @@ function buyerOf(context: Context, { pessoa = {} }: PedidoJson, pessoaId = ""): 
     cpfCnpj: pessoa.cpfCnpj || known.cpfCnpj,
     ie,
     isentoIe: ie === "ISENTO",
-    revenda: pessoa.revenda,
+    revenda: pessoa.revenda || known.revenda,
     telefone: pessoa.telefone || known.telefone,
     email: pessoa.email || known.email,
   };

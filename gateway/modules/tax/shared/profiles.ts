@@ -79,6 +79,6 @@ export function taxesFor(context: Context, { issuer, buyer, date }: NoteTerms): 
     });
     const name = item.produtoNomeNfe || item.produtoNome || product.nome || "sem nome";
     const faltas = profile || item.impostos?.manual ? taxes.faltas : [`O produto "${name}" não tem tributação, nem a categoria dele ou a empresa.`, ...taxes.faltas];
-    return { ...taxes, faltas, profile, cfop: saleCfop(profile?.cfopSaida, issuer.uf, buyer) };
+    return { ...taxes, faltas, profile, cfop: saleCfop(profile?.cfopSaida, issuer.uf, buyer, taxes.impostos.icms?.cst) };
   };
 }

@@ -1,6 +1,6 @@
 /** What the code of an operation tells by itself. */
 import type { CfopJson } from "#schema/cfop/cfop_pb.js";
-import type { TaxBuyer } from "./itemTaxes.ts";
+import { isConsumerIn, substituting, type TaxBuyer, withheld } from "./itemTaxes.ts";
 
 export const operations = [
   { value: "venda", text: "Venda" },
@@ -56,15 +56,22 @@ export function describeCfop(codigo: string, descricao: string): CfopJson {
 /** Codes that are not the same in the other groups. */
 const elsewhere: Record<string, string> = { "5405": "6404", "5667": "6656" };
 const toConsumers: Record<string, string> = { "5101": "6107", "5102": "6108" };
+/** Goods whose tax is charged in full, though it is withheld or substituted within the state. */
+const taxedToConsumers: Record<string, string> = { "5401": "6107", "5403": "6108", "5405": "6108" };
 const abroad: Record<string, string> = { "5401": "7101", "5403": "7102", "5405": "7102", "5655": "7654", "5656": "7654" };
 
-/** The CFOP of a sale, from the one that the profile names for sales within the state. */
-export function saleCfop(within: string | undefined, uf: string, buyer: TaxBuyer): string {
+/** The CFOP of a sale, from the one that the profile names for sales within the state, and the code under which ICMS is charged. */
+export function saleCfop(within: string | undefined, uf: string, buyer: TaxBuyer, icmsCst = ""): string {
   if (!within?.startsWith("5")) return within ?? "";
   const to = buyer.uf || uf;
   if (to === uf) return within;
   const same = (group: string) => group + within.slice(1);
   if (to === "EX") return abroad[within] ?? same("7");
-  const isConsumer = !buyer.revenda && buyer.contribuinte !== "1";
-  return (isConsumer && toConsumers[within]) || elsewhere[within] || same("6");
+  if (isConsumerIn(to, uf, buyer)) {
+    const code = toConsumers[within] ?? (withheld.has(icmsCst) ? undefined : taxedToConsumers[within]);
+    if (code) return code;
+  }
+  // Withheld on the way in, and charged again for the buyer's state.
+  if (within === "5405" && substituting.has(icmsCst)) return "6403";
+  return elsewhere[within] || same("6");
 }

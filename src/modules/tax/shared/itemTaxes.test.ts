@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import type { ImpostoIbsCbsJson } from "#schema/nfe/reform_pb.js";
 import type { TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
+import { saleCfop } from "./cfops.ts";
 import { itemTaxes, type ItemTaxes, type TaxCase } from "./itemTaxes.ts";
 
 const normal: TributacaoJson = {
@@ -67,6 +68,8 @@ const cases: [string, TaxCase, Record<string, number>][] = [
   ["to a reseller in Bahia", sale(1000, { buyer: { uf: "BA", revenda: true, contribuinte: "1" } }), { icms: 70, pis: 15.35, cofins: 70.68, ibsUf: 0.84, cbs: 7.6, total: 1000 }],
   ["foreign goods to São Paulo", sale(1000, { buyer: { uf: "SP", revenda: true }, product: { icmsOrigem: "1" } }), { icms: 40, pis: 15.84, cofins: 72.96, ibsUf: 0.87, cbs: 7.84, total: 1000 }],
   ["to a consumer in São Paulo", sale(1000, { buyer: consumer("SP") }), { icms: 120, difal: 60, pis: 14.52, cofins: 66.88, ibsUf: 0.74, cbs: 6.65, total: 1000 }],
+  // Nobody sells the goods on: his state gets the difference, not the substitution as well.
+  ["substituted goods to a consumer in São Paulo", sale(1000, { profile: coded("10", { icmsStMargemValorAdicional: 40 }), buyer: consumer("SP") }), { icms: 120, difal: 60, pis: 14.52, cofins: 66.88, ibsUf: 0.74, cbs: 6.65, total: 1000 }],
   ["at the counter", sale(1000, { buyer: {} }), { icms: 180, pis: 13.53, cofins: 62.32, ibsUf: 0.74, cbs: 6.7, total: 1000 }],
   ["abroad", sale(1000, { buyer: { uf: "EX" } }), { total: 1000 }],
   ["basic food", sale(1000, { profile: coded("40", { classificacaoTributaria: "200003" }) }), { pis: 16.5, cofins: 76, total: 1000 }],
@@ -110,3 +113,13 @@ describe("taxes of an item", () => {
     expect([faltas, impostos.ibsCbs]).toEqual([[], undefined]);
   });
 });
+
+it.each([
+  ["in the state", "5405", { uf: "MG", revenda: true }, "60", "5405"],
+  ["withheld before, to a reseller elsewhere", "5405", { uf: "SP", revenda: true }, "60", "6404"],
+  ["withheld before, charged again for his state", "5405", { uf: "SP", revenda: true }, "10", "6403"],
+  ["to a consumer elsewhere, fully taxed", "5405", consumer("SP"), "00", "6108"],
+  ["to a consumer elsewhere, withheld before", "5405", consumer("SP"), "60", "6404"],
+  ["ordinary goods to him", "5102", consumer("SP"), "00", "6108"],
+  ["abroad", "5405", { uf: "EX" }, "41", "7102"],
+])("the operation's code: %s", (_, within, buyer, cst, code) => expect(saleCfop(within, "MG", buyer, cst)).toBe(code));

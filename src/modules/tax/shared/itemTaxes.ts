@@ -67,12 +67,20 @@ export interface ItemTaxes {
   faltas: string[];
 }
 
+/** A consumer without state registration in another state. */
+export const isConsumerIn = (uf: string, issuerUf: string, { revenda, contribuinte }: TaxBuyer): boolean =>
+  uf !== issuerUf && uf !== "EX" && !revenda && contribuinte !== "1";
+
 export const regimeOf = (regime: string | undefined): Regime =>
   regime === "SIMPLES" || regime === "INDIVIDUAL" ? regime : "NORMAL";
 
 /** Codes under which the issuer charges ICMS himself, and those with tax substitution. */
 const charging = new Set(["00", "10", "20", "51", "70", "90", "900"]);
-const substituting = new Set(["10", "30", "70", "201", "202", "203"]);
+export const substituting = new Set(["10", "30", "70", "201", "202", "203"]);
+/** ICMS was withheld when the goods came in. */
+export const withheld = new Set(["60", "500"]);
+/** Nobody sells on what a consumer in another state buys: there is nothing to substitute, and his state gets its difference. */
+const toConsumer: Record<string, string> = { "10": "00", "30": "40", "70": "20", "201": "101", "202": "102", "203": "103" };
 const fuelCodes: Record<string, PerfilMonofasicoJson> = {
   "02": "PERFIL_MONOFASICO_PADRAO",
   "15": "PERFIL_MONOFASICO_SUBSTITUTO",
@@ -95,6 +103,7 @@ function rulesOf({ issuer, buyer, profile, product = {} }: TaxCase): ImpostosJso
   const reducaoBase = above0(product.icmsReducaoBase, state?.reducaoBase);
   const codeOfRegime = profile.icmsPorRegime?.[regime]?.cst;
   let cst = regime === "NORMAL" ? state?.cst || (isExport ? "41" : codeOfRegime) || "00" : isExport ? "300" : codeOfRegime || "102";
+  if (isConsumerIn(uf, issuer.uf, buyer)) cst = toConsumer[cst] ?? cst;
   // A reduced base has codes of its own.
   if (reducaoBase && cst === "00") cst = "20";
   if (reducaoBase && cst === "10") cst = "70";
@@ -159,7 +168,7 @@ function icmsOf(rules: ImpostoIcmsJson, value: Cents, ipi: Cents, { issuer, buye
 
   const uf = buyer.uf || issuer.uf;
   const destination = internalRate(uf);
-  const isConsumerElsewhere = uf !== issuer.uf && destination > 0 && !buyer.revenda && buyer.contribuinte !== "1";
+  const isConsumerElsewhere = destination > 0 && isConsumerIn(uf, issuer.uf, buyer);
   if (isConsumerElsewhere && isCharging && regimeOf(issuer.regime) === "NORMAL") {
     const rest = round(Math.max(0, destination - Number(aliquota)), 4);
     Object.assign(taxes, {
