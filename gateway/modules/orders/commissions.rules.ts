@@ -5,7 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import { addDays, addMonths, dayInMonth, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, proportion, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { earned, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { accountNamed } from "../cash/shared/usualPlaces.ts";
@@ -75,7 +75,9 @@ function commissionsOf(context: Context, order: PedidoJson, owed: readonly Conta
 /** What was paid out already stays: the two settle it with the next one. */
 function settleCommissions(context: Context, order: PedidoJson): void {
   const owed = titlesOf(context, SOURCE, order.id!);
-  const wanted = order.situacao === "FECHADO" ? commissionsOf(context, order, owed) : [];
+  // A quote closes when it becomes an order, which owes the commission.
+  const isSold = order.situacao === "FECHADO" && !documentType(order.tipo).isOffer;
+  const wanted = isSold ? commissionsOf(context, order, owed) : [];
   for (const title of owed) {
     if (title.pagamentos?.some(isBooked) || title.faturaId) continue;
     const line = wanted.find(({ key }) => title.origemChave === `${SOURCE}:${order.id}:${key}`);

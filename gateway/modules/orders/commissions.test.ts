@@ -55,6 +55,15 @@ it("owes the seller his part of a closed sale once, and nothing of one that is o
   expect(owed()).toEqual([4.4, 8.25]);
 });
 
+it("a quote that becomes an order owes nothing by itself", async () => {
+  const quote = { tipo: "orc", vendedor: { id: "silvia" }, produtos: [{ produtoId: "correia", quantidade: 3 }] };
+  const { pedido: { id } } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: quote });
+  sale = (await shop.call<{ pedido: PedidoJson }>(ana, "POST", `/pedidos/${id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" })).pedido;
+  expect(owed()).toEqual([]);
+  await pay("a", 146.7);
+  expect(owed()).toEqual([4.4]);
+});
+
 it("leaves out what a voucher paid for, and the change", async () => {
   await pay("v", 221.7, "voucher");
   await pay("w", 300);

@@ -1,7 +1,7 @@
 /** What a sale earns its customer: credited when it closes, taken back when it opens again or is cancelled. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { toCents } from "../../../src/core/money/money.ts";
-import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { followOrders } from "../orders/shared/orders.ts";
 import { cancelCashback, creditCashback, findAccount } from "./shared/cashback.ts";
 
@@ -10,7 +10,7 @@ const holderOf = ({ pessoa }: PedidoJson) => ({ personId: pessoa?.id ?? "", pers
 followOrders((context, order, before) => {
   const holder = holderOf(order);
   const originId = order.id!;
-  if (!holder.personId) return;
+  if (!holder.personId || documentType(order.tipo).isOffer) return;
   if (order.situacao === "FECHADO" && toCents(order.cashbackValor) > 0) {
     creditCashback(context, holder, { originId, amount: toCents(order.cashbackValor), description: documentLabel(order) });
   } else if (before?.situacao === "FECHADO" && order.situacao !== "FECHADO") {
