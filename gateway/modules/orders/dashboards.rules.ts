@@ -100,9 +100,10 @@ function abcCurve(context: Context, tipos: readonly string[], span: Span): Curva
 rule(PedidoToolsService.method.dashboardVendas, ({ mes = "", documento = "" }, context) => {
   const tipos = soldTypes(context, documento);
   const months = lastMonths(12);
+  const allReturned = returnedIn(context, { from: spanOf(months[0]).from, to: new Date().toISOString() });
   const meses = months.map((month) => {
     const span = spanOf(month);
-    const returned = returnedIn(context, span);
+    const returned = allReturned.filter(({ day }) => day.startsWith(month));
     const porDocumento = tipos.map((tipo) => ({ documento: tipo, nome: documentType(tipo).plural, faturado: soldIn(context, [tipo], span, returned), pendente: totalOf(context, "PENDENTE", [tipo], span) }));
     const joined = (of: "faturado" | "pendente") => ({ total: sum(porDocumento.map((entry) => entry[of].total)), quantidade: porDocumento.reduce((all, entry) => all + entry[of].quantidade, 0) });
     const [year, number] = month.split("-");
