@@ -44,17 +44,22 @@ function takeLine<Row extends object>({ line, record, problems: found }: TableLi
   if (problems.length) taken.refused.push({ line, record, message: problemText(problems) });
 }
 
-/** Takes each line by itself. With `validateOnly` everything is tried and nothing stays. */
-export function takeLines<Row extends object>(context: Context, lines: readonly TableLine<Row>[], take: Take<Row>, { validateOnly = false } = {}): Taken<Row> {
-  const taken = nothing<Row>();
+/** What was only checked is taken back. */
+function storeOrTry(context: Context, work: () => void, validateOnly: boolean): void {
   try {
     context.transaction(() => {
-      for (const line of lines) takeLine(line, take, taken);
+      work();
       if (validateOnly) throw onlyChecked;
     });
   } catch (error) {
     if (error !== onlyChecked) throw error;
   }
+}
+
+/** Takes each line by itself. With `validateOnly` everything is tried and nothing stays. */
+export function takeLines<Row extends object>(context: Context, lines: readonly TableLine<Row>[], take: Take<Row>, { validateOnly = false } = {}): Taken<Row> {
+  const taken = nothing<Row>();
+  storeOrTry(context, () => lines.forEach((line) => takeLine(line, take, taken)), validateOnly);
   return taken;
 }
 
@@ -78,10 +83,11 @@ export async function oneByOne<Result>({ orgId }: Context, kind: string, take: (
 
 /**
  * The same for thousands of lines: others get their turn between. `take` must look up what it changes, and a file that
- * comes again after a stop must find what is there already.
+ * comes again after a stop must find what is there already. With `validateOnly` a line may not need what an earlier one made:
+ * that is taken back as soon as others get their turn.
  */
-export async function takeManyLines<Row extends object>(context: Context, lines: readonly TableLine<Row>[], take: Take<Row>): Promise<Taken<Row>> {
+export async function takeManyLines<Row extends object>(context: Context, lines: readonly TableLine<Row>[], take: Take<Row>, { validateOnly = false } = {}): Promise<Taken<Row>> {
   const taken = nothing<Row>();
-  await inTurns(lines, (line) => takeLine(line, take, taken), (turn) => context.transaction(turn));
+  await inTurns(lines, (line) => takeLine(line, take, taken), (turn) => storeOrTry(context, turn, validateOnly));
   return taken;
 }

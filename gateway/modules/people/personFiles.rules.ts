@@ -33,9 +33,11 @@ const marksOf = ({ address, ident }: PersonJson): string[] => {
 
 /** Who is in the register already, by what tells people apart. */
 class Known {
-  private readonly byKey = new Map<string, PersonJson>();
+  private readonly people = new Map<string, PersonJson>();
+  /** Ids, so that a person who changes goes on under all keys that he had. */
+  private readonly byKey = new Map<string, string>();
   /** People of whom no more is known than the name, and perhaps where they live. */
-  private readonly byName = new Map<string, PersonJson[]>();
+  private readonly byName = new Map<string, string[]>();
 
   constructor(people: readonly PersonJson[]) {
     for (const person of people) this.add(person);
@@ -49,30 +51,35 @@ class Known {
   }
 
   add(person: PersonJson): void {
+    const id = person.id!;
+    this.people.set(id, person);
     const keys = Known.keys(person);
-    for (const key of keys) if (!this.byKey.has(key)) this.byKey.set(key, person);
+    for (const key of keys) if (!this.byKey.has(key)) this.byKey.set(key, id);
     if (keys.length) return;
     const name = plain(person.name ?? "");
-    this.byName.set(name, [...(this.byName.get(name) ?? []), person]);
+    this.byName.set(name, [...(this.byName.get(name) ?? []), id]);
   }
 
   replace(before: PersonJson, after: PersonJson): void {
-    for (const [key, person] of this.byKey) if (person === before) this.byKey.set(key, after);
     const name = plain(before.name ?? "");
-    this.byName.set(name, (this.byName.get(name) ?? []).filter((person) => person !== before));
+    this.byName.set(name, (this.byName.get(name) ?? []).filter((id) => id !== before.id));
     this.add(after);
+  }
+
+  private under(key: string): PersonJson | undefined {
+    return this.people.get(this.byKey.get(key) ?? "");
   }
 
   /** Whose CPF this is, if it is somebody else's. A company has one document and several names, a person one name. */
   otherOwner({ cpfCnpj = "", name }: PersonJson): string | undefined {
-    const owner = cpfCnpj.length === 11 ? this.byKey.get(cpfCnpj) : undefined;
+    const owner = cpfCnpj.length === 11 ? this.under(cpfCnpj) : undefined;
     return owner && ![owner.name, owner.name2].some((own) => firstName(own) === firstName(name)) ? owner.name : undefined;
   }
 
   find(person: PersonJson): PersonJson | undefined {
     const keys = Known.keys(person);
     if (!keys.length) return this.findByName(person);
-    const found = keys.map((key) => this.byKey.get(key)).find(Boolean);
+    const found = keys.map((key) => this.under(key)).find(Boolean);
     // Two documents are two people, whatever else they share.
     return found && person.cpfCnpj && found.cpfCnpj && person.cpfCnpj !== found.cpfCnpj ? undefined : found;
   }
@@ -80,7 +87,7 @@ class Known {
   /** The one that has all marks of the line, else one that contradicts none. */
   private findByName(person: PersonJson): PersonJson | undefined {
     const marks = marksOf(person);
-    const others = this.byName.get(plain(person.name ?? "")) ?? [];
+    const others = (this.byName.get(plain(person.name ?? "")) ?? []).map((id) => this.people.get(id)!);
     const matching = (isMatch: (mark: string, own: string) => boolean) =>
       others.find((other) => marksOf(other).every((own, index) => !marks[index] || isMatch(marks[index], own)));
     return matching((mark, own) => mark === own) ?? matching((mark, own) => !own || mark === own);

@@ -16,7 +16,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
 import { fold } from "../../core/filter.ts";
-import { oneByOne, readTable, takeLines, takeManyLines } from "../../core/imports.ts";
+import { oneByOne, readTable, takeManyLines } from "../../core/imports.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { countBatch, openBatch } from "../stock/shared/openingBatches.ts";
@@ -70,21 +70,49 @@ function completed(stored: ProdutoJson, brought: ProdutoJson, overwrites: boolea
   return { ...stored, ...(overwrites ? brought : Object.fromEntries(missing)) };
 }
 
-/** The product that a line speaks of: by its codes, else the one of its name whose codes don't say otherwise. */
+const codeMembers = ["codigoBarra", "codigoProduto"] as const;
+
+/** A code as it may have been written before a spreadsheet took the zeros in front away. */
+function withZeros(code = ""): string[] {
+  const short = withoutZeros(code);
+  return /^\d{1,14}$/.test(short) ? Array.from({ length: 15 - short.length }, (_, zeros) => "0".repeat(zeros) + short) : [];
+}
+
+/** The one that is meant: products that are not used any more count only where there is no other. */
+function theOnly(found: readonly ProdutoJson[], refusal: string): ProdutoJson | undefined {
+  const inUse = found.filter(({ situacao }) => situacao !== "INATIVO");
+  const [one, other] = inUse.length ? inUse : found;
+  if (other) throw invalid(refusal, "codigoProduto");
+  return one;
+}
+
+/** The product that a line speaks of: by its codes as they stand, else the one of its name whose codes don't say otherwise. */
 function findKnown(context: Context, product: ProdutoJson): ProdutoJson | undefined {
-  const members = ["codigoBarra", "codigoProduto"] as const;
-  for (const member of members) {
-    const [found] = findByOwnCode(context, product[member] ?? "");
-    if (found) return found;
+  const records = context.records(ProdutoSchema);
+  const isNamesake = ({ nome = "" }: ProdutoJson) => fold(nome) === fold(product.nome ?? "");
+  for (const member of codeMembers) {
+    const code = product[member]?.trim();
+    if (!code) continue;
+    const found = findByOwnCode(context, code);
+    const same = found.filter((other) => fold(other[member]?.trim() ?? "") === fold(code));
+    // Who scans into the column of codes means a barcode. A line that has both says which is which.
+    const isAlone = codeMembers.every((other) => other === member || !product[other]);
+    const bearers = same.length || !isAlone ? same : found;
+    const named = bearers.filter(isNamesake);
+    const known = theOnly(named.length ? named : bearers, `Há mais de um produto com o código ${code}: informe também o nome dele`);
+    if (known) return known;
   }
-  const namesakes = context.records(ProdutoSchema).list({ match: { nome: product.nome } }).filter((other) => members.every((member) => {
+  if (!product.nome) {
+    const [member, codes] = product.codigoBarra ? ["codigoBarra", withZeros(product.codigoBarra)] as const : ["codigoProduto", withZeros(product.codigoProduto)] as const;
+    const alike = codes.length ? records.list({ match: { [member]: codes }, orderBy: [{ fieldName: member }] }) : [];
+    return theOnly(alike, `Há mais de um produto com este código, a não ser pelos zeros: ${alike.map((other) => other[member]).join(", ")}`);
+  }
+  const namesakes = records.list({ match: { nome: product.nome } }).filter((other) => codeMembers.every((member) => {
     const [code, own] = [withoutZeros(product[member]), withoutZeros(other[member])];
     return !code || !own || code === own;
   }));
-  const inUse = namesakes.filter(({ situacao }) => situacao !== "INATIVO");
-  const [found, other] = inUse.length ? inUse : namesakes;
-  if (other) throw invalid(`Há mais de um produto com o nome "${product.nome}": informe o código dele`, "nome");
-  return found;
+  const coded = namesakes.filter((other) => codeMembers.some((member) => product[member] && other[member]));
+  return theOnly(coded.length ? coded : namesakes, `Há mais de um produto com o nome "${product.nome}": informe o código dele`);
 }
 
 /** By its number; where the file knows none, by its last day. */
@@ -110,6 +138,11 @@ async function importProducts(context: Context, request: ImportRequestJson) {
     const known = stored && batch && findBatch(context, stored, batch);
     if (isKept && (!batch || known)) return "unchanged";
     if (batch) brought.hasBatchControl = true;
+    // Zeros that a spreadsheet took away stay in the register.
+    for (const member of codeMembers) {
+      const [code = "", own = ""] = [brought[member], stored?.[member]];
+      if (own.length > code.length && withZeros(code).includes(own)) delete brought[member];
+    }
     const next = stored && (isKept ? { ...stored, hasBatchControl: true } : completed(stored, brought, Boolean(overwriteIfExists)));
     const isNews = !next || Object.entries(next).some(([member, value]) => !isSame(value, stored[member as keyof ProdutoJson]));
     const kept = !next ? createProduct(context, brought) : isNews ? storeProduct(context, stored, next) : stored;
@@ -122,16 +155,27 @@ async function importProducts(context: Context, request: ImportRequestJson) {
     return !stored ? "created" : isNews || isCounted || (batch && !known) ? "updated" : "unchanged";
   };
 
+  // A product may bring several batches, each in a line. When the next one is checked, what the first has made is gone.
+  const openers = new Map<string, ImportedProduct>();
+  const markOf = ({ codigoProduto, codigoBarra, nome = "" }: ImportedProduct) => codigoProduto || codigoBarra || fold(nome);
+  const find = (record: ImportedProduct): ProdutoJson | undefined => {
+    const stored = findKnown(context, record);
+    if (stored || !validateOnly || !record.batch) return stored;
+    const opener = openers.get(markOf(record));
+    if (!opener) openers.set(markOf(record), record);
+    else take(opener, undefined);
+    return opener && findKnown(context, record);
+  };
+
   const takeLine = (record: ImportedProduct, problems: string[]) => {
     if (record.batch && record.quantidadeEstoqueTotal === undefined) problems.push("falta a quantidade do lote");
-    const stored = problems.length ? undefined : findKnown(context, record);
+    const stored = problems.length ? undefined : find(record);
     if (!stored && !record.nome && !problems.length) problems.push("falta preencher Nome: nenhum produto tem este código");
     if (!problems.length && (!stored || updateIfExists || overwriteIfExists)) name(record, problems);
     // A product whose stock is refused is not kept without it.
     return problems.length ? undefined : context.transaction(() => take(record, stored));
   };
-  const taken = validateOnly ? takeLines(context, lines, takeLine, { validateOnly }) : await takeManyLines(context, lines, takeLine);
-  const { created, updated, unchanged, refused } = taken;
+  const { created, updated, unchanged, refused } = await takeManyLines(context, lines, takeLine, { validateOnly });
 
   const parts = [
     countText(created, "produto incluído", "produtos incluídos"),

@@ -130,6 +130,33 @@ it("batches are lines of their own; they take up the stock that is there already
   expect(context.records(BatchSchema).list({ orderBy: [{ fieldName: "quantity" }] }).map(({ quantity }) => quantity)).toEqual([2, 4, 5, 6]);
 });
 
+it("an exact code wins; one that lost its zeros means a product only if no other could be meant", async () => {
+  const bring = async (...lines: string[]) => {
+    const { created, errorGroup } = await companies.call<ImportResponseJson>(context, "POST", "/produtos/import", { fileString: lines.join("\n"), overwriteIfExists: true });
+    return [created, errorGroup!.errors!.map(({ reason }) => reason)];
+  };
+  const price = (nome: string) => find(nome).valorUnitario;
+  await bring("Nome;Código;EAN;Preço", "Linha azul;00301;;1", "Linha verde;301;;2", "Linha preta;302;301;3", "Agulha;00401;;4", "Dedal;0402;;5", "Botão;00402;;6");
+  expect(await bring("Código;Preço", "301;20", "00301;10", "401;40", "402;50")).toEqual([0, ["Há mais de um produto com este código, a não ser pelos zeros: 00402, 0402."]]);
+  expect(["Linha azul", "Linha verde", "Linha preta", "Agulha", "Dedal", "Botão"].map(price)).toEqual([10, 20, 3, 40, 5, 6]);
+  // With a name, the code of another product is a new product's.
+  expect(await bring("Nome;Código;Preço", "Fita;401;7", "Dedal;402;51")).toEqual([1, []]);
+  expect(["Agulha", "Fita", "Dedal"].map(price)).toEqual([40, 7, 51]);
+});
+
+it("checking lets others go on, and says the same as the import", async () => {
+  const fileString = ["Produto;Cód.;Qtde.;Lote;Categoria", "Ração;801;5;R1;Pet", ";801;6;R2;", "Coleira;802;3;;Pet", "Guia;802;1;;Pet"].join("\n");
+  const bring = (validateOnly: boolean) => companies.call<ImportResponseJson>(context, "POST", "/produtos/import", { fileString, validateOnly, importCategoria: true });
+  // Each line is a turn of its own.
+  let now = 0;
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
+  const checked = await bring(true);
+  clock.mockRestore();
+  expect([records.list({ match: { codigoProduto: ["801", "802"] } }), context.records(CategoriaSchema).list({ match: { nome: "Pet" } })]).toEqual([[], []]);
+  expect(checked).toMatchObject({ created: 2, updated: 1, failed: 1 });
+  expect(await bring(false)).toEqual(checked);
+});
+
 describe("label pages", () => {
   it("have each of the system's models once, also when the company tries the examples later", async () => {
     const names = async () => (await companies.call<ListResponseJson>(context, "POST", "/etiquetas/list")).etiquetaList!.map(({ nome }) => nome);
