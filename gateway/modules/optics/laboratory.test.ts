@@ -115,6 +115,16 @@ it("only the laboratory's paper has the prescription", async () => {
   expect(await outcome(print("OticaOsLaboratorio", seller))).toMatch(/permiss/i);
 });
 
+it("the customer's paper tells what is left to pay after a down payment, and when to come back", async () => {
+  const id = await sale();
+  const paper = async () => (JSON.parse((await shop.call<{ response: { data: string } }>(ana, "POST", "/pedidos/print", { ids: [id], modelo: "PedidoA4" })).response.data) as { data: object[] }).data[0];
+  await call(ana, "PUT", `/${id}`, { id, pedido: { previsaoEntrega: "2026-12-30T03:00:00Z" }, updateMask: { paths: ["previsaoEntrega"] } });
+  await call(ana, "POST", `/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 130.1 }] });
+  expect(await paper()).toMatchObject({ faltaPagar: 349.9, entregaPrometida: expect.stringContaining("2026-12-30") });
+  await call(ana, "POST", `/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 349.9 }] });
+  expect(await paper()).not.toHaveProperty("faltaPagar");
+});
+
 it("an optician who asks for examples gets glasses, and is rid of them again", async () => {
   const owner = shop.as("nova.admin");
   await shop.call(owner, "POST", "/onboarding/seed-data");

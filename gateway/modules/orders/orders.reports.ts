@@ -113,8 +113,11 @@ const payments: Block = {
       },
     },
     amount("Troco", "troco"),
+    amount("Falta pagar", "faltaPagar", true),
   ],
 };
+
+const delivery: Block = { when: "entregaPrometida", space: 3, label: "Previsão de entrega", text: "{entregaPrometida|data}" };
 
 const notes: Block = { when: "obs", space: 3, label: "Observações", text: "{obs}" };
 const link: Block = {
@@ -183,6 +186,8 @@ const roll: ReportDefinition["template"] = {
     rollAmount("TOTAL", "valorTotal", true),
     { when: "recebimentos", line: "dashed" },
     { each: "recebimentos", content: [{ columns: [{ text: "{formaPagamentoNome}", width: 2 }, { text: "{valorPago|moeda}", align: "right", width: 2 }] }] },
+    rollAmount("FALTA PAGAR", "faltaPagar", true),
+    { when: "entregaPrometida", text: "Previsão de entrega: {entregaPrometida|data}", space: 1 },
     { each: "vencimentos", content: [{ columns: [{ text: "{parcela} em {vencimento|data}", width: 2 }, { text: "{valor|moeda}", align: "right", width: 2 }] }] },
     rollAmount("Troco", "troco"),
     { when: "obs", text: "{obs}", space: 2 },
@@ -192,7 +197,7 @@ const roll: ReportDefinition["template"] = {
 };
 
 const reports: ReportDefinition[] = [
-  { modulo: "pedido_impressao", nome: "PedidoA4", descricao: "Documento em A4", categoria, padrao: true, template: sheet([number, customer, device, products(), services, totals, payments, notes, link]) },
+  { modulo: "pedido_impressao", nome: "PedidoA4", descricao: "Documento em A4", categoria, padrao: true, template: sheet([number, customer, device, products(), services, totals, payments, delivery, notes, link]) },
   { modulo: "pedido_impressao", nome: "PedidoBobina", descricao: "Documento em bobina de 80 mm", categoria, template: roll },
   { modulo: "pedido_impressao_bobina", nome: "PedidoCupom", descricao: "Cupom da venda", categoria, padrao: true, template: roll },
   {

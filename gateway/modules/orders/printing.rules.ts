@@ -64,6 +64,9 @@ export function printData(context: Context, order: PedidoJson, { composition, im
     valorTotal: order.valorTotal ?? 0,
     descontoTotal: order.descontoValor,
     recebimentos: received,
+    // After a down payment.
+    faltaPagar: received.length ? order.divida : undefined,
+    entregaPrometida: order.dataHoraEntrega ? undefined : order.previsaoEntrega,
     // What the customer still has to pay, and when; a card's instalments are on its own bill.
     vencimentos: received.filter(({ avista, tipoPagamento }) => !avista && !isCard(tipoPagamento)).flatMap(({ parcelas = [], formaPagamentoNome }) =>
       parcelas.map(({ numero, vencimento, valor }) => ({ parcela: `${numero}/${parcelas.length}`, vencimento, valor, formaPagamentoNome }))),
