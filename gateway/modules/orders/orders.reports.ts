@@ -160,6 +160,8 @@ const rollAmount = (caption: string, member: string, bold = false): Block => ({
   columns: [{ text: caption, bold, width: 2 }, { text: `{${member}|moeda}`, align: "right", bold, width: 2 }],
 });
 
+const rollDiscount: Block = { when: "descontoValor", text: "com desconto de {descontoValor|moeda}", size: 8 };
+
 const roll: ReportDefinition["template"] = {
   page: { size: "80mm" },
   header: rollHead,
@@ -172,11 +174,11 @@ const roll: ReportDefinition["template"] = {
     { line: "dashed" },
     {
       each: "produtos",
-      content: [{ text: "{nome}{detalhes}" }, { columns: [{ text: "{quantidade|quantidade} {un} x {valorUnitario|moeda}", width: 3 }, { text: "{valorTotal|moeda}", align: "right", width: 2 }] }],
+      content: [{ text: "{nome}{detalhes}" }, { columns: [{ text: "{quantidade|quantidade} {un} x {valorUnitario|moeda}", width: 3 }, { text: "{valorTotal|moeda}", align: "right", width: 2 }] }, rollDiscount],
     },
     {
       each: "servicos",
-      content: [{ text: "{servicoNome}{detalhes}" }, { columns: [{ text: "{quantidade|quantidade} x {valorUnitario|moeda}", width: 3 }, { text: "{total|moeda}", align: "right", width: 2 }] }],
+      content: [{ text: "{servicoNome}{detalhes}" }, { columns: [{ text: "{quantidade|quantidade} x {valorUnitario|moeda}", width: 3 }, { text: "{total|moeda}", align: "right", width: 2 }] }, rollDiscount],
     },
     { line: "dashed" },
     rollAmount("Subtotal", "valorSubtotal"),
