@@ -379,3 +379,11 @@ it("keeps a cash payment that was settled as a card until the settlement is undo
 });
 
 it("leaves books that add up", () => expect(moneyFaults(ana)).toEqual([]));
+
+it("a service order is found by what it is about, and by its serial number", async () => {
+  const { id } = await post("", { pedido: { tipo: "os", os: { tipoObjetoNome: "Celular", modelo: "Galaxy A54", numeroSerie: "356938035643809" } } });
+  for (const main of ["celular", "a54", "356938035643809"]) {
+    const { pedidoList } = await shop.call<{ pedidoList: PedidoJson[] }>(ana, "POST", "/pedidos/list", { types: ["os"], filter: { main } });
+    expect(pedidoList.map((order) => order.id)).toEqual([id]);
+  }
+});

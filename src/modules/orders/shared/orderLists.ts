@@ -3,6 +3,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "@/core/format/numbers";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import type { FindFilter, GridColumn } from "@/core/services/BaseService";
+import { objectOf } from "./documentTypes";
 
 const situations = { PENDENTE: "warning", FECHADO: "success", CANCELADO: "danger", "USADO EM MESCLAGEM": "default" } as const;
 export const situationBadge = (situacao = ""): string =>
@@ -26,6 +27,8 @@ const contractColumns: GridColumn[] = [
   { name: "contract.recurrenceDueDate", caption: "Próximo ciclo", type: "date", width: 110 },
 ];
 
+const deviceColumn: GridColumn = { name: "os.tipoObjetoNome", caption: "Equipamento", width: 170, ...drawn(({ os }) => escapeHtml(objectOf(os) || os?.numeroSerie || "")) };
+
 export const orderColumns = (tipo = ""): GridColumn[] => [
   { name: "situacao", caption: "Situação", width: 114, ...drawn(({ situacao }) => situationBadge(situacao)) },
   { name: "numero", caption: "Número", width: 78, alignment: "right" },
@@ -33,6 +36,7 @@ export const orderColumns = (tipo = ""): GridColumn[] => [
   { name: "createdAt", caption: "Data/Hora Criação", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 142 },
   { name: "pessoa.nome", caption: "Cliente", width: "*", minWidth: 160 },
   ...(tipo === "TIPO_CONTRACT" ? contractColumns : []),
+  ...(tipo === "os" ? [deviceColumn] : []),
   { name: "vendedor.nome", caption: "Vendedor", width: 124 },
   { name: "origin.name", caption: "Origem", width: 110, visible: false },
   { name: "produtos", caption: "Produtos", width: 176, allowSorting: false, visible: !sellsServices(tipo), ...drawn(({ produtos }) => linesHtml(produtos, ({ quantidade, nome }) => counted(quantidade, nome))) },
