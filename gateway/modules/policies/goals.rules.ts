@@ -123,6 +123,7 @@ rule(method.replicateGoal, ({ goalId = "", months = 0 }, context) =>
 );
 
 rule(method.getSalespersonProgress, ({ salespersonId = "", startDate, endDate, includeRewardsHistory }, context) => {
+  if (!salespersonId) throw invalid("A chamada não diz de qual vendedor são as metas.", "salespersonId");
   const from = startDate ? localDay(Date.parse(startDate)).start : 0;
   const until = endDate ? localDay(Date.parse(endDate)).end : Date.now();
   const count = salesCounter(context);

@@ -88,6 +88,8 @@ it("gives a seller his own progress and rewards, whatever somebody reports", asy
   expect(await tell(sale)).toMatchObject({ updatedProgress: { weeklyAchievedValue: 20_000, achievedPercentage: 100 }, newRewards: [{ type: "REWARD_TYPE_BRONZE" }] });
   expect((await tell("none")).newRewards).toEqual([]);
   expect((await read(goal.id)).progress?.achievedPercentage).toBe(40);
+  expect(await post("/sales/goals/salesperson", { salespersonId: "dora" })).toMatchObject({ salespersonGoals: [{ id: goal.id }] });
+  expect(await outcome(post("/sales/goals/salesperson", {}))).toMatch("qual vendedor");
   expect(await outcome(post("/sales/goals", { goal: { ...october, endDate: "2026-09-01T03:00:00Z" } }))).toMatch("termina antes");
 });
 

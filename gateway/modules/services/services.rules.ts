@@ -1,11 +1,12 @@
 /** The services that a company sells. */
-import { ServicoSchema, ServicoService, type ServicoJson } from "#schema/servico/servico_pb.js";
+import { ServicoSchema, ServicoService, type ImportServicoRequestJson, type ServicoJson } from "#schema/servico/servico_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { fromCents, lineTotal } from "../../../src/core/money/money.ts";
+import { checkTwins } from "../../../src/modules/services/shared/fields.ts";
 import { type Context, MAKER } from "../../core/context.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
 import { fold, speaksOf } from "../../core/filter.ts";
-import { takeLines } from "../../core/imports.ts";
+import { oneByOne, takeManyLines } from "../../core/imports.ts";
 import { isObject, type JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
@@ -98,21 +99,21 @@ function overlaid(known: JsonObject, brought: JsonObject): JsonObject {
   return { ...known, ...Object.fromEntries(filled.map(([name, value]) => [name, isObject(value) ? overlaid((known[name] ?? {}) as JsonObject, value) : value])) };
 }
 
-rule(method.import, ({ validateOnly, updateIfExists, servicos = [] }, context) => {
+const keyed = (text = "") => fold(text.trim());
+
+async function importServices(context: Context, { validateOnly, updateIfExists, servicos = [] }: ImportServicoRequestJson) {
   const records = services(context);
-  const keyed = (text = "") => fold(text.trim());
   const known = new Map<string, ServicoJson>();
   const learn = (servico: ServicoJson) => {
     if (servico.codigo) known.set(`código ${keyed(servico.codigo)}`, servico);
     known.set(keyed(servico.nome), servico);
   };
   for (const servico of records.iterate()) learn(servico);
-  const lines = servicos.map((record, index) => ({ line: index + 1, record, problems: [] }));
-  const { created, updated, unchanged, refused } = takeLines(context, lines, ({ id: _own, ...brought }, problems) => {
-    if (!brought.nome?.trim()) {
-      problems.push("falta o nome");
-      return undefined;
-    }
+  const lines = servicos.map((record, index) => ({ line: index + 1, record, problems: [] as string[] }));
+  checkTwins(lines);
+  const { created, updated, unchanged, refused } = await takeManyLines(context, lines, ({ id: _own, ...brought }, problems) => {
+    if (!brought.nome?.trim()) problems.push("falta o nome");
+    if (problems.length) return undefined;
     const stored = brought.codigo ? known.get(`código ${keyed(brought.codigo)}`) : known.get(keyed(brought.nome));
     if (!stored) {
       learn(records.create(settled(brought)));
@@ -125,7 +126,9 @@ rule(method.import, ({ validateOnly, updateIfExists, servicos = [] }, context) =
   }, { validateOnly });
   const validationErrors = refused.map(({ line, record, message }) => `Linha ${line}${record.nome?.trim() ? ` (${record.nome})` : ""}: ${message}`);
   return { report: { createdCount: created, updatedCount: updated, unchangedCount: unchanged, failedCount: refused.length, validationErrors } };
-});
+}
+
+rule(method.import, async (request, context) => oneByOne(context, "services", () => importServices(context, request)));
 
 rule(method.report, async ({ tipoRelatorio, listServicoRequest: { filter: asked = {}, ids = [] } = {} }, context) => {
   const filter = { ...asked, ids: [...(asked.ids ?? []), ...ids], limit: 0, page: 0, skip: 0 };

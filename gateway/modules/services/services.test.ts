@@ -59,6 +59,13 @@ it("imports each service once", async () => {
   expect(await send()).toMatchObject({ createdCount: 0, unchangedCount: 1 });
   expect(await send({ updateIfExists: true, servicos: [{ nome: "Polimento", codigo: "p1", valorUnitario: 95 }] })).toMatchObject({ updatedCount: 1 });
   expect((await list({ filter: { main: "Polimento" } })).map(({ valorUnitario }) => valorUnitario)).toEqual([95]);
+  const twins = [{ nome: "Solda" }, { nome: "solda ", valorUnitario: 9 }, { nome: "Pintura", codigo: "T1" }, { nome: "Pintura", codigo: "T2" }, { nome: "Lixa", codigo: "t1" }];
+  for (const created of [3, 0]) {
+    expect(await send({ servicos: twins })).toMatchObject({
+      ...(created && { createdCount: created }),
+      validationErrors: ["Linha 2 (solda ): O nome é o mesmo da linha 1; se forem dois serviços, dê um código a cada um.", "Linha 5 (Lixa): O código t1 já está na linha 3."],
+    });
+  }
 });
 
 it("sells the application's modules only where they are sold", async () => {

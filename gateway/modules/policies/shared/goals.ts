@@ -43,7 +43,8 @@ export function salesCounter(context: Context): (sellers: readonly string[] | un
   return (sellers, span) => {
     if (span.end < span.start) return { cents: 0, count: 0 };
     if (!sellers) return ask(undefined, span);
-    return [...new Set(sellers)].map((seller) => ask(seller, span)).reduce((sum, { cents, count }) => ({ cents: sum.cents + cents, count: sum.count + count }), { cents: 0, count: 0 });
+    // Sales without a seller are nobody's.
+    return [...new Set(sellers)].filter(Boolean).map((seller) => ask(seller, span)).reduce((sum, { cents, count }) => ({ cents: sum.cents + cents, count: sum.count + count }), { cents: 0, count: 0 });
   };
 }
 

@@ -1,6 +1,7 @@
 import type { ServicoJson } from "#schema/servico/servico_pb.js";
 import type { Fields } from "../../../core/fields/fields.ts";
-import { tableColumns } from "../../../core/fields/table.ts";
+import { tableColumns, type TableLine } from "../../../core/fields/table.ts";
+import { plainText } from "../../../core/kit/fields/options.ts";
 
 export const servicoFields = {
   nome: { caption: "Nome" },
@@ -51,3 +52,17 @@ export const servicoColumns = tableColumns<ServicoJson, typeof servicoFields>(se
   "tributacao.cnaeCodigo": { write: code("cnaeCodigo", 7) },
   "tributacao.codigoNbs": { write: code("codigoNbs", 9) },
 });
+
+/** A code that stands twice in a file would make one service of two; so would a name where a line has no code. */
+export function checkTwins(lines: readonly TableLine<ServicoJson>[]): void {
+  const codes = new Map<string, number>();
+  const names = new Map<string, { line: number; isCoded: boolean }>();
+  for (const { line, record, problems } of lines) {
+    const [code, name] = [plainText(record.codigo ?? ""), plainText(record.nome ?? "")];
+    const [bearer, namesake] = [codes.get(code), names.get(name)];
+    if (code && bearer) problems.push(`o código ${record.codigo} já está na linha ${bearer}`);
+    else if (name && namesake && !(code && namesake.isCoded)) problems.push(`o nome é o mesmo da linha ${namesake.line}; se forem dois serviços, dê um código a cada um`);
+    if (!bearer) codes.set(code, line);
+    if (!namesake) names.set(name, { line, isCoded: Boolean(code) });
+  }
+}
