@@ -16,7 +16,7 @@ import type { Context } from "../../core/context.ts";
 import { fold } from "../../core/filter.ts";
 import type { Records } from "../../core/records.ts";
 import type { Group } from "../../core/store.ts";
-import { isBooked, principalOf } from "../titles/shared/debt.ts";
+import { isBooked, principalLeft } from "../titles/shared/debt.ts";
 import { INVOICE, MERGE } from "../titles/shared/gather.ts";
 import { during } from "./shared/balances.ts";
 import { neutralSources } from "./shared/movements.ts";
@@ -105,10 +105,6 @@ interface Extra {
   date?: string;
   amount: Cents;
 }
-
-/** What was still open of a title's own amount, before another one took its place. */
-const principalLeft = ({ valor, pagamentos = [] }: ContasJson): Cents =>
-  toCents(valor) - pagamentos.filter(isBooked).reduce((sum, payment) => sum + principalOf(payment), 0);
 
 const beyond = ["valorMulta", "valorJuros", "valorDesconto"] as const;
 

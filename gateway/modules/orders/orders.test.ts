@@ -304,6 +304,29 @@ it("takes what is let off or given up of an instalment out of the sale's account
   expect(moneyFaults(ana)).toEqual([]);
 });
 
+it("keeps in the sale's account what is owed of instalments that were renegotiated", async () => {
+  const inTill = () => balanceOf(ana, accountOf(ana).id!, undefined, { tipoPagamento: "CREDIARIO" });
+  const before = inTill();
+  const { id = "", valorTotal = 0 } = await sale();
+  await put(id, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]);
+  await pay(id, [{ id: "acordo", formaPagamentoId: "house", valorPago: valorTotal, numeroParcelas: 3 }]);
+  const parts = [1, 2, 3].map((number) => ana.records(ContasSchema).first({ match: { origemId: `acordo-${number}` } })!);
+  await shop.call(ana, "POST", "/contas/mescla", { ids: parts.map((title) => title.id) });
+  const merged = ana.records(ContasSchema).get(ana.records(ContasSchema).get(parts[0].id!).faturaId!);
+  const owed = () => toCents(ana.records(ContasSchema).get(merged.id!).valorAberto);
+  expect(inTill() - before).toBe(owed());
+  bookPayment(ana, merged.id!, { id: "m1", valor: 17.01 });
+  expect([inTill() - before, owed()]).toEqual([toCents(valorTotal) - 17_01, toCents(valorTotal) - 17_01]);
+  bookPayment(ana, merged.id!, { id: "m2" });
+  expect(inTill()).toBe(before);
+  for (const payment of ["m2", "m1"]) cancelPayment(ana, merged.id!, payment, "Engano");
+  expect(inTill() - before).toBe(toCents(valorTotal));
+  await shop.call(ana, "POST", "/contas/cancelar", { id: merged.id, motivo: "O acordo foi desfeito" });
+  expect(inTill() - before).toBe(toCents(valorTotal));
+  await post(`/${id}/cancel`, { id, reason: "Desistência" });
+  expect([inTill(), moneyFaults(ana)]).toEqual([before, []]);
+});
+
 it("earns of a card what the acquirer pays, under either regime, once it has paid", async () => {
   const period = [["GTE", "2020-01-01"], ["LTE", "2100-01-01"]].map(([operator, value]) => ({ fieldName: "periodo", operator, value }));
   const result = async (regime: string) => {

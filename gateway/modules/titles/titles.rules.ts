@@ -120,8 +120,10 @@ rule(ContasService.method.cancelar, ({ id = "", motivo = "" }, context) => {
   const reason = motivo.trim();
   if (reason.length < 15) throw invalid("Motivo de cancelamento deve ter entre 15 e 120 caracteres", "motivo");
   return context.transaction(() => {
+    // Those that it had gathered are owed again.
+    const parts = titles(context).list({ match: { faturaId: id } });
     const contas = cancelTitle(context, readTitle(context, id, "cancelamento"), reason);
-    followSale(context, contas);
+    for (const title of parts.length ? parts : [contas]) followSale(context, titles(context).get(title.id!));
     return { contas };
   });
 });

@@ -11,6 +11,10 @@ export const isBooked = ({ situacao }: PagamentoJson): boolean => situacao !== "
 export const principalOf = ({ valor, valorMulta, valorJuros, valorDesconto }: PagamentoJson): Cents =>
   toCents(valor) - toCents(valorMulta) - toCents(valorJuros) + toCents(valorDesconto);
 
+/** What is still open of a title's own amount, whether it stands for itself or another one has taken its place. */
+export const principalLeft = ({ valor, pagamentos = [] }: ContasJson): Cents =>
+  toCents(valor) - pagamentos.filter(isBooked).reduce((sum, payment) => sum + principalOf(payment), 0);
+
 export interface Debt {
   /** Of the title's amount. */
   open: Cents;

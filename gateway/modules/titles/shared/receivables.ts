@@ -12,7 +12,7 @@ import { newId } from "../../../core/records.ts";
 import { findMovement, postMovement, reverseMovement } from "../../cash/shared/movements.ts";
 import { CARD_FEES } from "../../cash/shared/standardChart.ts";
 import { accountCalled, placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
-import { principalOf } from "./debt.ts";
+import { principalLeft, principalOf } from "./debt.ts";
 
 const SOURCE = "RECEBIVEL";
 /** What the acquirer keeps of it: it leaves the account as well, as an expense. */
@@ -64,16 +64,28 @@ function release(context: Context, title: ContasJson, paymentId: string, paid: C
   if (fee > 0) postMovement(context, { ...posting, ...placesOf(accountCalled(context, CARD_FEES), usualPlaces(context, false)), amount: -fee, source: FEE, descricao: `Taxa da adquirente: ${sale.descricao}`.slice(0, 200) });
 }
 
-/** An instalment was let off or given up, or is owed again: what stands for it in the account of its sale is what is owed. */
-export function followSale(context: Context, title: ContasJson): void {
-  if (title.origem !== "PEDIDO" || title.baixadoSistema || isCard(title.tipoPagamento)) return;
+/** Makes the account of the title's sale hold `owed` for it. */
+function stand(context: Context, title: ContasJson, owed: Cents): void {
   const { sale, sold } = soldBy(context, title);
   if (!sale) return;
-  const owed = title.situacao === "PENDENTE" ? toCents(title.valorAberto) : 0;
   const amount = released(context, title, SOURCE) + (sale.reversedById ? 0 : owed - grossOf(context, title, sold));
   if (!amount) return;
   const what = amount < 0 ? "A receber que foi baixado" : "A receber de novo";
   postMovement(context, { ...detailsOf(sale), sourceId: title.id!, key: newId(), amount, source: SOURCE, descricao: `${what}: ${sale.descricao}`.slice(0, 200) });
+}
+
+/**
+ * A debt was let off, given up, paid in part as one of several, or is there again: the accounts of its sales hold what is
+ * owed. Cards are left to their acquirers.
+ */
+export function followSale(context: Context, title: ContasJson): void {
+  if (title.baixadoSistema) return;
+  const parts = soldWith(context, title).filter(({ origem, tipoPagamento }) => origem === "PEDIDO" && !isCard(tipoPagamento));
+  const owed = title.situacao === "PENDENTE" ? toCents(title.valorAberto) : 0;
+  if (parts[0] === title) return stand(context, title, owed);
+  const open = parts.map(principalLeft);
+  const shares = share(Math.min(owed, open.reduce((sum, cents) => sum + cents, 0)), open);
+  for (const [index, part] of parts.entries()) stand(context, part, shares[index]);
 }
 
 /** The payment's own titles, or those that it settles as an invoice. */
@@ -90,6 +102,7 @@ export function releaseSales(context: Context, title: ContasJson, payment: Pagam
   for (const [index, part] of parts.entries()) {
     if (part === title || isSettled) release(context, part, payment.id!, principalOf(payment), isSettled, shorts[index]);
   }
+  if (!isSettled && parts[0] !== title) followSale(context, title);
 }
 
 export function holdSales(context: Context, title: ContasJson, paymentId: string, reason: string): void {
