@@ -17,7 +17,14 @@ const catalog: Catalog = {
   where: (context) => ofType(context, "os"),
   presets: [
     { id: "open", name: "Em aberto", conditions: [{ fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "PENDENTE" }] },
-    { id: "month", name: "Fechados neste mês", conditions: [{ fieldName: "dataHoraFechamento", fieldType: "DATE", operator: "BETWEEN", value: "currentmonth" }] },
+    {
+      id: "month",
+      name: "Fechados neste mês",
+      conditions: [
+        { fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "FECHADO" },
+        { fieldName: "dataHoraFechamento", fieldType: "DATE", operator: "BETWEEN", value: "currentmonth" },
+      ],
+    },
   ],
 };
 export default catalog;
