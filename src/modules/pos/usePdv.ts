@@ -167,12 +167,18 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
 
   // --- Items
 
+  let scans = 0;
+  let lastShown = 0;
   async function addProduto(item: ItemModel) {
+    const scan = ++scans;
     await resuming;
     // Whoever goes on scanning after the change was given back starts the next sale.
     if (isClosed.value) startSale();
     const line = await service.addProduto(item);
-    currentSelectedRow.value = line ?? null;
+    if (scan > lastShown) {
+      lastShown = scan;
+      currentSelectedRow.value = line ?? null;
+    }
     ultimaVenda.value = undefined;
     if (Number(line?.tipoReceituario) > 0) prescription.validaFarmacia();
   }

@@ -336,8 +336,11 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
    * not saved yet stays on top. Another document takes its place.
    */
   take(order: PedidoJson): PedidoJson {
-    if (order.id && order.id === this.record.id) this.mergeRecord(order);
-    else {
+    if (order.id && order.id === this.record.id) {
+      // Of several changes on their way, the last answer may tell of an earlier one.
+      const known = this.record.updatedAt;
+      if (!known || !order.updatedAt || order.updatedAt >= known) this.mergeRecord(order);
+    } else {
       this.isNewRecord = false;
       this.setRecord(order);
     }

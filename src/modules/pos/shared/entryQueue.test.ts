@@ -21,6 +21,24 @@ it("takes everything in the order of the scans, equal ones too, however slow som
   expect([taken, queue.entries.value.length]).toEqual([["1 a", "3 b", "1 b", "1 c"], 0]);
 });
 
+it("sends the next one before the last one is answered, but never too many", async () => {
+  const sent: string[] = [];
+  const answers: (() => void)[] = [];
+  const queue = useEntryQueue({ find: async (text) => [hit(text)], take: ({ id }) => new Promise<void>((resolve) => (sent.push(id), answers.push(resolve))) });
+  for (const text of "abcdef") queue.push(text);
+  await vi.waitFor(() => expect(sent).toEqual(["a", "b", "c", "d"]));
+  let hasPassed = false;
+  const passed = queue.passed().then(() => (hasPassed = true));
+  answers[1]!();
+  await after(5, () => expect([sent.length, queue.entries.value.length, hasPassed]).toEqual([4, 5, false]));
+  answers[0]!();
+  await vi.waitFor(() => expect(sent).toEqual([..."abcdef"]));
+  for (const answer of answers) answer();
+  await passed;
+  await queue.idle();
+  expect(queue.entries.value).toEqual([]);
+});
+
 it("goes on by itself after a lost connection, with the same line", async () => {
   const lines: unknown[] = [];
   let isDown = true;
@@ -39,6 +57,19 @@ it("goes on by itself after a lost connection, with the same line", async () => 
   await queue.idle();
   expect(new Set(lines).size).toBe(2);
   expect(lines.at(-1)).not.toBe(lines[0]);
+});
+
+it("looks for it again after a lost connection, and the others wait behind it", async () => {
+  const taken: string[] = [];
+  let tries = 0;
+  const queue = useEntryQueue({
+    find: async (text) => (text === "a" && tries++ < 2 ? fail({ code: "NO_RESPONSE", message: "Network Error" }) : [hit(text)]) as Hit[],
+    take: async ({ id }) => void taken.push(id),
+    retryMs: 5,
+  });
+  for (const text of "abc") queue.push(text);
+  await queue.idle();
+  expect(taken).toEqual(["a", "b", "c"]);
 });
 
 it("keeps what is unknown or refused until somebody decides, and lets the others in", async () => {

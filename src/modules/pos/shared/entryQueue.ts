@@ -1,7 +1,8 @@
 /**
- * What was scanned, in the order in which it was scanned. Each entry is looked up at once and enters the document after
- * the one before it; equal ones are never merged, and none leaves the queue before it is in the document or somebody has
- * taken it out. Without a connection the queue waits and goes on by itself.
+ * What was scanned, in the order in which it was scanned. Each entry is looked up at once and is sent to the document after
+ * the one before it, without waiting for its answer, so that a slow line does not hold up the queue at the till. Equal ones
+ * are never merged, and none leaves before it is in the document or somebody has taken it out. Without a connection the
+ * queue waits and goes on by itself.
  */
 import { computed, reactive, ref } from "vue";
 import { fromCents, lineTotal } from "@/core/money/money";
@@ -34,9 +35,15 @@ interface Stored {
   hits: Promise<Hit[]>;
   /** Keeps its line's id through every try. */
   item?: Hit;
-  /** Called when the entry is in the document, or waits for the user. */
-  left?: () => void;
+  /** It is on its way to the document, so the next one may follow. */
+  sent?: Promise<void>;
+  send?: () => void;
+  /** It is in the document, or waits for the user. */
+  done?: Promise<void>;
 }
+
+/** So many are on their way at once. */
+const AT_ONCE = 4;
 
 interface QueueOptions {
   find: (text: string) => Promise<Hit[]>;
@@ -53,7 +60,6 @@ export function useEntryQueue({ find, take, onStuck, retryMs = 1500 }: QueueOpti
   const entries = ref<Entry[]>([]);
   const waiting: Stored[] = [];
   const stuckOnes = new Map<string, Stored>();
-  let running: Promise<void> | undefined;
 
   const lookUp = (search: () => Promise<Hit[]>) => {
     const hits = search();
@@ -73,6 +79,9 @@ export function useEntryQueue({ find, take, onStuck, retryMs = 1500 }: QueueOpti
     onStuck?.(stored.entry);
   }
 
+  /** Those behind it wait until it is sent, or sent again. */
+  const holdUp = (stored: Stored) => void (stored.sent = new Promise((resolve) => (stored.send = resolve)));
+
   /** True once the entry is done with, false to try again. */
   async function work(stored: Stored): Promise<boolean> {
     const { entry } = stored;
@@ -87,7 +96,9 @@ export function useEntryQueue({ find, take, onStuck, retryMs = 1500 }: QueueOpti
       }
       entry.nome = stored.item.nome;
       entry.valor = entry.total ?? fromCents(lineTotal(entry.valorUnitario ?? stored.item.valorUnitario, entry.quantidade ?? stored.item.quantidade ?? 1));
-      await take(stored.item, entry);
+      const taken = take(stored.item, entry);
+      stored.send?.();
+      await taken;
       remove(entry);
       return true;
     } catch (failure) {
@@ -95,6 +106,7 @@ export function useEntryQueue({ find, take, onStuck, retryMs = 1500 }: QueueOpti
         stop(stored, getErrorMessage(failure));
         return true;
       }
+      if (stored.item) holdUp(stored);
       Object.assign(entry, { state: "offline", message: "Sem conexão: entra assim que ela voltar" });
       if (!stored.item) stored.hits = later(retryMs).then(() => lookUp(stored.find));
       else await later(retryMs);
@@ -102,25 +114,25 @@ export function useEntryQueue({ find, take, onStuck, retryMs = 1500 }: QueueOpti
     }
   }
 
-  async function run() {
-    while (waiting.length) {
-      if (await work(waiting[0]!)) waiting.shift()!.left?.();
-    }
-  }
-
-  function start() {
-    running ??= run().finally(() => {
-      running = undefined;
-      if (waiting.length) start();
-    });
+  function start(stored: Stored) {
+    const [before, farBefore] = [waiting.at(-1), waiting.at(-AT_ONCE)];
+    waiting.push(stored);
+    holdUp(stored);
+    stored.done = (async () => {
+      do {
+        await before?.sent;
+        await farBefore?.done;
+      } while (!(await work(stored)));
+      waiting.splice(waiting.indexOf(stored), 1);
+      stored.send?.();
+    })();
   }
 
   /** `own` finds what no code names, such as a product that was chosen from a picture. */
   function push(text: string, typed: Typed = {}, own: () => Promise<Hit[]> = () => find(text)) {
     const entry = reactive<Entry>({ ...typed, key: newUuid(), text, nome: text, state: "working", message: "" });
     entries.value.push(entry);
-    waiting.push({ entry, find: own, hits: lookUp(own) });
-    start();
+    start({ entry, find: own, hits: lookUp(own) });
   }
 
   /** What had been found keeps its line: if it did get into the document, it does not enter a second time. */
@@ -130,19 +142,15 @@ export function useEntryQueue({ find, take, onStuck, retryMs = 1500 }: QueueOpti
     stuckOnes.delete(entry.key);
     Object.assign(entry, { state: "working", message: "", isAsked: true });
     if (!stored.item) stored.hits = lookUp(stored.find);
-    waiting.push(stored);
-    start();
+    start(stored);
   }
 
   /** Resolves once what is on its way now has arrived, whatever is scanned meanwhile. */
-  const passed = async () => void (await Promise.all(waiting.map((stored) => new Promise<void>((done) => {
-    const before = stored.left;
-    stored.left = () => (before?.(), done());
-  }))));
+  const passed = async () => void (await Promise.all(waiting.map(({ done }) => done)));
 
   /** Resolves once nothing is on its way. What waits for the user stays. */
   async function idle(): Promise<void> {
-    while (running) await running;
+    while (waiting.length) await passed();
   }
 
   const stuck = computed(() => entries.value.filter(({ state }) => state === "stuck"));
