@@ -30,6 +30,8 @@ const groups = {
       "vendas.os.marca: consulta cria", "vendas.os.tipoobjeto: consulta cria", "vendas.os.rdo: consulta cria altera lanca",
       "comunicacao.mensagem: consulta cria", "comunicacao.modelo: consulta",
       "vendas.devolucao: consulta cria altera", "vendas.recompra: consulta altera", "vendas.meta: consulta",
+      // They receive payments, and who pays gets the note.
+      "fiscal.nfce: consulta cria emite",
     ),
   },
   cashier: {
