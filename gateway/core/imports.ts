@@ -3,6 +3,7 @@ import { matchColumns, neededColumns, problemText, readLines, type TableColumn, 
 import { parseCsvText } from "../../src/core/format/csv.ts";
 import type { Context } from "./context.ts";
 import { invalid, Refusal } from "./errors.ts";
+import { noteRest } from "./once.ts";
 import { inTurns } from "./pieces.ts";
 
 /** The lines of a CSV text, whose first line says what stands in each column. */
@@ -88,6 +89,7 @@ export async function oneByOne<Result>({ orgId }: Context, kind: string, take: (
  */
 export async function takeManyLines<Row extends object>(context: Context, lines: readonly TableLine<Row>[], take: Take<Row>, { validateOnly = false } = {}): Promise<Taken<Row>> {
   const taken = nothing<Row>();
+  noteRest("again");
   await inTurns(lines, (line) => takeLine(line, take, taken), (turn) => storeOrTry(context, turn, validateOnly));
   return taken;
 }

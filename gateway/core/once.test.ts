@@ -10,10 +10,10 @@ import { Store } from "./store.ts";
 const folder = mkdtempSync(join(tmpdir(), "orbiva-once-"));
 const start = async () => {
   vi.resetModules();
-  const { once, noteCommit } = await import("./once.ts");
-  return { once, store: new Store(folder, noteCommit) };
+  const { once, noteCommit, noteRest } = await import("./once.ts");
+  return { once, noteRest, store: new Store(folder, noteCommit) };
 };
-let { once, store } = await start();
+let { once, noteRest, store } = await start();
 afterAll(() => {
   store.close();
   rmSync(folder, { recursive: true });
@@ -65,8 +65,27 @@ it("is not done again after a stop between the work and its answer, and the answ
   void call("d", {}, async () => (pay(), reached(), new Promise<JsonObject>(() => {})), true);
   await isStored;
   store.close();
-  ({ once, store } = await start());
+  ({ once, noteRest, store } = await start());
   expect(await call("c", {}, work("again"))).toEqual({ answer: "kept" });
   await expect(call("d", {}, work("again"))).rejects.toMatchObject({ code: "ALREADY_DONE" });
   expect(stored()).toBe(before + 1);
+});
+
+it("after a stop, work that finds what is there is done again, and of work that ends by itself that is said", async () => {
+  const stopped = (id: string, rest?: "ends" | "again") =>
+    new Promise<void>((reached) => {
+      void call(id, {}, async () => {
+        if (rest) noteRest(rest);
+        pay();
+        reached();
+        return new Promise<JsonObject>(() => {});
+      }, true);
+    });
+  await Promise.all([stopped("e", "ends"), stopped("f", "again")]);
+  store.close();
+  ({ once, noteRest, store } = await start());
+  await expect(call("e", {}, work("again"))).rejects.toThrow("termina sozinha");
+  expect(await call("f", {}, work("whole"))).toEqual({ answer: "whole" });
+  expect(await call("f", {}, work("twice"))).toEqual({ answer: "whole" });
+  await expect(call("f", { other: 1 }, work("changed"))).rejects.toMatchObject({ code: "ALREADY_DONE" });
 });

@@ -19,15 +19,24 @@ interface Kept {
   content: string;
   /** Missing when the gateway stopped after the work had begun to be stored. */
   answer?: JsonObject;
+  rest?: Rest;
 }
+
+/**
+ * What becomes of work that a stop interrupts, where that is known: it "ends" by itself after the next start, or is done
+ * "again" when it is asked for again, and finds what is there already.
+ */
+type Rest = "ends" | "again";
 
 /** Calls under way; an equal one that arrives meanwhile waits for their end. */
 const running = new Map<string, Promise<unknown>>();
 const tidied = new Map<string, number>();
 
 /** Work that waits for something commits in several steps; each of them leaves word that it has begun. */
-const begun = new AsyncLocalStorage<() => void>();
-export const noteCommit = (): void => begun.getStore()?.();
+const begun = new AsyncLocalStorage<{ note: () => void; noteRest: (rest: Rest) => void }>();
+export const noteCommit = (): void => begun.getStore()?.note();
+/** Said by what works in many steps, before the first of them. */
+export const noteRest = (rest: Rest): void => begun.getStore()?.noteRest(rest);
 
 function tidy(store: Store, org: string): void {
   if (Date.now() - (tidied.get(org) ?? 0) < HOUR) return;
@@ -38,12 +47,14 @@ function tidy(store: Store, org: string): void {
   });
 }
 
-function repeat({ at, content, answer }: Kept, asked: string): JsonObject {
+function repeat({ at, content, answer, rest }: Kept, asked: string): JsonObject {
   if (answer && content === asked) return answer;
   const time = new Date(at).toLocaleTimeString("pt-BR", { hour: "2-digit", minute: "2-digit" });
   const text = answer
     ? `Esta operação já foi concluída às ${time}, com os dados de antes da alteração. Confira o que está gravado.`
-    : `Esta operação foi iniciada às ${time} e interrompida. Confira o que está gravado antes de fazê-la de novo.`;
+    : rest === "ends"
+      ? `Esta operação foi interrompida às ${time} e termina sozinha. Não a faça de novo: em instantes, uma notificação diz que ela está completa.`
+      : `Esta operação foi iniciada às ${time} e interrompida. Confira o que está gravado antes de fazê-la de novo.`;
   throw new Refusal(409, "ALREADY_DONE", text, [], answer && { answer });
 }
 
@@ -58,8 +69,9 @@ export interface Work {
 }
 
 async function runAndKeep(store: Store, org: string, id: string, content: string, { run, mayWait, finish }: Work): Promise<JsonObject> {
+  let rest: Rest | undefined;
   const keep = (answer?: JsonObject) =>
-    store.put(KIND, org, { id, data: { at: Date.now(), content, ...(answer && { answer }) } });
+    store.put(KIND, org, { id, data: { at: Date.now(), content, ...(answer ? { answer } : rest && { rest }) } });
   const complete = (result: JsonObject) => {
     const answer = finish(result);
     keep(answer);
@@ -70,8 +82,12 @@ async function runAndKeep(store: Store, org: string, id: string, content: string
     return { result: result instanceof Promise ? result : complete(result) };
   };
   const note = () => void (store.get(KIND, org, id) ?? keep());
+  const noteRest = (said: Rest) => {
+    // What was stored before it is done for good.
+    if (!store.get(KIND, org, id)) rest = said;
+  };
   try {
-    return await begun.run(note, async () => {
+    return await begun.run({ note, noteRest }, async () => {
       const { result } = mayWait ? start() : store.transaction(start);
       return result instanceof Promise ? complete(await result) : result;
     });
@@ -91,7 +107,8 @@ export async function once({ store, caller }: Context, work: Work): Promise<Json
   while (running.has(key)) await running.get(key);
   tidy(store, org);
   const kept = store.get(KIND, org, id)?.data as Kept | undefined;
-  if (kept) return repeat(kept, content);
+  const isDoneAgain = kept?.rest === "again" && kept.content === content;
+  if (kept && !isDoneAgain) return repeat(kept, content);
   const result = runAndKeep(store, org, id, content, work);
   running.set(key, result.catch(() => undefined));
   return result.finally(() => running.delete(key));

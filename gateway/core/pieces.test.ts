@@ -6,13 +6,15 @@ import { afterAll, expect, it, vi } from "vitest";
 import { TagSchema } from "#schema/tag/tag_pb.js";
 import { Context } from "./context.ts";
 import { invalid } from "./errors.ts";
+import { inboxOf } from "./notifications.ts";
 import { inPieces } from "./pieces.ts";
 import { startClock } from "./starting.ts";
 import { Store } from "./store.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-pieces-"));
 const store = new Store(folder);
-const context = new Context(store, { orgId: "loja" });
+new Context(store).users.create({ name: "Ana", email: "ana@loja.example", orgs: { loja: { orgId: "loja", status: "USER_STATUS_ACTIVE" } } }, "ana");
+const context = new Context(store, { orgId: "loja", user: { id: "ana", name: "Ana" } });
 const tags = context.records(TagSchema);
 afterAll(() => {
   store.close();
@@ -20,7 +22,7 @@ afterAll(() => {
 });
 
 let fails: string | undefined;
-const grow = inPieces("grow", (own, { by }: { by: string }) => (id) => {
+const grow = inPieces("grow", "Crescimento", (own, { by }: { by: string }) => (id) => {
   const until = performance.now() + 30;
   while (performance.now() < until);
   const tag = own.records(TagSchema).get(id);
@@ -42,6 +44,8 @@ it("others get their turn between, and each record is changed once, whatever sto
   fails = undefined;
   await startClock(store)();
   expect(namesOf(ids)).toBe("a! b! c! d! e! fixed g! h! i! j!");
+  // Nobody has answered her.
+  expect(inboxOf(context, "ana")).toMatchObject([{ title: "Crescimento: completa", body: expect.stringContaining("Ficou sem alteração: Esta fica como está.") }]);
   await startClock(store)();
   expect(namesOf(ids)).toBe("a! b! c! d! e! fixed g! h! i! j!");
 });

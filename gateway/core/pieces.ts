@@ -6,6 +6,8 @@ import { setImmediate as breath } from "node:timers/promises";
 import { UserSchema } from "#schema/user/user_pb.js";
 import { Context } from "./context.ts";
 import { Refusal } from "./errors.ts";
+import { defineEvent, notify } from "./notifications.ts";
+import { noteRest } from "./once.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { newId } from "./records.ts";
 import { everyMinute } from "./starting.ts";
@@ -20,6 +22,13 @@ export const TURN = 80;
 /** Makes the change of one record; a refusal leaves it as it is. */
 type Change = (id: string) => unknown;
 type Prepare = (context: Context, request: never) => Change;
+
+const ended = defineEvent({
+  key: "sistema.operacao.retomada",
+  name: "Operação retomada",
+  description: "Uma alteração de muitos registros, que tinha sido interrompida, está completa.",
+  group: "sistema",
+});
 
 interface Plan {
   name: string;
@@ -52,13 +61,13 @@ export interface Outcome<Result> {
   refused: { id: string; message: string }[];
 }
 
-const changes = new Map<string, Prepare>();
+const changes = new Map<string, { title: string; prepare: Prepare }>();
 const running = new Map<string, Promise<void>>();
 
 /** Changes records until the turn is over, and says where to go on. */
 function makePiece(context: Context, { name, ids, request }: Plan, from: number, outcome: Outcome<unknown>): number {
   const end = performance.now() + TURN;
-  const change = changes.get(name)!(context, request as never);
+  const change = changes.get(name)!.prepare(context, request as never);
   let next = from;
   do {
     const id = ids[next]!;
@@ -78,7 +87,7 @@ async function makeRest(context: Context, id: string, plan: Plan, start: number,
     await breath();
     done = context.transaction(() => {
       const next = makePiece(context, plan, done, outcome);
-      if (next < plan.ids.length) store.put(PLACE, "", { id, data: { done: next } });
+      if (next < plan.ids.length) store.put(PLACE, "", { id, data: { done: next, refused: outcome.refused } });
       else for (const kind of [PLAN, PLACE]) store.remove(kind, "", id);
       return next;
     });
@@ -92,12 +101,16 @@ function goOn(...rest: Parameters<typeof makeRest>): Promise<void> {
   return work;
 }
 
-/** `const reprice = inPieces("prices", (context, request) => (id) => …)`, then `await reprice(context, ids, request)`. */
-export function inPieces<Request extends object, Result>(name: string, prepare: (context: Context, request: Request) => (id: string) => Result) {
-  changes.set(name, prepare as Prepare);
+/**
+ * `const reprice = inPieces("prices", "Alteração de preços", (context, request) => (id) => …)`, then
+ * `await reprice(context, ids, request)`. The title tells the user what was finished after a stop.
+ */
+export function inPieces<Request extends object, Result>(name: string, title: string, prepare: (context: Context, request: Request) => (id: string) => Result) {
+  changes.set(name, { title, prepare: prepare as Prepare });
   return async (context: Context, ids: readonly string[], request: Request): Promise<Outcome<Result>> => {
     const outcome: Outcome<Result> = { results: [], refused: [] };
     if (!ids.length) return outcome;
+    noteRest("ends");
     const id = newId();
     const plan: Plan = { name, orgId: context.orgId, userId: context.caller.user?.id, ids: [...ids], request: request as JsonObject };
     const done = context.transaction(() => {
@@ -113,6 +126,13 @@ export function inPieces<Request extends object, Result>(name: string, prepare: 
   };
 }
 
+/** Whoever had asked for it got no answer. */
+function tellEnded(context: Context, { name, userId }: Plan, { refused }: Outcome<unknown>): void {
+  if (!userId) return;
+  const left = refused.length ? ` Ficou sem alteração: ${refused.slice(0, 10).map(({ message }) => message).join(" ")}${refused.length > 10 ? ` E mais ${refused.length - 10}.` : ""}` : "";
+  notify(context, { event: ended, title: `${changes.get(name)!.title}: completa`, body: `O sistema parou no meio e terminou agora. Não é preciso fazer de novo.${left}` }, [userId]);
+}
+
 /** Finishes what a stop has interrupted. */
 async function resume(store: Store, { id, data }: Entry): Promise<void> {
   const plan = data as unknown as Plan;
@@ -120,8 +140,11 @@ async function resume(store: Store, { id, data }: Entry): Promise<void> {
   // It has ended while the caller went on with the one before.
   if (!place) return;
   const user = plan.userId ? new Context(store).records(UserSchema, "").find(plan.userId) : undefined;
+  const context = new Context(store, { user, orgId: plan.orgId });
+  const outcome = { results: [], refused: (place.data.refused ?? []) as Outcome<unknown>["refused"] };
   try {
-    await goOn(new Context(store, { user, orgId: plan.orgId }), id, plan, Number(place.data.done), { results: [], refused: [] });
+    await goOn(context, id, plan, Number(place.data.done), outcome);
+    tellEnded(context, plan, outcome);
   } catch (error) {
     // A fault of ours in one must not keep the others waiting.
     console.error(error);

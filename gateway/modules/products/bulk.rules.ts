@@ -93,7 +93,7 @@ function storeNamed(context: Context, stored: ProdutoJson, next: ProdutoJson): v
 }
 
 /** Answers nothing for a product that is gone. */
-const changeProducts = inPieces("products", (context, request: AlteracoesConjuntasRequestJson) => {
+const changeProducts = inPieces("products", "Alteração conjunta de produtos", (context, request: AlteracoesConjuntasRequestJson) => {
   const { filtro, reprecificacao } = request;
   const named = new Set(filtro?.ids);
   const isProfitGiven = reprecificacao?.margemLucro !== undefined || reprecificacao?.margemSobreVenda !== undefined;
@@ -139,7 +139,7 @@ const findPriced = beside("products with a price", (context, { fabricante, categ
   return found.filter((product) => product[member]).sort((a, b) => isChild(b) - isChild(a)).map(({ id }) => id!);
 });
 
-const changePrices = inPieces("prices", (context, { member, percentual }: { member: PriceMember; percentual: number }) => (id) => {
+const changePrices = inPieces("prices", "Alteração de preços", (context, { member, percentual }: { member: PriceMember; percentual: number }) => (id) => {
   const stored = context.records(ProdutoSchema).find(id);
   if (stored) storeNamed(context, stored, { ...stored, [member]: scaled(stored[member], 1 + percentual / 100) });
   return Boolean(stored);

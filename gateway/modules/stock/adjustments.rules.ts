@@ -160,7 +160,7 @@ rule(AjusteEstoqueService.method.deleteProduto, ({ ajusteId = "", itemId = "" },
 );
 
 /** Whole categories are thousands of products: others get their turn between. */
-const takeProducts = inPieces("countCategory", (context, { ajusteId }: { ajusteId: string }) => (id) => takeProduct(context, ajusteId, id));
+const takeProducts = inPieces("countCategory", "Inclusão da categoria na contagem", (context, { ajusteId }: { ajusteId: string }) => (id) => takeProduct(context, ajusteId, id));
 
 rule(AjusteEstoqueService.method.addCategoria, async ({ ajusteId = "", categoria = {} }, context) => {
   demandOpen(adjustments(context).get(ajusteId));
@@ -230,7 +230,7 @@ function movesOf(context: Context, adjustment: AjusteEstoqueJson, line: LineJson
 const productOf = ({ produtoId, variationProductId }: LineJson) => variationProductId || produtoId;
 
 /** Others sell while a large count is booked, product by product. Its first step is the count itself, which changes no more. */
-const bookCount = inPieces("stockCount", (context, { ajusteId }: { ajusteId: string }) => {
+const bookCount = inPieces("stockCount", "Ajuste de estoque", (context, { ajusteId }: { ajusteId: string }) => {
   let isBeginning = false;
   return (step): string | undefined => {
     const adjustment = adjustments(context).get(ajusteId);

@@ -76,7 +76,7 @@ function changesOf(change: AlteracaoJson): { everywhere: ContasJson; open: Conta
   };
 }
 
-const changeTitles = inPieces("titles", (context, { everywhere, open }: ReturnType<typeof changesOf>) =>
+const changeTitles = inPieces("titles", "Alteração conjunta de contas", (context, { everywhere, open }: ReturnType<typeof changesOf>) =>
   named(context, (title) => updateTitle(context, title, { ...title, ...everywhere, ...open })),
 );
 
@@ -94,7 +94,7 @@ rule(ContasService.method.alteracaoConjunta, async ({ listContasRequest = {}, al
 // --- Joint settlement
 
 const settle = (context: Context, payment: Payment) => named(context, ({ id }) => bookPayment(context, id!, payment));
-const settleTitles = inPieces("settlement", settle);
+const settleTitles = inPieces("settlement", "Faturamento conjunto de contas", settle);
 
 rule(ContasService.method.faturamentoConjunto, async (request, context) => {
   const { ids: wanted = [], formaPagamentoId = "", formaPagamentoNome, caixaId, cartaCreditoId = "" } = request;
