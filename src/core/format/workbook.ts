@@ -44,11 +44,12 @@ function dayIn(text = ""): { serial: number; hasTime: boolean } | undefined {
   return { serial: (date.getTime() - Date.UTC(1899, 11, 30)) / 86_400_000, hasTime: Boolean(hour) };
 }
 
-function writeCell(cell: SheetCell, bold?: boolean): string {
+function writeCell(cell: SheetCell, bold?: boolean, isHeading = false): string {
   const styled = (format: number) => ` s="${format * 2 + (bold ? 1 : 0)}"`;
   const style = styled(formatOf(cell));
   if (cell.number !== undefined && Number.isFinite(cell.number)) return `<c${style}><v>${cell.number}</v></c>`;
-  const day = dayIn(cell.text);
+  // As a text it flows over its neighbours.
+  const day = isHeading ? undefined : dayIn(cell.text);
   if (day) return `<c${styled(DAY_FORMAT + (day.hasTime ? 1 : 0))}><v>${day.serial}</v></c>`;
   // As an inline text a cell never runs as a formula, and a CPF keeps its zeros.
   return cell.text ? `<c t="inlineStr"${style}><is><t xml:space="preserve">${clean(cell.text)}</t></is></c>` : `<c${style}/>`;
@@ -75,15 +76,16 @@ const lengthOf = ({ text = "", number }: SheetCell) => text.length || (number ==
 export function writeSheet({ name, lines, fixedLines = 0 }: Sheet): Uint8Array<ArrayBuffer> {
   const count = lines.reduce((most, { cells }) => Math.max(most, cells.length), 1);
   const widths = Array.from({ length: count }, () => 8);
-  // A line with one cell is a heading and flows over its neighbours.
-  for (const { cells } of lines.slice(0, 300)) {
-    if (cells.length > 1) cells.forEach((cell, index) => (widths[index] = Math.min(60, Math.max(widths[index]!, lengthOf(cell) + 2))));
+  // A line with one cell is a heading and flows over its neighbours, as the words before a total do.
+  for (const { cells, bold } of lines) {
+    const flows = (index: number) => bold && cells[index + 1] && !lengthOf(cells[index + 1]!);
+    if (cells.length > 1) cells.forEach((cell, index) => flows(index) || (widths[index] = Math.min(60, Math.max(widths[index]!, lengthOf(cell) + 2))));
   }
   const columns = widths.map((width, index) => `<col min="${index + 1}" max="${index + 1}" width="${width}" customWidth="1"/>`);
   const pane = fixedLines ? `<pane ySplit="${fixedLines}" topLeftCell="A${fixedLines + 1}" state="frozen"/>` : "";
   // What spreadsheet programs refuse in the name of a sheet.
   const title = clean(name.replace(/[\\/?*[\]:']/g, " ").trim().slice(0, 31) || "Planilha");
-  const rows = lines.map(({ cells, bold }) => `<row>${cells.map((cell) => writeCell(cell, bold)).join("")}</row>`);
+  const rows = lines.map(({ cells, bold }) => `<row>${cells.map((cell) => writeCell(cell, bold, cells.length === 1)).join("")}</row>`);
   const files = {
     "[Content_Types].xml": `<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Override PartName="/xl/workbook.xml" ContentType="${TYPE}.sheet.main+xml"/><Override PartName="/xl/worksheets/sheet1.xml" ContentType="${TYPE}.worksheet+xml"/><Override PartName="/xl/styles.xml" ContentType="${TYPE}.styles+xml"/></Types>`,
     "_rels/.rels": `<Relationships xmlns="${RELATIONS}"><Relationship Id="r1" Type="${OFFICE}/officeDocument" Target="xl/workbook.xml"/></Relationships>`,
