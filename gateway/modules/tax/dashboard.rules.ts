@@ -3,11 +3,12 @@ import { DashboardDfeService, type DashboardMesJson, type DashboardResumoJson } 
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { addMonths, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
-import { fromCents, toCents, type Decimal } from "../../../src/core/money/money.ts";
+import { fromCents, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
+import { bookValue } from "./shared/bookValue.ts";
 import { cfopTable } from "./shared/tables.ts";
 
 const MOST_DAYS = 750;
@@ -62,8 +63,12 @@ const purposes: Record<string, string> = { nor: "Normal", com: "Complementar", a
 /** Counts and cents by a key. */
 class Sums extends Map<string, { quantidade: number; cents: number }> {
   add(key: string, value: Decimal): void {
+    this.addCents(key, toCents(value));
+  }
+
+  addCents(key: string, more: Cents): void {
     const { quantidade, cents } = this.get(key) ?? { quantidade: 0, cents: 0 };
-    this.set(key, { quantidade: quantidade + 1, cents: cents + toCents(value) });
+    this.set(key, { quantidade: quantidade + 1, cents: cents + more });
   }
 
   rows(): { key: string; quantidade: number; valor: number }[] {
@@ -84,7 +89,7 @@ rule(DashboardDfeService.method.getDashboardSummary, ({ inicio = "", fim = "" },
     if (!issued.includes(note.tipo!)) continue;
     finalities.add(note.finalidadeEmissao || "nor", note.total as Decimal);
     for (const [name, member] of taxes) totals.add(name, note[member] as Decimal);
-    for (const { cfop = "", subtotal } of note.produtos ?? []) cfops.add(cfop, subtotal as Decimal);
+    for (const item of note.produtos ?? []) cfops.addCents(item.cfop ?? "", bookValue(item));
   }
   const own = kinds.rows().filter(({ key }) => issued.includes(key));
   const autorizadas = own.reduce((sum, { quantidade }) => sum + quantidade, 0);

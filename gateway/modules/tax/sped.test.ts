@@ -117,12 +117,14 @@ it("hands an accountant the files of the companies that have him, and no others"
 
 it("sums the documents up", async () => {
   const notes = context.records(NfeSchema);
-  for (const more of [{}, { situacao: "CANCELADA" }, { dataHoraEmissao: "2026-10-05T12:00:00Z" }]) notes.create(sale(1, more));
+  // What the note adds to its goods stands under their CFOP as well, so that these come to the total.
+  const withFreight = { total: 112.5, produtos: [{ cfop: "5102", total: 100, subtotal: 100, valorFrete: 12.5, impostos: { icms: { valor: 18 } } }] };
+  for (const more of [withFreight, { situacao: "CANCELADA" }, { dataHoraEmissao: "2026-10-05T12:00:00Z" }]) notes.create(sale(1, more));
   const answer = await call<object>("POST", "/dfe/dashboard", { inicio: "2026-11-01", fim: "2026-11-30" });
   expect(answer).toMatchObject({
-    kpis: { autorizadas: 1, valor: 100, impostos: 18, canceladas: 1 },
+    kpis: { autorizadas: 1, valor: 112.5, impostos: 18, canceladas: 1 },
     impostos: [{ nome: "ICMS", valor: 18 }],
-    cfops: [{ cfop: "5102", valor: 100 }],
+    cfops: [{ cfop: "5102", valor: 112.5 }],
   });
   const months = (answer as { statusMensal: { mes: string; autorizadas: number }[] }).statusMensal;
   expect(months.map(({ mes, autorizadas }) => `${mes} ${autorizadas ?? 0}`).slice(-2)).toEqual(["2026-10 1", "2026-11 1"]);

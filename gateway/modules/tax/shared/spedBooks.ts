@@ -10,6 +10,7 @@ import { fromCents, toCents, type Cents, type Decimal } from "../../../../src/co
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import type { Context } from "../../../core/context.ts";
 import { issuerOf } from "../../nfe/shared/issuer.ts";
+import { bookValue } from "./bookValue.ts";
 import { amount, fileDay, SpedFile } from "./spedFile.ts";
 import { StateBooks } from "./spedStates.ts";
 import { entryOperation } from "./tables.ts";
@@ -127,8 +128,7 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
       }
       const key = `${code}|${cfop}|${money(rate as Decimal)}`;
       const sum = sums.get(key) ?? { operation: 0, base: 0, icms: 0, stBase: 0, st: 0, reduction: 0, ipi: 0 };
-      const additions = [item.subtotal ?? 0, item.valorFrete, item.valorSeguro, item.valorOutrasDespesas, icms.stValor, icms.stFcpValor, ipi.valor];
-      sum.operation += additions.reduce<number>((total, value) => total + toCents(value as Decimal), 0);
+      sum.operation += bookValue(item);
       sum.base += own.base;
       sum.icms += own.icms;
       sum.stBase += toCents(icms.stBaseValor as Decimal);
