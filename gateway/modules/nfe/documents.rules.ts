@@ -1,6 +1,7 @@
 /** Notes on their way to people: printed, as XML, by mail, and behind links without sign-in. */
 import { strToU8, zipSync } from "fflate";
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
+import { InutilizacaoSchema } from "#schema/inutilizacao/inutilizacao_pb.js";
 import type { NfeEventoJson, NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService, NfeEntradaService, NfeService, type NfeEnviaXmlRequestJson } from "#schema/nfe/service_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
@@ -21,7 +22,7 @@ import { reportAnswer } from "../reports/shared/files.ts";
 import { danfeData, danfeName, danfePdf, reportKey } from "./shared/danfe.ts";
 import { linkOf, publicPath } from "./shared/links.ts";
 import { keepNote, labelOf, noteEvent, noteOf, notes } from "./shared/notes.ts";
-import { readXmlFile } from "./shared/xmlFiles.ts";
+import { readXmlFile, voidingKey } from "./shared/xmlFiles.ts";
 
 const xmlOf = ({ store, orgId }: Context, { chave = "", tipo }: NfeJson): string =>
   readXmlFile(store, orgId, tipo === "nfeentrada" ? "received" : "authorised", chave);
@@ -154,15 +155,29 @@ rule(NfeService.method.enviaXmlsPeriodo, ({ email = "", dataInicial, dataFinal, 
     return found;
   };
   const [qtdeNfe, qtdeNfce, qtdeNfeEntrada] = [count("nfe"), count("nfce"), count("nfeentrada")];
+  const voidings = context.records(InutilizacaoSchema).list({
+    match: { situacao: "AUTORIZADA", ...(tipoDocumento && { modelo: tipoDocumento }) },
+    conditions: [
+      { fieldName: "dataHoraAutorizacao", operator: "GTE", value: local(dataInicial) },
+      { fieldName: "dataHoraAutorizacao", operator: "LTE", value: local(dataFinal) },
+    ],
+  });
+  let qtdeInutilizacao = 0;
+  for (const { id, modelo, serie, numeroInicial, numeroFinal, dataHoraAutorizacao } of voidings) {
+    const xml = readXmlFile(context.store, context.orgId, "voided", voidingKey(id, dataHoraAutorizacao));
+    if (!xml) continue;
+    files[`inutilizacoes/${modelo}-serie-${serie ?? 0}-${numeroInicial}-a-${numeroFinal}.xml`] = strToU8(xml);
+    qtdeInutilizacao++;
+  }
   if (!Object.keys(files).length) throw invalid("Não há XML de notas neste período.");
   const period = `${dataInicial.slice(0, 10)}_${dataFinal.slice(0, 10)}`;
   sendMail(context, {
     to: email,
     subject: "XMLs das notas fiscais",
-    text: `Seguem os XMLs das notas de ${context.orgs.get(context.orgId).name}: ${qtdeNfe} NF-e, ${qtdeNfce} NFC-e e ${qtdeNfeEntrada} notas de entrada.${cancelled ? ` As canceladas (${cancelled}) estão em pastas próprias, com os XMLs do cancelamento.` : ""}`,
+    text: `Seguem os XMLs das notas de ${context.orgs.get(context.orgId).name}: ${qtdeNfe} NF-e, ${qtdeNfce} NFC-e e ${qtdeNfeEntrada} notas de entrada.${cancelled ? ` As canceladas (${cancelled}) estão em pastas próprias, com os XMLs do cancelamento.` : ""}${qtdeInutilizacao ? ` Há também ${qtdeInutilizacao} de números inutilizados.` : ""}`,
     files: [{ name: `xmls_${period}.zip`, contentType: "application/zip", content: zipSync(files) }],
   });
-  return { status: "ENVIADO", qtdeNfe, qtdeNfce, qtdeNfeEntrada };
+  return { status: "ENVIADO", qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeInutilizacao };
 });
 
 rule(NfeService.method.report, async ({ tipoRelatorio, listRequest, mail }, context) => {

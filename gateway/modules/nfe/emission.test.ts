@@ -3,8 +3,10 @@ import "../settings/config.rules.ts";
 import "./emission.rules.ts";
 import "./nfe.rules.ts";
 import "./returns.rules.ts";
+import "./voiding.rules.ts";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
+import { InutilizacaoSchema, type InutilizacaoJson, type ListNumerosFaltantesResponseJson } from "#schema/inutilizacao/inutilizacao_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -219,6 +221,30 @@ describe("cancelling", () => {
     be("ok");
     expect((await cancel()).nfe).toMatchObject({ situacao: "CANCELADA", motivoCancelamento: "Cliente desistiu da compra" });
     expect((await cancel()).nfe.situacao).toBe("CANCELADA");
+  });
+});
+
+describe("numbers that no note has", () => {
+  it("are found, and voided once", async () => {
+    const missing = async () => (await ask<ListNumerosFaltantesResponseJson>("POST", "/inutilizacoes/faltantes")).faltantes!.filter(({ serie }) => serie === 7);
+    const issueIn = async (numero?: number) => {
+      const id = await typed("nfe", numero === 2 ? { ncm: "99999999" } : {});
+      notes(admin()).update(id, { ...notes(admin()).get(id), serie: 7 });
+      return outcome(emit(id)).then(() => read(id));
+    };
+    const [, rejected, last] = [await issueIn(), await issueIn(2), await issueIn()];
+    expect([rejected.situacao, last.numero, await missing()]).toEqual(["REJEITADA", 3, [{ modelo: "nfe", serie: 7, numeroInicial: 2, numeroFinal: 2 }]]);
+    const send = (from: number, to: number, id?: string) =>
+      ask<{ inutilizacao: InutilizacaoJson }>("POST", "/inutilizacoes/envia", { inutilizacao: { id, modelo: "nfe", serie: 7, numeroInicial: from, numeroFinal: to, justificativa: "Nota rejeitada e abandonada" } });
+    expect(await outcome(send(2, 3))).toContain("o número dela foi usado");
+    expect(await outcome(send(4, 5))).toContain("ainda vai ser usado");
+    be("silent");
+    expect(await outcome(send(2, 2))).toContain("nada é inutilizado duas vezes");
+    be("ok");
+    const open = admin().records(InutilizacaoSchema).list({ match: { numeroInicial: 2, numeroFinal: 2 } });
+    for (let time = 0; time < 2; time++) expect((await send(2, 2, open[0]!.id)).inutilizacao).toMatchObject({ situacao: "AUTORIZADA", protocolo: expect.stringMatching(/^\d+$/) });
+    expect([open.length, await missing(), (await read(rejected.id!)).situacao]).toEqual([1, [], "INUTILIZADA"]);
+    expect((await send(2, 2)).inutilizacao).toMatchObject({ situacao: "REJEITADA", rejeicoes: [{ cstat: "256" }] });
   });
 });
 

@@ -7,6 +7,7 @@ const module: PermissionModule = {
   resources: {
     "fiscal.nfe": { name: "NF-e", description: "Notas emitidas para empresas e pessoas", further: issuing },
     "fiscal.nfce": { name: "NFC-e", description: "Notas de venda no balcão", further: issuing },
+    "fiscal.inutilizacao": { name: "Inutilizações", description: "Números que nenhuma nota vai ter" },
     "fiscal.nfe_entrada": {
       name: "NF-e de entrada",
       description: "Notas que fornecedores emitiram para a empresa",

@@ -201,7 +201,7 @@ function serve(tipo: TipoDocumento, { method }: typeof NfeService | typeof NfceS
   rule(method.delete, ({ id }, context) =>
     context.transaction(() => {
       const note = noteOf(context, id, tipo);
-      if (note.numero && !isIncoming(note)) throw invalid(`A ${labelOf(note)} já tem número e não pode ser excluída. Inutilize o número.`);
+      if (note.numero && !isIncoming(note)) throw invalid(`A ${labelOf(note)} já tem número e não pode ser excluída. Corrija-a e autorize de novo, ou inutilize o número em DF-e, Inutilizações.`);
       demandOpen(note);
       tellOrders(context, { ...note, id: "", situacao: "", urlDanfe: "" });
       notes(context).hide(id!);

@@ -4,13 +4,15 @@ import { defineModule } from "@/core/module";
 const Nfe = () => import("./Nfe.vue");
 const Nfce = () => import("./Nfce.vue");
 const NfeEntrada = () => import("./NfeEntrada.vue");
-const icons = { nfe: "ri-file-text-line", nfce: "ri-receipt-line", entrada: "ri-file-download-line" };
+const Inutilizacao = () => import("./Inutilizacao.vue");
+const icons = { inutilizacao: "ri-file-forbid-line", nfe: "ri-file-text-line", nfce: "ri-receipt-line", entrada: "ri-file-download-line" };
 
 export default defineModule({
   key: "nfe",
   routes: [
     { path: "/nfe", name: "Nfe", component: Nfe, meta: { title: "NF-e", iconClass: icons.nfe } },
     { path: "/nfce", name: "Nfce", component: Nfce, meta: { title: "NFC-e", iconClass: icons.nfce } },
+    { path: "/inutilizacoes", name: "Inutilizacao", component: Inutilizacao, meta: { title: "Inutilizações", iconClass: icons.inutilizacao } },
     { path: "/nfe-entrada", name: "NfeEntrada", component: NfeEntrada, meta: { title: "NF-e de entrada", iconClass: icons.entrada } },
   ],
   menu: {
@@ -20,11 +22,12 @@ export default defineModule({
         { permission: "fiscal.nfe.consulta", text: "NF-e", description: "Notas emitidas para empresas e pessoas", route: "/nfe", iconClass: icons.nfe },
         { permission: "fiscal.nfce.consulta", text: "NFC-e", description: "Notas de venda no balcão", route: "/nfce", iconClass: icons.nfce },
         { permission: "fiscal.nfe_entrada.consulta", text: "NF-e de entrada", description: "Notas de fornecedores, do aceite ao estoque", route: "/nfe-entrada", iconClass: icons.entrada },
+        { permission: "fiscal.inutilizacao.consulta", text: "Inutilizações", description: "Números que nenhuma nota vai ter", route: "/inutilizacoes", iconClass: icons.inutilizacao },
       ],
     }),
   },
   screens: {
-    Nfe, Nfce, NfeEntrada,
+    Nfe, Nfce, NfeEntrada, Inutilizacao,
     GerarNfDialog: () => import("./dialogs/GerarNfDialog.vue"),
     VincularNf: () => import("./dialogs/VincularNf.vue"),
   },

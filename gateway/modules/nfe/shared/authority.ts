@@ -18,6 +18,7 @@ import { keepXml } from "./xmlFiles.ts";
 const refusals = {
   "203": "Emissor nao habilitado para emissao da NF-e",
   "204": "Duplicidade de NF-e",
+  "206": "NF-e ja esta inutilizada na Base de dados da SEFAZ",
   "207": "CNPJ do emitente invalido",
   "208": "CNPJ do destinatario invalido",
   "213": "CNPJ-Base do Emitente difere do CNPJ-Base do Certificado Digital",
@@ -26,6 +27,8 @@ const refusals = {
   "225": "Falha no Schema XML da NFe",
   "232": "IE do destinatario nao informada",
   "237": "CPF do destinatario invalido",
+  "241": "Um numero da faixa ja foi utilizado",
+  "256": "Uma NF-e da faixa ja esta inutilizada na Base de dados da SEFAZ",
   "297": "Assinatura difere do calculado",
   "321": "NF-e de devolucao de mercadoria nao possui documento fiscal referenciado",
   "501": "Prazo de Cancelamento Superior ao Previsto na Legislacao",
@@ -45,7 +48,7 @@ const refusals = {
 type Code = keyof typeof refusals;
 
 export interface Verdict {
-  /** "100" authorised, "101" cancelled, "110" and "302" denied, "135" event registered. */
+  /** "100" authorised, "101" cancelled, "102" numbers voided, "110" and "302" denied, "135" event registered. */
   cstat: string;
   text: string;
   protocol: string;
@@ -56,7 +59,17 @@ export interface Verdict {
 export type AuthorityRequest =
   | { kind: "note"; xml: string }
   | { kind: "event"; type: string; key: string; reason?: string; author: string }
+  | ({ kind: "void"; reason: string } & NumberRange)
   | { kind: "query"; key: string };
+
+export interface NumberRange {
+  issuer: string;
+  /** "55" or "65". */
+  model: string;
+  series: number;
+  from: number;
+  to: number;
+}
 
 /** A note as the authority remembers it, whoever issued it. */
 export interface KnownNote {
@@ -101,6 +114,11 @@ export const waitingNotes = (store: Store, document: string): string[] => store.
 export const fetched = (store: Store, document: string, key: string): void => {
   if (store.get(WAITING, waitingFor(document), key)) store.remove(WAITING, waitingFor(document), key);
 };
+
+const VOIDED = "gateway.SefazVoided";
+const voidedBy = (store: Store, issuer: string) => store.list(VOIDED, `sefaz-${issuer}`).map(({ data }) => data as unknown as NumberRange);
+const isVoided = (store: Store, { issuer, model, series, from, to }: NumberRange): boolean =>
+  voidedBy(store, issuer).some((range) => range.model === model && range.series === series && range.from <= to && from <= range.to);
 
 type Refusal = Refused<Code>;
 const refuse = (refused: Code, detail?: string): Refusal => ({ refused, detail });
@@ -165,6 +183,8 @@ function faultOf(store: Store, xml: string, note: XmlRead, key: string): Refusal
   const other = store.get(NUMBERS, "", key.slice(6, 34))?.data.key;
   if (other === key) return refuse("204");
   if (other) return refuse("539", `[chNFe:${other}]`);
+  const number = numberAt(note, "ide.nNF");
+  if (isVoided(store, { issuer, model: textAt(note, "ide.mod"), series: numberAt(note, "ide.serie"), from: number, to: number })) return refuse("206");
   const isExit = textAt(note, "ide.tpNF") === "1";
   if (textAt(note, "ide.finNFe") === "4" && !allAt(note, "ide.NFref").length) return refuse("321");
   const items = allAt(note, "det");
@@ -213,6 +233,15 @@ function judgeEvent(request: AuthorityRequest & { kind: "event" }, { store }: Co
   return { cstat: "135", text: "Evento registrado e vinculado a NF-e", protocol: newProtocol(key), at: new Date().toISOString() };
 }
 
+function judgeVoiding(range: NumberRange, { store }: Context): Verdict | Refusal {
+  const { issuer, model, series, from, to } = range;
+  const place = issuer.padStart(14, "0") + model + String(series).padStart(3, "0");
+  for (let number = from; number <= to; number++) if (store.get(NUMBERS, "", place + String(number).padStart(9, "0"))) return refuse("241");
+  if (isVoided(store, range)) return refuse("256");
+  store.put(VOIDED, `sefaz-${issuer}`, { id: `${place}${from}-${to}`, data: { issuer, model, series, from, to } });
+  return { cstat: "102", text: "Inutilizacao de numero homologado", protocol: newProtocol("3131"), at: new Date().toISOString() };
+}
+
 function judgeQuery(key: string, { store }: Context): Verdict | Refusal {
   const known = knownNote(store, key);
   if (!known) return refuse("217");
@@ -220,8 +249,18 @@ function judgeQuery(key: string, { store }: Context): Verdict | Refusal {
   return { cstat: known.cstat, text: texts[known.cstat], protocol: known.protocol, at: known.at };
 }
 
-const decide = (request: AuthorityRequest, context: Context): Verdict | Refusal =>
-  request.kind === "note" ? judgeNote(request.xml, context) : request.kind === "event" ? judgeEvent(request, context) : judgeQuery(request.key, context);
+function decide(request: AuthorityRequest, context: Context): Verdict | Refusal {
+  switch (request.kind) {
+    case "note":
+      return judgeNote(request.xml, context);
+    case "event":
+      return judgeEvent(request, context);
+    case "void":
+      return judgeVoiding(request, context);
+    default:
+      return judgeQuery(request.key, context);
+  }
+}
 
 const decideAgain = (request: AuthorityRequest, _before: Verdict, context: Context): Verdict | Refusal =>
   request.kind === "query" ? judgeQuery(request.key, context) : refuse(request.kind === "note" ? "204" : "573");

@@ -5,7 +5,7 @@ import { NoAnswer } from "../../../core/counterparts.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { signerOf } from "../../settings/shared/installedCertificate.ts";
 import { EVENT, sefaz, type Verdict } from "./authority.ts";
-import { cancellationXml } from "./cancellationXml.ts";
+import { cancellationXml } from "./eventXml.ts";
 import { issuerOf } from "./issuer.ts";
 import { keepNote, labelOf, noteEvent, notes } from "./notes.ts";
 import { tellOrders } from "./orders.ts";

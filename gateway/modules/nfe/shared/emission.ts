@@ -275,7 +275,7 @@ function tellReplacement(context: Context, chave: string, descricao: string): vo
   if (note) keepNote(context, { ...note, eventos: [...(note.eventos ?? []), noteEvent(context, "CONTINGENCIA", descricao)] });
 }
 
-const partsOf = (chave: string) => ({ serie: Number(chave.slice(22, 25)), number: Number(chave.slice(25, 34)) });
+export const partsOf = (chave: string) => ({ model: chave.slice(20, 22), serie: Number(chave.slice(22, 25)), number: Number(chave.slice(25, 34)) });
 
 /** A consumer note that went on under another number must not stand beside it. */
 async function clearLeftBehind(context: Context, chave: string): Promise<void> {
@@ -304,6 +304,7 @@ export async function clearNumbers(store: Store): Promise<void> {
 
 /** Access keys whose numbers no note carries and that are still to be voided. */
 export const unusedNumbers = ({ store, orgId }: Context): string[] => store.list(UNUSED, orgId).map(({ id }) => id);
+export const forgetUnused = ({ store, orgId }: Context, chave: string): void => store.remove(UNUSED, orgId, chave);
 
 async function quietly(work: () => Promise<unknown>): Promise<void> {
   try {

@@ -1,5 +1,5 @@
 /** The numbers of notes: one after the other for each family and series, whoever else has used some of them. */
-import type { ConfigJson } from "#schema/config/config_pb.js";
+import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import type { Context } from "../../../core/context.ts";
 
@@ -24,6 +24,10 @@ function after(last: number, context: Context, tipo: Family, serie: number, dfe:
 /** Draws the number of a note that is about to be sent. */
 export const nextNumber = (context: Context, tipo: Family, serie: number, dfe?: Settings): number =>
   after(context.records(NfeSchema).nextNumber("numero", { tipo, serie }) - 1, context, tipo, serie, dfe);
+
+/** The number that the next note of a series gets. */
+export const comingNumber = (context: Context, tipo: Family, serie: number): number =>
+  after(context.records(NfeSchema).lastNumber("numero", { tipo, serie }), context, tipo, serie, context.records(ConfigSchema).find(context.orgId)?.dfe);
 
 /** The settings as people read them: with the numbers that really come next. */
 export function withNextNumbers(context: Context, dfe: Settings, orgId = context.orgId): Settings {

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { Store } from "../../../core/store.ts";
 
-export type XmlKind = "sent" | "authorised" | "cancelled" | "received" | "authority";
+export type XmlKind = "sent" | "authorised" | "cancelled" | "voided" | "received" | "authority";
 
 /** A folder for each month, by the year and month that the key tells. */
 function fileOf(store: Store, owner: string, kind: XmlKind, key: string): string {
@@ -21,3 +21,6 @@ export function readXmlFile(store: Store, owner: string, kind: XmlKind, key: str
   const file = key && fileOf(store, owner, kind, key);
   return file && existsSync(file) ? readFileSync(file, "utf8") : "";
 }
+
+/** Under which key the proof of a voided range is kept: by year and month, as notes are. */
+export const voidingKey = (id = "", at = ""): string => `00${at.slice(2, 4)}${at.slice(5, 7)}-${id}`;

@@ -1,0 +1,144 @@
+/** Numbers that no note will have are voided at the authority, once: afterwards nobody asks where they are. */
+import { InutilizacaoSchema, InutilizacaoService, type InutilizacaoJson, type NumerosFaltantesJson } from "#schema/inutilizacao/inutilizacao_pb.js";
+import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { Context } from "../../core/context.ts";
+import { NoAnswer } from "../../core/counterparts.ts";
+import { invalid } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { signerOf } from "../settings/shared/installedCertificate.ts";
+import { sefaz, type Verdict } from "./shared/authority.ts";
+import { demandReason } from "./shared/cancellation.ts";
+import { forgetUnused, partsOf, unusedNumbers } from "./shared/emission.ts";
+import { models, voidingXml } from "./shared/eventXml.ts";
+import { issuerOf } from "./shared/issuer.ts";
+import { keepNote, labelOf, noteEvent, notes, rejection } from "./shared/notes.ts";
+import { comingNumber } from "./shared/numbers.ts";
+import { tellOrders } from "./shared/orders.ts";
+import { keepXml, voidingKey } from "./shared/xmlFiles.ts";
+
+const { method } = InutilizacaoService;
+const voidings = (context: Context) => context.records(InutilizacaoSchema);
+type Model = keyof typeof models;
+
+const MOST = 1000;
+const DONE = "AUTORIZADA";
+/** The authority knows notes in these situations, or may still get to know them. */
+const used = ["AUTORIZADA", "CANCELADA", "DENEGADA", "PENDENTE"];
+
+function checked(record: InutilizacaoJson = {}): InutilizacaoJson {
+  const { modelo = "", numeroInicial = 0, numeroFinal = 0 } = record;
+  if (!(modelo in models)) throw invalid("Escolha NF-e ou NFC-e.", "inutilizacao.modelo");
+  if (numeroInicial < 1) throw invalid("Informe o primeiro número.", "inutilizacao.numeroInicial");
+  const last = numeroFinal || numeroInicial;
+  if (last < numeroInicial) throw invalid("O último número vem antes do primeiro.", "inutilizacao.numeroFinal");
+  if (last - numeroInicial >= MOST) throw invalid("Inutilize até 1.000 números de cada vez.", "inutilizacao.numeroFinal");
+  return { ...record, numeroFinal: last };
+}
+
+function demandOpen(record: InutilizacaoJson): void {
+  if (record.situacao === DONE) throw invalid("A SEFAZ já homologou esta inutilização, e ela não muda mais.");
+}
+
+rule(method.create, ({ inutilizacao }, context) => ({ inutilizacao: voidings(context).create({ ...checked(inutilizacao), situacao: "DIGITADA", protocolo: "", rejeicoes: [] }) }));
+
+rule(method.update, ({ id = "", inutilizacao = {}, ...request }, context, generic) =>
+  context.transaction(() => {
+    demandOpen(voidings(context).get(id || inutilizacao.id || ""));
+    const answer = generic({ id, inutilizacao, ...request });
+    return { inutilizacao: voidings(context).update(answer.inutilizacao!.id!, checked(answer.inutilizacao)) };
+  }),
+);
+
+rule(method.delete, (request, context, generic) => {
+  demandOpen(voidings(context).get(request.id!));
+  return generic(request);
+});
+
+const notesWithin = (context: Context, { modelo: tipo, serie, numeroInicial, numeroFinal }: InutilizacaoJson): NfeJson[] =>
+  notes(context).list({
+    match: { tipo, serie },
+    conditions: [
+      { fieldName: "numero", operator: "GTE", value: String(numeroInicial) },
+      { fieldName: "numero", operator: "LTE", value: String(numeroFinal) },
+    ],
+  });
+
+function demandUnused(context: Context, record: InutilizacaoJson): void {
+  const { modelo, serie = 0, numeroFinal = 0 } = record;
+  const note = notesWithin(context, record).find(({ situacao = "" }) => used.includes(situacao));
+  if (note) throw invalid(`A ${labelOf(note)} está ${note.situacao}: o número dela foi usado.`, "inutilizacao.numeroInicial");
+  const next = comingNumber(context, modelo as Model, serie);
+  if (numeroFinal >= next) throw invalid(`O número ${next} ainda vai ser usado pela próxima nota. Inutilize só os que ficaram para trás.`, "inutilizacao.numeroFinal");
+}
+
+function done(context: Context, id: string, verdict: Verdict): InutilizacaoJson {
+  return context.transaction(() => {
+    const record = voidings(context).get(id);
+    if (record.situacao === DONE) return record;
+    for (const note of notesWithin(context, record)) {
+      const event = noteEvent(context, "INUTILIZACAO", "Número inutilizado", { protocolo: verdict.protocol, dataHoraEvento: verdict.at });
+      tellOrders(context, keepNote(context, { ...note, situacao: "INUTILIZADA", eventos: [...(note.eventos ?? []), event] }, { version: true }));
+    }
+    for (const key of unusedNumbers(context)) {
+      const { model, serie, number } = partsOf(key);
+      if (model === models[record.modelo as Model] && serie === record.serie && number >= record.numeroInicial! && number <= record.numeroFinal!) forgetUnused(context, key);
+    }
+    const signer = signerOf(context);
+    if (signer) keepXml(context.store, context.orgId, "voided", voidingKey(id, verdict.at), voidingXml(record, issuerOf(context), verdict, signer));
+    return voidings(context).update(id, { ...record, situacao: DONE, protocolo: verdict.protocol, dataHoraAutorizacao: verdict.at, rejeicoes: [] });
+  });
+}
+
+rule(method.envia, async ({ inutilizacao = {} }, context) => {
+  const record = context.transaction(() => {
+    const stored = inutilizacao.id ? voidings(context).get(inutilizacao.id) : undefined;
+    if (stored?.situacao === DONE) return stored;
+    const { modelo, serie, numeroInicial, numeroFinal, justificativa } = { ...stored, ...inutilizacao };
+    const next = checked({ ...stored, modelo, serie: serie ?? 0, numeroInicial, numeroFinal, justificativa: demandReason(justificativa) });
+    return stored ? voidings(context).update(stored.id!, next) : voidings(context).create({ ...next, situacao: "DIGITADA" });
+  });
+  if (record.situacao === DONE) return { inutilizacao: record };
+  const { id = "", modelo, serie: series = 0, numeroInicial: from = 0, numeroFinal: to = 0, justificativa: reason = "" } = record;
+  // Another range under the same record is another matter.
+  const key = `inutiliza ${id} ${modelo} ${series} ${from}-${to}`;
+  try {
+    const before = await sefaz.find(context, key);
+    if (before?.answer) return { inutilizacao: done(context, id, before.answer) };
+    demandUnused(context, record);
+    const { answer, refused } = await sefaz.ask(context, key, { kind: "void", issuer: issuerOf(context).cnpj, model: models[modelo as Model], series, from, to, reason });
+    if (answer) return { inutilizacao: done(context, id, answer) };
+    const rejeicoes = [rejection(refused.code, `Rejeicao ${refused.code}: ${refused.text}`)];
+    return { inutilizacao: voidings(context).update(id, { ...voidings(context).get(id), situacao: "REJEITADA", rejeicoes }) };
+  } catch (error) {
+    if (!(error instanceof NoAnswer)) throw error;
+    throw invalid("A SEFAZ não respondeu. Envie de novo em alguns instantes: nada é inutilizado duas vezes.");
+  }
+});
+
+// --- What is missing
+
+/** Gaps between the first and the last number of a series; a rejected note that nobody mends is one too. */
+function gapsOf(context: Context, modelo: Model, serie: number): NumerosFaltantesJson[] {
+  const numbers = (situacao?: string[], fieldName = "numero") =>
+    [...context.records(NfeSchema).countValues({ fieldName }, { match: { tipo: modelo, serie, ...(situacao && { situacao }) } }).keys()].map(Number).filter((number) => number > 0);
+  // Consumer notes that went on offline under another number: the authority has cancelled the first one, unless it never saw it.
+  const unseen = new Set(unusedNumbers(context).map(partsOf).filter((parts) => parts.model === models[modelo] && parts.serie === serie).map(({ number }) => number));
+  const leftBehind = numbers(undefined, "contingenciaNfeNumeroVinculada").filter((number) => !unseen.has(number));
+  const voided = voidings(context)
+    .list({ match: { modelo, serie, situacao: DONE } })
+    .flatMap(({ numeroInicial = 0, numeroFinal = 0 }) => Array.from({ length: numeroFinal - numeroInicial + 1 }, (_, index) => numeroInicial + index));
+  const all = numbers().toSorted((a, b) => a - b);
+  const [first, last] = [all[0] ?? 1, all.at(-1) ?? 0];
+  const taken = [...new Set([...numbers([...used, "INUTILIZADA"]), ...leftBehind, ...voided])].filter((number) => number >= first && number <= last).toSorted((a, b) => a - b);
+  return [...taken, last + 1].flatMap((number, index) => {
+    const numeroInicial = (taken[index - 1] ?? first - 1) + 1;
+    return numeroInicial < number ? { modelo, serie, numeroInicial, numeroFinal: number - 1 } : [];
+  });
+}
+
+rule(method.listNumerosFaltantes, (_request, context) => ({
+  faltantes: (Object.keys(models) as Model[]).flatMap((modelo) => {
+    const series = context.records(NfeSchema).countValues({ fieldName: "serie" }, { match: { tipo: modelo } });
+    return [...series.keys()].map(Number).toSorted((a, b) => a - b).flatMap((serie) => gapsOf(context, modelo, serie));
+  }),
+}));
