@@ -149,6 +149,9 @@ rule(NfeService.method.enviaXmlsPeriodo, ({ email = "", dataInicial, dataFinal, 
       files[`${folder}/${danfeName(note)}.xml`] = strToU8(xml);
       const event = isCancelled && readXmlFile(context.store, context.orgId, "cancelled", note.chave ?? "");
       if (event) files[`${folder}/${danfeName(note)}-cancelamento.xml`] = strToU8(event);
+      for (let count = 1, letter; (letter = readXmlFile(context.store, context.orgId, "corrected", `${note.chave}-${count}`)); count++) {
+        files[`${folder}/${danfeName(note)}-correcao-${count}.xml`] = strToU8(letter);
+      }
       if (isCancelled) cancelled++;
       found++;
     }

@@ -111,7 +111,7 @@ rule(method.consultaSituacao, async ({ id }, context) => {
   return { consultado: true, cancelada, mensagem: `${answer.text}.${more}` };
 });
 
-type EventName = Exclude<keyof typeof EVENT, "cancel">;
+type EventName = Exclude<keyof typeof EVENT, "cancel" | "correct">;
 const eventTexts: Record<EventName, string> = {
   confirm: "Confirmação da Operação", know: "Ciência da Operação", unknown: "Desconhecimento da Operação", notCarriedOut: "Operação não Realizada",
 };

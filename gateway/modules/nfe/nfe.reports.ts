@@ -104,6 +104,30 @@ const sheet: ReportDefinition = {
   },
 };
 
+const letter: ReportDefinition = {
+  modulo: "cce_impressao",
+  nome: "CartaCorrecao",
+  descricao: "Carta de correção em A4",
+  categoria: "Fiscal",
+  padrao: true,
+  template: {
+    page: { size: "A4", fontSize: 9 },
+    content: [
+      { text: "CARTA DE CORREÇÃO ELETRÔNICA", bold: true, size: 13, align: "center", space: 2 },
+      { text: "EMITIDA EM HOMOLOGAÇÃO - SEM VALOR FISCAL", bold: true, size: 11, align: "center", color: "#b00020", space: 2 },
+      row(cell("Emitente", "{emitente.nome}", 4), cell("CNPJ", "{emitente.cpfCnpj|cpfCnpj}", 2), cell("Inscrição estadual", "{emitente.ie}", 2)),
+      row(cell("Destinatário", "{destinatario.nome}", 4), cell("CNPJ / CPF", "{destinatario.cpfCnpj|cpfCnpj}", 2), cell("Inscrição estadual", "{destinatario.ie}", 2)),
+      row(cell("NF-e", "Nº {numeroTexto}  SÉRIE {serieTexto}", 2), cell("Carta nº", "{sequencia}"), cell("Protocolo", "{protocoloTexto}", 3)),
+      { label: "Chave de acesso", text: "{chave|chave}", box: true },
+      { barcode: "{chave}", height: 10, width: 90 },
+      heading("CORREÇÃO"),
+      { text: "{correcao}", box: true },
+      heading("CONDIÇÕES DE USO"),
+      { text: "{condicoes}", size: 7, box: true },
+    ],
+  },
+};
+
 const roll: ReportDefinition = {
   modulo: "nfce_impressao_danfe",
   nome: "DanfeNfce",
@@ -177,4 +201,4 @@ const prices: ReportDefinition = {
   },
 };
 
-export default [sheet, roll, prices];
+export default [sheet, letter, roll, prices];

@@ -5,7 +5,8 @@ const Nfe = () => import("./Nfe.vue");
 const Nfce = () => import("./Nfce.vue");
 const NfeEntrada = () => import("./NfeEntrada.vue");
 const Inutilizacao = () => import("./Inutilizacao.vue");
-const icons = { inutilizacao: "ri-file-forbid-line", nfe: "ri-file-text-line", nfce: "ri-receipt-line", entrada: "ri-file-download-line" };
+const Cce = () => import("./Cce.vue");
+const icons = { inutilizacao: "ri-file-forbid-line", cce: "ri-edit-box-line", nfe: "ri-file-text-line", nfce: "ri-receipt-line", entrada: "ri-file-download-line" };
 
 export default defineModule({
   key: "nfe",
@@ -14,6 +15,7 @@ export default defineModule({
     { path: "/nfce", name: "Nfce", component: Nfce, meta: { title: "NFC-e", iconClass: icons.nfce } },
     { path: "/inutilizacoes", name: "Inutilizacao", component: Inutilizacao, meta: { title: "Inutilizações", iconClass: icons.inutilizacao } },
     { path: "/nfe-entrada", name: "NfeEntrada", component: NfeEntrada, meta: { title: "NF-e de entrada", iconClass: icons.entrada } },
+    { path: "/cartas-correcao", name: "Cce", component: Cce, meta: { title: "Cartas de correção", permission: "fiscal.cce.consulta", iconClass: icons.cce } },
   ],
   menu: {
     notes: () => ({
@@ -23,11 +25,12 @@ export default defineModule({
         { permission: "fiscal.nfce.consulta", text: "NFC-e", description: "Notas de venda no balcão", route: "/nfce", iconClass: icons.nfce },
         { permission: "fiscal.nfe_entrada.consulta", text: "NF-e de entrada", description: "Notas de fornecedores, do aceite ao estoque", route: "/nfe-entrada", iconClass: icons.entrada },
         { permission: "fiscal.inutilizacao.consulta", text: "Inutilizações", description: "Números que nenhuma nota vai ter", route: "/inutilizacoes", iconClass: icons.inutilizacao },
+        { permission: "fiscal.cce.consulta", text: "Cartas de correção", description: "O que estava errado em NF-e já autorizadas", route: "/cartas-correcao", iconClass: icons.cce },
       ],
     }),
   },
   screens: {
-    Nfe, Nfce, NfeEntrada, Inutilizacao,
+    Nfe, Nfce, NfeEntrada, Inutilizacao, Cce,
     GerarNfDialog: () => import("./dialogs/GerarNfDialog.vue"),
     VincularNf: () => import("./dialogs/VincularNf.vue"),
   },

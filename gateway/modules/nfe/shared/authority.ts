@@ -37,6 +37,7 @@ const refusals = {
   "519": "CFOP de saida para NF-e de entrada",
   "539": "Duplicidade de NF-e, com diferenca na Chave de Acesso",
   "573": "Duplicidade de Evento",
+  "580": "O evento exige uma NF-e autorizada",
   "590": "Informado CST para emissor do Simples Nacional (CRT=1)",
   "591": "Informado CSOSN para emissor que nao e do Simples Nacional (CRT diferente de 1)",
   "596": "Evento apresentado fora do prazo",
@@ -88,11 +89,12 @@ const NUMBERS = "gateway.SefazNumber";
 const WAITING = "gateway.SefazWaiting";
 const waitingFor = (document: string) => `sefaz-${document}`;
 
-export const EVENT = { cancel: "110111", confirm: "210200", know: "210210", unknown: "210220", notCarriedOut: "210240" } as const;
+export const EVENT = { cancel: "110111", correct: "110110", confirm: "210200", know: "210210", unknown: "210220", notCarriedOut: "210240" } as const;
 
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
 const CANCEL_HOURS = { "55": 24, "65": 0.5 } as Record<string, number>;
+const CORRECTION_DAYS = 30;
 const RECIPIENT_DAYS = 180;
 /** This customer of the samples has lost his registration. */
 export const DENIED_CUSTOMER = "11222333000181";
@@ -222,7 +224,11 @@ function judgeEvent(request: AuthorityRequest & { kind: "event" }, { store }: Co
   const known = knownNote(store, key);
   if (!known) return refuse("217");
   const age = Date.now() - Date.parse(known.at);
-  if (type === EVENT.cancel) {
+  if (type === EVENT.correct) {
+    if (known.issuer !== onlyCpfCnpj(author)) return refuse("203");
+    if (known.cstat !== "100") return refuse("580");
+    if (age > CORRECTION_DAYS * DAY) return refuse("596");
+  } else if (type === EVENT.cancel) {
     if (known.issuer !== onlyCpfCnpj(author)) return refuse("203");
     if (known.cstat === "101") return refuse("218");
     if (age > CANCEL_HOURS[key.slice(20, 22)] * HOUR) return refuse("501");

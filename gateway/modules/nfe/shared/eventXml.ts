@@ -1,4 +1,4 @@
-/** What accountants enter beside the notes: how one was cancelled, and which numbers no note has. Each with the authority's answer. */
+/** What accountants enter beside the notes: their events, and which numbers no note has. Each with the authority's answer. */
 import type { InutilizacaoJson } from "#schema/inutilizacao/inutilizacao_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { writeXml, type XmlObject } from "../../../core/xml.ts";
@@ -8,29 +8,52 @@ import { localTime, NAMESPACE } from "./document.ts";
 import type { Issuer } from "./issuer.ts";
 import { signatureOf } from "./signature.ts";
 
-export function cancellationXml({ chave = "", protocolo }: NfeJson, reason: string, author: string, { cstat, text, protocol, at }: Verdict, signer: Signer): string {
-  const id = `ID${EVENT.cancel}${chave}01`;
-  const place: XmlObject = { cOrgao: chave.slice(0, 2), tpAmb: "2" };
+interface NoteEvent {
+  chave: string;
+  type: string;
+  /** Counts the events of this type. */
+  sequence: number;
+  author: string;
+  detail: XmlObject;
+}
+
+function eventXml({ chave, type, sequence, author, detail }: NoteEvent, { cstat, text, protocol, at }: Verdict, signer: Signer): string {
+  const id = `ID${type}${chave}${String(sequence).padStart(2, "0")}`;
+  const cOrgao = chave.slice(0, 2);
   const event = writeXml("infEvento", {
     "@xmlns": NAMESPACE,
     "@Id": id,
-    ...place,
+    cOrgao,
+    tpAmb: "2",
     CNPJ: author,
     chNFe: chave,
     dhEvento: localTime(at),
-    tpEvento: EVENT.cancel,
-    nSeqEvento: "1",
+    tpEvento: type,
+    nSeqEvento: String(sequence),
     verEvento: "1.00",
-    detEvento: { "@versao": "1.00", descEvento: "Cancelamento", nProt: protocolo, xJust: reason },
+    detEvento: { "@versao": "1.00", ...detail },
   });
   const answer = writeXml("infEvento", {
-    tpAmb: "2", verAplic: "1.0", cOrgao: chave.slice(0, 2), cStat: cstat, xMotivo: text, chNFe: chave, tpEvento: EVENT.cancel, nSeqEvento: "1", dhRegEvento: localTime(at), nProt: protocol,
+    tpAmb: "2", verAplic: "1.0", cOrgao, cStat: cstat, xMotivo: text, chNFe: chave, tpEvento: type, nSeqEvento: String(sequence), dhRegEvento: localTime(at), nProt: protocol,
   });
   return (
     `<?xml version="1.0" encoding="UTF-8"?><procEventoNFe xmlns="${NAMESPACE}" versao="1.00"><evento versao="1.00">${event.replace(` xmlns="${NAMESPACE}"`, "")}` +
     `${signatureOf(event, id, signer)}</evento><retEvento versao="1.00">${answer}</retEvento></procEventoNFe>`
   );
 }
+
+export const cancellationXml = ({ chave = "", protocolo }: NfeJson, reason: string, author: string, verdict: Verdict, signer: Signer): string =>
+  eventXml({ chave, type: EVENT.cancel, sequence: 1, author, detail: { descEvento: "Cancelamento", nProt: protocolo, xJust: reason } }, verdict, signer);
+
+/** The law's own words on what a letter may correct; the authority refuses an event without them. */
+export const TERMS =
+  "A Carta de Correcao e disciplinada pelo paragrafo 1o-A do art. 7o do Convenio S/N, de 15 de dezembro de 1970 e pode ser utilizada para regularizacao de erro ocorrido " +
+  "na emissao de documento fiscal, desde que o erro nao esteja relacionado com: I - as variaveis que determinam o valor do imposto tais como: base de calculo, aliquota, " +
+  "diferenca de preco, quantidade, valor da operacao ou da prestacao; II - a correcao de dados cadastrais que implique mudanca do remetente ou do destinatario; " +
+  "III - a data de emissao ou de saida.";
+
+export const correctionXml = (chave: string, sequence: number, text: string, author: string, verdict: Verdict, signer: Signer): string =>
+  eventXml({ chave, type: EVENT.correct, sequence, author, detail: { descEvento: "Carta de Correcao", xCorrecao: text, xCondUso: TERMS } }, verdict, signer);
 
 /** The models of notes in their keys. */
 export const models = { nfe: "55", nfce: "65" } as const;

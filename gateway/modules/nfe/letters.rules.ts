@@ -1,0 +1,157 @@
+/** Correction letters: typed, sent to the authority once, printed and mailed. */
+import { CceSchema, CceService, type CceJson } from "#schema/cce/cce_pb.js";
+import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { nomeArquivoPorChave } from "../../../src/modules/reports/shared/print.ts";
+import type { Context } from "../../core/context.ts";
+import { NoAnswer } from "../../core/counterparts.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { keepReadOnly } from "../../core/records.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+import { findReport } from "../reports/shared/store.ts";
+import { mailReport, makeReportFile, reportAnswer } from "../reports/shared/files.ts";
+import { signerOf } from "../settings/shared/installedCertificate.ts";
+import { EVENT, sefaz, type Verdict } from "./shared/authority.ts";
+import { danfeData } from "./shared/danfe.ts";
+import { correctionXml, TERMS } from "./shared/eventXml.ts";
+import { issuerOf } from "./shared/issuer.ts";
+import { keepNote, labelOf, noteEvent, notes, rejection } from "./shared/notes.ts";
+import { keepXml } from "./shared/xmlFiles.ts";
+
+const PRINT = "cce_impressao";
+/** The authority takes no more of them for one note. */
+const MOST = 20;
+
+const letters = (context: Context) => context.records(CceSchema);
+
+function noteOfKey(context: Context, chave = "") {
+  const key = chave.replace(/\D/g, "");
+  const note = key ? notes(context).first({ match: { tipo: "nfe", chave: key } }) : undefined;
+  if (!note) throw invalid("Informe a chave de uma NF-e emitida pela empresa.", "cce.chave");
+  if (note.situacao !== "AUTORIZADA") throw invalid(`A ${labelOf(note)} está ${note.situacao}. Só uma nota AUTORIZADA pode ser corrigida.`, "cce.chave");
+  return note;
+}
+
+/** The authority wants 15 to 1000 characters, in one line. */
+function checked(context: Context, letter: CceJson): CceJson {
+  const correcao = (letter.correcao ?? "").trim().replace(/\s+/g, " ");
+  if (correcao.length < 15) throw invalid("Escreva a correção com 15 caracteres ou mais.", "cce.correcao");
+  const { chave, numero, pessoa } = noteOfKey(context, letter.chave);
+  return { ...letter, chave, correcao, nfeNumero: numero, pessoaNome: pessoa?.nome };
+}
+
+/** While nobody knows whether the authority has taken it, another text could pass for the one that it has. */
+function demandDraft({ situacao }: CceJson): void {
+  if (situacao === "AUTORIZADA") throw invalid("A carta já foi autorizada e não muda mais. Para corrigir de novo, inclua outra: ela substitui a anterior.");
+  if (situacao === "PENDENTE") throw invalid("A SEFAZ ainda não respondeu a esta carta. Envie de novo para saber: ela não é registrada duas vezes.");
+}
+
+rule(CceService.method.create, ({ cce = {} }, context) => {
+  const own = keepReadOnly(CceSchema, cce as JsonObject, undefined) as CceJson;
+  return { cce: letters(context).create({ ...checked(context, own), situacao: "DIGITADA" }) };
+});
+
+rule(CceService.method.update, ({ id = "", cce = {}, updateMask }, context) => {
+  const stored = letters(context).get(id || cce.id || "");
+  demandDraft(stored);
+  return { cce: letters(context).update(stored.id!, checked(context, changed(CceSchema, stored, cce, updateMask))) };
+});
+
+rule(CceService.method.delete, (request, context, generic) => {
+  demandDraft(letters(context).get(request.id ?? ""));
+  return generic(request);
+});
+
+rule(CceService.method.list, ({ situacao, createdAtGte, createdAtLte, ...request }, _context, generic) => {
+  const more = [
+    { fieldName: "situacao", operator: "EQUALS" as const, value: situacao },
+    { fieldName: "createdAt", operator: "GTE" as const, value: createdAtGte },
+    { fieldName: "createdAt", operator: "LTE" as const, value: createdAtLte },
+  ].filter(({ value }) => value);
+  return generic({ ...request, filter: { ...request.filter, conditions: [...(request.filter?.conditions ?? []), ...more] } });
+});
+
+// --- To the authority
+
+/** Its number stands before it is sent, so that a second try asks for the same letter. */
+const numbered = (context: Context, id: string): CceJson =>
+  context.transaction(() => {
+    const letter = letters(context).get(id);
+    if (letter.situacao !== "DIGITADA") return letter;
+    const { chave } = noteOfKey(context, letter.chave);
+    const others = letters(context).list({ match: { chave } }).filter(({ situacao }) => situacao !== "DIGITADA");
+    if (others.some(({ situacao }) => situacao === "PENDENTE")) throw invalid("Outra carta desta nota ainda espera a resposta da SEFAZ. Envie aquela de novo antes.");
+    const sequencia = 1 + Math.max(0, ...others.map((other) => other.sequencia ?? 0));
+    if (sequencia > MOST) throw invalid(`A SEFAZ aceita até ${MOST} cartas de correção por nota.`);
+    return letters(context).update(id, { ...letter, sequencia, situacao: "PENDENTE" });
+  });
+
+const reopened = (context: Context, letter: CceJson, more: CceJson = {}) =>
+  letters(context).update(letter.id!, { ...letter, ...more, situacao: "DIGITADA", sequencia: 0 });
+
+function authorised(context: Context, id: string, verdict: Verdict): CceJson {
+  return context.transaction(() => {
+    const letter = letters(context).get(id);
+    if (letter.situacao === "AUTORIZADA") return letter;
+    const { chave = "", sequencia = 1, correcao = "" } = letter;
+    const signer = signerOf(context);
+    if (signer) keepXml(context.store, context.orgId, "corrected", `${chave}-${sequencia}`, correctionXml(chave, sequencia, correcao, issuerOf(context).cnpj, verdict, signer));
+    const note = notes(context).first({ match: { tipo: "nfe", chave } });
+    if (note) {
+      const event = noteEvent(context, EVENT.correct, `Carta de correção ${sequencia}: ${correcao}`, { protocolo: verdict.protocol, dataHoraEvento: verdict.at });
+      keepNote(context, { ...note, eventos: [...(note.eventos ?? []), event] });
+    }
+    return letters(context).update(id, { ...letter, situacao: "AUTORIZADA", protocolo: verdict.protocol, dataHoraEvento: verdict.at });
+  });
+}
+
+async function send(context: Context, id: string): Promise<CceJson> {
+  const isFirstTry = letters(context).get(id).situacao === "DIGITADA";
+  const letter = numbered(context, id);
+  if (letter.situacao === "AUTORIZADA") return letter;
+  const { chave = "", sequencia, correcao } = letter;
+  const key = `${EVENT.correct} ${chave} ${sequencia}`;
+  try {
+    const before = await sefaz.find(context, key);
+    if (before?.answer) return authorised(context, id, before.answer);
+    const { answer, refused } = await sefaz.ask(context, key, { kind: "event", type: EVENT.correct, key: chave, reason: correcao, author: issuerOf(context).cnpj });
+    if (answer) return authorised(context, id, answer);
+    // Two clicks at once: the other one was first.
+    const first = refused.code === "573" ? await sefaz.find(context, key) : undefined;
+    if (first?.answer) return authorised(context, id, first.answer);
+    reopened(context, letter, { rejeicoes: [...(letter.rejeicoes ?? []), rejection(refused.code, refused.text)] });
+    throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);
+  } catch (error) {
+    if (!(error instanceof NoAnswer)) throw error;
+    // Nothing went out: the text may still change.
+    if (isFirstTry && error.reason === "down") reopened(context, letter);
+    throw invalid("A SEFAZ não respondeu. Envie a carta de novo em alguns instantes: ela não é registrada duas vezes.");
+  }
+}
+
+rule(CceService.method.envia, async ({ id = "" }, context) => ({ cce: await send(context, id) }));
+
+// --- On paper
+
+function printed(context: Context, id = "") {
+  const letter = letters(context).get(id);
+  if (letter.situacao !== "AUTORIZADA") throw invalid("A carta ainda não foi autorizada pela SEFAZ.");
+  const note = notes(context).first({ match: { tipo: "nfe", chave: letter.chave } }) ?? {};
+  const { emitente, destinatario, numeroTexto, serieTexto } = danfeData(context, note);
+  const data = {
+    ...letter, emitente, destinatario, numeroTexto, serieTexto, condicoes: TERMS,
+    protocoloTexto: `${letter.protocolo}  ${formatDatetime(letter.dataHoraEvento, "DD/MM/YYYY HH:mm")}`,
+  };
+  return { letter, data };
+}
+
+rule(CceService.method.imprimir, async ({ id }, context) => ({ response: await reportAnswer(context, { modulo: PRINT, data: printed(context, id).data }) }));
+
+rule(CceService.method.enviaPdfEmail, async ({ id, email = "" }, context) => {
+  const { letter: { chave, sequencia, nfeNumero }, data } = printed(context, id);
+  const file = await makeReportFile(context, { report: findReport(context, { modulo: PRINT }), data, format: "REPORT_FORMAT_PDF", name: nomeArquivoPorChave(chave, `cce${sequencia}`) });
+  const company = context.orgs.get(context.orgId).name;
+  mailReport(context, { to: email, subject: `Carta de correção da NF-e ${nfeNumero}`, text: `Segue a carta de correção da NF-e ${nfeNumero}, de ${company}.`, file });
+  return { success: true };
+});
