@@ -24,6 +24,7 @@ import { installCertificate } from "../settings/shared/installedCertificate.ts";
 import { issueNote } from "./shared/emission.ts";
 import { makeNote } from "./shared/notes.ts";
 import { receiveStock } from "./shared/stock.ts";
+import { billedWithSurcharges } from "./shared/surcharges.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 
 const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endUf: "MG" };
@@ -197,4 +198,15 @@ it("goods come back once, whether by a return or by a note of their own", async 
   await ask("POST", `/nfe/${nfe.id}/emitir`);
   expect(stockOf(produtoId)).toBe(-2);
   expect(await outcome(giveBack(3))).toContain("restam 2 UN");
+});
+
+it("the instalments on a note make up what the buyer owes, with its taxes on top, however often it is sent", () => {
+  const note: NfeJson = {
+    tipo: "nfe", origens: ["pedido:1"], produtos: [{ impostos: { ipi: { valor: 5 }, icms: { stValor: 7.5 } } }],
+    duplicatas: [1, 2].map((month) => ({ id: String(month), numero: String(month), valor: 50, vencimento: `2027-0${month}-20T12:00:00Z` })),
+  };
+  const billed = billedWithSurcharges(note);
+  expect(billed).toMatchObject([{ numero: "1", valor: 50 }, { numero: "2", valor: 12.5, vencimento: "2027-01-20T12:00:00Z" }, { numero: "3", valor: 50 }]);
+  expect(billedWithSurcharges({ ...note, duplicatas: billed })).toEqual(billed);
+  expect(billedWithSurcharges({ ...note, origens: [] })).toEqual(note.duplicatas);
 });

@@ -27,7 +27,7 @@ import { cancelledSales, tellOrders } from "./orders.ts";
 import { completedRecipient } from "./recipients.ts";
 import { signatureOf } from "./signature.ts";
 import { moveStock, stockFaults } from "./stock.ts";
-import { withSurcharges } from "./surcharges.ts";
+import { billedWithSurcharges, withSurcharges } from "./surcharges.ts";
 import { taxFaults } from "./taxes.ts";
 import { keepXml, readXmlFile } from "./xmlFiles.ts";
 
@@ -86,7 +86,7 @@ function prepare(context: Context, note: NfeJson, issuer: Issuer, signer: Signer
     emissionType: Number(note.formaEmissao || 1),
     code: printed(note)?.code ?? secretCode(numero),
   });
-  const ready: NfeJson = { ...dated, chave, situacao: "PENDENTE", formaEmissaoDescricao: emissionForms[note.formaEmissao || "1"] };
+  const ready: NfeJson = { ...dated, duplicatas: billedWithSurcharges(dated), chave, situacao: "PENDENTE", formaEmissaoDescricao: emissionForms[note.formaEmissao || "1"] };
   keepXml(context.store, context.orgId, "sent", chave, signedXml(ready, issuer, signer));
   context.store.put(UNANSWERED, "", { id: ready.id!, data: { orgId: context.orgId } });
   return keepNote(context, { ...ready, urlDanfe: note.urlDanfe || publicAddress(publicPath(context, [ready.id!])) }, { version: true });

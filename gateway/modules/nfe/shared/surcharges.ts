@@ -1,6 +1,6 @@
 /** What a sale's note charges on top of the sale itself: withheld ICMS, IPI and insurance. The customer owes it as well. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
-import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { NfeDuplicataJson, NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
@@ -11,6 +11,8 @@ import { notes, orNoted } from "./notes.ts";
 import { ordersOf } from "./orders.ts";
 
 const EVENT = "COBRANCA";
+/** Id of the instalment that the note adds. */
+const BILLED = "acrescimos";
 
 /** By the sale, not by the note: a note that takes the place of a cancelled one charges nobody twice. Other notes of the sale charge nothing. */
 function originOf(note: NfeJson): { origem: string; origemId: string } | undefined {
@@ -43,13 +45,24 @@ export function taxesByLine(context: Context, { nfeId }: PedidoJson): Map<string
   return result;
 }
 
+const surchargeOf = ({ produtos = [], totalSeguro }: NfeJson): number => sum([...produtos.map(taxesOn), totalSeguro]);
+
+/** The instalments as the note names them: with its own part, which falls due with the first one, they make up what the buyer owes. */
+export function billedWithSurcharges(note: NfeJson): NfeDuplicataJson[] {
+  const valor = surchargeOf(note);
+  // A note that is sent again has it already.
+  const [first, ...others] = (note.duplicatas ?? []).filter(({ id }) => id !== BILLED);
+  if (!first || !originOf(note) || toCents(valor) <= 0) return first ? [first, ...others] : [];
+  return [first, { id: BILLED, vencimento: first.vencimento, valor }, ...others].map((row, index) => ({ ...row, numero: String(index + 1) }));
+}
+
 export function withSurcharges(context: Context, note: NfeJson): NfeJson {
-  const { produtos = [], numero, pessoa, duplicatas = [] } = note;
+  const { numero, pessoa, duplicatas = [] } = note;
   const origin = originOf(note);
-  const valor = sum([...produtos.map(taxesOn), note.totalSeguro]);
+  const valor = surchargeOf(note);
   if (!origin || toCents(valor) <= 0) return note;
   const makeTitle = () => makeTitles(context, { tipo: "rec", ...origin }, [{
-    key: "acrescimos", valor, vencimento: duplicatas[0]?.vencimento, descricao: `NF-e ${numero}: impostos e seguro somados à venda`, numDocumento: String(numero),
+    key: BILLED, valor, vencimento: duplicatas[0]?.vencimento, descricao: `NF-e ${numero}: impostos e seguro somados à venda`, numDocumento: String(numero),
     pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, pessoaCpfCnpj: pessoa?.cpfCnpj,
   }]);
   return orNoted(context, note, makeTitle, EVENT);
