@@ -32,22 +32,22 @@ const withoutStock = /uso e consumo|ativo imobilizado|despesa/i;
 const forIndustry = /industrializa/i;
 const staysOut = (item: NfeProdutoJson, natureza: string) => withoutStock.test(item.naturezaOperacao || natureza);
 
-const marginOf = (context: Context, item: NfeProdutoJson, product: ProdutoJson): number => {
+const marginOf = (context: Context, item: NfeProdutoJson, product: ProdutoJson, usual: number): number => {
   const category = item.categoriaId || product.categoriaId;
   const ofCategory = category ? context.records(CategoriaSchema).find(category)?.margemLucroPadrao : 0;
-  const { vendas } = issuerOf(context).config;
   if (Number(item.margemLucro) || Number(item.vendaPrecoAvista)) return Number(item.margemLucro ?? 0);
-  return Number(product.margemLucro) || Number(ofCategory) || Number(vendas?.margemLucroPadrao) || 0;
+  return Number(product.margemLucro) || Number(ofCategory) || usual;
 };
 
 interface Terms extends AceitaNotaEntradaRequestJson {
   naturezaOperacao: string;
+  usualMargin: number;
 }
 
 /** What the product will cost and sell for. Prices only rise: a shelf is not made cheaper by an old purchase. */
-function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson): NfeProdutoJson {
+function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson, usualMargin: number): NfeProdutoJson {
   const cost = Number(item.custo) || Number(item.custoUnitario) || unitCost(item);
-  const margin = marginOf(context, item, product);
+  const margin = marginOf(context, item, product, usualMargin);
   const parent = parentOf(context, product);
   const today = precoDeVenda(product, "avista", parent);
   const vendaPrecoAvista = Number(item.vendaPrecoAvista) || Math.max(precoPeloCusto(cost, margin, item.custoIcmsAliquota, item.custoIpiAliquota).preco, today);
@@ -172,7 +172,7 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
     if (note.situacao !== "PENDENTE") throw invalid(`A nota está ${note.situacao} e não pode ser aceita.`);
     const natureza = request.naturezaOperacao || note.naturezaOperacao || "";
     if (!natureza) throw invalid("Selecione a natureza da operação.", "naturezaOperacao");
-    const terms: Terms = { ...request, naturezaOperacao: natureza };
+    const terms: Terms = { ...request, naturezaOperacao: natureza, usualMargin: Number(issuerOf(context).config.vendas?.margemLucroPadrao ?? 0) };
     const unlinked = (note.produtos ?? []).filter((item) => !item.produtoId && !staysOut(item, natureza));
     if (unlinked.length && !request.cadastraNaoVinculados) throw invalid(`${unlinked.length} itens ainda não têm produto. Vincule-os, ou marque para cadastrar.`);
     if (note.duplicatas?.some(({ valor }) => toCents(valor) <= 0)) throw invalid("Há parcela sem valor. Informe o valor ou remova a parcela.", "duplicatas");
@@ -206,13 +206,13 @@ export const stockLines = ({ produtos = [], naturezaOperacao = "" }: NfeJson): S
     quantidade: stockQuantity(item), custoUnitario: unitCost(item),
   }));
 
-function accepted(context: Context, item: NfeProdutoJson, { naturezaOperacao, entradaAplicaCalculoVendaCusto }: Terms): NfeProdutoJson {
+function accepted(context: Context, item: NfeProdutoJson, { naturezaOperacao, entradaAplicaCalculoVendaCusto, usualMargin }: Terms): NfeProdutoJson {
   const ownUse = staysOut(item, naturezaOperacao);
   const { cfop } = entryOperation(context, item.cfop ?? "", { ownUse, industry: forIndustry.test(item.naturezaOperacao || naturezaOperacao) });
   const entered = { ...item, cfop, custoUnitario: unitCost(item) };
   const product = !ownUse && item.produtoId ? context.records(ProdutoSchema).find(item.variationProductId || item.produtoId) : undefined;
   if (!product) return entered;
-  const next = entradaAplicaCalculoVendaCusto ? priced(context, entered, product) : entered;
+  const next = entradaAplicaCalculoVendaCusto ? priced(context, entered, product, usualMargin) : entered;
   updateProduct(context, next, product, Boolean(entradaAplicaCalculoVendaCusto));
   return { ...next, entradaNcm: completeNcm(context, item, product) };
 }
