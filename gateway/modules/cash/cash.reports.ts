@@ -36,14 +36,14 @@ const reports: ReportDefinition[] = [
   {
     modulo: "mov_caixa_relatorio",
     nome: "movimentoCaixaBasicoPorUsuario",
-    descricao: "Movimento de caixa do dia",
+    descricao: "Movimento de caixa",
     categoria: "Caixa",
     padrao: true,
     template: {
       ...sheet,
       content: [
         { text: "Conta: {caixaNome}", bold: true },
-        { text: "Dia: {dia|data}" },
+        { text: "Período: {periodo}" },
         {
           table: {
             rows: "data",
@@ -58,7 +58,7 @@ const reports: ReportDefinition[] = [
             ],
           },
         },
-        { columns: [{ text: "Entradas: {totalEntradas|moeda}" }, { text: "Saídas: {totalSaidas|moeda}" }, { text: "Saldo final: {saldoFinal|moeda}", bold: true, align: "right" }], space: 4 },
+        { columns: [{ text: "Saldo anterior: {saldoAnterior|moeda}" }, { text: "Entradas: {totalEntradas|moeda}" }, { text: "Saídas: {totalSaidas|moeda}" }, { text: "Saldo final: {saldoFinal|moeda}", bold: true, align: "right" }], space: 4 },
       ],
     },
   },

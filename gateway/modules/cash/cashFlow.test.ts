@@ -2,10 +2,11 @@ import "../../core/zone.ts";
 import { afterAll, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CentroCustoSchema } from "#schema/centrocusto/centro_custo_pb.js";
-import { MovimentoCaixaSchema, type DashboardMovimentoCaixaResponseJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { MovimentoCaixaSchema, type DashboardMovimentoCaixaResponseJson, type ReportMovimentoCaixaResponseJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
 import "./cashFlow.rules.ts";
+import "./movements.rules.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
 
@@ -34,6 +35,15 @@ it("tells what flowed through the accounts, without counting transfers as money 
   ]);
   expect((await flow("VENDAS")).dias![0]).toMatchObject({ saidas: -50, saldo: 50 });
   expect(await outcome(flow("Nenhuma"))).toContain("não existe");
+});
+
+it("prints a period with the balances around it, also where nothing moved", async () => {
+  const dataOf = async (from: string, to: string) => {
+    const { response } = await post<ReportMovimentoCaixaResponseJson>("report", { listMovimentoCaixaRequest: { caixaNome: "VENDAS", createdAtGte: `${from}T12:00:00-03:00`, createdAtLte: `${to}T12:00:00-03:00` } });
+    return JSON.parse(response!.data!);
+  };
+  expect(await dataOf("2026-03-02", "2026-03-04")).toMatchObject({ periodo: "02/03/2026 a 04/03/2026", saldoAnterior: 100, totalEntradas: 0, totalSaidas: -50, saldoFinal: 50 });
+  expect(await dataOf("2026-03-04", "2026-03-04")).toMatchObject({ periodo: "04/03/2026", saldoAnterior: 50, saldoFinal: 50, data: [] });
 });
 
 it("classifies many movements, all or none", async () => {

@@ -4,7 +4,7 @@ import {
   MovimentoCaixaSchema, MovimentoCaixaService, type ListMovimentoCaixaRequestJson, type MovimentoCaixaJson, type ResumoGrupoJson,
 } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
-import { dayOf, today } from "../../../src/core/money/days.ts";
+import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -137,9 +137,14 @@ rule(method.report, async ({ tipoRelatorio, listMovimentoCaixaRequest: list = {}
   const entradas = movements.filter(({ valor }) => Number(valor) > 0);
   const saidas = movements.filter(({ valor }) => Number(valor) < 0);
   const total = (own: MovimentoCaixaJson[]) => fromCents(own.reduce((cents, { valor }) => cents + toCents(valor), 0));
+  // A day without movements has a balance as well.
+  const account = findAccount(context, list.caixaNome ?? movements[0]?.caixa);
+  const spanOf = (moment?: string) => daySpan(dayOf(moment ?? new Date()))!;
+  const balanceAt = (moment: number) => (account ? fromCents(balanceOf(context, account.id!, new Date(moment))) : 0);
   const data = {
     data: movements, caixaNome: movements[0]?.caixaNome ?? list.caixaNome, dia: list.createdAtGte, ate: list.createdAtLte,
-    totalEntradas: total(entradas), totalSaidas: total(saidas), saldoFinal: movements.at(-1)?.saldo ?? 0,
+    periodo: [...new Set([list.createdAtGte, list.createdAtLte].flatMap((moment) => (moment ? dayText(dayOf(moment)) : [])))].join(" a "),
+    totalEntradas: total(entradas), totalSaidas: total(saidas), saldoAnterior: balanceAt(spanOf(list.createdAtGte).start - 1), saldoFinal: balanceAt(spanOf(list.createdAtLte).end),
   };
   return { response: await reportAnswer(context, { modulo: "mov_caixa_relatorio", name: tipoRelatorio || list.tipoRelatorio, data }) };
 });
