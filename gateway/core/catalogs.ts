@@ -15,6 +15,8 @@ export interface CatalogPreset {
    * "BETWEEN" with a date preset for dates, "IN" and "EQUALS" for the rest.
    */
   conditions: FilterFieldJson[];
+  /** Some companies have no use for it. */
+  isOffered?: (context: Context) => boolean;
 }
 
 export interface Catalog {
@@ -58,6 +60,6 @@ export function systemFilters({ module, fields, ownFields, presets = [] }: Catal
   const own = { module, padraoSistema: true, shared: true };
   return [
     { ...own, id: `${module}.catalog`, name: "Filtros", conditions: [...fields, ...(ownFields?.(context) ?? [])] },
-    ...presets.map(({ id, ...preset }) => ({ ...own, ...preset, id: `${module}.${id}`, preset: true })),
+    ...presets.filter(({ isOffered }) => isOffered?.(context) ?? true).map(({ id, isOffered: _, ...preset }) => ({ ...own, ...preset, id: `${module}.${id}`, preset: true })),
   ];
 }

@@ -1,24 +1,34 @@
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import type { FilterFieldJson } from "#schema/filter/filter_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import type { Catalog } from "../../core/catalogs.ts";
 import { customFilterFields } from "../customFields/shared/customFilters.ts";
 import { orderFields } from "./shared/filterFields.ts";
 import { ofType } from "./shared/orders.ts";
 
+const closedThisMonth: FilterFieldJson[] = [
+  { fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "FECHADO" },
+  { fieldName: "dataHoraFechamento", fieldType: "DATE", operator: "BETWEEN", value: "currentmonth" },
+];
+
 const catalog: Catalog = {
   module: "pedido",
   record: PedidoSchema,
-  fields: orderFields,
+  fields: [
+    ...orderFields,
+    { fieldName: "nfceNumero", label: "Nº da NFC-e", fieldType: "INT", operator: "EQUALS" },
+    { fieldName: "nfeNumero", label: "Nº da NF-e", fieldType: "INT", operator: "EQUALS" },
+  ],
   ownFields: (context) => customFilterFields(context, "pedido"),
   where: (context) => ofType(context, "ped"),
   presets: [
     { id: "open", name: "A receber", conditions: [{ fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "PENDENTE" }] },
+    { id: "month", name: "Fechados neste mês", conditions: closedThisMonth },
     {
-      id: "month",
-      name: "Fechados neste mês",
-      conditions: [
-        { fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "FECHADO" },
-        { fieldName: "dataHoraFechamento", fieldType: "DATE", operator: "BETWEEN", value: "currentmonth" },
-      ],
+      id: "withoutNote",
+      name: "Sem nota neste mês",
+      conditions: [...closedThisMonth, ...["nfceNumero", "nfeNumero"].map((fieldName): FilterFieldJson => ({ fieldName, fieldType: "INT", operator: "LTE", value: "0" }))],
+      isOffered: (context) => Boolean(context.records(ConfigSchema).find(context.orgId)?.dfe?.certificado?.validade),
     },
   ],
 };
