@@ -8,6 +8,7 @@ import { documentLabel, documentType, documentTypes, isDocumentType } from "../.
 import { amountMembers, headerMembers, isHeaderMember } from "../../../src/modules/orders/shared/header.ts";
 import { resumoOtica } from "../../../src/modules/optics/shared/block.ts";
 import { PartGone, withParts } from "../../../src/modules/orders/shared/parts.ts";
+import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";
@@ -20,7 +21,7 @@ import { localDay } from "../../core/zone.ts";
 import { lockBy } from "./shared/sale.ts";
 import { sentNotes, validNotes } from "./shared/cancel.ts";
 import { keptDiscounts, withDiscounts, withoutShare } from "./shared/discounts.ts";
-import { numbered, productLine, serviceLine } from "./shared/lines.ts";
+import { numbered, productLine, serviceLine, withCustomersPrices } from "./shared/lines.ts";
 import { changeOrder, createOrder, demandOpen, demandRight, ENTERED, orders, permittedTypes, readOrder, salesSettings, settled, storeOrder, tellPages, withAlteration } from "./shared/orders.ts";
 import { asksAtEntry, demandNoPendingRelease, demandRelease } from "./shared/releases.ts";
 import { returnStock } from "./shared/stock.ts";
@@ -197,6 +198,8 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
       (stored) => {
         let next = withWholeDay(sealed(context, headerChanges(stored, pedido, permittedPaths(context, updateMask?.paths ?? [])), stored));
         if (stored.situacao === "CANCELADO" || stored.situacao === "USADO EM MESCLAGEM") demandOpen(stored);
+        const hasOtherCustomer = (next.pessoa?.id ?? "") !== (stored.pessoa?.id ?? "");
+        if (stored.situacao === "PENDENTE" && hasOtherCustomer && !stored.pagamentos?.some(isEffective)) next = withCustomersPrices(context, next, stored);
         if (stored.situacao === "PENDENTE" && differs(stored, next, discountMembers)) next = withDiscounts(context, next, stored);
         if (differs(stored, next, amountMembers)) {
           demandOpen(stored);

@@ -9,6 +9,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { round, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
@@ -409,4 +410,15 @@ it("a service order is found by what it is about, and by its serial number", asy
     const { pedidoList } = await shop.call<{ pedidoList: PedidoJson[] }>(ana, "POST", "/pedidos/list", { types: ["os"], filter: { main } });
     expect(pedidoList.map((order) => order.id)).toEqual([id]);
   }
+});
+
+it("items go over to the price table of the customer who is named after them; typed prices stay", async () => {
+  const tables = ana.records(TabelaPrecoSchema);
+  const { id: table } = tables.create({ nome: "Revendas", base: "BASE_AVISTA", aplicacao: "APLICACAO_AUTOMATICA", clientes: [{ clienteId: "rita" }], itens: [{ produtoId: "cafe", preco: 15.5 }] });
+  const order = await post("", { pedido: { tipo: "orc", produtos: [{ produtoId: "cafe", quantidade: 10 }, { produtoId: "cafe", quantidade: 1, valorUnitario: 17 }, { produtoId: "queijo", quantidade: 1 }] } });
+  const prices = ({ produtos = [], valorTotal }: PedidoJson) => [...produtos.map(({ valorUnitario }) => valorUnitario), valorTotal];
+  expect(prices(order)).toEqual([18.9, 17, 64, 270]);
+  expect(prices(await put(order.id!, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]))).toEqual([15.5, 17, 64, 236]);
+  expect(prices(await put(order.id!, { pessoa: {} }, ["pessoa"]))).toEqual([18.9, 17, 64, 270]);
+  tables.remove(table!);
 });

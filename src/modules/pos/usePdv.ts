@@ -12,6 +12,7 @@ import { fromCents, lineTotal, toCents } from "@/core/money/money";
 import { type ErrorDetail, type ErrorRecord, getErrorMessage, messageListOf } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
+import { tellNewPrices } from "@/modules/orders/shared/newPrices";
 import { type ItemModel, type PaymentEntry, PedidoService } from "@/modules/orders/shared/PedidoService";
 import { changeCents, isEffective } from "@/modules/orders/shared/totals";
 import { useOrderForm } from "@/modules/orders/shared/useOrderForm";
@@ -259,8 +260,10 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
 
   async function setPessoa(person: PersonJson | null) {
     if (person?.id && person.id === sale.value.pessoa?.id) return;
+    const before = service.record.valorSubtotal;
     try {
       await (person?.id ? service.setPessoa(person) : service.clearPessoa());
+      tellNewPrices(service, before);
     } catch (failure) {
       $showMessage({ title: "Pedido não salvo", type: "error", message: getErrorMessage(failure), messageList: messageListOf(failure), time: LONG });
     }

@@ -25,6 +25,18 @@ export function listPrice(context: Context, order: PedidoJson, product: ProdutoJ
   return Number(resolved?.preco || precoDeVenda(product, list, parentOf(context, product)));
 }
 
+/** Lines at the list price of the customer before go over to that of the new one, who may have a price table; typed prices stay. */
+export function withCustomersPrices(context: Context, order: PedidoJson, before: PedidoJson): PedidoJson {
+  const products = context.records(ProdutoSchema);
+  const produtos = order.produtos?.map((line) => {
+    const product = line.produtoId && !line.comodato && !line.precoManual ? products.find(line.variationProductId || line.produtoId) : undefined;
+    if (!product) return line;
+    const [was, price] = [listPrice(context, before, product), listPrice(context, order, product)];
+    return price && price !== was && line.valorUnitario === was ? { ...line, valorUnitario: price, valorUnitarioOriginal: price } : line;
+  });
+  return { ...order, produtos };
+}
+
 function partsOf(product: ProdutoJson): ItemComposicaoJson[] {
   const yields = rendimentoDe(product);
   return (product.composicao ?? []).map(({ itemId, tipo, nome, un, quantidade, valorUnitario, comprimento, largura, medida }) => {

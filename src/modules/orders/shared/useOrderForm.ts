@@ -17,6 +17,7 @@ import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import { NfeService } from "@/modules/nfe/shared/NfeService";
 import { documentType } from "./documentTypes";
+import { tellNewPrices } from "./newPrices";
 import type { PaymentEntry, PedidoService } from "./PedidoService";
 import { enviarLembrete } from "./sendReminder";
 
@@ -80,8 +81,10 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
   // --- Customer
 
   async function setPessoa(person: PersonJson) {
+    const before = service.record.valorSubtotal;
     try {
       await stored(() => service.setPessoa(person));
+      tellNewPrices(service, before);
     } catch (failure) {
       $showMessage({ title: "Erro ao informar cliente.", type: "error", message: `ERRO: ${getErrorMessage(failure)}`, messageList: messageListOf(failure) });
       if (service.record.id) await reload();
