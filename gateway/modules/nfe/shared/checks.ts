@@ -1,12 +1,19 @@
 /** What a note lacks before it may be sent: said in the user's words, before a number is used. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../../src/core/format/text.ts";
-import { toCents } from "../../../../src/core/money/money.ts";
+import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import type { Issuer } from "./issuer.ts";
 
 const isWrongBetweenStates = ({ impostos }: NfeProdutoJson): boolean =>
   Boolean(impostos?.icms?.interestadualBaseValor) && ![4, 7, 12].includes(Number(impostos!.icms!.interestadualAliquota));
+
+/** A shop that sells to consumers adds no taxes to its prices: most often a product has the wrong profile. */
+function reasonOf({ valorIpi, valorIcmsSt, produtos = [] }: NfeJson): string {
+  const added = produtos.reduce((cents, { impostos }) => cents + toCents(impostos?.icms?.stFcpValor), toCents(valorIpi) + toCents(valorIcmsSt));
+  return added ? `, que soma ${formataDinheiro(fromCents(added))} de IPI e ICMS-ST à venda. Confira a tributação dos itens na nota, ou receba a diferença` : "";
+}
 
 export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean): string[] {
   const { pessoa = {}, produtos = [], tipo } = note;
@@ -19,7 +26,7 @@ export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean)
   if (tipo === "nfce") {
     faults.push(
       !issuer.csc && "O código de segurança (CSC) da NFC-e não está nas configurações fiscais.",
-      toCents(note.totalPago) < toCents(note.total) && "Os pagamentos não cobrem o total da nota.",
+      toCents(note.totalPago) < toCents(note.total) && `Os pagamentos não cobrem o total da nota${reasonOf(note)}.`,
     );
   } else {
     const document = onlyCpfCnpj(pessoa.cpfCnpj);
