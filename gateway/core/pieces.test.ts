@@ -34,7 +34,7 @@ const make = (...names: string[]) => names.map((name) => tags.create({ name }).i
 const namesOf = (ids: string[]) => ids.map((id) => tags.get(id).name).join(" ");
 
 it("others get their turn between, and each record is changed once, whatever stops the work", async () => {
-  const ids = make("a", "b", "c", "d", "e", "fixed", "g", "h", "i", "j");
+  const ids = make("a", "b", "c", "fixed", "e", "f", "fixed", "h", "i", "j");
   fails = "h";
   const turns: string[] = [];
   const others = setInterval(() => turns.push(namesOf(ids)), 1);
@@ -43,11 +43,11 @@ it("others get their turn between, and each record is changed once, whatever sto
   expect(turns.some((names) => names.startsWith("a! ") && names.endsWith(" j"))).toBe(true);
   fails = undefined;
   await startClock(store)();
-  expect(namesOf(ids)).toBe("a! b! c! d! e! fixed g! h! i! j!");
+  expect(namesOf(ids)).toBe("a! b! c! fixed e! f! fixed h! i! j!");
   // Nobody has answered her.
   expect(inboxOf(context, "ana")).toMatchObject([{ title: "Crescimento: completa", body: expect.stringContaining("Ficou sem alteração: Esta fica como está.") }]);
   await startClock(store)();
-  expect(namesOf(ids)).toBe("a! b! c! d! e! fixed g! h! i! j!");
+  expect(namesOf(ids)).toBe("a! b! c! fixed e! f! fixed h! i! j!");
 });
 
 it("one that cannot go on does not keep the others waiting", async () => {

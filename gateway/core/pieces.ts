@@ -87,7 +87,7 @@ async function makeRest(context: Context, id: string, plan: Plan, start: number,
     await breath();
     done = context.transaction(() => {
       const next = makePiece(context, plan, done, outcome);
-      if (next < plan.ids.length) store.put(PLACE, "", { id, data: { done: next, refused: outcome.refused } });
+      if (next < plan.ids.length) store.put(PLACE, "", { id, data: { done: next, refused: [...outcome.refused] } });
       else for (const kind of [PLAN, PLACE]) store.remove(kind, "", id);
       return next;
     });
@@ -141,7 +141,7 @@ async function resume(store: Store, { id, data }: Entry): Promise<void> {
   if (!place) return;
   const user = plan.userId ? new Context(store).records(UserSchema, "").find(plan.userId) : undefined;
   const context = new Context(store, { user, orgId: plan.orgId });
-  const outcome = { results: [], refused: (place.data.refused ?? []) as Outcome<unknown>["refused"] };
+  const outcome = { results: [], refused: [...((place.data.refused ?? []) as Outcome<unknown>["refused"])] };
   try {
     await goOn(context, id, plan, Number(place.data.done), outcome);
     tellEnded(context, plan, outcome);

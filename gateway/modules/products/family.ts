@@ -5,7 +5,7 @@ import { combinationKey, combinationName, variationLineName } from "../../../src
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
-import { moveStock } from "../stock/shared/moveStock.ts";
+import { bookCounted } from "../stock/shared/openCounts.ts";
 import { settleProduct, withPriceChanges } from "./settle.ts";
 
 /** What a variation keeps for itself; everything else is its parent's. */
@@ -100,7 +100,7 @@ export function settleFamily(context: Context, parent: ProdutoJson, stored: Prod
 function count(context: Context, parent: ProdutoJson, id: string, quantity: number): void {
   const { quantidadeEstoqueTotal = 0 } = context.records(ProdutoSchema).get(id);
   const document = { origem: "AJUSTE", origemId: newId(), referencia: "Grade de variações", motivo: "Quantidade informada na grade" };
-  moveStock(context, document, [{ lineId: id, produtoId: parent.id!, variationProductId: id, quantidade: quantity - quantidadeEstoqueTotal }]);
+  bookCounted(context, document, "cadastro do produto", [{ lineId: id, produtoId: parent.id!, variationProductId: id, quantidade: quantity - quantidadeEstoqueTotal }]);
 }
 
 /** A child that was changed on its own form, back in its parent's combinations. */

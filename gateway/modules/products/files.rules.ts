@@ -20,7 +20,7 @@ import { oneByOne, readTable, takeManyLines } from "../../core/imports.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { countBatch, openBatch } from "../stock/shared/openingBatches.ts";
-import { moveStock } from "../stock/shared/moveStock.ts";
+import { bookCounted } from "../stock/shared/openCounts.ts";
 import { storeProduct } from "./family.ts";
 import { createProduct, listProducts } from "./products.rules.ts";
 import { scaleFault, scaleLine } from "./scaleFile.ts";
@@ -151,7 +151,7 @@ async function importProducts(context: Context, request: ImportRequestJson) {
     const isCounted = wanted !== undefined && wanted !== before && (!stored || overwriteIfExists || (!batch && !hasMoved(context, kept.id!)));
     if (batch && !known) openBatch(context, kept, { ...batch, quantity: wanted });
     else if (known && isCounted) countBatch(context, known, wanted);
-    else if (isCounted) moveStock(context, document, [{ lineId: kept.id!, produtoId: kept.id!, quantidade: wanted - before, custoUnitario: kept.precoCusto }]);
+    else if (isCounted) bookCounted(context, document, "arquivo importado", [{ lineId: kept.id!, produtoId: kept.id!, quantidade: wanted - before, custoUnitario: kept.precoCusto }]);
     return !stored ? "created" : isNews || isCounted || (batch && !known) ? "updated" : "unchanged";
   };
 

@@ -8,7 +8,7 @@ import { groupOfOrg } from "../../core/access/orgGroups.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
-import { tellOpenCounts } from "../stock/shared/openCounts.ts";
+import { bookCounted } from "../stock/shared/openCounts.ts";
 
 rule(ProdutoService.method.addMovimentacaoEstoque, ({ inputMovimento = [] }, context) => ({
   movimentoList: context.transaction(() =>
@@ -27,25 +27,18 @@ rule(ProdutoService.method.ajustarEstoque, (request, context) => {
   const lines = ajusteEstoque.filter(({ quantidade }) => quantidade);
   if (!lines.length) throw invalid("Informe a quantidade de pelo menos um produto.", "ajusteEstoque");
   const document = { origem: "AJUSTE", origemId: origemId || newId(), origemNumero, referencia: "Ajuste de estoque", motivo, pessoaId, pessoaNome };
-  const contadoEm = new Date().toISOString();
-  const posted = context.transaction(() => {
-    const moved = moveStock(
-      context,
-      document,
-      lines.map(({ produtoId = "", variationProductId, quantidade = 0 }, index) => ({
-        lineId: `${variationProductId || produtoId} ${index}`,
-        produtoId,
-        variationProductId,
-        quantidade,
-        estoqueId,
-      })),
-    );
-    // A repeated call has told it already.
-    const news = moved.filter(({ createdAt = "" }) => createdAt >= contadoEm);
-    const counted = news.map(({ produtoId, produtoPaiId }) => (produtoPaiId ? { produtoId: produtoPaiId, variationProductId: produtoId, contadoEm } : { produtoId, contadoEm }));
-    tellOpenCounts(context, { estoqueId: moved[0]?.estoqueId, label: "cadastro do produto" }, counted, news);
-    return moved;
-  });
+  const posted = bookCounted(
+    context,
+    document,
+    "cadastro do produto",
+    lines.map(({ produtoId = "", variationProductId, quantidade = 0 }, index) => ({
+      lineId: `${variationProductId || produtoId} ${index}`,
+      produtoId,
+      variationProductId,
+      quantidade,
+      estoqueId,
+    })),
+  );
   return { status: posted.length === 1 ? "1 produto ajustado." : `${posted.length} produtos ajustados.` };
 });
 

@@ -248,6 +248,7 @@ it("two counts of the same goods correct the stock once", async () => {
   const { estoquesList = [] } = ana.records(ProdutoSchema).get("isqueiro");
   const request = { estoqueId: estoquesList[0].estoqueId, ajusteEstoque: [{ produtoId: "isqueiro", quantidade: -2 }] };
   await shop.call(ana, "POST", "/produtos/ajusta-estoque", request);
+  expect((await ask(`/${form}`, {}, "GET")).produtos).toMatchObject([{ contadoDepois: "cadastro do produto", saldo: 8 }]);
   await ask("/finaliza", { ajusteId: form });
   expect(stock("isqueiro")).toBe(8);
 });

@@ -5,6 +5,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { isCounted, lineOfGoods, saveLines } from "./countLines.ts";
+import { moveStock, type StockDocument, type StockLine } from "./moveStock.ts";
 
 /** What was booked of a line's goods: of its batch, or of what belongs to none. Units with numbers are compared one by one. */
 function bookedOf(context: Context, { produtoId = "", variationProductId, batch }: LineJson, moved: readonly MovimentoEstoqueJson[]): number {
@@ -36,4 +37,24 @@ export function tellOpenCounts(context: Context, { estoqueId, label }: { estoque
     });
     if (changed.length) adjustments.update(open.id!, saveLines(context, open, changed), { version: false });
   }
+}
+
+/** The goods of a movement as counts name them. */
+function countedIn(context: Context, { produtoId = "", produtoPaiId, lotes = [] }: MovimentoEstoqueJson, contadoEm: string): LineJson[] {
+  const goods = { ...(produtoPaiId ? { produtoId: produtoPaiId, variationProductId: produtoId } : { produtoId }), contadoEm };
+  const hasBatches = lotes.length && context.records(ProdutoSchema).find(produtoId)?.hasBatchControl;
+  return hasBatches ? lotes.map(({ id }) => ({ ...goods, batch: { id } })) : [goods];
+}
+
+/** Books the difference to what somebody has counted just now, outside of any adjustment: on a form, or in a file. */
+export function bookCounted(context: Context, document: StockDocument, label: string, lines: readonly StockLine[]): MovimentoEstoqueJson[] {
+  const contadoEm = new Date().toISOString();
+  return context.transaction(() => {
+    const moved = moveStock(context, document, lines);
+    for (const movement of moved) {
+      // A repeated call has told it already.
+      if (movement.createdAt! >= contadoEm) tellOpenCounts(context, { estoqueId: movement.estoqueId, label }, countedIn(context, movement, contadoEm), [movement]);
+    }
+    return moved;
+  });
 }

@@ -7,7 +7,8 @@ import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { freeBatchNumber, settled, withoutBatch } from "./batches.ts";
 import { stockLocation } from "./locations.ts";
-import { moveIntoBatch, moveStock } from "./moveStock.ts";
+import { moveIntoBatch } from "./moveStock.ts";
+import { bookCounted } from "./openCounts.ts";
 
 export const ownerOf = ({ id: userId, name: userName }: Context["user"]) => ({ userId, userName });
 
@@ -23,7 +24,7 @@ export function countBatch(context: Context, { id, batchNumber, productId = "", 
   if (counted < 0) throw invalid("A quantidade do lote não pode ser negativa.", "batch.quantity");
   context.demand("estoque.produto.movimentoestoque");
   const document = { origem: "AJUSTE", origemId: newId(), referencia: `Lote ${batchNumber}`, motivo: "Quantidade informada no lote" };
-  moveStock(context, document, [{ lineId: "1", produtoId: productId, estoqueId: stockId, quantidade: counted - quantity, batch: { id, batchNumber } }]);
+  bookCounted(context, document, `lote ${batchNumber}`, [{ lineId: "1", produtoId: productId, estoqueId: stockId, quantidade: counted - quantity, batch: { id, batchNumber } }]);
 }
 
 /** A new batch of goods that are there. */
