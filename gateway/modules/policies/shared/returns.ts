@@ -41,9 +41,17 @@ export function* takenBack(context: Context, from: string, to: string): Generato
     yield { at: record.dataHoraFinalizacao!, cents: toCents(record.total), ...withSale(record) };
   }
   for (const { origemId = "", historico = [] } of letters.iterate({ match: { origem: "DEVOLUCAO" }, conditions: within("updatedAt").slice(0, 1) })) {
-    const uses = historico.filter(({ createdAt = "", valorUtilizado }) => valorUtilizado && createdAt >= from && createdAt <= to);
-    const record = uses.length ? returns(context).find(origemId) : undefined;
-    if (record) for (const use of uses) yield { at: use.createdAt!, cents: toCents(use.valorUtilizado), ...withSale(record) };
+    const record = returns(context).find(origemId);
+    if (!record) continue;
+    // Taxes that its note had added are in the letter too, but sales do not count them.
+    const goods = toCents(record.total);
+    let spent = 0;
+    for (const { createdAt: at = "", valorUtilizado } of historico) {
+      const before = Math.min(goods, spent);
+      spent += toCents(valorUtilizado);
+      const cents = Math.min(goods, spent) - before;
+      if (cents && at >= from && at <= to) yield { at, cents, ...withSale(record) };
+    }
   }
 }
 
