@@ -8,6 +8,7 @@ import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import type { DreEntryJson } from "#schema/financial/financial_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Posting } from "../../../src/modules/cash/shared/incomeStatement.ts";
@@ -52,8 +53,8 @@ const neutral = new Set(neutralSources.map(fold));
 /** Cards were settled with a sale that the till has; an invoice stands for the titles that it gathers. */
 const noEarnings = new Set(["CARTAO", INVOICE, MERGE].map(fold));
 
-/** "PEDIDO:payment" and "PEDIDO:payment:estorno" move a payment; "PEDIDO:payment-2:payment-2" is owed for its second instalment. */
-const paymentOf = (key: string) => fold(key.split(":")[1] ?? "").replace(/-\d+$/, "");
+/** "PEDIDO:payment" and "PEDIDO:PEDIDO:payment:estorno" move a payment; "PEDIDO:payment-2:payment-2" is owed for its second instalment. */
+const paymentOf = (key: string) => (fold(key).split(":").find((part) => part !== SALE) ?? "").replace(/-\d+$/, "");
 
 function partsOf(context: Context, { start, end, isCash, currency, centroCustoId }: Wanted): Part[] {
   const movements = context.records(MovimentoCaixaSchema);
@@ -63,10 +64,18 @@ function partsOf(context: Context, { start, end, isCash, currency, centroCustoId
 
   // All of them, under the values with which the index of sums begins.
   const owedSales: Part["match"] = { situacao: ["PENDENTE", "QUITADO", "CANCELADO"], origem: "PEDIDO" };
-  const creditTypes = titles.groupBy("valor", ["tipoPagamento"], { match: owedSales }).map(({ values: [type = ""] }) => type);
+  // A title that got a boleto no longer has the type of its sale.
+  const owing = context.records(PaymentMethodSchema).list({ match: { lancarContasReceber: true } }).map(({ tipoPagamento = "" }) => fold(tipoPagamento));
+  const creditTypes = [...new Set([...owing, ...titles.groupBy("valor", ["tipoPagamento"], { match: owedSales }).map(({ values: [type = ""] }) => type)])];
   const creditSales: Part["match"] = { tipoMoeda: currency, source: "PEDIDO", tipoPagamento: creditTypes };
   let owed: Set<string> | undefined;
-  const isOwed = (key: string) => (owed ??= new Set(titles.groupBy("valor", ["origemChave"], { match: owedSales }).map(({ values: [own = ""] }) => paymentOf(own)))).has(paymentOf(key));
+  const findOwed = () => {
+    const known = titles.groupBy("valor", ["origemChave"], { match: owedSales }).map(({ values: [own = ""] }) => paymentOf(own));
+    // Taken back with its sale, a title has no key any more. By cash neither the sale nor its end has moved anything.
+    const gone = isCash ? titles.groupBy("valor", ["origemId"], { match: { ...owedSales, situacao: "CANCELADO" } }) : [];
+    return new Set([...known, ...gone.map(({ values: [id = ""] }) => paymentOf(id))]);
+  };
+  const isOwed = (key: string) => (owed ??= findOwed()).has(paymentOf(key));
   let sold: Set<string> | undefined;
   const isSold = (key: string) => (sold ??= new Set(movements.groupBy("valor", ["sourceKey"], { match: creditSales }).map(({ values: [own = ""] }) => paymentOf(own)))).has(paymentOf(key));
 

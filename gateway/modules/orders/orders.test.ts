@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
+import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -15,6 +16,7 @@ import { round, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import { collect } from "../../core/collect.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
@@ -326,6 +328,71 @@ it("keeps in the sale's account what is owed of instalments that were renegotiat
   expect(inTill() - before).toBe(toCents(valorTotal));
   await post(`/${id}/cancel`, { id, reason: "Desistência" });
   expect([inTill(), moneyFaults(ana)]).toEqual([before, []]);
+});
+
+/** Sold on credit, in instalments. */
+async function onCredit(payment: string, numeroParcelas: number, formaPagamentoId = "house"): Promise<{ id: string; cents: number; parts: ContasJson[] }> {
+  const { id = "", valorTotal } = await sale();
+  await put(id, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]);
+  await pay(id, [{ id: payment, formaPagamentoId, valorPago: valorTotal, numeroParcelas }]);
+  const parts = Array.from({ length: numeroParcelas }, (_, index) => ana.records(ContasSchema).first({ match: { origemId: `${payment}-${index + 1}` } })!);
+  return { id, cents: toCents(valorTotal), parts };
+}
+
+it("follows instalments that were renegotiated twice, and given up ones that do not name their share of the sale", async () => {
+  const inTill = () => balanceOf(ana, accountOf(ana).id!, undefined, { tipoPagamento: "CREDIARIO" }) - before;
+  const before = balanceOf(ana, accountOf(ana).id!, undefined, { tipoPagamento: "CREDIARIO" });
+  const titles = ana.records(ContasSchema);
+  const merge = async (...ids: (string | undefined)[]) => {
+    await shop.call(ana, "POST", "/contas/mescla", { ids });
+    return titles.get(ids[0]!).faturaId!;
+  };
+  const { cents, parts: [first, second, third] } = await onCredit("again", 3);
+  const last = await merge(await merge(first.id, second.id), third.id);
+  bookPayment(ana, last, { valor: 20 });
+  expect(inTill()).toBe(cents - 20_00);
+  bookPayment(ana, last, {});
+  expect(inTill()).toBe(0);
+
+  const { parts } = await onCredit("older", 3);
+  for (const { id = "" } of parts) {
+    const { valorVendido: _, ...older } = titles.get(id);
+    ana.store.put(ContasSchema.typeName, "loja", { id, data: older as JsonObject });
+  }
+  const left: number[] = [];
+  for (const { id } of parts) {
+    await shop.call(ana, "POST", "/contas/cancelar", { id, motivo: "Cliente não vai pagar mais" });
+    left.push(inTill());
+  }
+  expect(left).toEqual([90_00, 45_00, 0]);
+});
+
+it("charges an agreement's customer nothing for being late before his invoice is due", async () => {
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Convênio", tipoPagamento: "CREDIARIO", lancarContasReceber: true, juros: 1, multa: 2 }).id!;
+  const agreement = ana.records(ConvenioSchema).create({ pessoaId: "rita", pessoaNome: "Rita Prado", ativo: true, fechamento: 3, diaFechamento: 25, formaPagamentoId });
+  const { cents, parts: [title] } = await onCredit("fleet", 1, formaPagamentoId);
+  ana.records(ContasSchema).update(title.id!, { ...title, vencimento: new Date(Date.now() - 20 * 86_400_000).toISOString() });
+  const { contaId, valor } = await shop.call<{ contaId: string; valor: number }>(ana, "POST", `/convenios-frota/${agreement.id}/fatura`, {});
+  expect([toCents(valor), ana.records(ContasSchema).get(contaId)]).toMatchObject([cents, { multaPercentual: 2, jurosMesPercentual: 1 }]);
+});
+
+it("earns a sale on credit once where its instalment got a boleto, and by cash nothing of one that was cancelled later", async () => {
+  const result = async (regime: string, until: string) => {
+    const conditions = [{ fieldName: "periodo", operator: "GTE", value: "2019-01-01" }, { fieldName: "periodo", operator: "LTE", value: until }, { fieldName: "regime", value: regime }];
+    return toCents((await shop.call<{ dre: { result?: number } }>(ana, "POST", "/financial/report", { reportType: "REPORT_TYPE_DRE", filter: { conditions } })).dre.result);
+  };
+  const results = async () => [await result("COMPETENCIA", "2100-01-01"), await result("CAIXA", "2100-01-01"), await result("CAIXA", "2019-12-31")];
+  const before = await results();
+  const grown = async () => (await results()).map((cents, index) => cents - before[index]);
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "A prazo", tipoPagamento: "OUTROS", lancarContasReceber: true }).id!;
+  const boleto = ana.records(PaymentMethodSchema).create({ nome: "Boleto", tipoPagamento: "BOLETO" }).id!;
+  const { id, cents, parts: [title] } = await onCredit("billed", 1, formaPagamentoId);
+  await shop.call(ana, "POST", `/contas/${title.id}/boleto`, { id: title.id, formaPagamentoId: boleto });
+  expect(await grown()).toEqual([cents, 0, 0]);
+  const sold = ana.records(MovimentoCaixaSchema).first({ match: { sourceKey: "PEDIDO:billed" } })!;
+  ana.store.put(MovimentoCaixaSchema.typeName, "loja", { id: sold.id!, data: { ...sold, createdAt: "2019-05-05T12:00:00Z" } as JsonObject });
+  await post(`/${id}/cancel`, { id, reason: "Desistência" });
+  expect(await grown()).toEqual([0, 0, 0]);
 });
 
 it("earns of a card what the acquirer pays, under either regime, once it has paid", async () => {

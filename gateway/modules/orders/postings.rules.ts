@@ -2,6 +2,7 @@
  * The money of sales: each payment moves it once, in the transaction that stores the payment, and moves it back when it is
  * cancelled. What comes later becomes titles as well.
  */
+import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -81,7 +82,9 @@ function owe(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, 
     demandCustomer(order, payment);
     if (!isPast) demandCredit(context, pessoa.id!, toCents(payment.valorPago), method);
   }
-  const customer = { pessoaId: pessoa.id, pessoaNome: pessoa.nome, pessoaCpfCnpj: pessoa.cpfCnpj, ...lateCharges(method) };
+  // What an agreement gathers is late only once its invoice is.
+  const isGathered = !byAcquirer && context.records(ConvenioSchema).exists({ match: { pessoaId: pessoa.id, formaPagamentoId: method.id, ativo: true } });
+  const customer = { pessoaId: pessoa.id, pessoaNome: pessoa.nome, pessoaCpfCnpj: pessoa.cpfCnpj, ...(!isGathered && lateCharges(method)) };
   const debtor = byAcquirer
     ? {
         pessoaId: method.adquirenteId, pessoaNome: method.adquirenteNome || payment.cartaoRedeAdquirente || method.nome, pessoaCpfCnpj: method.adquirenteCnpj,

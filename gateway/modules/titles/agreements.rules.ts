@@ -11,7 +11,7 @@ import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { everyDay } from "./shared/daily.ts";
 import { gatherTitles, INVOICE } from "./shared/gather.ts";
-import { titles } from "./shared/titles.ts";
+import { lateCharges, methodOf, titles } from "./shared/titles.ts";
 
 /** Titles of sales by the agreement's payment method, made until a day. An invoice is none: gathered again, it would never fall overdue and block nobody. */
 function openTitles(context: Context, { pessoaId, formaPagamentoId }: ConvenioJson, until?: Day): ContasJson[] {
@@ -33,6 +33,7 @@ function invoice(context: Context, convenio: ConvenioJson, list: readonly Contas
     origem: INVOICE,
     origemId: convenio.id,
     tipoPagamento: "",
+    ...lateCharges(methodOf(context, convenio.formaPagamentoId) ?? {}),
     dueDay: due < today() ? today() : due,
   });
   const limit = Number(convenio.limiteValorFatura ?? 0);

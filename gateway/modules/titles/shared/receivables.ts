@@ -27,8 +27,11 @@ function grossOf(context: Context, title: ContasJson, sold: Cents): Cents {
   const { origem, parcelas = 1, valorVendido } = title;
   if (valorVendido) return toCents(valorVendido);
   const origemId = Array.from({ length: parcelas }, (_, index) => `${paymentOf(title)}-${index + 1}`);
-  const parts = context.records(ContasSchema).list({ match: { origem, origemId, situacao: ["PENDENTE", "QUITADO"] } });
-  return share(sold, parts.map(({ valor }) => valor))[parts.findIndex(({ id }) => id === title.id)] ?? 0;
+  const all = context.records(ContasSchema).list({ match: { origem, origemId } });
+  // What was given up left the account with its own title, and the others share the rest.
+  const [parts, others] = [true, false].map((counts) => all.filter(({ id, situacao }) => (situacao !== "CANCELADO" || id === title.id) === counts));
+  const gone = others.reduce((sum, other) => sum + released(context, other, [SOURCE, FEE]), 0);
+  return share(sold - gone, parts.map(({ valor }) => valor))[parts.findIndex(({ id }) => id === title.id)] ?? 0;
 }
 
 /** What was booked when the title's sale came in, and how much of it was that sale. */
@@ -88,9 +91,12 @@ export function followSale(context: Context, title: ContasJson): void {
   for (const [index, part] of parts.entries()) stand(context, part, shares[index]);
 }
 
-/** The payment's own titles, or those that it settles as an invoice. */
-const soldWith = (context: Context, title: ContasJson): ContasJson[] =>
-  title.origem === "PEDIDO" || title.origem === "CARTAO" ? [title] : context.records(ContasSchema).list({ match: { faturaId: title.id } });
+/** The payment's own title, or those that it settles as an invoice. What was renegotiated may be so again. */
+function soldWith(context: Context, title: ContasJson): ContasJson[] {
+  const isSold = title.origem === "PEDIDO" || title.origem === "CARTAO";
+  const parts = isSold ? [] : context.records(ContasSchema).list({ match: { faturaId: title.id } });
+  return parts.length ? parts.flatMap((part) => soldWith(context, part)) : [title];
+}
 
 /** `title` as it is after the payment. */
 export function releaseSales(context: Context, title: ContasJson, payment: PagamentoJson): void {

@@ -183,7 +183,7 @@ export interface Payment extends PagamentoJson {
 export const methodOf = (context: Context, id = ""): PaymentMethodJson | undefined => (id ? context.records(PaymentMethodSchema).find(id) : undefined);
 
 /** What it costs to pay the method's titles late. */
-export const lateCharges = ({ juros, multa }: PaymentMethodJson): ContasJson => ({ jurosMesPercentual: juros, multaPercentual: multa });
+export const lateCharges = ({ juros, multa }: PaymentMethodJson): Pick<ContasJson, "jurosMesPercentual" | "multaPercentual"> => ({ jurosMesPercentual: juros, multaPercentual: multa });
 
 function demandPayable(title: ContasJson): void {
   const name = capital(titleLabel(title));
