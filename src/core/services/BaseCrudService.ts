@@ -22,7 +22,6 @@ export interface CrudServiceOptions extends ServiceOptions {
   collectionPath?: string;
   entityKey?: string;
   filterModule?: string;
-  /** The register's table of fields; the history takes its words from it. */
   fields?: FieldTable;
   findGridColumns?: GridColumn[];
   findFilters?: FindFilter[];
@@ -42,7 +41,6 @@ function filterValues(filters: FindFilter[], params: ListParams): FilterValues {
 
 /** A register described by options alone; subclasses shape its records through the hooks of the base. */
 export class BaseCrudService<RecordType extends object = AnyRecord> extends BaseService<RecordType> {
-  declare fields?: FieldTable;
   declare findViewModes?: (string | FindView)[];
 
   constructor(options: CrudServiceOptions = {}) {

@@ -1,4 +1,5 @@
 import { toRaw } from "vue";
+import type { FieldTable } from "@/core/fields/fields";
 import type { DateValue } from "@/core/format/dates";
 import { formatDatetime, toDate, toTimestamp } from "@/core/format/dates";
 import type { Call } from "#schema/call.js";
@@ -135,6 +136,8 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   /** Updates send the whole record, for registers whose server knows no other; usually only what changed is sent. */
   declare updatesWholeRecord?: boolean;
 
+  /** The register's table of fields; the history and refusals take their words from it. */
+  declare fields?: FieldTable;
   declare findGridColumns?: GridColumn[];
   declare findFilters?: FindFilter[];
   declare internalFilters?: { name: string; type?: string; value?: unknown }[];

@@ -69,3 +69,13 @@ it("a new record whose answer was lost is not stored twice, and what changed sin
   await tags.save();
   expect(sent[3].key).not.toBe(sent[0].key);
 });
+
+it("a refused field is named as its form names it", async () => {
+  Object.assign(tags, { fields: { color: { caption: "Cor" } } });
+  answer = () => {
+    const message = 'O campo "color" precisa ser preenchido.';
+    throw errorRecord(message, { code: "INVALID_ARGUMENT", messageList: [message] });
+  };
+  const told = 'O campo "Cor" precisa ser preenchido.';
+  await expect(tags.save()).rejects.toMatchObject({ message: told, messageList: [told] });
+});

@@ -1,6 +1,8 @@
 import type { Call } from "#schema/call.js";
+import type { FieldTable } from "@/core/fields/fields";
 import { memberOf } from "@/core/format/text";
 import type { AnyService } from "./BaseService";
+import type { ErrorRecord } from "./errors";
 import { type AnyRecord, changedMembers, cloneDeep, idOf } from "./records";
 
 type AnyCall = Call<AnyRecord, AnyRecord>;
@@ -72,13 +74,25 @@ function changedFields(service: AnyService, prepared: AnyRecord, isUnchanged?: b
   return paths.length === 0 && (isUnchanged || named.length > 0) ? ["id"] : paths;
 }
 
+/** The server refuses a field by its name in the schema; people know it by its caption. */
+function withCaptions(failure: ErrorRecord, fields: FieldTable = {}): ErrorRecord {
+  const told = (text: string) =>
+    text.replace(/(?<=O campo ")[\w.]+(?=")/g, (name) => fields[name]?.caption ?? name);
+  failure.message = told(failure.message);
+  failure.messageList = failure.messageList?.map((entry) => (typeof entry === "string" ? told(entry) : entry));
+  return failure;
+}
+
 async function write(service: AnyService, operation: "create" | "update", record: AnyRecord, params: UpdateParams = {}) {
   service.sanitizeIntFields(record);
   const prepared = service.prepareRecord(record);
   const paths = operation === "update" ? (params.updateMaskPaths ?? changedFields(service, prepared, params.isUnchanged)) : [];
   const members = { ...(operation === "update" && { id: idOf(record) }), ...(paths.length > 0 && { updateMask: { paths } }) };
   const body = { ...members, ...(service.entityKey ? { [service.entityKey]: prepared } : prepared) };
-  const received = service.getRecordFromResponse(await service.call(registerCall(service, operation)!, body));
+  const answer = await service.call(registerCall(service, operation)!, body).catch((failure: ErrorRecord) => {
+    throw withCaptions(failure, service.fields);
+  });
+  const received = service.getRecordFromResponse(answer);
   if (received) service.setRecord(service.mapRecord(received));
   return { record: service.record };
 }

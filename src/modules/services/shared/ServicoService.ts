@@ -29,7 +29,7 @@ export class ServicoService extends BaseService<ServicoJson> {
   override entityKey = "servico";
   override filterModule = "servico";
   override updatesWholeRecord = true;
-  readonly fields = servicoFields;
+  override readonly fields = servicoFields;
   readonly getReportConfig = () => [{ grpcReportCategory: "servico_relatorios" }];
   filtersModel = { main: "" };
   override findGridColumns = gridColumns(servicoFields, {
