@@ -4,7 +4,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { GerarDevolucaoNfeRequestJson, ItemDevolucaoJson, TributacaoItensJson } from "#schema/nfe/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
-import { round } from "../../../../src/core/money/money.ts";
+import { round, sum } from "../../../../src/core/money/money.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -83,6 +83,7 @@ function itemBack(note: NfeJson, source: NfeProdutoJson, wanted: ItemDevolucaoJs
     // Boxes go back as boxes, and leave stock as the pieces that were in them.
     ...(factor === 1 && { conversaoUn: source.conversaoUn, conversaoFator: source.conversaoFator }),
     descontoValor: round(Number(source.descontoRateado ?? 0) * part),
+    ...(!isIncoming(note) && { adicionalTributado: round(sum([source.valorFrete, source.valorSeguro, source.valorOutrasDespesas]) / (Number(source.quantidade) * factor), 10) }),
     cfop: taxation.cfop || returnCfop(source.cfop, isIncoming(note)),
     referenciaId: source.id,
     referenciaNItem: (note.produtos ?? []).indexOf(source) + 1,

@@ -85,6 +85,11 @@ const cases: [string, TaxCase, Record<string, number>][] = [
     { icms: 54, pis: 4.06, cofins: 18.7, ibsUf: 0.22, cbs: 2.01, total: 300 },
   ],
   [
+    "taxes on freight come back with the goods, the freight does not",
+    sale(0, { profile: coded("00", { ipiAliquota: 10 }), item: { quantidade: 2, valorUnitario: 100, adicionalTributado: 5 } }),
+    { icms: 37.8, ipi: 21, pis: 2.84, cofins: 13.09, ibsUf: 0.16, cbs: 1.41, total: 221 },
+  ],
+  [
     "typed codes and rates stay",
     sale(0, { item: { quantidade: 1, valorUnitario: 1000, impostos: { manual: true, icms: { cst: "00", aliquota: 12 } } } }),
     { icms: 120, pis: 14.52, cofins: 66.88, ibsUf: 0.8, cbs: 7.19, total: 1000 },

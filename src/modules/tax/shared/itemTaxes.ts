@@ -32,7 +32,7 @@ export interface TaxBuyer {
 /** What an item is worth: `descontoRateado` holds all its discounts. */
 export type TaxedItem = Pick<
   NfeProdutoJson,
-  "quantidade" | "valorUnitario" | "descontoRateado" | "valorFrete" | "valorSeguro" | "valorOutrasDespesas"
+  "quantidade" | "valorUnitario" | "descontoRateado" | "valorFrete" | "valorSeguro" | "valorOutrasDespesas" | "adicionalTributado"
 > & {
   /** With `manual`, its codes and rates count instead of the profile's. */
   impostos?: ImpostosJson;
@@ -233,18 +233,19 @@ export function itemTaxes(given: TaxCase): ItemTaxes {
   const value =
     lineTotal(item.valorUnitario, item.quantidade) -
     toCents(item.descontoRateado) + toCents(item.valorFrete) + toCents(item.valorSeguro) + toCents(item.valorOutrasDespesas);
+  const base = value + lineTotal(item.adicionalTributado, item.quantidade);
   const typed = item.impostos?.manual ? item.impostos : undefined;
   const own = rulesOf(given);
   const rules: ImpostosJson = typed ? { ...own, ...typed } : own;
 
   const ipi: ImpostoIpiJson | undefined = rules.ipi && {
     ...rules.ipi,
-    baseValor: fromCents(value),
-    valor: fromCents(percentOf(value, rules.ipi.aliquota)),
+    baseValor: fromCents(base),
+    valor: fromCents(percentOf(base, rules.ipi.aliquota)),
   };
   const ipiCents = toCents(ipi?.valor);
-  const icms = icmsOf(rules.icms ?? {}, value, ipiCents, given);
-  const withoutIcms = value - toCents(icms.valor);
+  const icms = icmsOf(rules.icms ?? {}, base, ipiCents, given);
+  const withoutIcms = base - toCents(icms.valor);
   const impostos: ImpostosJson = { ...(typed && { manual: true, is: typed.is }), icms, ...(ipi && { ipi }) };
 
   let withoutTaxes = withoutIcms - toCents(icms.interestadualValorDestino);
