@@ -88,7 +88,9 @@ function analyse(context: Context, { method, categoryIds = [], productIds = [], 
     const dailySales = analysisWindowDays ? soldQuantity / analysisWindowDays : 0;
     const ordered = onOrder.get(id) ?? 0;
     const there = stock + ordered;
-    const wanted = isByMinimum ? (minimum > 0 && there <= minimum ? Math.max(maximum, minimum) : there) : dailySales * (leadTimeDays + coverageDays);
+    // What was sold without being there has to come, whatever the shop keeps of it.
+    const isShort = there < 0 || (minimum > 0 && there <= minimum);
+    const wanted = isByMinimum ? (isShort ? Math.max(maximum, minimum) : there) : dailySales * (leadTimeDays + coverageDays);
     const suggestedQuantity = toBuy(wanted - there, product);
     found.set(id, {
       product,

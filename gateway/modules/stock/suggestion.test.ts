@@ -54,8 +54,11 @@ it("fills from the minimum up to the maximum, in whole units unless the product 
   product("cheio", { quantidadeMinima: 5, quantidadeMaxima: 20 });
   for (const id of ["mel", "queijo"]) move("MANUAL", id, id, 4.25, 1);
   move("MANUAL", "cheio", "cheio", 6, 1);
-  const rows = await analyse({ method: "MINIMO", productIds: ["mel", "queijo", "cheio"] });
-  expect(rows.map(({ productId, suggestedQuantity }) => [productId, suggestedQuantity])).toEqual([["mel", 17], ["queijo", 16.25]]);
+  // Sold before it came in; nobody keeps it in stock.
+  product("tijolo");
+  move("VENDA", "tijolo", "tijolo", -3, 1);
+  const rows = await analyse({ method: "MINIMO", productIds: ["mel", "queijo", "cheio", "tijolo"] });
+  expect(rows.map(({ productId, suggestedQuantity }) => [productId, suggestedQuantity])).toEqual([["mel", 17], ["queijo", 16.25], ["tijolo", 3]]);
 });
 
 it("replaces what is composed by what is missing of its parts", async () => {
