@@ -24,7 +24,7 @@ it("takes everything in the order of the scans, equal ones too, however slow som
 it("sends the next one before the last one is answered, but never too many", async () => {
   const sent: string[] = [];
   const answers: (() => void)[] = [];
-  const queue = useEntryQueue({ find: async (text) => [hit(text)], take: ({ id }) => new Promise<void>((resolve) => (sent.push(id), answers.push(resolve))) });
+  const queue = useEntryQueue({ find: async (text) => [hit(text)], take: ({ id }) => new Promise<void>((resolve) => (sent.push(id), answers.push(resolve))), atOnce: 4 });
   for (const text of "abcdef") queue.push(text);
   await vi.waitFor(() => expect(sent).toEqual(["a", "b", "c", "d"]));
   let hasPassed = false;
@@ -48,7 +48,7 @@ it("goes on by itself after a lost connection, with the same line", async () => 
       lines.push((item.lineId ??= `line ${lines.length}`));
       if (isDown) fail({ code: "NO_RESPONSE", message: "Network Error" });
     },
-    retryMs: 5,
+    retryMs: 5, atOnce: 4,
   });
   queue.push("a");
   queue.push("b");
@@ -65,7 +65,7 @@ it("looks for it again after a lost connection, and the others wait behind it", 
   const queue = useEntryQueue({
     find: async (text) => (text === "a" && tries++ < 2 ? fail({ code: "NO_RESPONSE", message: "Network Error" }) : [hit(text)]) as Hit[],
     take: async ({ id }) => void taken.push(id),
-    retryMs: 5,
+    retryMs: 5, atOnce: 4,
   });
   for (const text of "abc") queue.push(text);
   await queue.idle();

@@ -1,8 +1,8 @@
 /**
  * What was scanned, in the order in which it was scanned. Each entry is looked up at once and is sent to the document after
- * the one before it, without waiting for its answer, so that a slow line does not hold up the queue at the till. Equal ones
- * are never merged, and none leaves before it is in the document or somebody has taken it out. Without a connection the
- * queue waits and goes on by itself.
+ * the one before it; at the till without waiting for its answer, so that a slow line holds up nobody. Equal ones are never
+ * merged, and none leaves before it is in the document or somebody has taken it out. Without a connection the queue waits
+ * and goes on by itself.
  */
 import { computed, reactive, ref } from "vue";
 import { fromCents, lineTotal } from "@/core/money/money";
@@ -42,21 +42,20 @@ interface Stored {
   done?: Promise<void>;
 }
 
-/** So many are on their way at once. */
-const AT_ONCE = 4;
-
 interface QueueOptions {
   find: (text: string) => Promise<Hit[]>;
   /** Resolves when the item is in the document, or was handed to the user. */
   take: (hit: Hit, typed: Typed) => Promise<unknown>;
   onStuck?: (entry: Entry) => void;
+  /** So many may be on their way to the document, where that can take them so. */
+  atOnce?: number;
   retryMs?: number;
 }
 
 const later = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 const isOffline = (failure: unknown) => hasErrorCode(failure, "NO_RESPONSE");
 
-export function useEntryQueue({ find, take, onStuck, retryMs = 1500 }: QueueOptions) {
+export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 1500 }: QueueOptions) {
   const entries = ref<Entry[]>([]);
   const waiting: Stored[] = [];
   const stuckOnes = new Map<string, Stored>();
@@ -115,7 +114,7 @@ export function useEntryQueue({ find, take, onStuck, retryMs = 1500 }: QueueOpti
   }
 
   function start(stored: Stored) {
-    const [before, farBefore] = [waiting.at(-1), waiting.at(-AT_ONCE)];
+    const [before, farBefore] = [waiting.at(-1), waiting.at(-atOnce)];
     waiting.push(stored);
     holdUp(stored);
     stored.done = (async () => {
