@@ -72,7 +72,7 @@ it("writes the notes of a month into a file whose own counts are right", async (
 it("tells what each state gets beyond the company's own ICMS, and calls goods by the company's codes", async () => {
   const notes = context.records(NfeSchema);
   const taxed = (uf: string, icms: object, more: NfeJson = {}) => sale(1, { pessoa: { nome: "Ipê", cpfCnpj: "98765432000198", endUf: uf }, produtos: [{ cfop: "6108", subtotal: 100, total: 100, impostos: { icms } }], ...more });
-  const bought = (codigo: string, produtoId: string, cpfCnpj: string) => sale(9, { tipo: "nfeentrada", situacao: "ACEITA", pessoa: { nome: "F", cpfCnpj }, entradaDataHoraAceiteRejeicao: "2026-11-10T12:00:00-03:00", produtos: [{ codigo, produtoId, produtoNomeNfe: produtoId || "Vassoura", cfop: "5102", subtotal: 50 }] });
+  const bought = (codigo: string, produtoId: string, cpfCnpj: string) => sale(9, { tipo: "nfeentrada", situacao: "ACEITA", pessoa: { nome: "F", cpfCnpj }, entradaDataHoraAceiteRejeicao: "2026-11-10T12:00:00-03:00", produtos: [{ codigo, produtoId, produtoNomeNfe: produtoId || "Vassoura", cfop: "5102", subtotal: 50, impostos: { icms: { cst: produtoId ? "102" : "500" } } }] });
   context.records(ProdutoSchema).create({ nome: "Café", codigoProduto: "7" }, "cafe");
   context.transaction(() => {
     notes.create(taxed("SP", { interestadualValorDestino: 60, interestadualFcpValor: 2 }));
@@ -85,6 +85,14 @@ it("tells what each state gets beyond the company's own ICMS, and calls goods by
     "C101|2,00|6|", "C101||1|", "E200|MG|01112026|30112026", "E210|1||||||16,60|||16,60||16,60||", "E250|002|16,60|08122026||||||112026",
     "E300|SP|01112026|30112026", "E310|1||6||1||5||5||||2,00||||2,00||2,00||", "E316|000|5|08122026||||||112026", "E316|006|2,00|08122026||||||112026",
   ]);
+  const taken = (cst: string, cfop: string) => notes.create(sale(20, { tipo: "nfeentrada", situacao: "ACEITA", entradaDataHoraAceiteRejeicao: "2026-08-10T12:00:00-03:00", produtos: [{ cfop, subtotal: 100, impostos: { icms: { cst, aliquota: 18, baseValor: 100, valor: 18 } } }] }));
+  // Of these only goods to be sold again give a credit, where no later seller owes the tax.
+  context.transaction(() => ([["00", "1102"], ["10", "1403"], ["00", "1556"]] as const).forEach(([cst, cfop]) => taken(cst, cfop)));
+  const august = (await textOf((await generate(await create("2026-08"))).spedFiscal)).split("\r\n");
+  expect(august.filter((line) => /^\|(C100|E110)/.test(line)).map((line) => line.split("|")[line.startsWith("|C") ? 22 : 6])).toEqual(["18,00", "0,00", "0,00", "18,00"]);
+
+  // Bought from companies of the Simples.
+  expect(lines.filter((line) => line.startsWith("|C170|")).map((line) => line.split("|")[10])).toEqual(["090", "060", "060"]);
   expect(lines.filter((line) => line.startsWith("|0200|")).map((line) => line.split("|")[2])).toEqual(["7", "98765432000198-001", "45723174000110-001"]);
 });
 

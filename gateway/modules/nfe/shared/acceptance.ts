@@ -42,6 +42,7 @@ const marginOf = (context: Context, item: NfeProdutoJson, product: ProdutoJson, 
 interface Terms extends AceitaNotaEntradaRequestJson {
   naturezaOperacao: string;
   usualMargin: number;
+  isSimples: boolean;
 }
 
 /** What the product will cost and sell for. Prices only rise: a shelf is not made cheaper by an old purchase. */
@@ -172,7 +173,8 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
     if (note.situacao !== "PENDENTE") throw invalid(`A nota está ${note.situacao} e não pode ser aceita.`);
     const natureza = request.naturezaOperacao || note.naturezaOperacao || "";
     if (!natureza) throw invalid("Selecione a natureza da operação.", "naturezaOperacao");
-    const terms: Terms = { ...request, naturezaOperacao: natureza, usualMargin: Number(issuerOf(context).config.vendas?.margemLucroPadrao ?? 0) };
+    const { config, regime } = issuerOf(context);
+    const terms: Terms = { ...request, naturezaOperacao: natureza, usualMargin: Number(config.vendas?.margemLucroPadrao ?? 0), isSimples: regime !== "NORMAL" };
     const unlinked = (note.produtos ?? []).filter((item) => !item.produtoId && !staysOut(item, natureza));
     if (unlinked.length && !request.cadastraNaoVinculados) throw invalid(`${unlinked.length} itens ainda não têm produto. Vincule-os, ou marque para cadastrar.`);
     if (note.duplicatas?.some(({ valor }) => toCents(valor) <= 0)) throw invalid("Há parcela sem valor. Informe o valor ou remova a parcela.", "duplicatas");
@@ -206,10 +208,10 @@ export const stockLines = ({ produtos = [], naturezaOperacao = "" }: NfeJson): S
     quantidade: stockQuantity(item), custoUnitario: unitCost(item),
   }));
 
-function accepted(context: Context, item: NfeProdutoJson, { naturezaOperacao, entradaAplicaCalculoVendaCusto, usualMargin }: Terms): NfeProdutoJson {
+function accepted(context: Context, item: NfeProdutoJson, { naturezaOperacao, entradaAplicaCalculoVendaCusto, usualMargin, isSimples }: Terms): NfeProdutoJson {
   const ownUse = staysOut(item, naturezaOperacao);
-  const { cfop } = entryOperation(context, item.cfop ?? "", { ownUse, industry: forIndustry.test(item.naturezaOperacao || naturezaOperacao) });
-  const entered = { ...item, cfop, custoUnitario: unitCost(item) };
+  const { cfop, icmsCst, icmsCsosn } = entryOperation(context, item.cfop ?? "", { ownUse, industry: forIndustry.test(item.naturezaOperacao || naturezaOperacao) });
+  const entered = { ...item, cfop, entradaIcmsCst: isSimples ? icmsCsosn : icmsCst, custoUnitario: unitCost(item) };
   const product = !ownUse && item.produtoId ? context.records(ProdutoSchema).find(item.variationProductId || item.produtoId) : undefined;
   if (!product) return entered;
   const next = entradaAplicaCalculoVendaCusto ? priced(context, entered, product, usualMargin) : entered;

@@ -19,6 +19,19 @@ import { entryOperation } from "./tables.ts";
 const versions: [from: string, version: string][] = [["2026-01", "020"], ["2025-01", "019"], ["2024-01", "018"], ["", "017"]];
 
 const situations: Record<string, string> = { AUTORIZADA: "00", CANCELADA: "02", DENEGADA: "04", INUTILIZADA: "05" };
+/** A supplier's code as its buyer sees it: a tax that was withheld is paid, and codes of the Simples would mean something else here. */
+const bought: Record<string, string> = {
+  "10": "60", "30": "60", "70": "60", "103": "40", "201": "60", "202": "60", "203": "60", "300": "41", "400": "41", "500": "60",
+};
+/** The company's table of entries decides, unless it only says that goods are taxed: how, the supplier knows better. */
+function enteredUnder({ entradaIcmsCst = "", impostos }: NfeProdutoJson): string {
+  const cst = impostos?.icms?.cst ?? "";
+  return entradaIcmsCst && !["00", "102"].includes(entradaIcmsCst) ? entradaIcmsCst : (bought[cst] ?? (cst.length === 3 ? "90" : cst));
+}
+/** What the company uses itself, and what carries no ICMS or one that is paid for good, gives no credit. */
+const withoutCredit = (cfop: string, code: string): boolean => /^[123](40[67]|55[1267])$/.test(cfop) || /(40|41|50|60)$/.test(code);
+/** Codes of the Simples have three digits, and no origin before them. */
+const situationOf = (origin = "", cst = ""): string => (cst.length === 3 ? cst : `${origin || "0"}${cst || "90"}`);
 const freights: Record<string, string> = { emi: "0", des: "1", ter: "2" };
 
 export interface Books {
@@ -92,12 +105,19 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
     const money = (value: Decimal) => amount(value);
     // Consumer notes leave out what concerns companies.
     const business = (value: Decimal) => (isConsumer ? "" : amount(value));
-    const takesCredit = !isIncoming || !isSimples;
+    const rows = (note.produtos ?? []).map((item) => {
+      const { icms = {} } = item.impostos ?? {};
+      const cfop = isIncoming ? entryOperation(context, item.cfop ?? "", { ownUse: item.naturezaOperacao === "Uso e consumo" }).cfop : (item.cfop ?? "");
+      const code = situationOf(icms.origem, isIncoming ? enteredUnder(item) : icms.cst);
+      const counts = !isIncoming || !(isSimples || withoutCredit(cfop, code));
+      return { item, cfop, code, rate: counts && icms.valor ? icms.aliquota : 0, base: counts ? toCents(icms.baseValor as Decimal) : 0, icms: counts ? toCents(icms.valor as Decimal) : 0 };
+    });
+    const inAll = (member: "base" | "icms") => money(fromCents(rows.reduce((cents, row) => cents + row[member], 0)));
     file.add(
       "C100", ...head, isConsumer ? "" : partner(note.pessoa), model, situation, note.serie, note.numero, note.chave, fileDay(issued), isConsumer ? "" : fileDay(entered),
       money(note.total as Decimal), note.duplicatas?.length ? "1" : "0", money(note.totalDesconto as Decimal), "0,00", money(note.subtotal as Decimal), freights[note.transpModFrete ?? ""] ?? "9",
       money(note.totalFrete as Decimal), money(note.totalSeguro as Decimal), money(note.totalOutrasDespesas as Decimal),
-      money(takesCredit ? (note.valorIcmsBc as Decimal) : 0), money(takesCredit ? (note.valorIcms as Decimal) : 0),
+      inAll("base"), inAll("icms"),
       business(note.valorIcmsStBc as Decimal), business(note.valorIcmsSt as Decimal), business(note.valorIpi as Decimal), business(note.valorPis as Decimal), business(note.valorCofins as Decimal), business(0), business(0),
     );
     if (!isIncoming) {
@@ -106,13 +126,8 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
     }
 
     const sums = new Map<string, Sums>();
-    (note.produtos ?? []).forEach((item, index) => {
+    rows.forEach(({ item, cfop, code, rate, ...own }, index) => {
       const { icms = {}, ipi = {}, pis = {}, cofins = {} } = item.impostos ?? {};
-      const entry = isIncoming ? entryOperation(context, item.cfop ?? "", { ownUse: item.naturezaOperacao === "Uso e consumo" }) : undefined;
-      const cfop = entry?.cfop ?? item.cfop ?? "";
-      const code = (icms.origem || "0") + (isIncoming ? (entry?.icmsCst || icms.cst?.slice(-2) || "90") : (icms.cst ?? "90"));
-      const rate = takesCredit && icms.valor ? icms.aliquota : 0;
-      const own = takesCredit ? { base: toCents(icms.baseValor as Decimal), icms: toCents(icms.valor as Decimal) } : { base: 0, icms: 0 };
       if (isIncoming) {
         const key = codeOf(item, onlyCpfCnpj(note.pessoa?.cpfCnpj), index + 1);
         if (!items.has(key)) items.set(key, item);
