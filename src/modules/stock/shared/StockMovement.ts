@@ -81,7 +81,7 @@ export class StockMovementItemService extends BaseService<ItemJson> {
 
   override async crudDelete(itemId = this.record.id) {
     const { stockMovement } = await this.call(calls.deleteProduto, { movementId: this.movement.record.id, itemId });
-    this.movement.mergeRecord(stockMovement!);
+    this.movement.mergeRecord(stockMovement!, this.parentField);
     return true;
   }
 }
@@ -201,9 +201,9 @@ export class StockMovement extends BaseCrudService<StockMovementJson> {
     return this.take((await this.call(calls.get, { id: this.record.id }, { skipDedup: true })).stockMovement!);
   }
 
-  /** What was typed meanwhile and not saved stays. */
+  /** What was typed meanwhile and not saved stays; the products are always as the server has them. */
   private take(movement: StockMovementJson): { record: StockMovementJson } {
-    if (movement.id === this.record.id) this.mergeRecord(movement);
+    if (movement.id === this.record.id) this.mergeRecord(movement, "produtos");
     return { record: this.record };
   }
 }

@@ -1,0 +1,23 @@
+// @vitest-environment happy-dom
+import { createPinia, setActivePinia } from "pinia";
+import { expect, it, vi } from "vitest";
+import { StockMovement } from "./StockMovement";
+
+it("after a quantity was typed in the list, its total and goods added later show", async () => {
+  setActivePinia(createPinia());
+  const service = new StockMovement();
+  const screen = { id: "a", produtoId: "1", quantidade: 3, valorUnitario: 10, total: 30 };
+  const battery = { id: "b", produtoId: "2", quantidade: 1, valorUnitario: 5, total: 5 };
+  service.setRecord({ id: "1", obs: "", produtos: [screen] });
+  const answers = [[{ ...screen, quantidade: 2, total: 20 }], [{ ...screen, quantidade: 2, total: 20 }, battery]];
+  service._executeRequest = vi.fn(async () => ({ data: { stockMovement: { id: "1", obs: "", produtos: answers.shift() } } }) as never);
+
+  const line = service.record.produtos![0];
+  line.quantidade = 2;
+  service.record.obs = "typed meanwhile";
+  await service.updateProduto("", "a", line);
+  expect(service.record.produtos).toMatchObject([{ quantidade: 2, total: 20 }]);
+  await service.addProduto({ id: "2", nome: "Bateria", quantidade: 1, valorUnitario: 5 } as never);
+  expect(service.record.produtos).toHaveLength(2);
+  expect(service.record.obs).toBe("typed meanwhile");
+});
