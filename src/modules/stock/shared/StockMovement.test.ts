@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { createPinia, setActivePinia } from "pinia";
 import { expect, it, vi } from "vitest";
+import { errorRecord } from "@/core/services/errors";
 import { StockMovement } from "./StockMovement";
 
 it("after a quantity was typed in the list, its total and goods added later show", async () => {
@@ -20,4 +21,18 @@ it("after a quantity was typed in the list, its total and goods added later show
   await service.addProduto({ id: "2", nome: "Bateria", quantidade: 1, valorUnitario: 5 } as never);
   expect(service.record.produtos).toHaveLength(2);
   expect(service.record.obs).toBe("typed meanwhile");
+});
+
+it("an entry that was finished without an answer is no failure; one that was not, is", async () => {
+  setActivePinia(createPinia());
+  const service = new StockMovement();
+  service.setRecord({ id: "1", situacao: "PENDENTE" });
+  let situacao = "PENDENTE";
+  service._executeRequest = vi.fn(async (path: string) => {
+    if (path.includes("finaliza")) throw errorRecord("A conexão caiu.", { code: "NO_RESPONSE" });
+    return { data: { stockMovement: { id: "1", situacao } } } as never;
+  });
+  await expect(service.finalizaMovimento("1")).rejects.toMatchObject({ code: "NO_RESPONSE" });
+  situacao = "FINALIZADA";
+  expect(await service.finalizaMovimento("1")).toMatchObject({ record: { situacao } });
 });

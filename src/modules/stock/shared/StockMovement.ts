@@ -7,6 +7,7 @@ import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { quantityText } from "@/core/format/numbers";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { type AnyRecord, BaseService, type FindFilter, type GridColumn, type ListParams } from "@/core/services/BaseService";
+import { hasErrorCode } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
 import { partyOf } from "@/modules/people/shared/party";
@@ -189,11 +190,22 @@ export class StockMovement extends BaseCrudService<StockMovementJson> {
 
   /** Resolves once the goods have moved and the payables stand. Asked again, it answers the same document. */
   async finalizaMovimento(id: string): Promise<{ record: StockMovementJson }> {
-    return this.take((await this.call(calls.finaliza, { movementId: id })).stockMovement!);
+    return this.brought(id, "FINALIZADA", this.call(calls.finaliza, { movementId: id }));
   }
 
   async cancelaMovimento(id: string, motivo: string): Promise<{ record: StockMovementJson }> {
-    return this.take((await this.call(calls.cancela, { movementId: id, motivo })).stockMovement!);
+    return this.brought(id, "CANCELADA", this.call(calls.cancela, { movementId: id, motivo }));
+  }
+
+  private async brought(id: string, situacao: string, work: Promise<{ stockMovement?: StockMovementJson }>): Promise<{ record: StockMovementJson }> {
+    try {
+      return this.take((await work).stockMovement!);
+    } catch (failure) {
+      // Without an answer it may be done all the same.
+      const now = hasErrorCode(failure, "NO_RESPONSE") && (await this.atualiza().catch(() => undefined))?.record;
+      if (now && now.id === id && now.situacao === situacao) return { record: now };
+      throw failure;
+    }
   }
 
   /** Brings the open document up to date. */
