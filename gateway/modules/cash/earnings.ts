@@ -117,15 +117,20 @@ interface Extra {
 
 const beyond = ["valorMulta", "valorJuros", "valorDesconto"] as const;
 
-/** What payments held beyond the amounts of their titles, or short of them. A credit letter brings no money: that came with what it was issued for. */
+/**
+ * What payments held beyond the amounts of their titles, or short of them. A credit letter brings no money: that came with
+ * what it was issued for. Cashback brings none either, in sales as well.
+ */
 function* extrasOf(context: Context, { start, end, isCash, currency, centroCustoId }: Wanted): Generator<Extra> {
   if (isCash) return;
+  const wallets = context.records(PaymentMethodSchema).list({ match: { usarCarteiraCashback: true } }).map(({ id }) => id!);
   const found = context.records(ContasSchema).iterate({
     match: { tipoMoeda: currency === "BRL" ? ["BRL", ""] : currency, ...(centroCustoId && { centroCustoId }) },
     conditions: [{ fieldName: "ultimoPagamentoEm", fieldType: "DATE_TIME", operator: "GTE", value: start.toISOString() }],
     orConditions: [
       ...beyond.map((name) => ({ fieldName: `pagamentos[*].${name}`, operator: "GT", value: "0" }) as const),
       { fieldName: "pagamentos[*].cartaCreditoId", operator: "NOT_NULL" },
+      ...wallets.map((value) => ({ fieldName: "pagamentos[*].formaPagamentoId", value })),
     ],
   });
   for (const title of found) {
@@ -134,7 +139,8 @@ function* extrasOf(context: Context, { start, end, isCash, currency, centroCusto
       if (!isBooked(payment) || paidAt < start || paidAt > end) continue;
       const extra = toCents(payment.valorMulta) + toCents(payment.valorJuros) - toCents(payment.valorDesconto);
       if (extra) yield { title, what: "Multa, juros e descontos", date: payment.dataHora, amount: title.tipo === "pag" ? -extra : extra };
-      if (payment.cartaCreditoId) yield { title, what: "Pago com carta de crédito", date: payment.dataHora, amount: -toCents(payment.valor) };
+      const credit = payment.cartaCreditoId ? "carta de crédito" : wallets.includes(payment.formaPagamentoId ?? "") && "cashback";
+      if (credit) yield { title, what: `Pago com ${credit}`, date: payment.dataHora, amount: -toCents(payment.valor) };
     }
   }
 }

@@ -17,6 +17,7 @@ import { moneyFaults } from "../../checkMoney.ts";
 import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { creditCashback } from "../titles/shared/cashback.ts";
 import { bookPayment, cancelPayment, makeTitles } from "../titles/shared/titles.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
@@ -154,6 +155,13 @@ it("counts a sold credit when it is paid for, and what is bought with it no more
   const [instalment] = makeTitles(ana, { tipo: "rec", origem: "X", origemId: "4" }, [{ key: "1", descricao: "Mesa 1/2", valor: 60, pessoaId: pessoa.id }]);
   expect(await grown()).toEqual([210, 150]);
   bookPayment(ana, instalment.id!, { formaPagamentoId: "letter", cartaCreditoId: sold.id });
+  expect(await grown()).toEqual([150, 150]);
+
+  // So it is with cashback: the company gives it away.
+  methods.create({ nome: "Cashback", tipoPagamento: "OUTROS", usarCarteiraCashback: true }, "wallet");
+  creditCashback(ana, { personId: pessoa.id! }, { originId: "x", amount: 25_00 });
+  const [other] = makeTitles(ana, { tipo: "rec", origem: "X", origemId: "6" }, [{ key: "1", descricao: "Mesa 2/2", valor: 25, pessoaId: pessoa.id }]);
+  bookPayment(ana, other.id!, { formaPagamentoId: "wallet" });
   expect(await grown()).toEqual([150, 150]);
 
   await letter(30);

@@ -359,12 +359,11 @@ it("follows instalments that were renegotiated twice, and given up ones that do 
     const { valorVendido: _, ...older } = titles.get(id);
     ana.store.put(ContasSchema.typeName, "loja", { id, data: older as JsonObject });
   }
-  const left: number[] = [];
-  for (const { id } of parts) {
-    await shop.call(ana, "POST", "/contas/cancelar", { id, motivo: "Cliente não vai pagar mais" });
-    left.push(inTill());
-  }
-  expect(left).toEqual([90_00, 45_00, 0]);
+  const [part] = parts;
+  await shop.call(ana, "PUT", `/contas/${part.id}`, { id: part.id, contas: { valor: 40 }, updateMask: { paths: ["valor"] } });
+  bookPayment(ana, part.id!, {});
+  for (const { id } of parts.slice(1)) await shop.call(ana, "POST", "/contas/cancelar", { id, motivo: "Cliente não vai pagar mais" });
+  expect(inTill()).toBe(0);
 });
 
 it("charges an agreement's customer nothing for being late before his invoice is due", async () => {

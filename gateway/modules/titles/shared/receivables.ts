@@ -5,9 +5,10 @@
 import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { VendaCartaoSchema } from "#schema/vendacartao/venda_cartao_pb.js";
-import { proportion, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, proportion, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { isCard } from "../../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../../core/context.ts";
+import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId } from "../../../core/records.ts";
 import { findMovement, postMovement, reverseMovement } from "../../cash/shared/movements.ts";
 import { CARD_FEES } from "../../cash/shared/standardChart.ts";
@@ -22,7 +23,7 @@ const FEE = "TAXA";
 const lineOf = ({ origemChave = "" }: ContasJson) => origemChave.split(":")[2] ?? "";
 const paymentOf = (title: ContasJson) => lineOf(title).replace(/-\d+$/, "");
 
-/** What was sold, and is to be received with this title. */
+/** What was sold, and is to be received with this title. Older ones don't tell it: they are given their shares for good, so that these still add up when one changes. */
 function grossOf(context: Context, title: ContasJson, sold: Cents): Cents {
   const { origem, parcelas = 1, valorVendido } = title;
   if (valorVendido) return toCents(valorVendido);
@@ -31,7 +32,12 @@ function grossOf(context: Context, title: ContasJson, sold: Cents): Cents {
   // What was given up left the account with its own title, and the others share the rest.
   const [parts, others] = [true, false].map((counts) => all.filter(({ id, situacao }) => (situacao !== "CANCELADO" || id === title.id) === counts));
   const gone = others.reduce((sum, other) => sum + released(context, other, [SOURCE, FEE]), 0);
-  return share(sold - gone, parts.map(({ valor }) => valor))[parts.findIndex(({ id }) => id === title.id)] ?? 0;
+  const shares = share(sold - gone, parts.map(({ valor }) => valor));
+  for (const [index, part] of parts.entries()) {
+    const data = { ...part, valorVendido: fromCents(shares[index]) } as JsonObject;
+    context.store.put(ContasSchema.typeName, context.orgId, { id: part.id!, data });
+  }
+  return shares[parts.findIndex(({ id }) => id === title.id)] ?? 0;
 }
 
 /** What was booked when the title's sale came in, and how much of it was that sale. */
