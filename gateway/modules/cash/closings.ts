@@ -7,7 +7,9 @@ import { invalid } from "../../core/errors.ts";
 import { newId, type Records } from "../../core/records.ts";
 import { accountOf, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
+import { TILL_SURPLUS } from "./shared/standardChart.ts";
 import { cashIn, currentTurn, resumeTurn, totalsOf, turns } from "./shared/turns.ts";
+import { accountCalled, placesOf, usualPlaces } from "./shared/usualPlaces.ts";
 
 export const closings = (context: Context): Records<typeof FechamentoCaixaSchema> => context.records(FechamentoCaixaSchema);
 
@@ -101,6 +103,7 @@ export function acceptClosing(context: Context, id: string, { destination, postS
       if (!amount || !(isShort || (isWithdrawn && modalidade === "DINHEIRO" && amount > 0))) continue;
       postMovement(context, {
         amount, source: "ACERTO", sourceId: id, key: `${id}:${modalidade}`, turnoId: "", tipoPagamento: typeOfModality(modalidade),
+        ...(amount > 0 && placesOf(accountCalled(context, TILL_SURPLUS), usualPlaces(context, true))),
         descricao: `${amount < 0 ? "Falta" : "Sobra"} no fechamento de caixa nº ${numero} (${operadorNome})`,
       });
     }

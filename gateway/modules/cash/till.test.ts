@@ -3,6 +3,8 @@ import { afterAll, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { FechamentoCaixaJson, ResumoGeralResponseJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
 import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
@@ -13,6 +15,7 @@ import "./till.rules.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement, reverseMovement } from "./shared/movements.ts";
+import { TILL_SURPLUS } from "./shared/standardChart.ts";
 import { currentTurn, turns } from "./shared/turns.ts";
 
 const { findRoute } = await import("../../core/routes.ts");
@@ -60,8 +63,10 @@ it("counts a rejected period again with the next closing, and no acceptance in a
   const again = await closeTill(44);
   expect(again).toMatchObject({ apurado: 42, diferenca: 2 });
   expect(turns(ana).count({ match: { aberto: true } })).toBe(0);
+  ana.records(PlanoContaSchema).create({ codigo: "1", nome: TILL_SURPLUS, tipo: "R" });
   await post("aceita", { id: again.id, realizarSangria: true, caixaDestinoId: safe });
   expect([inSafe(), cash()]).toEqual([289, 0]);
+  expect(ana.records(MovimentoCaixaSchema).list({ match: { source: "ACERTO", sourceId: again.id } })).toMatchObject([{ valor: 2, planoContaNome: TILL_SURPLUS }]);
   await post("abertura", {});
   expect(await closeTill(0)).toMatchObject({ apurado: 0, diferenca: 0 });
 });

@@ -12,10 +12,12 @@ const COMMISSIONS = "Comissões";
 /** Used where it is there, since no setting names it. */
 export const GOODS = "Compra para revenda";
 export const CARD_FEES = "Taxas de cartão";
+/** Apart from the sales, which have to come to the same sum everywhere. */
+export const TILL_SURPLUS = "Sobras de caixa";
 
 type Group = [name: string, ...accounts: string[]];
 const chart: { nome: string; tipo: string; groups: Group[] }[] = [
-  { nome: "Receitas", tipo: "R", groups: [["Vendas", SALES, "Fretes cobrados"], ["Outras receitas", "Juros recebidos", "Descontos obtidos"]] },
+  { nome: "Receitas", tipo: "R", groups: [["Vendas", SALES, "Fretes cobrados"], ["Outras receitas", "Juros recebidos", "Descontos obtidos", TILL_SURPLUS]] },
   {
     nome: "Despesas",
     tipo: "D",
