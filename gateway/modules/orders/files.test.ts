@@ -9,6 +9,8 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
 import { collect } from "../../core/collect.ts";
 import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { dateBack } from "../titles/shared/titles.ts";
+import { dateImported } from "./importedTitles.rules.ts";
 import { orders } from "./shared/orders.ts";
 
 let shop: TestCompanies;
@@ -83,5 +85,10 @@ it("dates what is owed for an imported sale on the day of that sale", async () =
   await shop.call(old, "POST", `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "house", valorPago: 30 }] });
   const file = (await hand("EXPORT_FORMAT_JSON")).replaceAll(new Date().toISOString().slice(0, 10), "2024-03-05");
   expect(await take(file, { importFormasPagamento: true, importConta: true })).toMatchObject({ success: 1 });
-  expect(fresh.records(ContasSchema).list()).toMatchObject([{ valor: 30, createdAt: expect.stringContaining("2024-03-05") }]);
+  const owed = () => fresh.records(ContasSchema).list();
+  expect(owed()).toMatchObject([{ valor: 30, createdAt: expect.stringContaining("2024-03-05") }]);
+  // As titles of earlier imports were.
+  dateBack(fresh, owed()[0]!.id!, "2026-07-01T12:00:00Z");
+  await dateImported(fresh);
+  expect(owed()).toMatchObject([{ createdAt: expect.stringContaining("2024-03-05") }]);
 });
