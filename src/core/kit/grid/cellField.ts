@@ -38,6 +38,7 @@ export class CellField {
   private value: unknown;
   /** The text that stands for the value; another one was typed. */
   private rest = "";
+  private isUntouched = false;
   private readonly reader = new NumberReader();
   private readonly edited: (info: CellInfo, value: unknown) => void;
 
@@ -57,12 +58,19 @@ export class CellField {
     input.onfocus = () => {
       this.write();
       input.select();
+      this.isUntouched = true;
     };
+    // Enter may have led here already: what is typed after the first click replaces the value all the same.
+    input.onmousedown = (event) => {
+      if (this.isUntouched && input === document.activeElement) event.preventDefault();
+    };
+    input.onclick = () => (this.isUntouched = false);
     input.onblur = () => {
       this.take();
       this.write();
     };
     input.oninput = () => {
+      this.isUntouched = false;
       if (isNumber) this.reader.read(input.value);
       // Tells the screen around the list that Escape is the field's own now.
       input.toggleAttribute("data-typed", input.value !== this.rest);
