@@ -11,6 +11,7 @@ import { defineEvent, notify } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { acceptClosing, closeTurn, closings, pendingClosing, rejectClosing, withLines } from "./closings.ts";
+import { accountOf } from "./shared/accounts.ts";
 import { during } from "./shared/balances.ts";
 import { turnIds, turns } from "./shared/turns.ts";
 
@@ -130,23 +131,27 @@ const totalOf = (movements: readonly Sorted[]): number => fromCents(movements.re
 
 rule(method.resumoGeral, ({ dataHoraInicial, dataHoraFinal }, context) => {
   if (!dataHoraInicial || !dataHoraFinal || dataHoraInicial > dataHoraFinal) throw invalid("Informe o início e o fim do período.", "dataHoraInicial");
-  const conditions = [...during(["GTE", dataHoraInicial], ["LTE", dataHoraFinal]), { fieldName: "turnoId", operator: "NOT_NULL" as const }];
-  const { entries: all, exits } = sortMovements(context.records(MovimentoCaixaSchema).iterate({ conditions }));
-  const entries = withChangeOnce(context, all, exits, dataHoraInicial);
-  const from = (list: Sorted[], ...sources: string[]) => list.filter(({ movement }) => sources.includes(movement.source ?? ""));
-  const sales = from(entries, "PEDIDO");
-  const paid = from(exits, "TITULO", "MANUAL");
-  const entryKinds = { trocoAbertura: ["ABERTURA"], vendas: ["PEDIDO"], recebimentos: ["TITULO"], suprimentos: ["SUPRIMENTO"] };
-  const exitKinds = { pagamentos: ["TITULO", "MANUAL"], sangrias: ["SANGRIA"] };
-  const others = (list: Sorted[], kinds: Record<string, string[]>) =>
-    totalOf(list.filter(({ movement }) => !Object.values(kinds).flat().includes(movement.source ?? "")));
-  const figures = (list: Sorted[], kinds: Record<string, string[]>) =>
-    Object.fromEntries(Object.entries(kinds).map(([name, sources]) => [name, totalOf(from(list, ...sources))]));
   const ended = closings(context).list({
     match: { situacao: ["PENDENTE", "ACEITO"] },
     conditions: during(["GTE", dataHoraInicial], ["LTE", dataHoraFinal]).map((condition) => ({ ...condition, fieldName: "dataHoraFinal" })),
     orderBy: [{ fieldName: "numero" }],
   });
+  const movements = context.records(MovimentoCaixaSchema);
+  const conditions = [...during(["GTE", dataHoraInicial], ["LTE", dataHoraFinal]), { fieldName: "turnoId", operator: "NOT_NULL" as const }];
+  // What an acceptance took out of the till, or corrected there, belongs to the closed period, whenever a manager got to it.
+  const settled = movements.list({ match: { sourceId: ended.map(({ id }) => id!), turnoId: "", caixa: accountOf(context).id! } });
+  const { entries: all, exits } = sortMovements([...movements.iterate({ conditions }), ...settled]);
+  const entries = withChangeOnce(context, all, exits, dataHoraInicial);
+  const from = (list: Sorted[], ...sources: string[]) => list.filter(({ movement }) => sources.includes(movement.source ?? ""));
+  const sales = from(entries, "PEDIDO");
+  const paid = from(exits, "TITULO", "MANUAL");
+  const entryKinds = { trocoAbertura: ["ABERTURA"], vendas: ["PEDIDO"], recebimentos: ["TITULO"], suprimentos: ["SUPRIMENTO"] };
+  const withdrawals = ["SANGRIA", "FECHAMENTO"];
+  const exitKinds = { pagamentos: ["TITULO", "MANUAL"], sangrias: withdrawals };
+  const others = (list: Sorted[], kinds: Record<string, string[]>) =>
+    totalOf(list.filter(({ movement }) => !Object.values(kinds).flat().includes(movement.source ?? "")));
+  const figures = (list: Sorted[], kinds: Record<string, string[]>) =>
+    Object.fromEntries(Object.entries(kinds).map(([name, sources]) => [name, totalOf(from(list, ...sources))]));
   const cancelled = new Set(sales.filter(({ amount }) => amount < 0).map(({ movement }) => movement.sourceId));
   return {
     dataHoraInicial,
@@ -159,7 +164,7 @@ rule(method.resumoGeral, ({ dataHoraInicial, dataHoraFinal }, context) => {
     ...figures(exits, exitKinds),
     outrasSaidas: others(exits, exitKinds),
     totalSaidas: totalOf(exits),
-    sangriasPorModalidade: byType(from(exits, "SANGRIA")),
+    sangriasPorModalidade: byType(from(exits, ...withdrawals)),
     pagamentosLista: paid.map(({ amount, type, movement }): ResumoGeralLancamentoJson => ({
       descricao: movement.descricao, categoria: movement.planoContaNome, operador: movement.userName, modalidade: type, valor: fromCents(amount), dataHora: movement.createdAt,
     })),

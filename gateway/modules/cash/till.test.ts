@@ -125,7 +125,8 @@ it("counts the change that turns hand on once in the day's summary", async () =>
   await post("aceita", { id: noon.id, realizarSangria: true, caixaDestinoId: safe });
   // Nothing is left, so this is new money.
   await post("abertura", { valor: 50 });
-  expect(await general()).toMatchObject({ trocoAbertura: first + 250, saldo: first + 780 });
+  expect(await general()).toMatchObject({ trocoAbertura: first + 250, sangrias: first + 730, saldo: 50 });
+  expect(cash()).toBe(50);
   await post("aceita", { id: (await closeTill(50)).id, realizarSangria: true, caixaDestinoId: safe });
 });
 
