@@ -20,6 +20,7 @@ import { documentType } from "./documentTypes";
 import { tellNewPrices } from "./newPrices";
 import type { PaymentEntry, PedidoService } from "./PedidoService";
 import { enviarLembrete } from "./sendReminder";
+import { isCash, keptCents } from "./totals";
 
 /** The frame of the register screen; the point of sale has none. */
 export interface OrderFrame {
@@ -265,6 +266,8 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
     const withTerminal = (record.pagamentos ?? []).some(({ cartaoComprovante }) => cartaoComprovante);
     await refundAtTerminal(record.pagamentos ?? []);
     record.cancelamentoMotivo = reason;
+    const cash = (record.pagamentos ?? []).filter(isCash).reduce((sum, payment) => sum + keptCents(record, payment), 0);
+    const refund = cash ? { text: ` Devolva ${formataDinheiro(fromCents(cash))} em dinheiro ao cliente.`, time: 10_000 } : undefined;
     try {
       await stored(() => service.cancelarPedido(record.id));
     } catch (failure) {
@@ -276,7 +279,8 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
       throw failure;
     }
     state.mostraCancelamento = false;
-    $showMessage({ title: "Cancelamento de pedido", type: "success", message: `${names.value.nome} cancelad${names.value.artigo} com sucesso!` });
+    const message = `${names.value.nome} cancelad${names.value.artigo} com sucesso!${refund?.text ?? ""}`;
+    $showMessage({ title: "Cancelamento de pedido", type: "success", message, time: refund?.time });
     if (!withTerminal) await frame()?.find?.();
   }
 
