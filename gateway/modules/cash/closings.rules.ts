@@ -1,7 +1,6 @@
 import {
   FechamentoCaixaService, type FechamentoCaixaRapidoRequestJson, type ResumoGeralLancamentoJson, type ResumoGeralTotalJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
-import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { countedKinds, line } from "../../../src/modules/cash/shared/counting.ts";
@@ -105,26 +104,41 @@ rule(method.formasFechamento, ({ id = "" }, context) => {
   return { formasPagamento: byType(entries), sangriasPorModalidade: byType(exits.filter(({ movement }) => movement.source === "SANGRIA")) };
 });
 
-/** How much of a turn's change an earlier turn of the period had left in the drawer: there it was counted already. */
-function countedChange(context: Context, { createdAt, turnoId = "" }: MovimentoCaixaJson, start: string, cashOf: (ids: string[]) => Cents): Cents {
-  const kept = context.records(MovimentoCaixaSchema).sum("valor", { match: { source: "ABERTURA", sourceId: turnoId, turnoId: "" } });
-  if (!kept) return 0;
-  const turn = turns(context).get(turnoId);
-  const conditions = [["GTE", start], ["LTE", createdAt!]].map(([operator, value]) => ({ fieldName: "fim", fieldType: "DATE_TIME", operator, value }) as FilterConditionJson);
-  const [before] = turns(context).list({ match: { operadorId: turn.operadorId ?? "", aberto: false }, conditions, orderBy: [{ fieldName: "fim", direction: "DESC" }], limit: 1 });
-  if (!before || turn.inclui?.includes(before.id!)) return 0;
-  const withdrawn = closings(context).first({ match: { turnoId: before.id, situacao: "ACEITO" } })?.sangria;
-  return Math.min(-toCents(kept), Math.max(0, cashOf(turnIds(before)) - toCents(withdrawn)));
-}
-
-/** Opening change that several turns use one after the other is there once. */
+/**
+ * Opening change that several turns use one after the other is there once: what earlier turns of the period have left in the
+ * drawer was counted with them. A rejected closing has given back by itself what served as change.
+ */
 function withChangeOnce(context: Context, entries: Sorted[], exits: Sorted[], start: string): Sorted[] {
-  const cashOf = (ids: string[]) => {
-    const own = (list: Sorted[]) => list.reduce((sum, { type, amount, movement }) => sum + (type === "DINHEIRO" && ids.includes(movement.turnoId!) ? amount : 0), 0);
-    return own(entries) - own(exits);
-  };
-  const isOpening = ({ movement: { source, sourceId, turnoId } }: Sorted) => source === "ABERTURA" && sourceId === turnoId;
-  return entries.map((entry) => (isOpening(entry) ? { ...entry, amount: entry.amount - countedChange(context, entry.movement, start, cashOf) } : entry)).filter(({ amount }) => amount);
+  const openings = entries.filter(({ movement: { source, sourceId, turnoId } }) => source === "ABERTURA" && sourceId === turnoId);
+  if (!openings.length) return entries;
+  const cash = new Map<string, Cents>();
+  for (const [list, sign] of [[entries, 1], [exits, -1]] as const) {
+    for (const { type, amount, movement: { turnoId = "" } } of list) if (type === "DINHEIRO") cash.set(turnoId, (cash.get(turnoId) ?? 0) + sign * amount);
+  }
+  /** What the turns of an operator have left so far, and what rejected closings have given back. */
+  const drawers = new Map<string, { left: Cents; givenBack: Cents }>();
+  const repeated = new Map<string, Cents>();
+  const ended = closings(context).list({ conditions: during(["GTE", start]).map((condition) => ({ ...condition, fieldName: "dataHoraFinal" })) });
+  const steps = [
+    ...ended.map((closing) => ({ at: closing.dataHoraFinal!, turnoId: closing.turnoId!, closing, opening: "" })),
+    ...openings.map(({ movement: { id = "", createdAt, turnoId } }) => ({ at: createdAt!, turnoId: turnoId!, closing: undefined, opening: id })),
+  ];
+  for (const { turnoId, closing, opening } of steps.toSorted((a, b) => a.at.localeCompare(b.at))) {
+    const turn = turns(context).get(turnoId);
+    const drawer = drawers.get(turn.operadorId ?? "") ?? { left: 0, givenBack: 0 };
+    drawers.set(turn.operadorId ?? "", drawer);
+    if (closing?.situacao === "REJEITADO") drawer.givenBack += toCents(closing.trocoMantido);
+    else if (closing) drawer.left += turnIds(turn).reduce((sum, id) => sum + (cash.get(id) ?? 0), 0) - toCents(closing.sangria);
+    else {
+      const kept = -toCents(context.records(MovimentoCaixaSchema).sum("valor", { match: { source: "ABERTURA", sourceId: turnoId, turnoId: "" } }));
+      const givenBack = Math.min(kept, drawer.givenBack);
+      const again = Math.min(kept - givenBack, Math.max(0, drawer.left));
+      drawer.givenBack -= givenBack;
+      drawer.left -= again;
+      repeated.set(opening, again);
+    }
+  }
+  return entries.map((entry) => ({ ...entry, amount: entry.amount - (repeated.get(entry.movement.id!) ?? 0) })).filter(({ amount }) => amount);
 }
 
 const totalOf = (movements: readonly Sorted[]): number => fromCents(movements.reduce((total, { amount }) => total + amount, 0));

@@ -128,6 +128,15 @@ it("counts the change that turns hand on once in the day's summary", async () =>
   expect(await general()).toMatchObject({ trocoAbertura: first + 250, sangrias: first + 730, saldo: 50 });
   expect(cash()).toBe(50);
   await post("aceita", { id: (await closeTill(50)).id, realizarSangria: true, caixaDestinoId: safe });
+  // It lay there while somebody opened the till and closed it again.
+  sell("d3", 80_00, "DINHEIRO");
+  const kept = await closeTill(80);
+  await post("aceita", { id: kept.id });
+  await post("abertura");
+  await post("aceita", { id: (await closeTill(0)).id });
+  await post("abertura", { valor: 80 });
+  expect(await general()).toMatchObject({ trocoAbertura: first + 250, saldo: first + 860 });
+  await post("aceita", { id: (await closeTill(80)).id, realizarSangria: true, caixaDestinoId: safe });
 });
 
 it("gives money back from the till that has it, whoever cancels the sale", async () => {
