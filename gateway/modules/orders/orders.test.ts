@@ -86,6 +86,14 @@ it("closes a sale with card and cash, gives change, and opens it again with the 
   expect([open.situacao, open.divida, open.valorTotalPago]).toEqual(["PENDENTE", 60, 61.5]);
 });
 
+it("change goes with the payment that it was given for, and not off an earlier one", async () => {
+  const { id = "" } = await sale();
+  await pay(id, [{ id: "deposit", formaPagamentoId: "cash", valorPago: 20 }]);
+  expect((await pay(id, [{ id: "rest", formaPagamentoId: "cash", valorPago: 120 }])).troco).toBe(5);
+  const open = await post(`/${id}/payments/rest/cancel`, { reason: "Vai pagar com cartão" });
+  expect([open.valorTotalPago, open.divida]).toEqual([20, 115]);
+});
+
 it("takes each line once, and nobody's change from anybody", async () => {
   const { id = "" } = await post("", { pedido: { tipo: "ped" } });
   const [first] = await Promise.all([put(id, { obs: "Entregar cedo" }, ["obs"]), add(id, "l1", { produtoId: "cafe" }), add(id, "l1", { produtoId: "cafe" })]);

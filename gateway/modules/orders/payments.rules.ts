@@ -6,7 +6,7 @@ import { PedidoService } from "#schema/pedido/service_pb.js";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { discountsOfForms, inOrderOfCounting, instalmentsOf } from "../../../src/modules/orders/shared/payments.ts";
-import { changeCents, isEffective, openCents } from "../../../src/modules/orders/shared/totals.ts";
+import { changeCents, isCash, isEffective, keptCents, openCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -159,13 +159,11 @@ rule(PedidoService.method.addSharedPayment, ({ parentIds = [], payments = [], sk
 
 /** The change that was given back stays with the customer: cash counts only with what remained in the till. */
 function withoutChange(order: PedidoJson, except: PedidoPagamentoJson): PedidoJson {
-  let change = changeCents(order);
-  if (!change) return order;
+  if (!changeCents(order)) return order;
   const pagamentos = order.pagamentos!.map((payment) => {
-    if (!change || payment === except || !isEffective(payment) || payment.tipoPagamento !== "DINHEIRO") return payment;
-    const kept = Math.max(0, toCents(payment.valorPago) - change);
-    change -= toCents(payment.valorPago) - kept;
-    return { ...payment, valorPago: fromCents(kept), valorLiquido: fromCents(kept), parcelas: payment.parcelas?.map((part) => ({ ...part, valor: fromCents(kept) })) };
+    const kept = fromCents(keptCents(order, payment));
+    if (payment === except || !isCash(payment) || kept === payment.valorPago) return payment;
+    return { ...payment, valorPago: kept, valorLiquido: kept, parcelas: payment.parcelas?.map((part) => ({ ...part, valor: kept })) };
   });
   return { ...order, pagamentos };
 }
