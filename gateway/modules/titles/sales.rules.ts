@@ -10,8 +10,9 @@ const holderOf = ({ pessoa }: PedidoJson) => ({ personId: pessoa?.id ?? "", pers
 followOrders((context, order, before) => {
   const holder = holderOf(order);
   const originId = order.id!;
-  if (!holder.personId || documentType(order.tipo).isOffer) return;
-  if (order.situacao === "FECHADO" && toCents(order.cashbackValor) > 0) {
+  if (!holder.personId) return;
+  // A quote closes when it becomes an order, which earns the cashback.
+  if (order.situacao === "FECHADO" && toCents(order.cashbackValor) > 0 && !documentType(order.tipo).isOffer) {
     creditCashback(context, holder, { originId, amount: toCents(order.cashbackValor), description: documentLabel(order) });
   } else if (before?.situacao === "FECHADO" && order.situacao !== "FECHADO") {
     const credits = findAccount(context, holder.personId)?.credits ?? [];
