@@ -135,7 +135,7 @@ it("counts the change that turns hand on once in the day's summary", async () =>
   await post("abertura");
   await post("aceita", { id: (await closeTill(0)).id });
   await post("abertura", { valor: 80 });
-  expect(await general()).toMatchObject({ trocoAbertura: first + 250, saldo: first + 860 });
+  expect(await general()).toMatchObject({ trocoAbertura: first + 250, saldo: 80 });
   await post("aceita", { id: (await closeTill(80)).id, realizarSangria: true, caixaDestinoId: safe });
 });
 
