@@ -70,6 +70,7 @@ describe("a shop's day", () => {
     await till.getByLabel(/^Motivo/).fill("Item em falta");
     await till.keyboard.press("Enter");
     await till.getByRole("button", { name: "Cancelar as duas" }).click();
+    await till.getByText("Devolva R$ 32,90 em dinheiro").waitFor();
     await till.getByText("Caixa livre").waitFor();
     await entry.click();
 
