@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { applySavedTheme, applyTheme, themes } from "@/core/theme";
 
-const startScript = readFileSync("public/theme.js", "utf8");
+const startScript = readFileSync("public/start.js", "utf8");
 const root = document.documentElement;
 const classes = () => [...root.classList].sort().join(" ");
 

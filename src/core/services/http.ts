@@ -1,11 +1,23 @@
 import axios, { AxiosError, type AxiosResponse } from "axios";
 import { settings } from "@/core/settings";
+import { firstRead } from "./firstReads";
 
 /**
  * The one HTTP client of the application. The session travels in a header; to look for a cookie as well would hold up
  * every call for a trip to the browser's own process.
  */
 export const httpClient = axios.create({ xsrfCookieName: "" });
+
+httpClient.interceptors.request.use((config) => {
+  const answer = firstRead(config, httpClient.getUri(config));
+  if (!answer) return config;
+  const send = axios.getAdapter(config.adapter);
+  config.adapter = async (call) => {
+    const data = await answer;
+    return data === undefined ? send(call) : { data, status: 200, statusText: "OK", headers: { "content-type": "application/json" }, config: call };
+  };
+  return config;
+});
 
 /** Scheme, host and port of the server, without a trailing slash. */
 export const apiRoot = (): string => settings.serverUrl || globalThis.location?.origin || "http://localhost";

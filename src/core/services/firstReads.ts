@@ -1,0 +1,46 @@
+import type { AxiosRequestConfig } from "axios";
+
+/** Browsers send no more than six calls at once, and the page's files need some of them. */
+const MOST = 4;
+const STARTING_MS = 15_000;
+
+interface Read {
+  method: string;
+  url: string;
+  body?: string;
+  org: string;
+}
+
+type Early = Record<string, Promise<string | undefined>>;
+
+/** Answers that public/start.js has asked for before the application ran. */
+let early: Early = (globalThis as { firstReads?: Early }).firstReads ?? {};
+const page = { address: "", reads: [] as Read[] };
+
+function keep(read: Read): void {
+  const address = location.pathname;
+  if (page.address !== address) Object.assign(page, { address, reads: [] });
+  if (page.reads.length >= MOST) return;
+  page.reads.push(read);
+  try {
+    sessionStorage.setItem("firstReads", JSON.stringify(page));
+  } catch {
+    // The next start asks later.
+  }
+}
+
+/**
+ * Keeps what a page reads first, for its next start. The answer, if it is on its way already; it holds for a page that
+ * begins, and until something is changed.
+ */
+export function firstRead({ method = "get", data, headers, responseType }: AxiosRequestConfig, url: string): Promise<string | undefined> | undefined {
+  const isRead = !responseType && (method.toLowerCase() === "get" || url.endsWith("/list"));
+  if (!isRead || performance.now() > STARTING_MS) early = {};
+  if (!isRead || !headers?.["grpc-gateway"] || !url.startsWith(`${globalThis.location?.origin}/`)) return undefined;
+  const read = { method: method.toUpperCase(), url, ...(data && { body: JSON.stringify(data) }), org: String(headers["Grpc-Metadata-tenant"]) };
+  keep(read);
+  const key = JSON.stringify(read);
+  const answer = early[key];
+  delete early[key];
+  return answer;
+}
