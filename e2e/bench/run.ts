@@ -72,7 +72,8 @@ async function signedIn(): Promise<BrowserContext> {
   const profile = await mkdtemp(join(process.env.ORBIVA_DATA!, "browser-"));
   const fresh = await chromium.launchPersistentContext(profile, { ...browserOptions, viewport: { width: 1366, height: 768 }, locale: "pt-BR" });
   await fresh.addInitScript((stored) => {
-    for (const [key, value] of Object.entries(stored)) sessionStorage.setItem(key, value as string);
+    // Only at the first visit: what a page leaves behind is there at the next.
+    if (!sessionStorage.length) for (const [key, value] of Object.entries(stored)) sessionStorage.setItem(key, value as string);
   }, session);
   return fresh;
 }
