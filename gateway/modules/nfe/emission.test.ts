@@ -242,7 +242,8 @@ describe("numbers that no note has", () => {
     expect(await outcome(send(2, 2))).toContain("nada é inutilizado duas vezes");
     be("ok");
     const open = admin().records(InutilizacaoSchema).list({ match: { numeroInicial: 2, numeroFinal: 2 } });
-    for (let time = 0; time < 2; time++) expect((await send(2, 2, open[0]!.id)).inutilizacao).toMatchObject({ situacao: "AUTORIZADA", protocolo: expect.stringMatching(/^\d+$/) });
+    const again = () => send(2, 2, open[0]!.id);
+    for (const { inutilizacao } of [...(await Promise.all([again(), again()])), await again()]) expect(inutilizacao).toMatchObject({ situacao: "AUTORIZADA", protocolo: expect.stringMatching(/^\d+$/) });
     expect([open.length, await missing(), (await read(rejected.id!)).situacao]).toEqual([1, [], "INUTILIZADA"]);
     expect((await send(2, 2)).inutilizacao).toMatchObject({ situacao: "REJEITADA", rejeicoes: [{ cstat: "256" }] });
   });

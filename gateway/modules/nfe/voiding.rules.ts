@@ -105,8 +105,12 @@ rule(method.envia, async ({ inutilizacao = {} }, context) => {
     const before = await sefaz.find(context, key);
     if (before?.answer) return { inutilizacao: done(context, id, before.answer) };
     demandUnused(context, record);
-    const { answer, refused } = await sefaz.ask(context, key, { kind: "void", issuer: issuerOf(context).cnpj, model: models[modelo as Model], series, from, to, reason });
+    const { cnpj: issuer, cidadeCodigo } = issuerOf(context);
+    const { answer, refused } = await sefaz.ask(context, key, { kind: "void", issuer, state: cidadeCodigo.slice(0, 2), model: models[modelo as Model], series, from, to, reason });
     if (answer) return { inutilizacao: done(context, id, answer) };
+    // Two clicks at once: the other one was first.
+    const first = refused.code === "573" ? await sefaz.find(context, key) : undefined;
+    if (first?.answer) return { inutilizacao: done(context, id, first.answer) };
     const rejeicoes = [rejection(refused.code, `Rejeicao ${refused.code}: ${refused.text}`)];
     return { inutilizacao: voidings(context).update(id, { ...voidings(context).get(id), situacao: "REJEITADA", rejeicoes }) };
   } catch (error) {

@@ -4,6 +4,7 @@ import "./priceTables.rules.ts";
 import "./products.rules.ts";
 import "./registers.rules.ts";
 import "./stock.rules.ts";
+import type { CategoriaJson } from "#schema/categoria/categoria_pb.js";
 import type { FacetsResponseJson } from "#schema/filter/filter_pb.js";
 import type { ProdutoJson, VariationEntryJson } from "#schema/produto/produto_pb.js";
 import type { AlteracoesConjuntasResponseJson, ListProdutoRequestJson } from "#schema/produto/service_pb.js";
@@ -45,6 +46,22 @@ describe("a product", () => {
       { tipoPreco: "atacado", valor: 29, precoAnterior: 0 },
     ]);
   });
+});
+
+it("a category's new name reaches its products without undoing what others change meanwhile", async () => {
+  const { categoria } = await call<{ categoria: CategoriaJson }>("POST", "/categorias", { categoria: { nome: "Doces" } });
+  const products: ProdutoJson[] = [];
+  for (const nome of ["Cocada", "Quindim", "Brigadeiro"]) products.push(await create({ nome, categoriaId: categoria.id, categoriaNome: "Doces" }));
+  // Every product has a turn of its own.
+  let now = 0;
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
+  const renaming = call("PUT", `/categorias/${categoria.id}`, { categoria: { ...categoria, nome: "Confeitaria" } });
+  const change = () => products.forEach(({ id }) => context.records(ProdutoSchema).update(id!, { ...get(id), valorUnitario: 9 }));
+  await new Promise((resolve) => setImmediate(resolve));
+  change();
+  await renaming;
+  clock.mockRestore();
+  for (const { id } of products) expect(get(id)).toMatchObject({ categoriaNome: "Confeitaria", valorUnitario: 9 });
 });
 
 it("a list shows what is on sale, and every product that is named", async () => {

@@ -27,8 +27,10 @@ async function renameIn(context: Context, member: "categoria" | "fabricante", re
   const { store, orgId } = context;
   for (const { id, nome } of renamed) {
     const products = context.records(ProdutoSchema).iterate({ match: { [`${member}Id`]: id } }) as Iterable<ProdutoJson>;
-    const rename = (data: ProdutoJson) => {
-      if (data[`${member}Nome`] !== nome) store.put(ProdutoSchema.typeName, orgId, { id: data.id!, data: { ...data, [`${member}Nome`]: nome } as JsonObject });
+    const rename = ({ id: productId = "" }: ProdutoJson) => {
+      // Others work between the turns: what a sale or a form has changed since stays.
+      const data = context.records(ProdutoSchema).find(productId);
+      if (data?.[`${member}Id`] === id && data![`${member}Nome`] !== nome) store.put(ProdutoSchema.typeName, orgId, { id: productId, data: { ...data, [`${member}Nome`]: nome } as JsonObject });
     };
     await inTurns(products, rename, (turn) => context.transaction(turn));
   }

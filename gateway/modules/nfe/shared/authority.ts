@@ -60,7 +60,7 @@ export interface Verdict {
 export type AuthorityRequest =
   | { kind: "note"; xml: string }
   | { kind: "event"; type: string; key: string; reason?: string; author: string }
-  | ({ kind: "void"; reason: string } & NumberRange)
+  | ({ kind: "void"; reason: string; /** Code of the issuer's state. */ state: string } & NumberRange)
   | { kind: "query"; key: string };
 
 export interface NumberRange {
@@ -239,13 +239,13 @@ function judgeEvent(request: AuthorityRequest & { kind: "event" }, { store }: Co
   return { cstat: "135", text: "Evento registrado e vinculado a NF-e", protocol: newProtocol(key), at: new Date().toISOString() };
 }
 
-function judgeVoiding(range: NumberRange, { store }: Context): Verdict | Refusal {
+function judgeVoiding({ state, ...range }: NumberRange & { state: string }, { store }: Context): Verdict | Refusal {
   const { issuer, model, series, from, to } = range;
   const place = issuer.padStart(14, "0") + model + String(series).padStart(3, "0");
   for (let number = from; number <= to; number++) if (store.get(NUMBERS, "", place + String(number).padStart(9, "0"))) return refuse("241");
   if (isVoided(store, range)) return refuse("256");
   store.put(VOIDED, `sefaz-${issuer}`, { id: `${place}${from}-${to}`, data: { issuer, model, series, from, to } });
-  return { cstat: "102", text: "Inutilizacao de numero homologado", protocol: newProtocol("3131"), at: new Date().toISOString() };
+  return { cstat: "102", text: "Inutilizacao de numero homologado", protocol: newProtocol(state), at: new Date().toISOString() };
 }
 
 function judgeQuery(key: string, { store }: Context): Verdict | Refusal {
