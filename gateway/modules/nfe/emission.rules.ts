@@ -7,7 +7,7 @@ import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { sefaz } from "./shared/authority.ts";
-import { cancelNote, mayCancel } from "./shared/cancellation.ts";
+import { cancelNote, isTooLate } from "./shared/cancellation.ts";
 import { followUp, issueNote } from "./shared/emission.ts";
 import { makeNote, noteOf, notes } from "./shared/notes.ts";
 import { returnAll } from "./shared/returns.ts";
@@ -55,7 +55,7 @@ function serve(tipo: Own, { method }: typeof NfeService | typeof NfceService): v
   });
   rule(method.cancelaOuGeraDevolucao, async ({ id, motivo }, context) => {
     const note = noteOf(context, id, tipo);
-    return { nfe: mayCancel(note) ? await cancelNote(context, id!, motivo) : returnAll(context, note) };
+    return { nfe: isTooLate(note) ? returnAll(context, note) : await cancelNote(context, id!, motivo) };
   });
   rule(method.consultaProtocoloByChave, async ({ id }, context) => {
     const note = noteOf(context, id, tipo);

@@ -22,6 +22,7 @@ import { installCertificate } from "../settings/shared/installedCertificate.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { remember } from "./shared/authority.ts";
+import { beforeCancellingNote, settleCancellations } from "./shared/cancellation.ts";
 import { clearNumbers, followUp, unusedNumbers } from "./shared/emission.ts";
 import { notes } from "./shared/notes.ts";
 import { orderOrigin } from "./shared/orders.ts";
@@ -222,6 +223,30 @@ describe("cancelling", () => {
     expect((await cancel()).nfe).toMatchObject({ situacao: "CANCELADA", motivoCancelamento: "Cliente desistiu da compra" });
     expect((await cancel()).nfe.situacao).toBe("CANCELADA");
   });
+
+  it("tells both who cancel at once that the note is cancelled", async () => {
+    const { nfe } = await emit(await typed());
+    const cancel = (path = "cancelar") => ask("POST", `/nfe/${nfe.id}/${path}`, { motivoCancelamento: "Cliente desistiu da compra", motivo: "Cliente desistiu da compra" });
+    const both = await Promise.all([cancel(), cancel()]);
+    expect([...both, await cancel("cancelar-ou-devolver")].map(({ nfe: { situacao } }) => situacao)).toEqual(Array(3).fill("CANCELADA"));
+    expect((await read(nfe.id!)).eventos?.filter(({ codigo }) => codigo === "110111")).toHaveLength(1);
+  });
+
+  it("counts though its answer was lost and nobody asks again", async () => {
+    const [lost, unseen] = [(await emit(await typed())).nfe, (await emit(await typed())).nfe];
+    // The line breaks between the question how it stands and the cancellation itself.
+    beforeCancellingNote((_, { id }) => void (id === lost.id ? be("silent") : id === unseen.id && be("down")));
+    for (const { id } of [lost, unseen]) {
+      be("ok");
+      expect(await outcome(ask("POST", `/nfe/${id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" }))).toContain("não respondeu");
+    }
+    await settleCancellations(companies.store);
+    expect((await read(lost.id!)).situacao).toBe("AUTORIZADA");
+    be("ok");
+    for (let i = 0; i < 2; i++) await settleCancellations(companies.store);
+    expect(await read(lost.id!)).toMatchObject({ situacao: "CANCELADA", motivoCancelamento: "Cliente desistiu da compra" });
+    expect((await read(unseen.id!)).situacao).toBe("AUTORIZADA");
+  });
 });
 
 describe("numbers that no note has", () => {
@@ -242,6 +267,10 @@ describe("numbers that no note has", () => {
     expect(await outcome(send(2, 2))).toContain("nada é inutilizado duas vezes");
     be("ok");
     const open = admin().records(InutilizacaoSchema).list({ match: { numeroInicial: 2, numeroFinal: 2 } });
+    // They may be voided already: others must not pass for them.
+    const { id } = open[0]!;
+    expect(await outcome(ask("PUT", `/inutilizacoes/${id}`, { id, inutilizacao: { ...open[0], numeroFinal: 3 } }))).toContain("ainda não respondeu");
+    expect(await outcome(ask("DELETE", `/inutilizacoes/${id}`))).toContain("ainda não respondeu");
     const again = () => send(2, 2, open[0]!.id);
     for (const { inutilizacao } of [...(await Promise.all([again(), again()])), await again()]) expect(inutilizacao).toMatchObject({ situacao: "AUTORIZADA", protocolo: expect.stringMatching(/^\d+$/) });
     expect([open.length, await missing(), (await read(rejected.id!)).situacao]).toEqual([1, [], "INUTILIZADA"]);

@@ -12,7 +12,7 @@ import { invalid, Refusal, unavailable } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { acceptNote, undoAcceptance } from "./shared/acceptance.ts";
-import { EVENT, sefaz, waitingNotes } from "./shared/authority.ts";
+import { askOnce, EVENT, sefaz, waitingNotes } from "./shared/authority.ts";
 import { demandReason } from "./shared/cancellation.ts";
 import { fetchByKey, receiveNote } from "./shared/incoming.ts";
 import { issuerOf } from "./shared/issuer.ts";
@@ -120,11 +120,9 @@ const eventTexts: Record<EventName, string> = {
 async function tell(context: Context, id: string | undefined, name: EventName, reason = ""): Promise<NfeJson> {
   const { chave = "" } = noteOf(context, id, "nfeentrada");
   const type = EVENT[name];
-  const key = `${type} ${chave}`;
-  const before = await sefaz.find(context, key);
-  const decision = before?.answer ? before : await sefaz.ask(context, key, { kind: "event", type, key: chave, reason, author: issuerOf(context).cnpj });
-  if (decision.refused) throw new Refusal(400, "REJECTED", `Rejeicao ${decision.refused.code}: ${decision.refused.text}`);
-  const { protocol, at } = decision.answer;
+  const { answer, refused } = await askOnce(context, `${type} ${chave}`, () => ({ kind: "event", type, key: chave, reason, author: issuerOf(context).cnpj }));
+  if (refused) throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);
+  const { protocol, at } = answer;
   return context.transaction(() => {
     const note = notes(context).get(id!);
     if (note.eventos?.some(({ codigo }) => codigo === type)) return note;

@@ -12,7 +12,7 @@ import { rule } from "../../core/rules.ts";
 import { findReport } from "../reports/shared/store.ts";
 import { mailReport, makeReportFile, reportAnswer } from "../reports/shared/files.ts";
 import { signerOf } from "../settings/shared/installedCertificate.ts";
-import { EVENT, sefaz, type Verdict } from "./shared/authority.ts";
+import { askOnce, EVENT, type Verdict } from "./shared/authority.ts";
 import { danfeData } from "./shared/danfe.ts";
 import { correctionXml, TERMS } from "./shared/eventXml.ts";
 import { issuerOf } from "./shared/issuer.ts";
@@ -113,13 +113,8 @@ async function send(context: Context, id: string): Promise<CceJson> {
   const { chave = "", sequencia, correcao } = letter;
   const key = `${EVENT.correct} ${chave} ${sequencia}`;
   try {
-    const before = await sefaz.find(context, key);
-    if (before?.answer) return authorised(context, id, before.answer);
-    const { answer, refused } = await sefaz.ask(context, key, { kind: "event", type: EVENT.correct, key: chave, reason: correcao, author: issuerOf(context).cnpj });
+    const { answer, refused } = await askOnce(context, key, () => ({ kind: "event", type: EVENT.correct, key: chave, reason: correcao, author: issuerOf(context).cnpj }));
     if (answer) return authorised(context, id, answer);
-    // Two clicks at once: the other one was first.
-    const first = refused.code === "573" ? await sefaz.find(context, key) : undefined;
-    if (first?.answer) return authorised(context, id, first.answer);
     reopened(context, letter, { rejeicoes: [...(letter.rejeicoes ?? []), rejection(refused.code, refused.text)] });
     throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);
   } catch (error) {

@@ -4,9 +4,12 @@ import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid } from "../../core/errors.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { keepReadOnly } from "../../core/records.ts";
+import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { signerOf } from "../settings/shared/installedCertificate.ts";
-import { sefaz, type Verdict } from "./shared/authority.ts";
+import { askOnce, type Verdict } from "./shared/authority.ts";
 import { demandReason } from "./shared/cancellation.ts";
 import { forgetUnused, partsOf, unusedNumbers } from "./shared/emission.ts";
 import { models, voidingXml } from "./shared/eventXml.ts";
@@ -35,19 +38,22 @@ function checked(record: InutilizacaoJson = {}): InutilizacaoJson {
   return { ...record, numeroFinal: last };
 }
 
-function demandOpen(record: InutilizacaoJson): void {
-  if (record.situacao === DONE) throw invalid("A SEFAZ já homologou esta inutilização, e ela não muda mais.");
+/** While nobody knows whether the authority has voided the numbers, others could pass for them. */
+function demandOpen({ situacao }: InutilizacaoJson): void {
+  if (situacao === DONE) throw invalid("A SEFAZ já homologou esta inutilização, e ela não muda mais.");
+  if (situacao === "PENDENTE") throw invalid("A SEFAZ ainda não respondeu a esta inutilização. Envie de novo para saber: nada é inutilizado duas vezes.");
 }
 
-rule(method.create, ({ inutilizacao }, context) => ({ inutilizacao: voidings(context).create({ ...checked(inutilizacao), situacao: "DIGITADA", protocolo: "", rejeicoes: [] }) }));
+rule(method.create, ({ inutilizacao = {} }, context) => {
+  const own = keepReadOnly(InutilizacaoSchema, inutilizacao as JsonObject, undefined) as InutilizacaoJson;
+  return { inutilizacao: voidings(context).create({ ...checked(own), situacao: "DIGITADA" }) };
+});
 
-rule(method.update, ({ id = "", inutilizacao = {}, ...request }, context, generic) =>
-  context.transaction(() => {
-    demandOpen(voidings(context).get(id || inutilizacao.id || ""));
-    const answer = generic({ id, inutilizacao, ...request });
-    return { inutilizacao: voidings(context).update(answer.inutilizacao!.id!, checked(answer.inutilizacao)) };
-  }),
-);
+rule(method.update, ({ id = "", inutilizacao = {}, updateMask }, context) => {
+  const stored = voidings(context).get(id || inutilizacao.id || "");
+  demandOpen(stored);
+  return { inutilizacao: voidings(context).update(stored.id!, checked(changed(InutilizacaoSchema, stored, inutilizacao, updateMask))) };
+});
 
 rule(method.delete, (request, context, generic) => {
   demandOpen(voidings(context).get(request.id!));
@@ -89,35 +95,39 @@ function done(context: Context, id: string, verdict: Verdict): InutilizacaoJson 
   });
 }
 
-rule(method.envia, async ({ inutilizacao = {} }, context) => {
-  const record = context.transaction(() => {
-    const stored = inutilizacao.id ? voidings(context).get(inutilizacao.id) : undefined;
-    if (stored?.situacao === DONE) return stored;
-    const { modelo, serie, numeroInicial, numeroFinal, justificativa } = { ...stored, ...inutilizacao };
-    const next = checked({ ...stored, modelo, serie: serie ?? 0, numeroInicial, numeroFinal, justificativa: demandReason(justificativa) });
-    return stored ? voidings(context).update(stored.id!, next) : voidings(context).create({ ...next, situacao: "DIGITADA" });
+/** The numbers stand before they are sent, so that a second try asks about the same ones. */
+const asked = (context: Context, sent: InutilizacaoJson): InutilizacaoJson =>
+  context.transaction(() => {
+    const stored = sent.id ? voidings(context).get(sent.id) : undefined;
+    if (stored?.situacao === DONE || stored?.situacao === "PENDENTE") return stored;
+    const { modelo, serie = 0, numeroInicial, numeroFinal, justificativa } = { ...stored, ...sent };
+    const reason = demandReason(justificativa, "inutilizacao.justificativa");
+    const next = { ...checked({ ...stored, modelo, serie, numeroInicial, numeroFinal, justificativa: reason }), situacao: "PENDENTE" };
+    demandUnused(context, next);
+    return stored ? voidings(context).update(stored.id!, next) : voidings(context).create(next);
   });
-  if (record.situacao === DONE) return { inutilizacao: record };
+
+async function send(context: Context, sent: InutilizacaoJson): Promise<InutilizacaoJson> {
+  const { cnpj: issuer, cidadeCodigo } = issuerOf(context);
+  const before = sent.id ? voidings(context).get(sent.id).situacao : "DIGITADA";
+  const record = asked(context, sent);
+  if (record.situacao === DONE) return record;
   const { id = "", modelo, serie: series = 0, numeroInicial: from = 0, numeroFinal: to = 0, justificativa: reason = "" } = record;
-  // Another range under the same record is another matter.
-  const key = `inutiliza ${id} ${modelo} ${series} ${from}-${to}`;
+  const settled = (situacao?: string, rejeicoes = record.rejeicoes) => voidings(context).update(id, { ...voidings(context).get(id), situacao, rejeicoes });
   try {
-    const before = await sefaz.find(context, key);
-    if (before?.answer) return { inutilizacao: done(context, id, before.answer) };
-    demandUnused(context, record);
-    const { cnpj: issuer, cidadeCodigo } = issuerOf(context);
-    const { answer, refused } = await sefaz.ask(context, key, { kind: "void", issuer, state: cidadeCodigo.slice(0, 2), model: models[modelo as Model], series, from, to, reason });
-    if (answer) return { inutilizacao: done(context, id, answer) };
-    // Two clicks at once: the other one was first.
-    const first = refused.code === "573" ? await sefaz.find(context, key) : undefined;
-    if (first?.answer) return { inutilizacao: done(context, id, first.answer) };
-    const rejeicoes = [rejection(refused.code, `Rejeicao ${refused.code}: ${refused.text}`)];
-    return { inutilizacao: voidings(context).update(id, { ...voidings(context).get(id), situacao: "REJEITADA", rejeicoes }) };
+    // Another range under the same record is another matter.
+    const { answer, refused } = await askOnce(context, `inutiliza ${id} ${modelo} ${series} ${from}-${to}`, () =>
+      ({ kind: "void", issuer, state: cidadeCodigo.slice(0, 2), model: models[modelo as Model], series, from, to, reason }));
+    return answer ? done(context, id, answer) : settled("REJEITADA", [rejection(refused.code, `Rejeicao ${refused.code}: ${refused.text}`)]);
   } catch (error) {
     if (!(error instanceof NoAnswer)) throw error;
+    // Nothing went out: the numbers may still change.
+    if (before !== "PENDENTE" && error.reason === "down") settled(before);
     throw invalid("A SEFAZ não respondeu. Envie de novo em alguns instantes: nada é inutilizado duas vezes.");
   }
-});
+}
+
+rule(method.envia, async ({ inutilizacao = {} }, context) => ({ inutilizacao: await send(context, inutilizacao) }));
 
 // --- What is missing
 

@@ -1,10 +1,13 @@
 /** Cancelling an authorised note, while the authority still allows it. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
-import type { Context } from "../../../core/context.ts";
+import { Context } from "../../../core/context.ts";
 import { NoAnswer } from "../../../core/counterparts.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
+import { everyMinute } from "../../../core/starting.ts";
+import type { Store } from "../../../core/store.ts";
 import { signerOf } from "../../settings/shared/installedCertificate.ts";
-import { EVENT, sefaz, type Verdict } from "./authority.ts";
+import { askOnce, EVENT, sefaz, type Verdict } from "./authority.ts";
+import { quietly } from "./emission.ts";
 import { cancellationXml } from "./eventXml.ts";
 import { issuerOf } from "./issuer.ts";
 import { keepNote, labelOf, noteEvent, notes } from "./notes.ts";
@@ -19,13 +22,13 @@ const HOUR = 3_600_000;
 /** National terms; afterwards a return takes its place. */
 const hoursOf = ({ tipo }: NfeJson): number => (tipo === "nfce" ? 0.5 : 24);
 
-export const mayCancel = (note: NfeJson, now = Date.now()): boolean =>
-  note.situacao === "AUTORIZADA" && now - Date.parse(note.dataHoraAutorizacao ?? "") <= hoursOf(note) * HOUR;
+export const isTooLate = (note: NfeJson, now = Date.now()): boolean =>
+  note.situacao === "AUTORIZADA" && !(now - Date.parse(note.dataHoraAutorizacao ?? "") <= hoursOf(note) * HOUR);
 
 /** The authority wants 15 to 255 characters. */
-export function demandReason(reason = ""): string {
+export function demandReason(reason = "", field = "motivo"): string {
   const text = reason.trim().replace(/\s+/g, " ");
-  if (text.length < 15 || text.length > 255) throw invalid("O motivo deve ter de 15 a 255 caracteres.", "motivoCancelamento");
+  if (text.length < 15 || text.length > 255) throw invalid("O motivo deve ter de 15 a 255 caracteres.", field);
   return text;
 }
 
@@ -37,8 +40,13 @@ function check(context: Context, note: NfeJson): void {
   for (const refuse of checks) refuse(context, note);
 }
 
+/** Notes whose cancellation is on its way, by their id; one list for the whole installation. */
+const ASKED = "gateway.NfeCancellation";
+const forget = ({ store }: Context, id: string): void => void (store.get(ASKED, "", id) && store.remove(ASKED, "", id));
+
 function cancelled(context: Context, id: string, motivoCancelamento: string, verdict: Verdict): NfeJson {
   return context.transaction(() => {
+    forget(context, id);
     const note = notes(context).get(id);
     if (note.situacao === "CANCELADA") return note;
     const event = noteEvent(context, EVENT.cancel, "Cancelamento", { protocolo: verdict.protocol, dataHoraEvento: verdict.at });
@@ -65,20 +73,35 @@ export async function cancelNote(context: Context, id: string, reason?: string):
   const note = notes(context).get(id);
   if (note.situacao === "CANCELADA") return note;
   if (note.situacao !== "AUTORIZADA") throw invalid(`A ${labelOf(note)} está ${note.situacao}. Só uma nota AUTORIZADA pode ser cancelada.`);
-  const text = demandReason(reason);
+  const text = demandReason(reason, "motivoCancelamento");
   const [back] = returnsOf(context, note);
   // Its goods would come back twice.
   if (back) throw invalid(`A ${labelOf(note)} tem uma devolução (${labelOf(back)}, ${back.situacao}). ${back.numero ? "Cancele" : "Exclua"} a devolução antes.`);
   const key = `${EVENT.cancel} ${note.chave}`;
   try {
-    const before = await sefaz.find(context, key);
-    if (before?.answer) return cancelled(context, id, text, before.answer);
-    check(context, note);
-    const { answer, refused } = await sefaz.ask(context, key, { kind: "event", type: EVENT.cancel, key: note.chave!, reason: text, author: issuerOf(context).cnpj });
+    const { answer, refused } = await askOnce(context, key, () => {
+      check(context, note);
+      context.store.put(ASKED, "", { id, data: { orgId: context.orgId, reason: text } });
+      return { kind: "event", type: EVENT.cancel, key: note.chave!, reason: text, author: issuerOf(context).cnpj };
+    });
     if (answer) return cancelled(context, id, text, answer);
+    forget(context, id);
     throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);
   } catch (error) {
     if (!(error instanceof NoAnswer)) throw error;
     throw invalid("A SEFAZ não respondeu ao cancelamento. Tente novamente em alguns instantes: ele não é feito duas vezes.");
   }
 }
+
+/** What the authority did with a cancellation whose answer was lost counts, though nobody asks for it again. */
+export async function settleCancellations(store: Store): Promise<void> {
+  for (const { id, data } of store.list(ASKED, "")) {
+    const context = new Context(store, { orgId: String(data.orgId) });
+    await quietly(async () => {
+      const decision = await sefaz.find(context, `${EVENT.cancel} ${notes(context).get(id).chave}`);
+      if (decision?.answer) cancelled(context, id, String(data.reason), decision.answer);
+      else forget(context, id);
+    });
+  }
+}
+everyMinute(settleCancellations);

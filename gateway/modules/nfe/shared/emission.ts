@@ -15,7 +15,7 @@ import { everyMinute } from "../../../core/starting.ts";
 import type { Store } from "../../../core/store.ts";
 import type { Signer } from "../../settings/shared/certificate.ts";
 import { signerOf } from "../../settings/shared/installedCertificate.ts";
-import { contingency, EVENT, judgeNote, sefaz, withProtocol, type AuthorityRequest, type Verdict } from "./authority.ts";
+import { askOnce, contingency, EVENT, judgeNote, sefaz, withProtocol, type AuthorityRequest, type Verdict } from "./authority.ts";
 import { faultsOf } from "./checks.ts";
 import { localTime, noteElement } from "./document.ts";
 import { issuerOf, type Issuer } from "./issuer.ts";
@@ -284,8 +284,8 @@ async function clearLeftBehind(context: Context, chave: string): Promise<void> {
   let outcome = `${label} ficou sem resposta e não foi autorizada. O número dela está sem uso e precisa ser inutilizado.`;
   if (decision?.answer?.cstat === "100") {
     const request = { kind: "event", type: EVENT.cancel, key: chave, reason: "Emitida em contingencia com outro numero", author: issuerOf(context).cnpj } as const;
-    const { refused } = await sefaz.ask(context, `${EVENT.cancel} ${chave}`, request);
-    const isCancelled = !refused || refused.code === "218" || refused.code === "573";
+    const { refused } = await askOnce(context, `${EVENT.cancel} ${chave}`, () => request);
+    const isCancelled = !refused || refused.code === "218";
     outcome = isCancelled
       ? `${label}, que tinha ficado sem resposta, foi cancelada na SEFAZ.`
       : `${label} foi autorizada e a SEFAZ recusou o cancelamento (${refused.code}: ${refused.text}). A mesma venda tem duas notas: fale com o contador.`;
@@ -306,7 +306,8 @@ export async function clearNumbers(store: Store): Promise<void> {
 export const unusedNumbers = ({ store, orgId }: Context): string[] => store.list(UNUSED, orgId).map(({ id }) => id);
 export const forgetUnused = ({ store, orgId }: Context, chave: string): void => store.remove(UNUSED, orgId, chave);
 
-async function quietly(work: () => Promise<unknown>): Promise<void> {
+/** For work that nobody waits for: what gets no answer, or is refused, is tried at the next turn. */
+export async function quietly(work: () => Promise<unknown>): Promise<void> {
   try {
     await work();
   } catch (error) {
