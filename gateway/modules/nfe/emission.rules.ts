@@ -9,12 +9,15 @@ import { rule } from "../../core/rules.ts";
 import { sefaz } from "./shared/authority.ts";
 import { cancelNote, isTooLate } from "./shared/cancellation.ts";
 import { followUp, issueNote } from "./shared/emission.ts";
+import { priced } from "./shared/items.ts";
 import { makeNote, noteOf, notes } from "./shared/notes.ts";
 import { returnAll } from "./shared/returns.ts";
 
 type Own = Exclude<TipoDocumento, "nfeentrada">;
 
-const draftOf = ({ tipoAmbiente: _environment, volumes, duplicatas, referencias, ...nota }: NfeEmissaoJson): NfeJson => ({ ...nota, volumes, duplicatas, referencias });
+const draftOf = (context: Context, { tipoAmbiente: _environment, volumes, duplicatas, referencias, ...nota }: NfeEmissaoJson): NfeJson => ({
+  ...nota, volumes, duplicatas, referencias, produtos: nota.produtos?.map((item) => priced(context, item)),
+});
 
 /** A copy starts anew: what the authority said belongs to the first. */
 function copyOf(note: NfeJson): NfeJson {
@@ -46,7 +49,7 @@ function madeOnce(context: Context, tipo: Own, draft: NfeJson, key = ""): NfeJso
 function serve(tipo: Own, { method }: typeof NfeService | typeof NfceService): void {
   rule(method.emitir, async ({ id, nota, idempotencyKey }, context) => {
     // The path needs an id; a note that comes whole has none yet.
-    const stored = nota ? madeOnce(context, tipo, draftOf(nota), idempotencyKey) : noteOf(context, id, tipo);
+    const stored = nota ? madeOnce(context, tipo, draftOf(context, nota), idempotencyKey) : noteOf(context, id, tipo);
     return { nfe: await issueNote(context, stored.id!) };
   });
   rule(method.cancelar, async ({ id, motivoCancelamento }, context) => {

@@ -11,6 +11,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
@@ -210,6 +211,24 @@ describe("consumer notes", () => {
   it("are refused while they are not paid", async () => {
     expect(await outcome(emit(await typed("nfce"), "nfce"))).toContain("não cobrem o total");
   });
+});
+
+it("a refused note goes out as the register was put right; what was typed into the note stays", async () => {
+  const context = admin();
+  const profile = (cfopSaida: string, cst: string) => context.records(TributacaoSchema).create({ nome: cfopSaida, cfopSaida, icmsPorRegime: { SIMPLES: { cst } } }).id!;
+  const [taxed, withheld] = [profile("5102", "102"), profile("5405", "500")];
+  const product = context.records(ProdutoSchema).create({ nome: "Cerveja", un: "UN", ncm: "99999999", tributacaoId: taxed });
+  const id = (await ask("POST", "/nfe", { nfe: { pessoa: buyer, naturezaOperacao: "VENDA" } })).nfe.id!;
+  for (const line of ["follows", "typed"]) await ask("POST", "/nfe/produtos", { nfeId: id, produto: { id: line, produtoId: product.id, quantidade: 1, valorUnitario: 10 } });
+  const own = (await read(id)).produtos![1]!;
+  await ask("PUT", "/nfe/produtos/typed", { nfeId: id, id: "typed", produto: { ...own, ncm: "22030000", cfop: "5949" } });
+  expect(await outcome(emit(id))).toContain("Rejeicao 778");
+  context.records(ProdutoSchema).update(product.id!, { ...product, ncm: "22021000", tributacaoId: withheld });
+  const { nfe } = await emit(id);
+  expect(nfe.produtos!.map(({ ncm, cfop, tributacaoId, impostos }) => [ncm, cfop, tributacaoId, impostos?.icms?.cst])).toEqual([
+    ["22021000", "5405", withheld, "500"],
+    ["22030000", "5949", withheld, "500"],
+  ]);
 });
 
 describe("cancelling", () => {

@@ -13,7 +13,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { completed } from "./shared/items.ts";
+import { completed, priced } from "./shared/items.ts";
 import { changeNote, demandOpen, isIncoming, labelOf, makeNote, noteOf, notes } from "./shared/notes.ts";
 import { tellOrders } from "./shared/orders.ts";
 import { manualFlags } from "./shared/totals.ts";
@@ -195,7 +195,7 @@ function serve(tipo: TipoDocumento, { method }: typeof NfeService | typeof NfceS
   });
   rule(method.create, ({ nfe = {} }, context) => {
     if (tipo === "nfeentrada") throw invalid("Notas de entrada vêm da SEFAZ, do XML, da chave ou da foto.");
-    return { nfe: makeNote(context, tipo, { ...pick(nfe, typed), produtos: nfe.produtos, pagamentos: nfe.pagamentos }) };
+    return { nfe: makeNote(context, tipo, { ...pick(nfe, typed), produtos: nfe.produtos?.map((item) => priced(context, item)), pagamentos: nfe.pagamentos }) };
   });
   rule(method.update, ({ id, nfe = {} }, context) => ({ nfe: change(context, id || nfe.id, (note) => withHeader(note, nfe)) }));
   rule(method.delete, ({ id }, context) =>
@@ -217,7 +217,7 @@ function serve(tipo: TipoDocumento, { method }: typeof NfeService | typeof NfceS
       const { produtos = [] } = note;
       const known = produtos.find((item) => item.id === id);
       if (known && Number(known.quantidade) === Number(produto.quantidade)) return note;
-      const item = { ...completed(context, produto), id };
+      const item = { ...completed(context, priced(context, produto)), id };
       return { ...note, produtos: known ? replaced(produtos, id, item) : [...produtos, item] };
     });
     return { nfe, produto: nfe.produtos!.find((item) => item.id === id) };

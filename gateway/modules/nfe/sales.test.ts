@@ -103,6 +103,14 @@ it("a note costs what its sale costs, with surcharges of lines and of the whole,
   expect(note).toMatchObject({ situacao: "AUTORIZADA", total: order.valorTotal });
 });
 
+it("goods that were given away cost nothing on the note", async () => {
+  settings({});
+  const [bought, gift] = [product(20), product(5)];
+  const { id, produtos } = await sale([{ produtoId: bought, quantidade: 1 }, { produtoId: gift, quantidade: 1 }]);
+  const { pedido: order } = await ask("PUT", `/pedidos/${id}/produtos/${produtos![1]!.id}`, { product: { ...produtos![1], valorUnitario: 0 } });
+  expect([order.valorTotal, (await noteOf(order)).total]).toEqual([20, 20]);
+});
+
 it("the note names the units that were sold", async () => {
   const produtoId = ana.records(ProdutoSchema).create({ nome: "Celular", un: "UN", valorUnitario: 900, ncm: "85171300", situacao: "ATIVO", hasSerialControl: true }).id!;
   moveStock(ana, { origem: "ENTRADA", origemId: "phones" }, [{ lineId: "1", produtoId, quantidade: 2, serial: { serialNumbers: ["356842117301015", "356842117301387"] } }]);

@@ -26,7 +26,10 @@ const DAY = 86_400_000;
 const ago = (days: number) => new Date(Date.now() - days * DAY).toISOString();
 
 const itemsOf = (dice: Dice, products: readonly ProdutoJson[], most: number): NfeProdutoJson[] =>
-  Array.from({ length: dice.between(1, most) }, () => ({ produtoId: dice.pick([...products]).id, quantidade: dice.between(1, 6) }));
+  Array.from({ length: dice.between(1, most) }, () => {
+    const { id: produtoId, valorUnitario } = dice.pick([...products]);
+    return { produtoId, valorUnitario, quantidade: dice.between(1, 6) };
+  });
 
 function sold(context: Context, dice: Dice, customers: PersonJson[], products: ProdutoJson[]): void {
   for (let days = 340; days > 0; days -= 11) {
@@ -42,7 +45,7 @@ function sold(context: Context, dice: Dice, customers: PersonJson[], products: P
     issueSample(context, paid, ago(days));
   }
   makeNote(context, "nfe", { pessoa: recipientFrom(customers[0]), produtos: itemsOf(dice, products, 3) });
-  const wrong = makeNote(context, "nfe", { pessoa: recipientFrom(customers[1]), produtos: [{ produtoId: products[0].id, quantidade: 2, ncm: "99999999" }] });
+  const wrong = makeNote(context, "nfe", { pessoa: recipientFrom(customers[1]), produtos: [{ produtoId: products[0].id, quantidade: 2, valorUnitario: products[0].valorUnitario, ncm: "99999999" }] });
   keepNote(context, { ...wrong, situacao: "INCONSISTENTE", rejeicoes: [rejection("", "Confira o NCM do primeiro item.")] });
 }
 

@@ -19,7 +19,7 @@ import { askOnce, contingency, EVENT, judgeNote, sefaz, withProtocol, type Autho
 import { faultsOf } from "./checks.ts";
 import { localTime, noteElement } from "./document.ts";
 import { issuerOf, type Issuer } from "./issuer.ts";
-import { completed } from "./items.ts";
+import { corrected } from "./items.ts";
 import { publicPath } from "./links.ts";
 import { nextNumber, takenElsewhere } from "./numbers.ts";
 import { computed, keepNote, labelOf, mayChange, noteEvent, notes, orNoted, rejection } from "./notes.ts";
@@ -97,24 +97,23 @@ type Start = { note: NfeJson; isNew: boolean; faults?: undefined } | { faults: s
 /** Stores what is about to be sent, or says why nothing is. */
 function start(context: Context, id: string): Start {
   return context.transaction(() => {
-    let note = notes(context).get(id);
-    if (!mayChange(note)) return { note, isNew: false };
+    const stored = notes(context).get(id);
+    if (!mayChange(stored)) return { note: stored, isNew: false };
     const issuer = issuerOf(context);
     const signer = signerOf(context);
-    const faultsNow = () => {
-      // One that was rejected last year goes out by the rules of today.
-      const dated = { ...note, dataHoraEmissao: printed(note)?.dataHoraEmissao };
-      return [...cancelledSales(context, note), ...faultsOf(note, issuer, Boolean(signer)), ...stockFaults(context, note), ...taxFaults(context, dated, issuer)];
+    // What was wrong or missing at the first try may have been put right in the registers or in the settings.
+    const produtos = stored.produtos?.map((item) => corrected(context, item));
+    // One that was rejected last year goes out by the rules of today.
+    const { dataHoraEmissao } = printed(stored) ?? {};
+    const tried = (pessoa = stored.pessoa) => {
+      const note = computed(context, { ...stored, dataHoraEmissao, pessoa, produtos });
+      return { note, faults: [...cancelledSales(context, note), ...faultsOf(note, issuer, Boolean(signer)), ...stockFaults(context, note), ...taxFaults(context, note, issuer)] };
     };
-    let faults = faultsNow();
-    if (faults.length) {
-      // What was missing at the first try may stand in the registers or in the settings by now.
-      note = computed(context, { ...note, pessoa: completedRecipient(context, note), produtos: note.produtos?.map((item) => ({ ...item, ncm: item.ncm || completed(context, item).ncm })) });
-      faults = faultsNow();
-    }
+    let { note, faults } = tried(stored.rejeicoes?.length ? completedRecipient(context, stored) : undefined);
+    if (faults.length) ({ note, faults } = tried(completedRecipient(context, stored)));
     if (!faults.length) return { note: prepare(context, note, issuer, signer!), isNew: true };
     const rejeicoes = faults.map((fault) => rejection("", fault));
-    const kept = keepNote(context, { ...note, situacao: note.numero ? note.situacao : "INCONSISTENTE", rejeicoes });
+    const kept = keepNote(context, { ...note, dataHoraEmissao: stored.dataHoraEmissao, situacao: note.numero ? note.situacao : "INCONSISTENTE", rejeicoes });
     tellOrders(context, kept);
     return { faults };
   });

@@ -43,6 +43,8 @@ function lotsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): I
 /** A composed product as the company's settings want it on notes. */
 function itemsOf(line: PedidoProdutoJson, mode: number, rastro: ItemRastroJson[]): NfeProdutoJson[] {
   const discount = sum([line.descontoValor, line.descontoRateado]);
+  // As the register had them when the goods were sold.
+  const codes = { ncm: line.ncm?.replace(/\D/g, "").slice(0, 8) ?? "", codigoAnp: line.codigoAnp ?? "" };
   const own: NfeProdutoJson = {
     id: newId(),
     vendaItemId: line.id,
@@ -52,8 +54,8 @@ function itemsOf(line: PedidoProdutoJson, mode: number, rastro: ItemRastroJson[]
     variationProductId: line.variationProductId,
     codigo: line.codigo,
     un: line.un?.slice(0, 6),
-    ncm: line.ncm?.replace(/\D/g, "").slice(0, 8),
-    codigoAnp: line.codigoAnp,
+    ...codes,
+    cadastro: codes,
     quantidade: line.quantidade,
     valorUnitario: line.valorUnitario,
     descontoValor: discount,

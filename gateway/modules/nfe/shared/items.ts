@@ -17,7 +17,6 @@ function dataOf(product: ProdutoJson, variation?: ProdutoJson, category?: Catego
     codigoEan: /^\d{8,14}$/.test(own.codigoBarra ?? "") ? own.codigoBarra : "",
     un: own.un || product.un || "UN",
     unTrib: product.unTrib,
-    valorUnitario: own.valorUnitario || product.valorUnitario,
     ncm: (product.ncm || category?.ncm || "").replace(/\D/g, "").slice(0, 8),
     codigoCest: (product.cest ?? "").replace(/\D/g, "").slice(0, 7),
     tributacaoId: product.tributacaoId,
@@ -31,15 +30,45 @@ function dataOf(product: ProdutoJson, variation?: ProdutoJson, category?: Catego
   };
 }
 
-/** Fills what whoever made the item left open. */
-export function completed(context: Context, item: NfeProdutoJson): NfeProdutoJson {
+function registered(context: Context, item: NfeProdutoJson): NfeProdutoJson | undefined {
   const products = context.records(ProdutoSchema);
   const product = item.produtoId ? products.find(item.produtoId) : undefined;
-  if (!product) return item;
+  if (!product) return undefined;
   const variation = item.variationProductId ? products.find(item.variationProductId) : undefined;
   const category = product.categoriaId ? context.records(CategoriaSchema).find(product.categoriaId) : undefined;
-  const known = dataOf(product, variation, category);
+  return dataOf(product, variation, category);
+}
+
+/** Why notes are refused, and what people then put right in the register. */
+const fiscal = ["ncm", "codigoCest", "codigoEan", "codigoAnp", "cprodAnvisa"] as const;
+
+/** The item with fiscal data as they stand in the register now. What somebody typed into the note stays. */
+function following(item: NfeProdutoJson, known: NfeProdutoJson): NfeProdutoJson {
+  const followed = fiscal.filter((name) => known[name] && (!item[name] || item[name] === item.cadastro?.[name] || item[name] === known[name]));
+  const data = Object.fromEntries(followed.map((name) => [name, known[name]!]));
+  return { ...item, ...data, cadastro: { ...item.cadastro, ...data } };
+}
+
+/** Fills what whoever made the item left open. */
+export function completed(context: Context, item: NfeProdutoJson): NfeProdutoJson {
+  const known = registered(context, item);
+  if (!known) return item;
   const missing = Object.entries(known).filter(([name]) => isEmpty(item[name as keyof NfeProdutoJson]));
   const impostos = { ...item.impostos, icms: { ...item.impostos?.icms, origem: item.impostos?.icms?.origem || known.impostos!.icms!.origem } };
-  return { ...item, ...Object.fromEntries(missing), impostos };
+  return following({ ...item, ...Object.fromEntries(missing), impostos }, known);
+}
+
+/** Typed without a price, an item costs what its product does. Items of other documents keep theirs: gifts cost nothing. */
+export function priced(context: Context, item: NfeProdutoJson): NfeProdutoJson {
+  const products = context.records(ProdutoSchema);
+  const priceOf = (id = "") => (id && products.find(id)?.valorUnitario) || 0;
+  return { ...item, valorUnitario: item.valorUnitario || priceOf(item.variationProductId) || priceOf(item.produtoId) };
+}
+
+/** An item of a note that is about to leave: its product may have been put right since it was added, or refused. */
+export function corrected(context: Context, item: NfeProdutoJson): NfeProdutoJson {
+  const known = registered(context, item);
+  if (!known) return item;
+  const { impostos } = item;
+  return following(impostos?.manual ? item : { ...item, impostos: { ...impostos, icms: { ...impostos?.icms, origem: known.impostos!.icms!.origem } } }, known);
 }

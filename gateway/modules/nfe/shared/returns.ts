@@ -77,7 +77,7 @@ function itemBack(note: NfeJson, source: NfeProdutoJson, wanted: ItemDevolucaoJs
     tributacaoId: source.tributacaoId,
     quantidade: quantity,
     un: wanted.un || source.un,
-    valorUnitario: factor === 1 ? source.valorUnitario : round(Number(source.valorUnitario) / factor, 10),
+    valorUnitario: factor === 1 ? source.valorUnitario : round(Number(source.valorUnitario ?? 0) / factor, 10),
     // All of it: the same units.
     ...(part === 1 && { obs: source.obs }),
     // Boxes go back as boxes, and leave stock as the pieces that were in them.

@@ -19,17 +19,19 @@ function taxer(context: Context, note: NfeJson, { uf, regime, config }: Issuer):
 
 const entryOf: Record<string, string> = { "5": "1", "6": "2", "7": "3" };
 
-/** Each item with its taxes, and with the CFOP of its profile where it has none. */
+/** Each item with its taxes, and with the CFOP of its profile unless somebody typed another one. */
 export function withTaxes(context: Context, note: NfeJson, issuer: Issuer): NfeJson {
   const taxes = taxer(context, note, issuer);
   const inward = (cfop: string) => (note.tipoOperacao === "e" ? (entryOf[cfop[0]] ?? cfop[0] ?? "") + cfop.slice(1) : cfop);
   const produtos = (note.produtos ?? []).map((item): NfeProdutoJson => {
-    const { impostos, cfop, profile } = taxes(item);
+    const { impostos, profile, ...told } = taxes(item);
+    const usual = inward(told.cfop);
+    const isUsual = !item.cfop || item.cfop === item.cadastro?.cfop;
     const estornoCredito = item.impostos?.ibsCbs?.estornoCredito;
     return {
       ...item,
-      cfop: item.cfop || inward(cfop),
-      tributacaoId: item.tributacaoId || profile?.id,
+      ...(isUsual && { cfop: usual, cadastro: { ...item.cadastro, cfop: usual } }),
+      tributacaoId: profile?.id ?? item.tributacaoId,
       impostos: estornoCredito ? { ...impostos, ibsCbs: { ...impostos.ibsCbs, estornoCredito } } : impostos,
     };
   });

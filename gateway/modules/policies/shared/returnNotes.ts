@@ -45,7 +45,7 @@ function itemsOn(context: Context, source: NfeJson, items: readonly DevolucaoPro
 
 const plainItem = ({ produtoId, variationProductId, produtoNome, codigo, un, quantidade, total }: DevolucaoProdutoJson, cfop: string): NfeProdutoJson => ({
   id: newId(), produtoId, variationProductId, produtoNome, produtoNomeNfe: produtoNome?.slice(0, 120), codigo, un: un?.slice(0, 6), quantidade, cfop,
-  valorUnitario: round(Number(total) / Number(quantidade), 10),
+  valorUnitario: round(Number(total ?? 0) / Number(quantidade), 10),
 });
 
 /** The units that came back, on the only item of their product. */

@@ -55,7 +55,7 @@ export function saleIcms(context: Context): (profile: TributacaoJson) => number 
 
 /**
  * Computes the taxes of items, one after the other: `const taxes = taxesFor(context, terms); taxes(item).impostos`.
- * An item's own `tributacaoId` comes before its product's; `faltas` says why the note cannot be issued.
+ * They follow the product as it is now; an item whose taxes somebody typed keeps its own `tributacaoId`. `faltas` says why the note cannot be issued.
  */
 export function taxesFor(context: Context, { issuer, buyer, date }: NoteTerms): (item: NfeProdutoJson) => TaxedNoteItem {
   const products = context.records(ProdutoSchema);
@@ -64,11 +64,8 @@ export function taxesFor(context: Context, { issuer, buyer, date }: NoteTerms): 
   const fuels = new Map(fuelsOn(date).map((fuel) => [fuel.codigo, fuel]));
   return (item) => {
     const product: ProdutoJson = (item.produtoId && products.find(item.produtoId)) || {};
-    const profile = profileOf(
-      context,
-      { tributacaoId: item.tributacaoId || product.tributacaoId, categoriaId: item.categoriaId || product.categoriaId },
-      buyer,
-    );
+    const [first, second] = product.id && !item.impostos?.manual ? [product, {}] : [item, product];
+    const profile = profileOf(context, { tributacaoId: first.tributacaoId || second.tributacaoId, categoriaId: first.categoriaId || second.categoriaId }, buyer);
     const ncm = item.ncm || product.ncm;
     const taxes = itemTaxes({
       date, issuer, buyer, item, rates,
