@@ -8,7 +8,6 @@ import {
 } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { ProdutoService } from "#schema/produto/service_pb.js";
 import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { fromCents, lineTotal, proportion, sum, toCents } from "../../../src/core/money/money.ts";
@@ -17,8 +16,9 @@ import { AWAITED, exactQuantity, openQuantity } from "../../../src/modules/purch
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
-import { callRuleNow, rule } from "../../core/rules.ts";
+import { rule } from "../../core/rules.ts";
 import { expectNote } from "../nfe/shared/incoming.ts";
+import { keepLastPrice } from "../products/shared/purchasePrices.ts";
 import { keyOfReceipt, noteNumber, receiveGoods } from "./shared/deliveries.ts";
 import { changePurchaseOrder, orderLabel, quantitiesOnOrder } from "./shared/orders.ts";
 
@@ -56,10 +56,8 @@ function demandInvoice({ invoiceKey = "", invoiceNumber = "" }: ReceiptJson): Pi
 /** Until the note tells what the goods cost in the end, the order does. */
 function keepLastPrices(context: Context, { items = [] }: PurchaseOrderJson, lines: readonly ReceiptItemJson[]): void {
   for (const { itemId } of lines) {
-    const { productId = "", variationProductId, unitPrice: precoUltimaCompra = 0 } = items.find(({ id }) => id === itemId)!;
-    const id = variationProductId || productId;
-    if (!precoUltimaCompra || !context.records(ProdutoSchema).find(id)) continue;
-    callRuleNow(ProdutoService.method.update, { id, produto: { precoUltimaCompra }, updateMask: { paths: ["precoUltimaCompra"] } }, context);
+    const { productId = "", variationProductId, unitPrice } = items.find(({ id }) => id === itemId)!;
+    keepLastPrice(context, variationProductId || productId, unitPrice);
   }
 }
 

@@ -9,6 +9,7 @@ import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { GOODS } from "../cash/shared/standardChart.ts";
 import { accountCalled, placesOf } from "../cash/shared/usualPlaces.ts";
+import { keepLastPrice } from "../products/shared/purchasePrices.ts";
 import { makeTitles, takeBackTitles } from "../titles/shared/titles.ts";
 import { moveStock, reverseStock, type StockDocument } from "./shared/moveStock.ts";
 
@@ -152,6 +153,7 @@ rule(StockMovementService.method.finaliza, ({ movementId = "" }, context) =>
         ...(isEntry && { custoUnitario: valorUnitario }),
       })),
     );
+    if (isEntry) for (const { produtoId = "", variationProductId, valorUnitario } of produtos) keepLastPrice(context, variationProductId || produtoId, valorUnitario);
     const titles = makeTitles(
       context,
       { tipo: "pag", origem: ORIGIN, origemId: movementId },

@@ -43,7 +43,8 @@ it("an entry brings its goods and makes its payables once, and takes all of it b
   // The answer was lost: the page saves and finalises again.
   await ask(`/${id}`, { id, stockMovement: { ...first, situacao: 1 }, updateMask: { paths: ["id"] } }, "PUT");
   expect(await ask("/finaliza", { movementId: id })).toEqual(first);
-  expect([stock("mel"), stock("cafe"), ana.records(ProdutoSchema).get("mel").custoMedio]).toEqual([12, 20, 18.5]);
+  const { custoMedio, precoUltimaCompra } = ana.records(ProdutoSchema).get("mel");
+  expect([stock("mel"), stock("cafe"), custoMedio, precoUltimaCompra]).toEqual([12, 20, 18.5, 18.5]);
   expect(payables(id).map(({ valor, parcela, pessoaId }) => [valor, parcela, pessoaId])).toEqual([[200.66, "1/3", "p1"], [200.66, "2/3", "p1"], [200.68, "3/3", "p1"]]);
   expect(first.parcelas!.map(({ contaPagarId }) => contaPagarId)).toEqual(payables(id).map((title) => title.id));
   expect(await outcome(ask("/add-produto", { movementId: id, item: { produtoId: "mel", quantidade: 1 } }))).toContain("está finalizada e não muda mais");
