@@ -1,4 +1,4 @@
-import type { Component } from "vue";
+import { type Component, defineAsyncComponent } from "vue";
 import type { AnyService } from "@/core/services/BaseService";
 
 export interface ScreenModule {
@@ -20,4 +20,10 @@ export function registerScreen(name: string, loader: ScreenLoader): void {
 /** The screen of that name ("Person", "person", or a path that ends in it), or nothing when no module brought it. */
 export function findScreen(name: string): ScreenLoader | undefined {
   return screens.get(keyOf(name)) ?? screens.get(keyOf(name.split("/").pop()!));
+}
+
+/** The same as a component that loads when it is first shown. */
+export function screenComponent(name: string): Component | undefined {
+  const loader = findScreen(name);
+  return loader && defineAsyncComponent(loader);
 }

@@ -17,8 +17,8 @@ export interface MenuState {
   podeProduzir: boolean;
   usaBalanca: boolean;
   hasPermission: (key: string) => boolean;
-  /** Whether the screen behind a command is there. */
-  isThere: (cmd: string) => boolean;
+  /** Whether there are marketplaces to publish on. */
+  podePublicar: boolean;
 }
 
 const headerOf = (text: string): MenuEntry => ({
@@ -28,7 +28,7 @@ const headerOf = (text: string): MenuEntry => ({
 });
 
 /** Groups with a heading each; one without entries does not show. */
-export function menuDoProduto({ product, isSelection: disabled, podeProduzir, usaBalanca, hasPermission, isThere }: MenuState): MenuEntry[] {
+export function menuDoProduto({ product, isSelection: disabled, podeProduzir, usaBalanca, hasPermission, podePublicar }: MenuState): MenuEntry[] {
   const mayMove = hasPermission("estoque.produto.movimentoestoque") && Boolean(product?.id);
   const mayExport = hasPermission("estoque.produto.exportacao");
   const groups: [string, (MenuEntry & { shown: boolean })[]][] = [
@@ -52,7 +52,7 @@ export function menuDoProduto({ product, isSelection: disabled, podeProduzir, us
       [
         {
           cmd: "publicarMarketplace", text: "Publicar no Marketplace", icon: "store",
-          shown: hasPermission("vendas.marketplace.cria"), disabled: disabled || !product?.id,
+          shown: podePublicar && hasPermission("vendas.marketplace.cria"), disabled: disabled || !product?.id,
         },
       ],
     ],
@@ -74,7 +74,7 @@ export function menuDoProduto({ product, isSelection: disabled, podeProduzir, us
     ],
   ];
   return groups.flatMap(([title, entries]) => {
-    const shown = entries.filter((entry) => entry.shown && isThere(entry.cmd)).map(({ shown: _shown, ...entry }) => entry);
+    const shown = entries.filter((entry) => entry.shown).map(({ shown: _shown, ...entry }) => entry);
     return shown.length ? [headerOf(title), ...shown] : [];
   });
 }

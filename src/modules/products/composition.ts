@@ -23,9 +23,8 @@ export function changePart(item: ComposicaoItemJson, changes: Partial<Composicao
     const converted = converteUnidade(next.quantidade, unit, un);
     if (converted !== null) next.quantidade = changes.quantidade === undefined ? item.quantidade : converted;
     else {
-      warning =
-        `${unit} não se converte em ${un}, que é a unidade de ${nome || "item"}. A quantidade foi mantida em ${un} — corrija se não for isso. ` +
-        "A troca de UN só funciona dentro da mesma família (KG e G, M e CM).";
+      const kept = `${unit} não se converte em ${un}, que é a unidade de ${nome || "item"}. A quantidade foi mantida em ${un}`;
+      warning = `${kept} — corrija se não for isso. A troca de UN só funciona dentro da mesma família (KG e G, M e CM).`;
     }
   }
   for (const member of ["quantidade", "valorUnitario", "valorUnitarioOriginal", "perdaPercentual"] as const) next[member] = toNumber(next[member]);

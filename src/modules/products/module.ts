@@ -36,7 +36,7 @@ export default defineModule({
     Variation,
     TabelaPreco,
     Etiqueta,
-    CalculadoraDePrecos: () => import("./shared/CalculadoraDePrecos.vue"),
+    CalculadoraDePrecos: () => import("./shared/ProdutoCalculadoraDePrecos.vue"),
     SelectVariationDialog: () => import("./shared/SelectVariationDialog.vue"),
   },
 });

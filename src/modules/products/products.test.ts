@@ -147,7 +147,7 @@ describe("the preview card", () => {
 });
 
 describe("the menu", () => {
-  const state: MenuState = { isSelection: false, podeProduzir: false, usaBalanca: true, hasPermission: () => true, isThere: () => true };
+  const state: MenuState = { isSelection: false, podeProduzir: false, usaBalanca: true, hasPermission: () => true, podePublicar: true };
   it("offers only what the user may do, and nothing for one product to several", () => {
     const commands = (more: Partial<MenuState>) => menuDoProduto({ ...state, ...more }).map(({ cmd }) => cmd);
     expect(commands({ hasPermission: () => false })).toEqual(["_header_impress_o", "imprimirEtiquetas", "_header_em_lote", "alteracaoConjunta"]);

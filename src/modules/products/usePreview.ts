@@ -26,24 +26,24 @@ const isPressed = (element: Element) => Boolean(element.closest("button, a, [rol
 /** The card of a product in the list: it follows the pointer over the photos, and Space pins it for the selected row. */
 export function usePreview({ root, isListShown, selected, find }: Screen) {
   const preview = shallowRef<PreviewCard>();
-  const isPinned = ref(false);
+  const previewFixo = ref(false);
   const isExpanded = ref(false);
   const card = ref<HTMLElement | null>(null);
-  let anchor: HTMLElement | null = null;
-  let isOverCard = false;
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  let previewAnchor: HTMLElement | null = null;
+  let previewSobreCard = false;
+  let previewTimer: ReturnType<typeof setTimeout> | undefined;
 
   function close() {
-    clearTimeout(timer);
+    clearTimeout(previewTimer);
     preview.value = undefined;
-    anchor = null;
-    isPinned.value = isExpanded.value = isOverCard = false;
+    previewAnchor = null;
+    previewFixo.value = isExpanded.value = previewSobreCard = false;
   }
 
   function place() {
     if (!preview.value) return;
     const { data } = preview.value;
-    const element = anchor?.isConnected ? (anchor.querySelector(".produto-thumb") ?? anchor) : undefined;
+    const element = previewAnchor?.isConnected ? (previewAnchor.querySelector(".produto-thumb") ?? previewAnchor) : undefined;
     const window = { width: innerWidth, height: innerHeight };
     const at = { photos: data.fotos.length, expanded: isExpanded.value, parts: data.composicao.length, anchor: element?.getBoundingClientRect(), window };
     preview.value = { data, place: posicaoPreview(at) };
@@ -51,9 +51,9 @@ export function usePreview({ root, isListShown, selected, find }: Screen) {
 
   function open(product: ProdutoJson | undefined, at: HTMLElement | null, { pinned = false, expanded = false } = {}) {
     if (!product) return;
-    clearTimeout(timer);
-    anchor = at;
-    isPinned.value = pinned;
+    clearTimeout(previewTimer);
+    previewAnchor = at;
+    previewFixo.value = pinned;
     isExpanded.value = expanded;
     preview.value = { data: dadosDetalheProduto(product), place: { left: 0, top: 0, width: 0, height: 0 } };
     place();
@@ -61,26 +61,26 @@ export function usePreview({ root, isListShown, selected, find }: Screen) {
 
   const onPointerOver = ({ target, pointerType }: PointerEvent) => {
     const next = anchorOf(target);
-    if (!next || next === anchor || isPinned.value || pointerType === "touch") return;
-    clearTimeout(timer);
-    timer = setTimeout(() => open(find(next.dataset.id ?? ""), next), preview.value ? 0 : OPEN_DELAY);
+    if (!next || next === previewAnchor || previewFixo.value || pointerType === "touch") return;
+    clearTimeout(previewTimer);
+    previewTimer = setTimeout(() => open(find(next.dataset.id ?? ""), next), preview.value ? 0 : OPEN_DELAY);
   };
 
-  function onPointerOut({ target, relatedTarget }: PointerEvent) {
+  function onPreviewPointerOut({ target, relatedTarget }: PointerEvent) {
     const left = anchorOf(target);
     if (!left || left.contains(relatedTarget as Node | null)) return;
-    if (!preview.value) return clearTimeout(timer);
-    if (left !== anchor || isPinned.value) return;
-    clearTimeout(timer);
-    timer = setTimeout(() => !isOverCard && !isPinned.value && close(), CLOSE_DELAY);
+    if (!preview.value) return clearTimeout(previewTimer);
+    if (left !== previewAnchor || previewFixo.value) return;
+    clearTimeout(previewTimer);
+    previewTimer = setTimeout(() => !previewSobreCard && !previewFixo.value && close(), CLOSE_DELAY);
   }
 
   function onCard(isOver: boolean) {
-    isOverCard = isOver;
-    if (!isOver && !isPinned.value) timer = setTimeout(() => !isOverCard && !isPinned.value && close(), CLOSE_DELAY);
+    previewSobreCard = isOver;
+    if (!isOver && !previewFixo.value) previewTimer = setTimeout(() => !previewSobreCard && !previewFixo.value && close(), CLOSE_DELAY);
   }
 
-  function onKey(event: KeyboardEvent) {
+  function onPreviewHotkey(event: KeyboardEvent) {
     if (event.key === "Escape" && preview.value) {
       event.preventDefault();
       return close();
@@ -99,14 +99,14 @@ export function usePreview({ root, isListShown, selected, find }: Screen) {
     if (preview.value && !card.value?.contains(target as Node)) close();
   };
   const onScroll = ({ target }: Event) => {
-    if (!card.value?.contains(target as Node) && preview.value && !isPinned.value) close();
+    if (!card.value?.contains(target as Node) && preview.value && !previewFixo.value) close();
   };
 
   const listeners: [() => EventTarget | null, string, (event: never) => void, boolean?][] = [
     [() => root.value, "pointerover", onPointerOver],
-    [() => root.value, "pointerout", onPointerOut],
+    [() => root.value, "pointerout", onPreviewPointerOut],
     [() => root.value, "scroll", onScroll, true],
-    [() => document, "keydown", onKey],
+    [() => document, "keydown", onPreviewHotkey],
     [() => document, "mousedown", onMouseDown],
   ];
   onMounted(() => listeners.forEach(([target, type, run, capture]) => target()?.addEventListener(type, run as EventListener, capture)));
@@ -116,8 +116,8 @@ export function usePreview({ root, isListShown, selected, find }: Screen) {
   });
 
   const expand = () => {
-    isExpanded.value = isPinned.value = true;
+    isExpanded.value = previewFixo.value = true;
     place();
   };
-  return { preview, isPinned, isExpanded, card, open, close, onCard, expand };
+  return { preview, previewFixo, isExpanded, card, open, close, onCard, expand };
 }

@@ -36,7 +36,7 @@ export function useProductForm(service: ProdutoService) {
   // After each load, also of the same product: its stock may have moved.
   watch([() => service.oldRecord, estoquesCadastrados], build, { immediate: true });
 
-  function saveLocation(line: StockLine, text: string) {
+  function onSalvarLocalizacao(line: StockLine, text: string) {
     line.localizacao = text;
     product.value.localizacoes = comLocalizacao(product.value.localizacoes, line.estoqueNome, text);
   }
@@ -185,7 +185,7 @@ export function useProductForm(service: ProdutoService) {
   }
 
   return {
-    estoqueLinhas, estoqueGrupo, grupoSincroniza, saveLocation, setBatchControl, setSerialControl, atualizaItemComposicao,
+    estoqueLinhas, estoqueGrupo, grupoSincroniza, onSalvarLocalizacao, setBatchControl, setSerialControl, atualizaItemComposicao,
     lendoFotoIa, cadastraPelaFoto, buscandoDadosPublicos, produtosPublicos, buscaDadosPublicos, aplicaDadosPublicos,
   };
 }
