@@ -48,7 +48,7 @@ export class InutilizacaoService extends BaseCrudService<InutilizacaoJson> {
 
   /** The record takes the authority's answer. */
   async envia(): Promise<void> {
-    this.setRecord((await this.call(calls.envia, { inutilizacao: this.record })).inutilizacao);
+    this.setRecord((await this.call(calls.envia, { inutilizacao: this.record }, { timeout: 60_000 })).inutilizacao);
   }
 
   async faltantes(): Promise<NumerosFaltantesJson[]> {
