@@ -3,7 +3,7 @@ import { dayOf } from "@/core/money/days";
 import { avisoConversao, checklist, costRow, dicaConversao, type Margins, nextInstalment, resolveLucro } from "./acceptance";
 import { piecesEach } from "./shared/stockUnits";
 
-const margins: Margins = { produto: { p: { margemLucro: 0, categoriaId: "c" }, q: { margemLucro: 25, categoriaId: "c" } }, categoria: { c: 30 }, padrao: 0 };
+const margins: Margins = { margensProduto: { p: { margemLucro: 0, categoriaId: "c" }, q: { margemLucro: 25, categoriaId: "c" } }, margensCategoria: { c: 30 }, padrao: 0 };
 const options = { naturezaOperacao: "Compra para revenda", cadastrarProdutoNaoVinculado: false, atualizaPreco: true, ignorarDivergenciaDuplicatas: false };
 
 describe("where the profit comes from", () => {
@@ -39,7 +39,7 @@ it("says what enters stock in another unit, above all when nobody gave a factor"
 });
 
 it("the price on credit follows the product's own surcharge, not the profit once more", () => {
-  const own = { ...margins, produto: { x: { margemLucro: 50, margemLucroAprazo: 5, categoriaId: "" } } };
+  const own = { ...margins, margensProduto: { x: { margemLucro: 50, margemLucroAprazo: 5, categoriaId: "" } } };
   expect(costRow({ produtoId: "x", quantidade: 1, total: 10 }, 0, own, options)).toMatchObject({ precoVista: 15, precoPrazo: 15.75 });
   expect(costRow({ produtoId: "x", quantidade: 1, total: 10, vendaPrecoAprazoAnterior: 17 }, 0, own, options).precoPrazo).toBe(17);
 });
@@ -61,7 +61,7 @@ describe("instalments", () => {
 });
 
 it("an item of a product with variations says which one came", () => {
-  const own = { ...margins, produto: { shirt: { margemLucro: 0, categoriaId: "", temVariacoes: true } } };
+  const own = { ...margins, margensProduto: { shirt: { margemLucro: 0, categoriaId: "", temVariacoes: true } } };
   const link = (variationProductId?: string) => checklist({ produtos: [{ produtoId: "shirt", variationProductId }] }, own, options, true)[1]!;
   expect([link(), link("m")]).toMatchObject([{ ok: false, dica: "Escolha a variação de 1 item." }, { ok: true, dica: "" }]);
 });

@@ -11,10 +11,12 @@ import { unitCost } from "@/modules/nfe/shared/unitCost";
 import { itemEhSemEstoque, motivoSemEstoque } from "./itemCells";
 
 export const naturezas = ["Compra para revenda", "Compra para industrialização", "Bonificação", "Uso e consumo", "Ativo imobilizado", "Despesa"];
+/** Of a single item: one carton of a purchase for sale may be for the company's own use. */
+export const naturezaOperacaoOptions = [{ value: "", text: "A mesma da nota" }, ...naturezas.map((text) => ({ value: text, text }))];
 
 export interface Margins {
-  produto: Record<string, { margemLucro: number; /** What a sale on credit costs more. */ margemLucroAprazo?: number; categoriaId: string; /** Stock knows its variations alone. */ temVariacoes?: boolean }>;
-  categoria: Record<string, number>;
+  margensProduto: Record<string, { margemLucro: number; /** What a sale on credit costs more. */ margemLucroAprazo?: number; categoriaId: string; /** Stock knows its variations alone. */ temVariacoes?: boolean }>;
+  margensCategoria: Record<string, number>;
   padrao: number;
 }
 
@@ -26,19 +28,19 @@ export interface WizardOptions {
 }
 
 /** Linked to a product whose variation nobody has told yet. */
-export const faltaVariacao = ({ produtoId = "", variationProductId }: NfeProdutoJson, { produto }: Margins): boolean =>
-  !variationProductId && Boolean(produto[produtoId]?.temVariacoes);
+export const faltaVariacao = ({ produtoId = "", variationProductId }: NfeProdutoJson, { margensProduto }: Margins): boolean =>
+  !variationProductId && Boolean(margensProduto[produtoId]?.temVariacoes);
 
 type Origin = "item" | "produto" | "categoria" | "configuracao" | "nenhuma";
 const originLabels: Record<Origin, string> = {
   item: "deste item", produto: "do produto", categoria: "da categoria", configuracao: "padrão da empresa", nenhuma: "sem margem",
 };
 
-export function resolveLucro(item: NfeProdutoJson, { produto, categoria, padrao }: Margins): { lucro: number; origem: Origin } {
+export function resolveLucro(item: NfeProdutoJson, { margensProduto, margensCategoria, padrao }: Margins): { lucro: number; origem: Origin } {
   if (Number(item.margemLucro) || Number(item.vendaPrecoAvista)) return { lucro: Number(item.margemLucro ?? 0), origem: "item" };
-  const known = item.produtoId ? produto[item.produtoId] : undefined;
+  const known = item.produtoId ? margensProduto[item.produtoId] : undefined;
   if (known?.margemLucro) return { lucro: known.margemLucro, origem: "produto" };
-  const ofCategory = known && categoria[known.categoriaId];
+  const ofCategory = known && margensCategoria[known.categoriaId];
   if (ofCategory) return { lucro: ofCategory, origem: "categoria" };
   return { lucro: padrao, origem: padrao ? "configuracao" : "nenhuma" };
 }
@@ -55,7 +57,7 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
   const byCost = precoPeloCusto(custoBase, lucro, item.custoIcmsAliquota, item.custoIpiAliquota).preco;
   // The acceptance only raises prices.
   const precoVista = Number(item.vendaPrecoAvista) || Math.max(byCost, Number(item.vendaPrecoAvistaAnterior ?? 0));
-  const margemAprazo = Number(item.vendaMargemAprazo) || margins.produto[item.produtoId ?? ""]?.margemLucroAprazo || lucro;
+  const margemAprazo = Number(item.vendaMargemAprazo) || margins.margensProduto[item.produtoId ?? ""]?.margemLucroAprazo || lucro;
   const precoPrazo = Number(item.vendaPrecoAprazo) || Math.max(round(precoVista * (1 + margemAprazo / 100)), Number(item.vendaPrecoAprazoAnterior ?? 0));
   const seraCadastrado = !item.produtoId && options.cadastrarProdutoNaoVinculado && !itemEhSemEstoque(item, options.naturezaOperacao);
   const enters = !itemEhSemEstoque(item, options.naturezaOperacao);

@@ -22,9 +22,12 @@ const isRejection = (failure: unknown) => getErrorMessage(failure).includes("Rej
 
 export function useNote(service: NfeService, frame: () => Frame, selected: () => NfeJson[]) {
   const state = reactive({
+    currentTab: "0" as string | number,
     mostraPagamento: false,
     /** The register of the person chosen last, for his state registrations. */
     pessoa: undefined as PersonJson | undefined,
+    /** What the user said about the state registration, whether its number is typed yet or not. */
+    ieSituacaoOverride: "",
     /** Where the person can be found; shown while one of them is being chosen. */
     enderecosList: [] as PersonAddress[],
     mostraSelectEndereco: false,
@@ -170,15 +173,24 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
     pessoa.revenda = hasIe;
   }
 
+  const isPessoaComplete = computed(() => {
+    const { endCep, endEndereco, endNumero, endBairro, endCidade, endUf } = note.value.pessoa ?? {};
+    return Boolean(endCep && endEndereco && endNumero && endBairro && endCidade && endUf);
+  });
+  const mostraDadosDestinatario = () => void (state.currentTab = "pessoa");
+  const esquecePessoa = () => void Object.assign(state, { pessoa: undefined, ieSituacaoOverride: "" });
+
   /** Starts from nothing: an address left over from somebody else would send the goods to a stranger. */
   function setPessoa(person: PersonJson | null): void {
-    state.pessoa = person ?? undefined;
+    Object.assign(state, { pessoa: person ?? undefined, ieSituacaoOverride: "" });
     if (!person) {
       note.value.pessoa = {};
       return;
     }
     note.value.pessoa = { ...recipientFrom(person), isentoIe: Boolean(person.identFree) };
     sugerirConsumidorFinal();
+    // A full note needs his address, one at the counter doesn't.
+    if (isNfe && !isPessoaComplete.value) mostraDadosDestinatario();
   }
 
   async function escolheEndereco(): Promise<void> {
@@ -209,13 +221,17 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
     const pessoa = note.value.pessoa!;
     pessoa.endUf = uf;
     const ie = resolveIe(state.pessoa, uf);
-    if (state.pessoa) pessoa.isentoIe = Boolean(state.pessoa.identFree);
+    if (state.pessoa) {
+      state.ieSituacaoOverride = "";
+      pessoa.isentoIe = Boolean(state.pessoa.identFree);
+    }
     if (ie) pessoa.ie = ie;
     sugerirConsumidorFinal();
   }
 
   function setIeSituacao(choice: string): void {
     const pessoa = note.value.pessoa!;
+    state.ieSituacaoOverride = choice || "sem";
     pessoa.isentoIe = choice === "isento";
     if (choice === "isento") pessoa.ie = "ISENTO";
     else if (choice === "sem" || /^isento$/i.test(pessoa.ie?.trim() ?? "")) pessoa.ie = "";
@@ -244,6 +260,12 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
         $showMessage({ title: "Consulta de Notas", type: "success", message: "O sistema esta buscando por novas notas de entrada. Aguarde!!!" });
       } else $showMessage({ title: "Consulta de Notas", type: "error", message: getErrorMessage(failure), messageList: messageListOf(failure), time: 15_000 });
     }
+  }
+
+  /** Brought in by its key or by a photo, the note is shown. */
+  async function finalizaImportacaoPelaChave(nfe?: NfeJson): Promise<void> {
+    await refresh();
+    if (nfe?.id) await frame()?.openRecord([{ id: nfe.id }]);
   }
 
   async function consultaSituacaoSefaz(manual: boolean): Promise<void> {
@@ -294,7 +316,7 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
     state, isNfe, isNfce, isEntrada, ensureOpen, during, absorb, refresh, reload,
     autoriza, addPagamento, onPago, imprimir, imprimirAlteracaoPreco, clonarNf,
     setPessoa, escolheEndereco, setEndereco, onEndUfChange, setIeSituacao, sugerirConsumidorFinal, confirmaRefazerItens,
-    importaSefaz, consultaSituacaoSefaz, desfazAceite,
+    isPessoaComplete, esquecePessoa, importaSefaz, finalizaImportacaoPelaChave, consultaSituacaoSefaz, desfazAceite,
     emitirEventoConfirmacao: () => emitirEvento("Confirmação", "Confirmação", (id) => service.confirmarOperacao(id)),
     emitirEventoCiencia: () => emitirEvento("Ciência", "Ciência", (id) => service.cienciaOperacao(id)),
     emitirEventoDesconhecimento: () => emitirEvento("Desconhecimento", "Desconhecimento", (id) => service.desconhecimentoOperacao(id)),

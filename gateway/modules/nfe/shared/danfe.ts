@@ -2,7 +2,7 @@
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formatDatetime } from "../../../../src/core/format/dates.ts";
 import { formatCep, formatPhone } from "../../../../src/core/format/text.ts";
-import { freightModes } from "../../../../src/modules/nfe/shared/codes.ts";
+import { modFreteOpcoes } from "../../../../src/modules/nfe/shared/codes.ts";
 import { nomeArquivoPorChave } from "../../../../src/modules/reports/shared/print.ts";
 import type { Context } from "../../../core/context.ts";
 import { makeReportFile, type ReportFile } from "../../reports/shared/files.ts";
@@ -53,7 +53,7 @@ export function danfeData(context: Context, note: NfeJson) {
     operacao: note.tipoOperacao === "e" ? "0 - ENTRADA" : "1 - SAÍDA",
     numeroTexto: String(note.numero ?? "").padStart(9, "0").replace(/(...)(...)(...)/, "$1.$2.$3"),
     serieTexto: String(note.serie ?? 0).padStart(3, "0"),
-    frete: freightModes.find(({ value }) => value === note.transpModFrete)?.text ?? "",
+    frete: modFreteOpcoes.find(({ value }) => value === note.transpModFrete)?.text ?? "",
     protocoloTexto: note.protocolo ? `${note.protocolo}  ${formatDatetime(note.dataHoraAutorizacao, "DD/MM/YYYY HH:mm")}` : "",
     qrCode: /<qrCode><!\[CDATA\[(.+?)\]\]>/.exec(xml)?.[1] ?? "",
     urlChave: /<urlChave>(.+?)</.exec(xml)?.[1] ?? "",

@@ -3,7 +3,7 @@ import type { ImpostosJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson, NfeLocalJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { fromCents, round, sum, toCents, type Decimal } from "../../../../src/core/money/money.ts";
-import { freightModes, paymentCode, purposes, taxpayerKind } from "../../../../src/modules/nfe/shared/codes.ts";
+import { modFreteOpcoes, paymentCode, purposes, taxpayerKind } from "../../../../src/modules/nfe/shared/codes.ts";
 import { writeXml, type Xml, type XmlObject } from "../../../core/xml.ts";
 import { fuelName } from "../../tax/shared/fuels.ts";
 import { crtOf, type Issuer } from "./issuer.ts";
@@ -468,7 +468,7 @@ export function noteElement(note: NfeJson, issuer: Issuer): string {
     ),
     total: totals(note, taxes),
     transp: {
-      modFrete: isConsumerNote ? "9" : codeOf(freightModes, note.transpModFrete),
+      modFrete: isConsumerNote ? "9" : codeOf(modFreteOpcoes, note.transpModFrete),
       transporta: note.transpNome
         ? {
             ...documentOf(note.transpCpfCnpj),

@@ -3,7 +3,7 @@ import type { ImpostosJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { formatCep } from "../../../../src/core/format/text.ts";
 import { round } from "../../../../src/core/money/money.ts";
-import { freightModes, purposes } from "../../../../src/modules/nfe/shared/codes.ts";
+import { modFreteOpcoes, purposes } from "../../../../src/modules/nfe/shared/codes.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { allAt, at, numberAt, readXml, textAt, type XmlRead } from "../../../core/xml.ts";
@@ -145,7 +145,7 @@ export function readNote(xml: string): ReadNote {
       id: newId(), quantidade: Math.trunc(numberAt(row, "qVol")), especie: textAt(row, "esp"), marca: textAt(row, "marca"), pesoLiquido: numberAt(row, "pesoL"), pesoBruto: numberAt(row, "pesoB"),
     })),
     referencias: allAt(document, "ide.NFref").flatMap((row) => (textAt(row, "refNFe") ? [{ id: newId(), chave: textAt(row, "refNFe") }] : [])),
-    transpModFrete: codeOf(freightModes, textAt(document, "transp.modFrete")),
+    transpModFrete: codeOf(modFreteOpcoes, textAt(document, "transp.modFrete")),
     transpNome: textAt(document, "transp.transporta.xNome").slice(0, 60),
     transpCpfCnpj: textAt(document, "transp.transporta.CNPJ"),
     obs: textAt(document, "infAdic.infCpl").slice(0, 5000),

@@ -7,7 +7,7 @@ export type Segment = "nfe" | "nfce" | "nfe-entrada";
 export const segmentOf = (tipo?: string): Segment => (tipo === "nfce" ? "nfce" : tipo?.startsWith("nfe") && tipo !== "nfe" ? "nfe-entrada" : "nfe");
 
 /** Who pays the freight. */
-export const freightModes = [
+export const modFreteOpcoes = [
   { value: "sem", text: "SEM FRETE", code: "9" },
   { value: "emi", text: "EMISSOR", code: "0" },
   { value: "des", text: "DESTINATÁRIO", code: "1" },

@@ -1,7 +1,7 @@
 /** What the lists of notes show, and their situations. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeEventoJson, NfeJson, NfePagamentoJson } from "#schema/nfe/nfe_pb.js";
-import { type BadgeKind, escapeHtml, statusBadgeHtml } from "@/core/format/html";
+import { type BadgeKind, escapeHtml, recordLinkHtml, statusBadgeHtml } from "@/core/format/html";
 import type { GridColumn } from "@/core/services/BaseService";
 import type { TipoDocumento } from "./codes";
 
@@ -72,7 +72,7 @@ const icons = (note: NfeJson) =>
   iconesDeEnvio(note).map(({ icon, color, title }) => ` <i class="${icon}" style="color:var(--${color})" title="${escapeHtml(title)}"></i>`).join("");
 
 const situation = (tipo: TipoDocumento): GridColumn => ({ name: "situacao", caption: "Situação", width: 130, ...drawn((note) => situationHtml(tipo, note.situacao) + icons(note)) });
-const number: GridColumn = { name: "numero", caption: "Número", width: 80, alignment: "right" };
+const number: GridColumn = { name: "numero", caption: "Número", width: 80, alignment: "right", ...drawn(({ id, numero }) => (numero ? recordLinkHtml(numero, id, "open-nfe") : "")) };
 const items: GridColumn = { name: "produtos", caption: "Produtos", width: 190, allowSorting: false, ...drawn(({ produtos }) => first(produtos, itemText)) };
 const payments: GridColumn = { name: "pagamentos", caption: "Forma de Pagamento", width: 130, allowSorting: false, ...drawn(({ pagamentos }) => first(pagamentos, paymentText)) };
 const issued: GridColumn = { name: "dataHoraEmissao", caption: "Data/Hora Emissão", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 136 };
