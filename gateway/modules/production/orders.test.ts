@@ -191,6 +191,12 @@ it("produces at once, exactly once, and says how much the stock is enough for", 
   expect(stockOf(jam)).toBe(10);
 });
 
+it("takes exactly what the recipe says for whole batches, however odd its yield", async () => {
+  const bread = product({ nome: "Pão", un: "KG", composto: true, composicaoFixa: true, rendimento: 33, composicao: [{ itemId: parts.sugar.id, quantidade: 25 }] });
+  await ask("POST", "/production/quick", { productId: bread.id, quantity: 66 });
+  expect(stockOf(parts.sugar)).toBe(50);
+});
+
 it("refuses what cannot be made, and then moves nothing", async () => {
   const config = shop.records(ConfigSchema).get("shop");
   shop.records(ConfigSchema).update("shop", { ...config, vendas: { ...config.vendas, bloquearEstoqueNegativo: true } });

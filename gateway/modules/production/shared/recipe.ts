@@ -69,7 +69,8 @@ function collect(context: Context, product: ProdutoJson, explode: boolean, { pat
         productName: input.nome,
         productCode: input.codigoProduto,
         unit: input.un,
-        quantityPerUnit: round(quantityPerUnit, 6),
+        // 25 kg for 33 kg of bread are 50 kg for 66, to the gram.
+        quantityPerUnit: round(quantityPerUnit, 10),
         availableStock: stockId ? (input.estoques?.[stockId]?.quantidade ?? 0) : (input.quantidadeEstoqueTotal ?? 0),
         minStock: input.quantidadeMinima ?? 0,
         unitCost: costOf(context, input),

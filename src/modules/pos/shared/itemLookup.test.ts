@@ -10,7 +10,7 @@ it("reads labels of the shop's scale", () => {
   expect(readScaleLabel("7891234500007")).toBeUndefined();
 });
 
-it.each([[17.47, 49.9], [50, 6.49], [3.33, 89.9], [100, 74.9]])("buys for exactly %d at %d", (total, price) => {
+it.each([[17.47, 49.9], [50, 6.49], [3.33, 89.9], [100, 74.9], [5.02, 129.9]])("buys for exactly %d at %d", (total, price) => {
   expect(fromCents(lineTotal(price, quantityFor(total, price)))).toBe(total);
 });
 

@@ -5,7 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { ListProdutoRequestJson } from "#schema/produto/service_pb.js";
 import { withoutZeros } from "@/core/format/text";
-import { round } from "@/core/money/money";
+import { lineTotal, round, toCents } from "@/core/money/money";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
 import { useConfigStore } from "@/core/stores/config";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
@@ -40,8 +40,11 @@ export function readScaleLabel(text: string, coding = ""): ScaleLabel | undefine
 /** What scanners and practised hands enter: a code, and no word. */
 export const isCode = (text: string): boolean => text.length > 2 && !/\s/.test(text) && /^[\d./_-]*\d[\d./_-]*$|^[A-Z]{1,4}[-.]?\d[\w.-]*$/i.test(text);
 
-/** How much of it the money buys; exact enough that the line comes to that money again. */
-export const quantityFor = (total: number, price: number): number => round(total / price, 4);
+/** How much of it the money buys; exact enough that the line comes to that money again, also at more than 100 reais a kilo. */
+export function quantityFor(total: number, price: number): number {
+  const inTenthsOfGrams = round(total / price, 4);
+  return lineTotal(price, inTenthsOfGrams) === toCents(total) ? inTenthsOfGrams : round(total / price, 7);
+}
 
 export function hitOf(product: ProdutoJson, list?: string): Hit {
   const valorUnitario = precoDeVenda(product, list);
