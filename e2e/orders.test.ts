@@ -95,4 +95,30 @@ describe("sales orders", () => {
     await page.getByRole("tab", { name: "Pagamentos 1" }).waitFor();
     assert.equal(lost, 1);
   });
+
+  it("are released as a whole, and say who refused that and why", async () => {
+    const owner = await system.signIn({ ...desktop, path: "/configuracoes" });
+    await owner.getByRole("tab", { name: "Vendas" }).click();
+    await owner.getByLabel("Baixar o preço além do limite exige liberação").check();
+    await owner.getByLabel("Limite para baixar o preço (%)").fill("5");
+    await owner.getByLabel("Pedir a liberação do desconto pelo pedido inteiro").check();
+    await owner.getByRole("button", { name: /^Salvar/ }).first().click();
+    await owner.getByText("Configuração gravada com sucesso").waitFor();
+
+    const seller = await system.signIn({ ...desktop, user: "bruno@serraazul.example", path: "/pedidos" });
+    await newOrder(seller);
+    await add(seller, "15$café da casa");
+    const banner = seller.locator(".order-release");
+    await banner.getByRole("button", { name: "Pedir liberação" }).click();
+    await seller.getByRole("dialog").getByRole("button", { name: "Pedir liberação" }).click();
+    await seller.getByText("Aguardando decisão").waitFor();
+
+    await owner.goto(`${system.url}/liberacoes`);
+    await owner.getByText(/^Pedido nº/i).first().click();
+    await owner.getByLabel("Observação").fill("Faça a 18 reais");
+    await owner.getByRole("button", { name: "Recusar", exact: true }).last().click();
+    await seller.getByRole("dialog").getByRole("button", { name: "Fechar" }).last().click();
+    await banner.getByText(/Liberação recusada/).waitFor();
+    await banner.getByText(/Faça a 18 reais/).waitFor();
+  });
 });

@@ -15,12 +15,17 @@ function reasonOf({ valorIpi, valorIcmsSt, produtos = [] }: NfeJson): string {
   return added ? `, que soma ${formataDinheiro(fromCents(added))} de IPI e ICMS-ST à venda. Confira a tributação dos itens na nota, ou receba a diferença` : "";
 }
 
+/** "CEP e bairro", of what an address lacks. */
+const missingOf = (parts: Record<string, unknown>): string =>
+  new Intl.ListFormat("pt-BR").format(Object.keys(parts).filter((caption) => !parts[caption]));
+
 export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean): string[] {
   const { pessoa = {}, produtos = [], tipo } = note;
+  const ownGaps = missingOf({ CEP: issuer.cep, endereço: issuer.endereco, cidade: issuer.cidadeCodigo, UF: issuer.uf });
   const faults: (string | false)[] = [
     !hasCertificate && "A empresa ainda não tem um certificado digital A1. Instale-o nas configurações fiscais.",
     !issuer.ie && "A inscrição estadual da empresa não está no cadastro dela.",
-    !(issuer.endereco && issuer.cidadeCodigo && issuer.uf && issuer.cep) && "O endereço da empresa está incompleto.",
+    Boolean(ownGaps) && `O endereço da empresa está incompleto. Falta: ${ownGaps}.`,
     !produtos.length && "A nota não tem itens.",
   ];
   if (tipo === "nfce") {
@@ -30,11 +35,11 @@ export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean)
     );
   } else {
     const document = onlyCpfCnpj(pessoa.cpfCnpj);
-    const hasAddress = pessoa.endEndereco && pessoa.endBairro && pessoa.endCidadeCod && pessoa.endUf && pessoa.endCep;
+    const gaps = missingOf({ CEP: pessoa.endCep, endereço: pessoa.endEndereco, bairro: pessoa.endBairro, cidade: pessoa.endCidadeCod, UF: pessoa.endUf });
     faults.push(
       !pessoa.nome && "Escolha o destinatário.",
       !(isValidCnpj(document) || isValidCpf(document)) && "O CPF ou CNPJ do destinatário não é válido.",
-      !hasAddress && "O endereço do destinatário está incompleto. Complete o cadastro dele e emita de novo.",
+      Boolean(gaps) && `O endereço do destinatário está incompleto. Falta: ${gaps}. Complete o cadastro dele e emita de novo.`,
     );
   }
   produtos.forEach((item, index) => {
