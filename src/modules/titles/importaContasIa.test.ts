@@ -18,7 +18,7 @@ it("names the refused titles by category, and refreshes the list", async () => {
   const refresh = vi.fn();
   const errosByCategory = { Pessoa: { errors: [{ account: "A" }, { account: "B" }] }, Valor: { errors: [{ account: "C" }] } };
   const answers = [{ total: 4, success: 1, failed: 3, errosByCategory }, { total: 1, success: 1, failed: 0, errosByCategory: {} }];
-  const service = { permission: "financeiro.contas_pagar", leDocumentoComIa: vi.fn(), importaContasLidas: vi.fn(async () => answers.shift()!) } as never;
+  const service = { codigoPermissao: "financeiro.contas_pagar", leDocumentoComIa: vi.fn(), importaContasLidas: vi.fn(async () => answers.shift()!) } as never;
   const { importaContasLidas } = importaContasIa(service, refresh);
   await importaContasLidas([]);
   await importaContasLidas([]);

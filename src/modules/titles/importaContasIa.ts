@@ -15,10 +15,10 @@ export function bloqueiosContas(titles: readonly ContasJson[] = []): string[] {
 }
 
 /** Titles read from a document, completed in a preview, and imported. */
-export function importaContasIa(service: Pick<ContaService, "permission" | "leDocumentoComIa" | "importaContasLidas">, refresh: () => unknown) {
+export function importaContasIa(service: Pick<ContaService, "codigoPermissao" | "leDocumentoComIa" | "importaContasLidas">, refresh: () => unknown) {
   const mostrarImportaIa = ref(false);
   const podeImportarComIa = computed(() =>
-    ["ai.le_documento", "importacao"].every((action) => useAppStore().hasPermission(`${service.permission}.${action}`)),
+    ["ai.le_documento", "importacao"].every((action) => useAppStore().hasPermission(`${service.codigoPermissao}.${action}`)),
   );
 
   const leContasComIa = (documento: LeDocumentoIaRequestJson, aiIntegrationId?: string) => service.leDocumentoComIa(documento, aiIntegrationId);

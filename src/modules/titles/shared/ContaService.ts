@@ -178,7 +178,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
     this.pagamentosSchema = new PagamentosSchema(this);
   }
 
-  get permission(): string {
+  get codigoPermissao(): string {
     return titleKinds[this.tipo].permission;
   }
 

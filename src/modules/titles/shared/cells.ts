@@ -51,7 +51,7 @@ function debtCell({ divida = 0, totalPago = 0, tipoMoeda }: ContasJson): string 
 }
 
 /** A cell of the lists of titles; an empty object leaves it to the grid. */
-export function styleTitleCell(field: string, title: ContasJson): string | object {
+export function styleCell(field: string, title: ContasJson): string | object {
   switch (field) {
     case "situacao":
       return statusBadgeHtml(labelOf(titleFields.situacao, title.situacao), situationKind(title.situacao), false, hasProof(title) ? ` ${clip}` : "");
@@ -70,7 +70,7 @@ export function styleTitleCell(field: string, title: ContasJson): string | objec
 }
 
 /** Colour of the due state in the form. */
-export function dueColor(text = ""): string | undefined {
+export function situacaoDiasInputStyle(text = ""): string | undefined {
   if (text.includes("Atra")) return "var(--danger)";
   if (text.includes("Qui")) return "var(--success)";
   if (text.includes("HOJE")) return "var(--info)";

@@ -2,7 +2,7 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { Fields } from "../../../core/fields/fields.ts";
 import { formatDocument } from "../../../core/format/text.ts";
 
-export const situations = [
+export const situacoes = [
   { value: "PENDENTE", label: "Pendente", text: "Pendente" },
   { value: "QUITADO", label: "Quitado", text: "Quitado" },
   { value: "CANCELADO", label: "Cancelado", text: "Cancelado" },
@@ -38,7 +38,7 @@ export const paymentTypes = [
 
 export const titleFields = {
   numero: { caption: "Número", type: "number" },
-  situacao: { caption: "Situação", options: situations },
+  situacao: { caption: "Situação", options: situacoes },
   situacaoDias: { caption: "Vencimento em dias" },
   descricao: { caption: "Descrição" },
   pessoaId: { caption: "Pessoa", lookup: { screen: "Person", name: "name" } },

@@ -48,7 +48,7 @@ export async function cancelarPagamentoItem({ service, showMessage, response }: 
 }
 
 /** What the screens of payables and receivables do with their titles. */
-export function useTitleActions(service: ContaService, screen: Ref<Screen | null>) {
+export function useContasMixing(service: ContaService, screen: Ref<Screen | null>) {
   const router = useRouter();
   const selectedRecords = ref<ContasJson[]>([]);
   const state = reactive({
@@ -268,4 +268,4 @@ export function useTitleActions(service: ContaService, screen: Ref<Screen | null
   };
 }
 
-export type TitleActions = ReturnType<typeof useTitleActions>;
+export type TitleActions = ReturnType<typeof useContasMixing>;
