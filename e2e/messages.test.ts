@@ -14,7 +14,7 @@ async function choose(page: Page, field: string, option: string | RegExp) {
 describe("message templates", () => {
   it("turns the system's text into the company's own, with variables and a preview that follows the typing", async () => {
     const page = await system.signIn({ ...desktop, path: "/modelos-mensagem" });
-    await page.getByPlaceholder("Buscar", { exact: true }).fill("pedido confirmado");
+    await page.getByLabel("Buscar na lista").fill("pedido confirmado");
     await page.keyboard.press("Enter");
     await rows(page, "Pedido confirmado").filter({ hasText: /SMS.*em uso/ }).dblclick();
     const text = page.getByLabel("Texto", { exact: true });

@@ -11,7 +11,7 @@ const row = (page: Page, text: string) => page.getByRole("row").filter({ hasText
 const openTab = (page: Page, name: RegExp) => page.getByRole("tablist", { name: "Cadastro da pessoa" }).getByRole("tab", { name }).click();
 
 async function search(page: Page, text: string) {
-  await page.getByPlaceholder("Buscar", { exact: true }).fill(text);
+  await page.getByLabel("Buscar na lista").fill(text);
   await page.keyboard.press("Enter");
 }
 async function choose(page: Page, option: string) {

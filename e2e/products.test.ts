@@ -6,7 +6,7 @@ import { desktop, phone, useSystem } from "./system.ts";
 const system = useSystem();
 
 async function open(page: Page, name: string): Promise<void> {
-  await page.getByPlaceholder("Buscar", { exact: true }).fill(name);
+  await page.getByLabel("Buscar na lista").fill(name);
   await page.getByText(name, { exact: true }).first().click();
   await page.getByRole("tab", { name: "Cadastro" }).waitFor();
 }
@@ -100,7 +100,7 @@ describe("products", () => {
 
   it("are found by their barcode and opened with the keyboard alone", async () => {
     const page = await system.signIn({ ...desktop, path: "/produtos" });
-    await page.getByPlaceholder("Buscar", { exact: true }).fill("7896502505456");
+    await page.getByLabel("Buscar na lista").fill("7896502505456");
     await page.getByText("1 registro", { exact: true }).waitFor();
     // From the search into the list, and from there into the product.
     await page.keyboard.press("Enter");
@@ -141,10 +141,10 @@ describe("products", () => {
       await dialog.getByText(result, { exact: true }).waitFor();
       await dialog.getByRole("button", { name: "Fechar" }).last().click();
     }
-    await page.getByPlaceholder("Buscar", { exact: true }).fill("Ração 599 granel");
+    await page.getByLabel("Buscar na lista").fill("Ração 599 granel");
     await page.getByRole("row", { name: /Ração 599 granel.*R\$ 1\.234,56.*599,5.*KG/ }).waitFor();
 
-    await page.getByPlaceholder("Buscar", { exact: true }).fill("granel");
+    await page.getByLabel("Buscar na lista").fill("granel");
     await page.getByText("150 de 600 registros").waitFor();
     await page.getByRole("gridcell").first().click();
     await page.keyboard.press("Control+a");

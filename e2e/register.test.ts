@@ -139,12 +139,12 @@ describe("any register", () => {
     const page = await system.signIn({ ...desktop, path: "/tags" });
     await page.getByRole("row").nth(1).waitFor();
     await page.getByRole("columnheader", { name: "Tag" }).click();
-    await page.getByPlaceholder("Buscar", { exact: true }).fill("entrega");
+    await page.getByLabel("Buscar na lista").fill("entrega");
     await page.keyboard.press("Enter");
     await page.waitForURL(/busca=entrega/);
     const colleague = await system.signIn({ ...desktop, path: new URL(page.url()).pathname + new URL(page.url()).search });
     await colleague.getByRole("row").filter({ hasText: "ENTREGA" }).first().waitFor();
     assert.equal(await colleague.getByRole("row").filter({ hasText: "ATACADO" }).count(), 0);
-    assert.equal(await colleague.getByPlaceholder("Buscar", { exact: true }).inputValue(), "entrega");
+    assert.equal(await colleague.getByLabel("Buscar na lista").inputValue(), "entrega");
   });
 });

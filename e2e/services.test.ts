@@ -66,7 +66,7 @@ it("changes 60 services at once, after their number was typed", async () => {
   await page.getByText("Alteração conjunta").click();
   await page.getByRole("button", { name: "Escolher na lista" }).click();
   const picker = page.getByRole("dialog", { name: "Escolher serviços" });
-  await picker.getByPlaceholder("Buscar", { exact: true }).fill("Lote");
+  await picker.getByLabel("Buscar na lista").fill("Lote");
   await picker.getByText("60 registros").waitFor();
   await picker.getByRole("checkbox").first().click();
   await picker.getByRole("button", { name: "Incluir 60" }).click();

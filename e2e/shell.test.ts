@@ -64,7 +64,7 @@ test("a session that ended on the server gives the same user the open pages back
   const page = await system.signIn();
   await openScreen(page, "Tags");
   await page.evaluate(() => document.querySelector("[data-page-route='/tags']")!.setAttribute("data-mark", "kept"));
-  await page.getByPlaceholder("Buscar", { exact: true }).focus();
+  await page.getByLabel("Buscar na lista").focus();
   const token = await page.evaluate(() => JSON.parse(sessionStorage.getItem("infoLogin")!).token);
   await fetch(`${system.url}/api/users/logout`, { method: "POST", headers: { token, "content-type": "application/json" }, body: "{}" });
   // The next call finds out: that of this search, unless the page has asked for something by itself before.

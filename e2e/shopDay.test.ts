@@ -8,7 +8,7 @@ const COFFEE = "1539";
 
 const stockOf = async (page: Page): Promise<number> => {
   await page.goto(`${system.url}/produtos`);
-  await page.getByPlaceholder("Buscar", { exact: true }).fill(COFFEE);
+  await page.getByLabel("Buscar na lista").fill(COFFEE);
   await page.getByText("1 registro", { exact: true }).waitFor();
   const row = await page.getByRole("row", { name: /Café da casa torrado/ }).innerText();
   return Number(/(\d+)\s+UN/.exec(row)![1]);

@@ -8,7 +8,7 @@ describe("tag register", () => {
   it("finds, makes, changes and deletes a tag by keyboard and mouse", async () => {
     const page = await system.signIn({ ...desktop, path: "/tags" });
     const rows = page.getByRole("row");
-    const search = page.getByPlaceholder("Buscar", { exact: true });
+    const search = page.getByLabel("Buscar na lista");
 
     await rows.filter({ hasText: "ATACADO" }).waitFor();
     await search.fill("convenio");

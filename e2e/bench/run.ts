@@ -22,7 +22,7 @@ interface Subject {
 const client: Subject = {
   path: "/tags",
   cell: '[role="gridcell"]',
-  search: 'input[placeholder="Buscar"]',
+  search: 'input[aria-label="Buscar na lista"]',
   field: 'form input, .f-form-view input[type="text"]',
 };
 const bare: Subject = { path: "/bare.html", cell: "td", search: "#search", field: 'input[name="name"]' };

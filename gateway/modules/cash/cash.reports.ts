@@ -1,10 +1,18 @@
-import { rollFoot, rollHead, sheet } from "../../../src/modules/reports/shared/parts.ts";
+import { listLayout, rollFoot, rollHead, sheet } from "../../../src/modules/reports/shared/parts.ts";
 import type { Block } from "../../../src/modules/reports/shared/layout.ts";
 import type { ReportDefinition } from "../reports/shared/definitions.ts";
 
 const signature = (name: string): Block[] => [{ line: true, space: 14 }, { text: name, align: "center", size: 8 }];
 
 const reports: ReportDefinition[] = [
+  {
+    modulo: "centrocusto_relatorio",
+    nome: "centroCustoLista",
+    descricao: "Centros de custo",
+    categoria: "Financeiro",
+    padrao: true,
+    template: listLayout([{ title: "Nome", value: "{nome}", width: 70 }, { title: "Criado em", value: "{createdAt|data}", width: 30 }]),
+  },
   {
     modulo: "mov_caixa_comprovante",
     nome: "movimentoCaixaComprovante",

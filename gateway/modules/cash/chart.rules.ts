@@ -9,6 +9,7 @@ import { byCode } from "../../../src/modules/cash/shared/incomeStatement.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { reportAnswer } from "../reports/shared/files.ts";
 
 const { method } = PlanoContaService;
 const chart = (context: Context) => context.records(PlanoContaSchema);
@@ -86,6 +87,11 @@ rule(method.move, ({ id = "", parentId = "", afterId = "" }, context) =>
     return { changed };
   }),
 );
+
+rule(CentroCustoService.method.report, async ({ filter = {}, reportName, sendByEmail }, context) => {
+  const data = context.records(CentroCustoSchema).list({ ...filter, limit: 0, page: 0 });
+  return { response: await reportAnswer(context, { modulo: "centrocusto_relatorio", name: reportName, filter, data: { data }, mail: sendByEmail }) };
+});
 
 rule(CentroCustoService.method.delete, ({ id = "", ...request }, context, generic) => {
   const { nome } = context.records(CentroCustoSchema).get(id);

@@ -34,6 +34,8 @@ export interface FilterBarProps {
   /** False: no state is kept even with a key. */
   persistent?: boolean;
   showMainFilter?: boolean;
+  /** What the main search looks for. */
+  mainLabel?: string;
   /** Names of the fields that stand ready in the bar. */
   pinnedFields?: string[];
   /** How many fields stand ready when none are named. */

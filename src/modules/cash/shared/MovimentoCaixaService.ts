@@ -52,7 +52,7 @@ export class MovimentoCaixaService extends BaseCrudService<MovimentoCaixaJson> {
       { name: "caixa", type: "lookup", tela: "Caixa", lookupFieldName: "nome", campoFiltro: "caixa", label: "Caixa", pin: true, readonly: true, value: account.nome, lookupValueId: account.id },
       { name: "createdAt", type: "date", label: "Dia", pin: true, value: "today" },
     ];
-    const findViewModes: (string | FindView)[] = ["list", "report", { id: "dashboard", icon: "ri-pie-chart-line", hint: "Dashboard" }];
+    const findViewModes: (string | FindView)[] = ["list", { id: "report", icon: "ri-file-list-3-line", hint: "Relatório" }, { id: "dashboard", icon: "ri-pie-chart-line", hint: "Dashboard" }];
     super({
       calls,
       entityKey: "movimentoCaixa",
