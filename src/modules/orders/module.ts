@@ -42,13 +42,5 @@ export default defineModule({
   screens: {
     Pedido, OrigemPedido: Pedido, OrdemServico, Orcamento, Carrinho, Contrato,
     "vendas/pedido/Pedido": Pedido, "vendas/ordemservico/OrdemServico": OrdemServico, "vendas/orcamento/Orcamento": Orcamento,
-    LerPedidoIa: () => import("./tools/LerPedidoIa.vue"),
-    MesclaPedidos: () => import("./tools/PedidoMescla.vue"),
-    ExportacaoPedidos: () => import("./tools/PedidoExportacao.vue"),
-    ImportacaoPedidos: () => import("./tools/ImportOrder.vue"),
-    RecalcularComissao: () => import("./tools/RecalcularComissaoModal.vue"),
-    DefinirTransportador: () => import("./tools/DefinirTransportador.vue"),
-    CorrigirProduto: () => import("./tools/CorrigirProduto.vue"),
-    RenumerarPedidos: () => import("./tools/RenumerarPedidos.vue"),
   },
 });

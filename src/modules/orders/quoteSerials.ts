@@ -17,12 +17,13 @@ export async function coletaSeriaisConversao(quote: PedidoJson, { products, choo
   const ids = [...new Set(lines.flatMap(({ produtoId }) => produtoId || []))];
   if (!ids.length) return [];
   const known = new Map((await products(ids)).map((product) => [product.id, product]));
+  const serialConversaoEstoqueId = quote.estoqueId || undefined;
   const chosen: OrcamentoItemSerialJson[] = [];
   for (const line of lines) {
     if (!line.id || !known.get(line.produtoId)?.hasSerialControl) continue;
     const quantity = Math.max(Math.round(Number(line.quantidade ?? 0)), 1);
     const productId = line.variationProductId || line.produtoId!;
-    const choice = await choose({ productId, productName: line.nome, quantity, stockId: quote.estoqueId || undefined, hasSerialControl: true });
+    const choice = await choose({ productId, productName: line.nome, quantity, stockId: serialConversaoEstoqueId, hasSerialControl: true });
     if (!choice) return undefined;
     if (choice.serial) chosen.push({ orcamentoProdutoId: line.id, serial: choice.serial });
   }

@@ -1,12 +1,13 @@
 /** The options menu of sales documents: what is done with the open one, and with those chosen in the list. */
-import { type Component, computed, defineAsyncComponent, markRaw, shallowRef } from "vue";
+import { computed, reactive, shallowRef } from "vue";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { $alert } from "@/core/dialogs";
+import { $alert, $showMessage } from "@/core/dialogs";
 import type { OptionsMenuEntry } from "@/core/kit/OptionsMenu.vue";
-import { findScreen } from "@/core/screens";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
+import { useCaixaFuncoes } from "@/modules/cash/shared/useCaixaFuncoes";
 import { documentType } from "@/modules/orders/shared/documentTypes";
+import { trackingLink } from "@/modules/orders/shared/publicLinks";
 import type { OrderForm } from "@/modules/orders/shared/useOrderForm";
 import { mayOnNotes, mostraEmissaoNf, type OrderPrints } from "@/modules/orders/shared/useOrderPrints";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
@@ -24,53 +25,66 @@ export interface OrderOptions {
   commands: Record<string, () => unknown>;
 }
 
-/** Dialogs of other areas, found by name. An entry is offered as soon as its dialog is there. */
-const dialogs: Record<string, { screen: string; props: (orders: PedidoJson[], service: PedidoService) => object }> = {
-  gerarNf: { screen: "GerarNfDialog", props: (pedidos, service) => ({ service, pedidos }) },
-  vincularNf: { screen: "VincularNf", props: (_orders, service) => ({ service, tipoDocumento: "pedido" }) },
-  enviarCobranca: {
-    screen: "EnviarCobrancaModal",
-    props: (orders, service) => ({ service, pedidoIds: orders.map(({ id }) => id), email: orders.length === 1 ? (orders[0]!.pessoa?.email ?? "") : "" }),
-  },
-  gerarDevolucao: { screen: "GerarDevolucao", props: ([pedido], service) => ({ service, pedido }) },
-  recalcularComissao: { screen: "RecalcularComissao", props: (pedidos, service) => ({ service, pedidos }) },
-  transportador: { screen: "DefinirTransportador", props: (pedidos, service) => ({ service, pedidos }) },
-  corrigirProduto: { screen: "CorrigirProduto", props: (pedidos, service) => ({ service, pedidos }) },
-  renumerar: { screen: "RenumerarPedidos", props: (_orders, service) => ({ service, tipo: service.tipoDocumento }) },
-  mesclarPedidos: { screen: "MesclaPedidos", props: (_orders, service) => ({ service }) },
-  importacaoPedidos: { screen: "ImportacaoPedidos", props: (_orders, service) => ({ service }) },
-  lerDocumentoIa: { screen: "LerPedidoIa", props: (_orders, service) => ({ service }) },
-  exportacao: { screen: "ExportacaoPedidos", props: (_orders, service) => ({ service }) },
-  abreCaixa: { screen: "AberturaCaixa", props: () => ({}) },
-  suprimentoCaixa: { screen: "SuprimentoCaixa", props: () => ({}) },
-  sangriaCaixa: { screen: "SangriaCaixa", props: () => ({}) },
-  fechamentoCaixa: { screen: "FechamentoCaixaValores", props: () => ({}) },
-};
+/** The dialogs that the menu opens, by the flag that holds them open. Chosen again, the entry closes what it opened. */
+const dialogs = {
+  gerarNf: "mostrarGerarNfDialog",
+  vincularNf: "mostrarVincularNf",
+  mesclarPedidos: "mostrarMescla",
+  exportacao: "mostrarExportacao",
+  importacaoPedidos: "mostrarImportacao",
+  lerDocumentoIa: "mostrarLeituraIa",
+  recalcularComissao: "mostraRecalculoComissao",
+  renumerar: "mostrarRenumeracao",
+  transportador: "mostraTransportador",
+  corrigirProduto: "mostraCorrecaoProduto",
+  qrCodeAcompanhamento: "mostrarQrAcompanhamento",
+} as const;
 
 /** Kitchen and bar: where there are tables, and wherever something has gone there already. */
 const usesKitchen = ({ consumptionControl, produtos }: PedidoJson) =>
   hasConsumption(useConfigStore().config?.vendas?.consumo) || Boolean(consumptionControl?.number) || Boolean(produtos?.some(({ producaoEnviada }) => producaoEnviada));
 
 type Entry = OptionsMenuEntry & { when?: boolean };
-const offered = (entries: Entry[]): OptionsMenuEntry[] =>
-  entries.filter(({ cmd = "", when = true }) => when && (!dialogs[cmd] || findScreen(dialogs[cmd].screen))).map(({ when: _1, ...entry }) => entry);
+const offered = (entries: Entry[]): OptionsMenuEntry[] => entries.filter(({ when = true }) => when).map(({ when: _1, ...entry }) => entry);
 
 export function useOrderOptions({ service, form, prints, chosen, isInForm, may, commands }: OrderOptions) {
-  const dialog = shallowRef<{ id: string; view: Component; props: object }>();
+  const state = reactive({
+    ...(Object.fromEntries(Object.values(dialogs).map((flag) => [flag, false])) as Record<(typeof dialogs)[keyof typeof dialogs], boolean>),
+    mostraGeraDevolucao: false,
+    mostraEnvioCobranca: false,
+    pedidoIdsEnvioCobranca: [] as string[],
+    emailEnvioCobranca: "",
+  });
+  /** What the open dialog works on: a list that is read anew behind it forgets its choice. */
+  const pedidosEscolhidos = shallowRef<PedidoJson[]>([]);
+  const caixa = useCaixaFuncoes();
 
-  /** Chosen again, the entry closes what it opened. */
-  function open(id: string): void {
-    const loader = dialogs[id] && findScreen(dialogs[id].screen);
-    if (dialog.value?.id === id) dialog.value = undefined;
-    else if (loader) dialog.value = { id, view: markRaw(defineAsyncComponent(loader)), props: dialogs[id]!.props(chosen(), service) };
+  function toggle(id: keyof typeof dialogs): void {
+    pedidosEscolhidos.value = chosen();
+    state[dialogs[id]] = !state[dialogs[id]];
+  }
+
+  function abrirEnvioCobranca(): void {
+    const orders = chosen().filter(({ id }) => id);
+    if (!orders.length) return $showMessage({ title: "Envio de cobrança", type: "warning", message: "Selecione ao menos um pedido para enviar a cobrança" });
+    state.pedidoIdsEnvioCobranca = orders.map(({ id }) => id!);
+    state.emailEnvioCobranca = orders.length === 1 ? (orders[0]!.pessoa?.email ?? "") : "";
+    state.mostraEnvioCobranca = true;
   }
 
   /** Goods come back from closed sales; one that has a return already shows it. */
-  function openReturn(): void {
+  function gerarDevolucaoFromPedido(): void {
     const { id, situacao, devolucaoId } = service.record;
     const problem = !id ? "Abra um pedido antes de gerar a devolução." : situacao !== "FECHADO" && !devolucaoId ? "Só é possível gerar devolução a partir de pedido FECHADO." : "";
     if (problem) void $alert({ title: "Gerar Devolução", text: problem, icon: "warning" });
-    else open("gerarDevolucao");
+    else state.mostraGeraDevolucao = true;
+  }
+
+  /** Where the browser keeps the clipboard to itself, the address can be copied by hand. */
+  async function copiarLinkAcompanhamento(): Promise<void> {
+    const copied = await navigator.clipboard.writeText(trackingLink(service.record)).then(() => true, () => false);
+    if (copied) $showMessage({ title: "Link de acompanhamento", type: "success", message: "Link copiado. O cliente abre sem login." });
+    else state.mostrarQrAcompanhamento = true;
   }
 
   const documents: Record<string, [key: string, title: string, images?: boolean]> = {
@@ -83,9 +97,11 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
   };
 
   const all: Record<string, () => unknown> = {
-    ...Object.fromEntries(Object.keys(dialogs).map((id) => [id, () => open(id)])),
+    ...Object.fromEntries(Object.keys(dialogs).map((id) => [id, () => toggle(id as keyof typeof dialogs)])),
     ...Object.fromEntries(Object.entries(documents).map(([id, [key, title, images]]) => [id, () => prints.imprimirDocumentoOs(key, title, images)])),
-    gerarDevolucao: openReturn,
+    gerarDevolucao: gerarDevolucaoFromPedido,
+    enviarCobranca: abrirEnvioCobranca,
+    copiarLinkAcompanhamento,
     imprimir: () => prints.imprimir(),
     imprimirCupomSorteio: () => prints.imprimirCupomSorteio(),
     cancelarPedido: () => (form.state.mostraCancelamento = true),
@@ -95,7 +111,7 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
   };
 
   /** Does what the entry says; an id that nobody knows does nothing. */
-  const handleOpcoes = (id: string): unknown => (Object.hasOwn(all, id) ? all[id]!() : undefined);
+  const handleOpcoes = (id: string): unknown => (Object.hasOwn(all, id) ? all[id]!() : caixa.handleOpcao(id));
 
   const documentOptions = computed((): OptionsMenuEntry[] => {
     const { record } = service;
@@ -103,6 +119,7 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
     const { nome, isOffer } = documentType(tipo);
     const [isOs, isQuote, changes] = [tipo === "os", tipo === "orc", may("altera")];
     const isOpen = situacao === "PENDENTE";
+    const isFollowed = (isOs || tipo === "ped") && situacao !== "CANCELADO";
     return offered([
       { text: "Criar pedido", icon: "ri-shopping-bag-line", cmd: "criarPedido", disabled: !isOpen, when: isQuote && changes },
       { text: "Criar ordem de serviço", icon: "ri-tools-line", cmd: "criarOs", disabled: !isOpen, when: isQuote && changes },
@@ -110,7 +127,8 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
       { text: "Vincular nota fiscal", icon: "ri-links-line", cmd: "vincularNf", when: changes && !isOffer && mayOnNotes("consulta") },
       { text: "Enviar para produção", icon: "ri-restaurant-2-line", cmd: "enviarProducao", when: tipo === "ped" && isOpen && changes && usesKitchen(record) },
       { text: "Enviar ao cliente", icon: "ri-send-plane-line", cmd: "enviarEmail" },
-      { text: "Link de acompanhamento", icon: "ri-qr-code-line", cmd: "linkAcompanhamento", when: (isOs || tipo === "ped") && situacao !== "CANCELADO" },
+      { text: "Copiar link de acompanhamento", icon: "ri-link", cmd: "copiarLinkAcompanhamento", when: isFollowed },
+      { text: "QR code de acompanhamento", icon: "ri-qr-code-line", cmd: "qrCodeAcompanhamento", when: isFollowed },
       { text: "Enviar cobrança", icon: "ri-money-dollar-circle-line", cmd: "enviarCobranca", when: changes && !isOffer && Number(record.divida) > 0 },
       { text: "Nota de recebimento", icon: "ri-printer-line", cmd: "imprimirRecebimento", when: isOs },
       { text: "Orçamento da OS", icon: "ri-printer-line", cmd: "imprimirOrcamento", when: isOs },
@@ -157,5 +175,7 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
     });
   });
 
-  return { dialog, handleOpcoes, documentOptions, listOptions };
+  return { state, pedidosEscolhidos, caixa, handleOpcoes, documentOptions, listOptions };
 }
+
+export type OrderOptionsMenu = ReturnType<typeof useOrderOptions>;

@@ -19,7 +19,7 @@ import { useOrderForm } from "@/modules/orders/shared/useOrderForm";
 import { useOrderNews } from "@/modules/orders/shared/useOrderNews";
 import { useOrderPrints } from "@/modules/orders/shared/useOrderPrints";
 import { FormaPagamentoService } from "@/modules/pos/shared/FormaPagamentoService";
-import { geraComprovanteVenda, geraCupomNfce } from "@/modules/pos/shared/cupomEscPos";
+import { geraComprovanteVenda } from "@/modules/pos/shared/cupomEscPos";
 import { printRoll } from "@/modules/pos/shared/printRoll";
 import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "@/modules/pos/shared/receiptPrinter";
 import { readCharges, settleCharges } from "@/modules/pos/shared/charges";
@@ -76,14 +76,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   const hasItems = computed(() => Boolean(sale.value.produtos?.length || sale.value.servicos?.length));
   const focusEntry = () => entry()?.focus();
 
-  /** The coupon of the NFC-e, from its signed XML. */
-  async function printReceipt(order: PedidoJson): Promise<boolean> {
-    if (!readReceiptPrinter()) return false;
-    await imprimeNaImpressoraBluetooth(async (colunas) => geraCupomNfce(await service.downloadNfceXml(order), colunas));
-    return true;
-  }
-
-  const prints = useOrderPrints({ service, registrosParaImprimir: () => [service.record], printReceipt });
+  const prints = useOrderPrints({ service, registrosParaImprimir: () => [service.record] });
   const form = useOrderForm({ service, frame: () => undefined, finalizaPedidoComNfce });
   const prescription = usePrescription(service);
   const imprimeCupomAutomatico = computed(() => printsReceipt(state.imprimeCupomLocal, sales.value?.impressaoPadrao));
@@ -409,7 +402,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
       // A service of its own: the answer must not put this sale in the place of the next one.
       const own = new PedidoService("ped");
       own.setRecord(order);
-      const notes = useOrderPrints({ service: own, registrosParaImprimir: () => [own.record], printReceipt });
+      const notes = useOrderPrints({ service: own, registrosParaImprimir: () => [own.record] });
       notes.state.imprimeCupomAutomatico = imprimeCupomAutomatico.value;
       try {
         const isAuthorized = await notes.enviaNfeNfce("nfce");

@@ -170,10 +170,14 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   // --- Lists
 
   getFilters(showDelivery = false, segment = ""): FindFilter[] {
-    if (this.tipoDocumento === "os") return osFilters(segment);
+    if (this.tipoDocumento === "os") return this.getFiltersOs(segment);
     if (this.tipoDocumento === "TIPO_AUTHORIZATION") return this.getFiltersAutorizacao();
     if (this.tipoDocumento === "TIPO_CONTRACT") return this.getFiltersContract();
     return defaultFilters(showDelivery);
+  }
+
+  getFiltersOs(segment = ""): FindFilter[] {
+    return osFilters(segment);
   }
 
   getFiltersAutorizacao(): FindFilter[] {

@@ -16,7 +16,6 @@ import { useAlertStore } from "@/core/stores/alert";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import { NfeService } from "@/modules/nfe/shared/NfeService";
-import { documentType } from "./documentTypes";
 import { tellNewPrices } from "./newPrices";
 import type { PaymentEntry, PedidoService } from "./PedidoService";
 import { enviarLembrete } from "./sendReminder";
@@ -56,9 +55,9 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
     descontoP: 0,
     acrescimoP: 0,
   });
-  const names = computed(() => documentType(service.tipoDocumento));
+  const names = computed(() => service.getFormConfig());
   const recebimentoMultiplo = computed(() => state.recebeDaListagem && state.pedidosParaReceber.length > 1);
-  const closedTitle = () => `${names.value.nome} Fechad${names.value.artigo}!`;
+  const closedTitle = () => `${names.value.nomeDocumento} Fechad${names.value.documentoArtigo}!`;
   const announceClosed = () => $showMessage({ title: closedTitle(), type: "success", message: "" });
   const reload = () => frame()?.loadRecords?.();
 
@@ -107,7 +106,7 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
   function abrirPagamento(semEfetivar = false) {
     const refuse = (text: string) => void $alert({ title: "Pagamento", text, icon: "warning" });
     if (state.recebeDaListagem && !state.pedidosParaReceber.length) {
-      return refuse(`Selecione na listagem ${names.value.plural.toLowerCase()} PENDENTES com saldo a receber.`);
+      return refuse(`Selecione na listagem ${names.value.nomeDocumentoPlural.toLowerCase()} PENDENTES com saldo a receber.`);
     }
     if (semEfetivar && recebimentoMultiplo.value) return refuse("O lançamento sem efetivação financeira só vale para um documento por vez.");
     state.skipFinancialPostings = semEfetivar;
@@ -171,7 +170,7 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
   async function vendaFinalizada() {
     state.mostraPagamento = false;
     if (useConfigStore().config?.vendas?.perguntaImprimirPosVenda && imprimir) {
-      const answer = await $confirm(`Imprimir ${names.value.nome}?`, "Impressão", { confirmButtonText: "Sim", cancelButtonText: "Não", type: "question" }).catch(() => "cancel");
+      const answer = await $confirm(`Imprimir ${names.value.nomeDocumento}?`, `Imprimir ${names.value.nomeDocumento}?`, { confirmButtonText: "Sim", cancelButtonText: "Não", type: "question" }).catch(() => "cancel");
       if (answer === "confirm") await imprimir();
     }
     await reload();
@@ -188,7 +187,7 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
 
   // --- Discount and surcharge on the whole document
 
-  async function applyAmounts(changes: PedidoJson, what: "desconto" | "acréscimo" | "frete") {
+  async function applyAmounts(changes: PedidoJson, failed: string) {
     const before = Object.fromEntries(Object.keys(changes).map((name) => [name, service.record[name as keyof PedidoJson]]));
     Object.assign(service.record, changes);
     try {
@@ -197,7 +196,7 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
     } catch (failure) {
       Object.assign(service.record, before);
       onLoadRecord();
-      $showMessage({ title: `Erro ao aplicar ${what}`, type: "error", message: `Erro ao aplicar ${what}: ${getErrorMessage(failure)}`, messageList: messageListOf(failure) });
+      $showMessage({ title: failed, type: "error", message: `${failed}: ${getErrorMessage(failure)}`, messageList: messageListOf(failure) });
       throw failure;
     }
     if (service.record.situacao !== "FECHADO") return;
@@ -206,15 +205,15 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
     if (!frame()) await finalizaPedidoComNfce?.();
   }
 
-  const aplicaDesconto = (value: number) => applyAmounts({ descontoValor: fromCents(toCents(value)) }, "desconto");
+  const aplicaDesconto = (value: number) => applyAmounts({ descontoValor: fromCents(toCents(value)) }, "Erro ao aplicar desconto");
 
   function aplicaAcrescimo(value: number) {
     const subtotal = Number(service.record.valorSubtotal ?? 0);
     const percent = subtotal > 0 ? { acrescimoPercentual: round((value / subtotal) * 100, DECIMALS) } : {};
-    return applyAmounts({ acrescimoValor: fromCents(toCents(value)), ...percent }, "acréscimo");
+    return applyAmounts({ acrescimoValor: fromCents(toCents(value)), ...percent }, "Erro ao aplicar acréscimo");
   }
 
-  const aplicaFrete = (value: number) => applyAmounts({ valorFrete: fromCents(toCents(value)) }, "frete");
+  const aplicaFrete = (value: number) => applyAmounts({ valorFrete: fromCents(toCents(value)) }, "Erro ao aplicar frete");
 
   // --- Cancelling
 
@@ -263,35 +262,28 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
       if (failure !== "cancel") $showMessage({ title: "Nota não cancelada", type: "error", message: getErrorMessage(failure) });
       throw failure;
     }
-    const withTerminal = (record.pagamentos ?? []).some(({ cartaoComprovante }) => cartaoComprovante);
-    await refundAtTerminal(record.pagamentos ?? []);
+    const payments = record.pagamentos ?? [];
+    const temTransacaoTef = payments.some(({ cartaoComprovante }) => cartaoComprovante);
+    await refundAtTerminal(payments);
     record.cancelamentoMotivo = reason;
-    const cash = (record.pagamentos ?? []).filter(isCash).reduce((sum, payment) => sum + keptCents(record, payment), 0);
-    const refund = cash ? { text: ` Devolva ${formataDinheiro(fromCents(cash))} em dinheiro ao cliente.`, time: 10_000 } : undefined;
-    try {
-      await stored(() => service.cancelarPedido(record.id));
-    } catch (failure) {
-      if (isRejection(failure)) {
-        state.mostraCancelamento = false;
-        await reload();
-      }
-      $showMessage({ title: "Cancelamento de pedido", type: "error", message: getErrorMessage(failure), messageList: messageListOf(failure) });
-      throw failure;
-    }
-    state.mostraCancelamento = false;
-    const message = `${names.value.nome} cancelad${names.value.artigo} com sucesso!${refund?.text ?? ""}`;
-    $showMessage({ title: "Cancelamento de pedido", type: "success", message, time: refund?.time });
-    if (!withTerminal) await frame()?.find?.();
+    await cancelaPedidoSistema();
+    if (!temTransacaoTef) await frame()?.find?.();
   }
 
-  async function cancelarPagamentoItem({ motivo, transacao }: { motivo: string; transacao: PedidoPagamentoJson }) {
-    await refundAtTerminal([transacao]);
-    const isEntered = transacao.situacao === "LANCADO";
-    const title = isEntered ? "Exclusão de pagamento" : "Cancelamento de pagamento";
-    const payments = service.pagamentosSchema;
-    payments.setRecord(transacao);
+  async function cancelaPedidoSistema() {
+    const { record } = service;
+    const cash = (record.pagamentos ?? []).filter(isCash).reduce((sum, payment) => sum + keptCents(record, payment), 0);
+    const refund = cash ? { text: ` Devolva ${formataDinheiro(fromCents(cash))} em dinheiro ao cliente.`, time: 10_000 } : undefined;
+    const title = "Cancelamento de pedido";
+    await orTellRefusal(title, () => service.cancelarPedido(record.id));
+    const { nomeDocumento, documentoArtigo } = names.value;
+    $showMessage({ title, type: "success", message: `${nomeDocumento} cancelad${documentoArtigo} com sucesso!${refund?.text ?? ""}`, time: refund?.time });
+  }
+
+  /** After a rejection by the authority the document is shown as it stands. */
+  async function orTellRefusal(title: string, step: () => Promise<unknown>) {
     try {
-      await stored(() => (isEntered ? payments.deletarPagamento() : payments.cancelarPagamento(motivo)));
+      await stored(step);
     } catch (failure) {
       if (isRejection(failure)) {
         state.mostraCancelamento = false;
@@ -301,14 +293,31 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
       throw failure;
     }
     state.mostraCancelamento = false;
-    $showMessage({ title, type: "success", message: isEntered ? "Pagamento excluído com sucesso!" : "Pagamento cancelado com sucesso!" });
+  }
+
+  async function cancelarPagamentoItem({ motivo, transacao }: { motivo: string; transacao: PedidoPagamentoJson }) {
+    await refundAtTerminal([transacao]);
+    await cancelaPagamentoSistema(motivo, transacao);
+  }
+
+  /** A payment that is not effective yet goes without a trace. */
+  async function cancelaPagamentoSistema(motivo: string, transacao: PedidoPagamentoJson) {
+    const payments = service.pagamentosSchema;
+    payments.setRecord(transacao);
+    if (transacao.situacao === "LANCADO") {
+      await orTellRefusal("Exclusão de pagamento", () => payments.deletarPagamento());
+      $showMessage({ title: "Exclusão de pagamento", type: "success", message: "Pagamento excluído com sucesso!" });
+    } else {
+      await orTellRefusal("Cancelamento de pagamento", () => payments.cancelarPagamento(motivo));
+      $showMessage({ title: "Cancelamento de pagamento", type: "success", message: "Pagamento cancelado com sucesso!" });
+    }
   }
 
   // --- Copies
 
   /** True when the copy was made. */
   async function clonaPedido(place: "find" | "detail" = "detail"): Promise<boolean> {
-    const { nome, artigo } = names.value;
+    const { nomeDocumento: nome, documentoArtigo: artigo } = names.value;
     const question = `Clonar ${artigo === "a" ? "esta" : "este"} ${nome.toLowerCase()}?`;
     const answer = await $confirm(question, `Clonagem de ${nome}`, { confirmButtonText: "Sim", cancelButtonText: "Não", type: "info" }).catch(() => "cancel");
     if (answer !== "confirm") return false;

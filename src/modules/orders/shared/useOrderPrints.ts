@@ -5,9 +5,11 @@ import type { ReportJson } from "#schema/report/report_pb.js";
 import { CorvaneService } from "@/core/connector/CorvaneService";
 import { $alert, $showMessage, $showReport } from "@/core/dialogs";
 import type { ErrorRecord } from "@/core/services/errors";
-import { getErrorMessage, messageListOf } from "@/core/services/errors";
+import { errorRecord, getErrorMessage, messageListOf } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
+import { openDfeDetail } from "@/modules/nfe/shared/openDfeDetail";
+import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "@/modules/pos/shared/receiptPrinter";
 import { nomeArquivoPorChave } from "@/modules/reports/shared/print";
 import { ReportService } from "@/modules/reports/shared/ReportService";
 import { documentType } from "./documentTypes";
@@ -19,10 +21,6 @@ export interface OrderPrintOptions {
   service: PedidoService;
   /** The documents chosen in the list, or the open one. */
   registrosParaImprimir: () => PedidoJson[];
-  /** Prints the NFC-e on the receipt printer that is paired with this device; false where there is none. */
-  printReceipt?: (order: PedidoJson) => Promise<boolean>;
-  /** Opens a note that was made and is not authorised. */
-  openNote?: (kind: NoteKind, id: string) => unknown;
 }
 
 export const mayOnNotes = (action: "cria" | "consulta"): boolean => ["nfe", "nfce"].some((type) => useAppStore().hasPermission(`fiscal.${type}.${action}`));
@@ -39,10 +37,10 @@ export function mostraEmissaoNf({ id, tipo, situacao, produtos, servicos, nfeCha
 /** A quote is printed while it is open; it never closes. */
 const printsOpen = ({ tipo, situacao }: PedidoJson) => situacao === "FECHADO" || documentType(tipo).isOffer;
 
-const hasMeasures = ({ produtos = [] }: PedidoJson) =>
-  produtos.some(({ composicao, comprimento, largura }) => composicao?.length || Number(comprimento) || Number(largura));
+const temComposicao = ({ produtos }: PedidoJson) => produtos?.some(({ composicao }) => composicao?.length);
+const temMedidas = ({ produtos }: PedidoJson) => produtos?.some(({ comprimento, largura }) => Number(comprimento) || Number(largura));
 
-export function useOrderPrints({ service, registrosParaImprimir, printReceipt, openNote }: OrderPrintOptions) {
+export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOptions) {
   const state = reactive({
     /** The last public link, which also stands where it can be copied by hand. */
     linkDocumento: undefined as { id: string; url: string } | undefined,
@@ -50,9 +48,11 @@ export function useOrderPrints({ service, registrosParaImprimir, printReceipt, o
     timeoutEnvioNf: 60_000,
     imprimeCupomAutomatico: false,
     impressaoDiretaLigada: true,
+    /** A connector has answered at this machine. */
+    impressaoDiretaVerificada: false,
+    impressaoDireta: false,
   });
   const corvane = () => new CorvaneService();
-  let isConnectorGone = false;
   const names = () => documentType(service.tipoDocumento);
 
   /** Gets the data for the layout that is chosen in the print window; a failure is shown and leaves the window empty. */
@@ -65,22 +65,23 @@ export function useOrderPrints({ service, registrosParaImprimir, printReceipt, o
     }
   };
 
-  const layoutKey = (orders: readonly PedidoJson[]) => (orders.some(hasMeasures) ? "pedido_impressao_medidas" : "pedido_impressao");
+  const layoutKey = (orders: readonly PedidoJson[]) => (orders.some((order) => temComposicao(order) || temMedidas(order)) ? "pedido_impressao_medidas" : "pedido_impressao");
 
   function imprimir(): void {
     const { nome, plural, artigo } = names();
     const orders = registrosParaImprimir().filter(({ id }) => id);
     if (!orders.length) return;
-    if (useConfigStore().config?.vendas?.bloquearImpressaoVendaAberta && !orders.every(printsOpen)) {
+    const bloqueiaImpressaoVendaAberta = useConfigStore().config?.vendas?.bloquearImpressaoVendaAberta;
+    if (bloqueiaImpressaoVendaAberta && !orders.every(printsOpen)) {
       const text = `Impressão bloqueada: o ${nome.toLowerCase()} precisa estar com situação FECHADO para ser impresso.`;
       return void $alert({ title: `Impressão de ${nome}`, text, icon: "warning" });
     }
     const [{ numero = "" }] = orders as [PedidoJson];
     const several = orders.length > 1;
-    const title = several ? `Impressão de ${orders.length} ${plural}` : `Impressão de ${nome} Nº ${numero}`;
+    const relatorioTitulo = several ? `Impressão de ${orders.length} ${plural}` : `Impressão de ${nome} Nº ${numero}`;
     const onFailure = (failure: unknown) =>
       $showMessage({ title: "Impressão de pedido", type: "error", message: `${nome} não impress${artigo} : ${getErrorMessage(failure)}` });
-    $showReport(layoutKey(orders), null, null, title, loader(orders.map(({ id }) => id!), onFailure), several ? plural : `${nome} ${numero}`);
+    $showReport(layoutKey(orders), null, null, relatorioTitulo, loader(orders.map(({ id }) => id!), onFailure), several ? plural : `${nome} ${numero}`);
   }
 
   function imprimirDocumentoOs(key: string, title: string, images = false): void {
@@ -124,11 +125,24 @@ export function useOrderPrints({ service, registrosParaImprimir, printReceipt, o
 
   // --- Fiscal notes
 
+  /** The receipt of the sale's NFC-e, for a printer with so many columns. */
+  async function cupomNfceDaVenda(order: PedidoJson, colunas: number): Promise<Uint8Array> {
+    const xml = await service.downloadNfceXml(order);
+    if (!xml) throw errorRecord("A NFC-e ainda não tem o XML assinado para imprimir.");
+    const { geraCupomNfce } = await import("@/modules/pos/shared/cupomEscPos");
+    return geraCupomNfce(xml, colunas);
+  }
+
+  /** A connector that is opened later is found at the next note; one that stops answering is left alone until the form opens again. */
+  async function verificaImpressaoDireta(connector: CorvaneService): Promise<boolean> {
+    if (!state.impressaoDiretaVerificada) state.impressaoDireta = state.impressaoDiretaVerificada = await connector.verificaConexao();
+    return state.impressaoDireta;
+  }
+
   /** True when the NFC-e went to the printer at this machine. */
   async function impressaoDiretaDanfe(order = service.record): Promise<boolean> {
-    if (!state.impressaoDiretaLigada || isConnectorGone) return false;
     const connector = corvane();
-    if (!(await connector.verificaConexao())) return false;
+    if (!state.impressaoDiretaLigada || !(await verificaImpressaoDireta(connector))) return false;
     const receipts = (order.pagamentos ?? []).flatMap(({ cartaoComprovante }) => cartaoComprovante || []);
     try {
       if (connector.cupomNfcePdf) {
@@ -142,7 +156,7 @@ export function useOrderPrints({ service, registrosParaImprimir, printReceipt, o
     } catch (failure) {
       const message = getErrorMessage(failure);
       if ((failure as Partial<ErrorRecord>).code === "NO_RESPONSE") {
-        isConnectorGone = true;
+        state.impressaoDireta = false;
         console.warn("Corvane indisponível, imprimindo pelo navegador:", message);
       } else $showMessage({ title: "Impressão direta", type: "warning", message: `${message}. Abrindo o cupom no navegador.` });
       return false;
@@ -159,12 +173,13 @@ export function useOrderPrints({ service, registrosParaImprimir, printReceipt, o
         const name = nomeArquivoPorChave(nfse?.chave || order.nfseChave, "nfse") || `NFSe ${nfse?.numero || order.nfseNumero || ""}`;
         return $showReport("nfse_impressao_danfse", data, null, `Impressão de DANFSE para o pedido Nº ${order.numero ?? ""}`, null, name);
       }
-      if (kind === "nfce" && ((await printReceipt?.(order)) || (await impressaoDiretaDanfe(order)))) return;
+      if (kind === "nfce" && readReceiptPrinter()) return await imprimeNaImpressoraBluetooth((colunas) => cupomNfceDaVenda(order, colunas));
+      if (kind === "nfce" && (await impressaoDiretaDanfe(order))) return;
       const { data, htmlContent } = await service.danfe(order, kind);
       const name = nomeArquivoPorChave(kind === "nfce" ? order.nfceChave : order.nfeChave, kind);
-      const title = `Impressão de DANFE para o pedido Nº ${order.numero ?? ""}`;
-      if (data) $showReport(kind === "nfce" ? "nfce_impressao_danfe" : "nfe_impressao_danfe", data, null, title, null, name);
-      else if (htmlContent) $showReport("", htmlContent, null, title, null, name);
+      const relatorioTitulo = `Impressão de DANFE para o pedido Nº ${order.numero ?? ""}`;
+      if (data) $showReport(kind === "nfce" ? "nfce_impressao_danfe" : "nfe_impressao_danfe", data, null, relatorioTitulo, null, name);
+      else if (htmlContent) $showReport("", htmlContent, null, relatorioTitulo, null, name);
     } catch (failure) {
       state.processandoMensagem = "";
       $showMessage({ type: "error", message: getErrorMessage(failure) });
@@ -195,7 +210,7 @@ export function useOrderPrints({ service, registrosParaImprimir, printReceipt, o
     }
     if (id) {
       $showMessage({ title: `Geração de ${label}`, type: "success", message: `${label} gerada com sucesso!` });
-      if (kind === "nfe") openNote?.("nfe", id);
+      if (kind === "nfe") openDfeDetail("nfe", id);
     }
     return false;
   }
