@@ -22,12 +22,6 @@ export function useAgreement(service: AuthorizedSalesService) {
   let loaded = "";
   let newest = 0;
 
-  // An agreement without services offers none, instead of all that the company has.
-  service.buscaServicos = async (main, limit) => {
-    if (!services.partnershipId) throw new Error("Selecione o convênio antes de consultar serviços");
-    return (await services.listItems({ main, pageSize: limit })).filter(({ id }) => service.servicosIdsFilter.includes(id));
-  };
-
   function forget() {
     newest++;
     loaded = "";

@@ -107,8 +107,6 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   kanbanVazio = "Nenhum pipeline ativo para estes documentos. Crie ou reative um em Cadastros Gerais › Etapas.";
   /** Services that the service lookup may offer; empty: all. */
   servicosIdsFilter: string[] = [];
-  /** Finds services elsewhere than in the register, with the prices that hold there. */
-  buscaServicos?: (main: string, limit: number) => Promise<(ItemModel & { id: string; nome: string })[]>;
   tipoPeriodicidadeopcoes = [
     { value: "", text: "" }, { value: "DIA", text: "Por dia" }, { value: "SEMANA", text: "Por semana" }, { value: "MES", text: "Por mês" }, { value: "ANO", text: "Por ano" },
   ];

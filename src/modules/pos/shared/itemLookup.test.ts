@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { fromCents, lineTotal } from "@/core/money/money";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
-import { bearsCode, hitOf, isCode, isUntold, quantityFor, questionOf, readScaleLabel, withVariation } from "./itemLookup";
+import { bearsCode, hitOf, isCode, isUntold, calculaQuantidade, questionOf, readScaleLabel, withVariation } from "./itemLookup";
 
 it("reads labels of the shop's scale", () => {
   expect(readScaleLabel("2001234003500")).toBeUndefined();
@@ -11,7 +11,7 @@ it("reads labels of the shop's scale", () => {
 });
 
 it.each([[17.47, 49.9], [50, 6.49], [3.33, 89.9], [100, 74.9], [5.02, 129.9]])("buys for exactly %d at %d", (total, price) => {
-  expect(fromCents(lineTotal(price, quantityFor(total, price)))).toBe(total);
+  expect(fromCents(lineTotal(price, calculaQuantidade(total, price)))).toBe(total);
 });
 
 it.each([

@@ -5,7 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { ListProdutoRequestJson } from "#schema/produto/service_pb.js";
 import { withoutZeros } from "@/core/format/text";
-import { lineTotal, round, toCents } from "@/core/money/money";
+import { fromCents, lineTotal, round, toCents } from "@/core/money/money";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
 import { useConfigStore } from "@/core/stores/config";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
@@ -40,8 +40,12 @@ export function readScaleLabel(text: string, coding = ""): ScaleLabel | undefine
 /** What scanners and practised hands enter: a code, and no word. */
 export const isCode = (text: string): boolean => text.length > 2 && !/\s/.test(text) && /^[\d./_-]*\d[\d./_-]*$|^[A-Z]{1,4}[-.]?\d[\w.-]*$/i.test(text);
 
+/** What the line comes to. */
+export const calculaTotal = ({ valorUnitario, quantidade, descontoValor }: ItemModel): number =>
+  fromCents(Math.max(0, lineTotal(valorUnitario, quantidade ?? 1) - toCents(descontoValor)));
+
 /** How much of it the money buys; exact enough that the line comes to that money again, also at more than 100 reais a kilo. */
-export function quantityFor(total: number, price: number): number {
+export function calculaQuantidade(total: number, price: number): number {
   const inTenthsOfGrams = round(total / price, 4);
   return lineTotal(price, inTenthsOfGrams) === toCents(total) ? inTenthsOfGrams : round(total / price, 7);
 }
@@ -73,10 +77,12 @@ export function withVariation(hit: Hit, code: string, list?: string): Hit {
   return { ...hit, nome, variationProductId: entry.id, valorUnitario, valorUnitarioOriginal: valorUnitario, estoque: Number(entry.quantity ?? 0) };
 }
 
+const shouldOpenVariationDialog = ({ produto, variationProductId }: Hit): boolean =>
+  Boolean(produto && !produto.variation?.parentId && activeVariations(produto).length && !variationProductId);
+
 /** What has to be said by a person before the product can be sold; nothing for most. */
 export function questionOf(hit: Hit): "variation" | "area" | "text" | "price" | undefined {
-  const { produto } = hit;
-  if (produto && !produto.variation?.parentId && activeVariations(produto).length && !hit.variationProductId) return "variation";
+  if (shouldOpenVariationDialog(hit)) return "variation";
   if (hit.un === "M2" && !hit.medida) return "area";
   if (hit.descricaoAdicionalVenda && !String(hit.obs ?? "").trim()) return "text";
   return hit.composto || hit.comodato || Number(hit.valorUnitario) > 0 ? undefined : "price";
@@ -98,58 +104,69 @@ export function bearsCode({ codigo, produto = {} }: Hit, text: string): boolean 
 }
 
 interface LookupOptions {
-  produto: () => boolean;
-  venda: () => PedidoJson | undefined;
+  readonly produto?: boolean;
+  readonly venda?: PedidoJson;
   /** Ids of the only services that are offered. */
-  servicosIds: () => string[] | undefined;
-  precoDeCusto?: () => boolean;
-  /** Finds the services in place of the register, such as those of a benefit agreement with its prices. */
-  buscaServicos?: () => ServiceSearch | undefined;
+  readonly servicosIds?: string[];
+  /** Services come from the sale's benefit agreement, with its prices. */
+  readonly partnershipLookup?: boolean;
+  readonly precoDeCusto?: boolean;
 }
-export type ServiceSearch = (main: string, limit: number) => Promise<Hit[]>;
 
 /** What one unit costs the company, as far as it knows. */
 const costOf = ({ precoUltimaCompra, precoCusto, custoMedio }: ProdutoJson): number => Number(precoUltimaCompra || precoCusto || custoMedio || 0);
 
-export function useItemLookup({ produto, venda, servicosIds, precoDeCusto, buscaServicos }: LookupOptions) {
+/** `options` may change while it works, as a component's props do; only what kind of item it finds stays. */
+export function useItemLookup(options: LookupOptions) {
   const transport = new ServiceTransport();
   const settings = () => useConfigStore().config?.vendas;
-
-  const conditions = [{ fieldName: "situacao", value: "ATIVO" }];
 
   async function products(request: ListProdutoRequestJson): Promise<Hit[]> {
     // Two equal scans are two questions: nothing about them is shared.
     const { produtoList = [] } = await transport.call(ProdutoService.list, request, { skipDedup: true });
-    const list = venda()?.tabelaPreco || settings()?.precoVendaPadrao;
+    const list = options.venda?.tabelaPreco || settings()?.precoVendaPadrao;
     const hits = produtoList.map((product) => withVariation(hitOf(product, list), request.filter?.main ?? "", list));
-    return precoDeCusto?.() ? hits.map((hit) => ({ ...hit, valorUnitario: costOf(hit.produto!) })) : hits;
+    return options.precoDeCusto ? hits.map((hit) => ({ ...hit, valorUnitario: costOf(hit.produto!) })) : hits;
   }
+  const activeProducts = (main: string, limit: number) =>
+    products({ filter: { main, limit, conditions: [{ fieldName: "situacao", value: "ATIVO" }] }, bestFirst: true });
 
   async function services(main: string, limit: number): Promise<Hit[]> {
-    const own = buscaServicos?.();
-    if (own) return own(main, limit);
-    const ids = servicosIds()?.length ? servicosIds() : undefined;
+    const ids = options.servicosIds?.length ? options.servicosIds : undefined;
     const { servicoList = [] } = await transport.call(ServicoService.list, { filter: { main, limit }, ...(ids && { ids }) });
     return servicoList
       .filter(({ situacao }) => situacao !== "INATIVO")
       .map(({ id, nome, codigo, un, valorUnitario, recompraDias }) => ({ id: id!, nome: nome!, codigo, un, valorUnitario: Number(valorUnitario ?? 0), recompraDias }));
   }
 
-  const find = (main: string, limit = 12): Promise<Hit[]> => (produto() ? products({ filter: { main, limit, conditions }, bestFirst: true }) : services(main, limit));
+  /** An agreement without services offers none, instead of all that the company has. */
+  async function agreementServices(main: string, limit: number): Promise<Hit[]> {
+    const { PartnershipServiceLookupService } = await import("@/modules/partnerships/shared/agreementLists");
+    const agreement = new PartnershipServiceLookupService();
+    agreement.partnershipId = options.venda?.partnership?.partnershipId ?? "";
+    return (await agreement.listItems({ main, pageSize: limit })).filter(({ id }) => options.servicosIds?.includes(id));
+  }
+
+  function initLookupService() {
+    if (options.produto) return activeProducts;
+    return options.partnershipLookup ? agreementServices : services;
+  }
+  const lookup = initLookupService();
+  const find = (main: string, limit = 12): Promise<Hit[]> => lookup(main, limit);
 
   /** What is no longer sold is not found either. */
   const findProduct = async (id: string): Promise<Hit[]> => (await products({ ids: [id] })).filter((hit) => hit.produto!.situacao !== "INATIVO");
 
   /** One that bears exactly this code comes alone, with the weight or the money that a scale's label says. */
   async function findCode(text: string): Promise<Hit[]> {
-    const label = produto() ? readScaleLabel(text, settings()?.codificacaoBalanca) : undefined;
+    const label = options.produto ? readScaleLabel(text, settings()?.codificacaoBalanca) : undefined;
     const [found, labelled] = await Promise.all([find(text), label ? find(label.codigo) : []]);
     // A number that is nobody's code may stand inside the barcode of something else, which must not be sold for it.
     const direct = found.length === 1 && /^\d+$/.test(text) ? found.filter((hit) => bearsCode(hit, text)) : found;
     if (direct.length || !label) return direct;
     return labelled
       .filter(({ codigo }) => Number(codigo) === Number(label.codigo))
-      .map((hit) => ({ ...hit, quantidade: label.peso ?? quantityFor(label.total!, Number(hit.valorUnitario) || 1) }));
+      .map((hit) => ({ ...hit, quantidade: label.peso ?? calculaQuantidade(label.total!, Number(hit.valorUnitario) || 1) }));
   }
 
   return { find, findCode, findProduct };

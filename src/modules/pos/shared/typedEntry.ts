@@ -1,6 +1,6 @@
 /** What can be typed before an item: "3*" three of it, "18,90$" at this price, "50=" for this money. */
-export const PRICE = "$";
-export const TOTAL = "=";
+const PRICE = "$";
+const TOTAL = "=";
 
 export type TypedEntry = { quantidade: number } | { valorUnitario: number } | { total: number };
 
@@ -15,3 +15,9 @@ export function readTypedEntry(text: string, mayPrice: boolean): TypedEntry | un
   if (suffix === PRICE && mayPrice) return { valorUnitario: Number(number) };
   return suffix === TOTAL ? { total: Number(number) } : undefined;
 }
+
+/** What the help says of it, as far as it holds for the document. */
+export const atalhosDigitacao = ({ quantidade = true, preco = true, mesa = false }): string =>
+  [
+    quantidade && "3* três unidades", preco && `18,90${PRICE} preço unitário`, quantidade && `50${TOTAL} valor total`, mesa && "12+ mesa ou cartão 12",
+  ].filter(Boolean).join(" · ");
