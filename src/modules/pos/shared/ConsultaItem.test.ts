@@ -1,0 +1,97 @@
+// @vitest-environment happy-dom
+import { enableAutoUnmount, flushPromises, mount } from "@vue/test-utils";
+import { createPinia, setActivePinia } from "pinia";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import { httpClient } from "@/core/services/http";
+import ConsultaItem from "./ConsultaItem.vue";
+
+enableAutoUnmount(afterEach);
+const coffee: ProdutoJson = { id: "c", nome: "Café", valorUnitario: 20, un: "UN" };
+const shirt: ProdutoJson = { id: "s", nome: "Camiseta", valorUnitario: 50, un: "UN", variations: { m: { id: "s-m", displayName: "M", attributes: { Tamanho: "M" } } } };
+/** What the price table says; 0: nothing. */
+let tablePrice: number;
+
+beforeEach(() => {
+  setActivePinia(createPinia());
+  tablePrice = 0;
+  vi.spyOn(httpClient, "request").mockImplementation(async ({ url = "", data }) => {
+    const { filter } = (data ?? {}) as { filter?: { main?: string } };
+    const produtoList = [coffee, shirt].filter(({ nome = "" }) => nome.toLowerCase().includes((filter?.main ?? "").toLowerCase()));
+    return { data: url.includes("precos") ? { precos: [{ preco: tablePrice }] } : { produtoList }, headers: {} } as never;
+  });
+});
+
+async function show(props = {}) {
+  const add = vi.fn(async (_item: object) => undefined);
+  const entry = mount(ConsultaItem, { props: { add, produto: true, ...props }, attachTo: document.body });
+  const field = entry.find<HTMLInputElement>(".item-entry__input");
+  const wait = async () => {
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    await flushPromises();
+  };
+  /** Types each text, and presses Enter behind the last one. */
+  const enter = async (...texts: string[]) => {
+    for (const text of texts) await field.setValue(text);
+    await field.trigger("keydown", { key: "Enter" });
+    await wait();
+  };
+  const confirm = async (place = "quantity") => {
+    await entry.find(`.item-entry__${place}`).trigger("keydown", { key: "Enter" });
+    await wait();
+  };
+  return { add, entry, field, enter, confirm, wait };
+}
+
+it.each([
+  [["5*", "café"], { quantidade: 5, valorUnitario: 20 }],
+  [["18,50$", "2*", "café"], { quantidade: 2, valorUnitario: 18.5 }],
+  [["50=", "café"], { quantidade: 2.5, valorUnitario: 20 }],
+  [["café"], { quantidade: 1, valorUnitario: 20 }],
+])("%j enters %j, and the next item starts anew", async (texts, expected) => {
+  const { add, enter, confirm } = await show();
+  await enter(...texts);
+  await confirm();
+  await enter("café");
+  await confirm();
+  expect(add.mock.calls.map(([item]) => item)).toMatchObject([{ id: "c", ...expected }, { id: "c", quantidade: 1, valorUnitario: 20 }]);
+});
+
+it("keeps the price that was typed when the variation is chosen afterwards", async () => {
+  const { add, entry, enter, confirm, wait } = await show();
+  tablePrice = 45;
+  await enter("39$", "camiseta");
+  entry.findComponent({ name: "SelectVariationDialog" }).vm.$emit("selected", { id: "s-m", displayName: "M", valorUnitario: 50 });
+  await wait();
+  await confirm();
+  expect(add.mock.calls[0]![0]).toMatchObject({ variationProductId: "s-m", valorUnitario: 39 });
+});
+
+it("Enter finds the word as it stands now, not what was listed for its beginning", async () => {
+  const { entry, field, enter } = await show();
+  await field.setValue("ca");
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  await flushPromises();
+  expect(entry.findAll("[role=option]")).toHaveLength(2);
+  await enter("camiseta");
+  expect(entry.emitted("consultaItem") ?? []).toHaveLength(0);
+  expect(field.element.value).toBe("Camiseta");
+});
+
+it("at tables, the first item asks where it goes; a number with a plus chooses the table", async () => {
+  const { add, entry, enter, confirm } = await show({ mesaMode: true });
+  await enter("12+");
+  await enter("café");
+  await entry.find(".item-entry__table input").setValue("7b");
+  await confirm("table");
+  expect([entry.emitted("update:mesaNumero"), add.mock.calls.length]).toEqual([[[12], [7]], 1]);
+  await entry.setProps({ mesaNumero: 7 });
+  await enter("café");
+  expect(entry.find(".item-entry__table").exists()).toBe(false);
+});
+
+it("says nothing of services before the agreement is chosen", async () => {
+  const { entry, field, enter } = await show({ produto: false, partnershipLookup: true, lookupDisabled: true });
+  await enter();
+  expect([entry.emitted("concluido"), field.attributes("placeholder")]).toEqual([undefined, "Selecione o convênio antes de consultar serviços"]);
+});
