@@ -5,6 +5,7 @@ import "./incoming.rules.ts";
 import "./nfe.rules.ts";
 import "./returns.rules.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
@@ -230,6 +231,25 @@ it("knows what a branch sends by the code that both give it", async () => {
     return note.produtos![0].produtoId || "";
   };
   expect([await linked("12345678000195"), await linked("11444777000242")]).toEqual(["", id]);
+});
+
+it("a medicine is registered with its number and its batches, and other notes that wait find it", async () => {
+  const shop = companies.as("shop.admin");
+  const { nfe: { xmlAutorizacao = "" } } = await ask("maker", "GET", `/nfe/${(await sendNote()).id}`);
+  const receive = async (number: number, lot: string) => {
+    const traced = `<rastro><nLote>${lot}</nLote><qLote>10.000</qLote><dFab>2026-01-10</dFab><dVal>2031-01-09</dVal></rastro><med><cProdANVISA>1057303490013</cProdANVISA><vPMC>19.80</vPMC></med>`;
+    const xml = xmlAutorizacao.replace("</prod>", `${traced}</prod>`).replace(/<cProd>.*?</, `<cProd>${lot}<`).replace(/<(cEAN|cEANTrib)>.*?</g, "<$1>7896004100036<")
+      .replace(/<nNF>.*?</, `<nNF>${number}<`).replace(/\d{44}/g, (key) => key.slice(0, 25) + String(number).padStart(9, "0") + key.slice(34));
+    const { nfe: [note] } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" });
+    return note.id!;
+  };
+  const [first, second] = [await receive(9201, "CZ1"), await receive(9202, "CZ2")];
+  const accept = (id: string, cadastraNaoVinculados: boolean) => ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados });
+  const { nfe: { produtos: [{ produtoId = "" }] = [{}] } } = await accept(first, true);
+  expect(shop.records(ProdutoSchema).get(produtoId)).toMatchObject({ registroMs: "1057303490013", hasBatchControl: true });
+  expect((await ask("shop", "GET", `/nfe-entrada/${second}`)).nfe.produtos).toMatchObject([{ produtoId, vpmc: 19.8 }]);
+  await accept(second, false);
+  expect(shop.records(BatchSchema).list({ match: { productId: produtoId } }).map(({ batchNumber, quantity }) => [batchNumber, quantity]).sort()).toEqual([["CZ1", 10], ["CZ2", 10]]);
 });
 
 it("refuses documents that are none of the company's business", async () => {

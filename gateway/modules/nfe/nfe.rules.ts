@@ -13,6 +13,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { linkMissing } from "./shared/incoming.ts";
 import { completed, priced } from "./shared/items.ts";
 import { changeNote, demandOpen, isIncoming, labelOf, makeNote, noteOf, notes } from "./shared/notes.ts";
 import { tellOrders } from "./shared/orders.ts";
@@ -190,7 +191,8 @@ function serve(tipo: TipoDocumento, { method }: typeof NfeService | typeof NfceS
     return { nfeList: list, nextPageToken: next };
   });
   rule(method.get, ({ id }, context) => {
-    const note = noteOf(context, id, tipo);
+    const stored = noteOf(context, id, tipo);
+    const note = tipo === "nfeentrada" ? linkMissing(context, stored) : stored;
     return { nfe: { ...note, xmlAutorizacao: readXmlFile(context.store, context.orgId, tipo === "nfeentrada" ? "received" : "authorised", note.chave ?? "") } };
   });
   rule(method.create, ({ nfe = {} }, context) => {

@@ -108,9 +108,11 @@ function registerMissing(context: Context, items: readonly NfeProdutoJson[], nat
 }
 
 function register(context: Context, item: NfeProdutoJson, codigoBarra: string): ProdutoJson {
-  const { produtoNomeNfe: nome, conversaoUn: un, ncm, codigoCest: cest, categoriaId, categoriaNome } = item;
+  const { produtoNomeNfe: nome, conversaoUn: un, ncm, codigoCest: cest, categoriaId, categoriaNome, cprodAnvisa = "", rastro = [] } = item;
   const [precoCusto, dadosFiscais] = [unitCost(item), { icmsOrigem: item.impostos?.icms?.origem }];
-  const produto = { nome, un, codigoBarra, ncm, cest, categoriaId, categoriaNome, precoCusto, precoUltimaCompra: precoCusto, dadosFiscais };
+  // A medicine is kept by its batches, which its note has to name.
+  const medicine = cprodAnvisa && { registroMs: /^\d+$/.test(cprodAnvisa) ? cprodAnvisa : "", hasBatchControl: rastro.length > 0 };
+  const produto = { nome, un, codigoBarra, ncm, cest, categoriaId, categoriaNome, precoCusto, precoUltimaCompra: precoCusto, dadosFiscais, ...medicine };
   return callRuleNow(ProdutoService.method.create, { produto }, context).produto!;
 }
 

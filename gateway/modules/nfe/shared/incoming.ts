@@ -109,6 +109,19 @@ function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson) => NfePr
   };
 }
 
+/** A waiting note learns of products that were registered since it came in, such as by the acceptance of another one. */
+export function linkMissing(context: Context, note: NfeJson): NfeJson {
+  const { situacao, pessoa, produtos = [] } = note;
+  if (situacao !== "PENDENTE" || produtos.every(({ produtoId }) => produtoId)) return note;
+  const link = linker(context, pessoa?.cpfCnpj);
+  const linked = produtos.map((item) => {
+    const next = item.produtoId ? item : link(item);
+    // Units that somebody has typed already stay.
+    return next !== item && Number(item.conversaoFator) ? { ...next, conversaoFator: item.conversaoFator, conversaoUn: item.conversaoUn } : next;
+  });
+  return linked.some((item, index) => item !== produtos[index]) ? keepNote(context, { ...note, produtos: linked }) : note;
+}
+
 function findIncoming(context: Context, { chave, numero, serie }: NfeJson, cpfCnpj = ""): NfeJson | undefined {
   const find = (match: object) => notes(context).first({ match: { tipo: "nfeentrada", ...match } });
   const byNumber = { numero, "pessoa.cpfCnpj": cpfCnpj };

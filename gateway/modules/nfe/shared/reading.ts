@@ -101,6 +101,9 @@ function itemOf(node: XmlRead): NfeProdutoJson {
     rastro: allAt(product, "rastro").map((lot) => ({
       lote: textAt(lot, "nLote"), quantidade: numberAt(lot, "qLote"), fabricacao: noon(textAt(lot, "dFab")), validade: noon(textAt(lot, "dVal")),
     })),
+    cprodAnvisa: textAt(product, "med.cProdANVISA"),
+    motivoIsencaoAnvisa: textAt(product, "med.xMotivoIsencao"),
+    vpmc: numberAt(product, "med.vPMC"),
     obs: textAt(node, "infAdProd").slice(0, 500),
     impostos: taxesOf(at(node, "imposto")),
   };
