@@ -4,7 +4,7 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { SngpcEnvioSchema, SngpcMovimentoSchema, SngpcMovimentoService, SngpcService, type SngpcEnvioJson, type SngpcMovimentoJson } from "#schema/sngpc/sngpc_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { isValidCnpj } from "../../../src/core/format/text.ts";
-import { movementKinds } from "../../../src/modules/tax/shared/pharmacy.ts";
+import { movementKinds } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts";
 import type { Context } from "../../core/context.ts";
 import { defineCounterpart, NoAnswer } from "../../core/counterparts.ts";
 import { invalid, Refusal } from "../../core/errors.ts";

@@ -5,7 +5,7 @@ import type { Fields } from "@/core/fields/fields";
 import { dayText, today } from "@/core/money/days";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { BaseService } from "@/core/services/BaseService";
-import { movementKinds, rotuloStatus } from "./pharmacy";
+import { movementKinds, rotuloStatus } from "./farmaciaOpcoes";
 
 /** A transmission waits for the authority. */
 const LONG = 60_000;
