@@ -56,6 +56,11 @@ export default defineConfig({
   build: {
     target: "es2022",
     chunkSizeWarningLimit: 1500,
+    // The files of the start are there before anything else asks for them.
+    modulePreload: {
+      resolveDependencies: (_file, files, { hostType }) =>
+        hostType === "js" ? files.filter((file) => !/^assets\/(rolldown-runtime|base|start)-/.test(file)) : files,
+    },
     rolldownOptions: {
       // The modules' entry files come together, and one by one where that fails.
       checks: { ineffectiveDynamicImport: false },

@@ -1,4 +1,5 @@
 /** The client: built, or from its sources while it is being developed. */
+import { createHash } from "node:crypto";
 import { createReadStream, readFileSync, statSync } from "node:fs";
 import type { IncomingMessage, Server, ServerResponse } from "node:http";
 import { extname, join, normalize, sep } from "node:path";
@@ -31,10 +32,14 @@ const types: Record<string, string> = {
   ".woff2": "font/woff2",
 };
 
+/** The scripts that stand in a built page itself, as its policy names them. */
+const ownScripts = (html: string) =>
+  [...html.matchAll(/<script>(.*?)<\/script>/gs)].map(([, code]) => ` 'sha256-${createHash("sha256").update(code!).digest("base64")}'`).join("");
+
 // Styles are written by the controls while they run; scripts come from here only.
-const policy = [
+const policyOf = (html: string) => [
   "default-src 'self'",
-  "script-src 'self' 'wasm-unsafe-eval'",
+  `script-src 'self' 'wasm-unsafe-eval'${ownScripts(html)}`,
   "style-src 'self' 'unsafe-inline'",
   "img-src 'self' data: blob: https:",
   "font-src 'self' data:",
@@ -90,14 +95,15 @@ export const distServer = (store: Store): ServeFile => (request, response, path)
     return void response.end("The client is not built yet: start the system with `npm start`.");
   }
   const isPage = file.endsWith(".html");
-  const page = file === start ? Buffer.from(withSettings(readFileSync(file, "utf8"), settingsFor(request, store))) : undefined;
+  const html = file === start ? readFileSync(file, "utf8") : "";
+  const page = html && Buffer.from(withSettings(html, settingsFor(request, store)));
   if (isPage) keepOpener(response, path);
   response.writeHead(200, {
     "Content-Type": types[extname(file)] ?? "application/octet-stream",
-    "Content-Length": page?.length ?? size,
+    "Content-Length": page ? page.length : size,
     // Built scripts carry a fingerprint of their content in their name.
     "Cache-Control": path.startsWith("/assets/") ? "public, max-age=31536000, immutable" : "no-cache",
-    ...(isPage ? { "Content-Security-Policy": policy } : {}),
+    ...(isPage ? { "Content-Security-Policy": policyOf(html) } : {}),
   });
   if (request.method === "HEAD" || page) response.end(page);
   else createReadStream(file).pipe(response);

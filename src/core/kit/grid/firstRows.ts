@@ -36,10 +36,6 @@ const create = (className: string, role: string, ...children: Node[]) => {
 export function drawFirstRows<Row extends object>(frame: HTMLElement, options: FirstRowsOptions<Row>) {
   const { host, rows } = options;
   const layouts = columnLayouts(options.columns, options.isNarrow).filter(({ column }) => column.visible !== false);
-  const width = frame.clientWidth - 2;
-  const taken = layouts.reduce((sum, { width: fixed = 0, takesRest }) => sum + (takesRest ? 0 : fixed), options.hasCheckBoxes ? 50 : 0);
-  const elastic = layouts.filter(({ takesRest }) => takesRest);
-  const hasEnough = Boolean(options.restWidth) && width - taken > elastic.length * options.restWidth!;
 
   const cells: GridCell[] = [];
   const place = (cell: HTMLElement, { name, side, width: fixed, minWidth, takesRest }: (typeof layouts)[number]) => {
@@ -81,15 +77,22 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
       line.append(eGridCell);
     }
     body.append(line);
-    if ((height += options.rowHeight(data)) > frame.clientHeight) break;
+    if ((height += options.rowHeight(data)) > innerHeight) break;
   }
   const layer = create("f-first", "grid", head, body);
-  layer.classList.toggle("has-enough", hasEnough);
-  layer.style.setProperty("--enough", `${options.restWidth}px`);
   frame.parentElement!.append(layer);
-  if (hasEnough && [...body.querySelectorAll(".is-elastic .f-cell")].some((cell) => cell.scrollWidth > cell.clientWidth)) {
-    layer.classList.remove("has-enough");
-  }
+
+  /** Right after the browser has laid out the rows and before they are painted: asking earlier costs another layout. */
+  const limitRest = new ResizeObserver(() => {
+    limitRest.disconnect();
+    const taken = layouts.reduce((sum, { width = 0, takesRest }) => sum + (takesRest ? 0 : width), options.hasCheckBoxes ? 50 : 0);
+    const elastic = layouts.filter(({ takesRest }) => takesRest);
+    if (layer.clientWidth - taken <= elastic.length * options.restWidth!) return;
+    layer.style.setProperty("--enough", `0 0 ${options.restWidth}px`);
+    const isCut = [...body.querySelectorAll(".is-elastic .f-cell")].some((cell) => cell.scrollWidth > cell.clientWidth);
+    if (isCut) layer.style.removeProperty("--enough");
+  });
+  if (options.restWidth) limitRest.observe(layer);
 
   const missed: Event[] = [];
   let scrolled = 0;
