@@ -111,6 +111,13 @@ describe("taxes of an item", () => {
     expect(code({})).toBe("00");
   });
 
+  it("charges nothing any more for what a newly typed code no longer charges", () => {
+    const { impostos, total } = itemTaxes(sale(100, { profile: coded("10", { icmsStMargemValorAdicional: 40 }) }));
+    expect(total).toBe(107.2);
+    const typed = { ...impostos, manual: true, icms: { ...impostos.icms, cst: "60" } };
+    expect(itemTaxes(sale(100, { item: { quantidade: 1, valorUnitario: 100, impostos: typed } }))).toMatchObject({ total: 100, impostos: { icms: { baseValor: 0, valor: 0 } } });
+  });
+
   it("names the rate that it does not know", () => {
     expect(itemTaxes(sale(10, { date: "2027-01-04" })).faltas).toHaveLength(1);
     expect(itemTaxes(sale(10, { date: "2027-01-04", issuer: simples })).faltas).toEqual([]);

@@ -129,8 +129,16 @@ function rulesOf({ issuer, buyer, profile, product = {} }: TaxCase): ImpostosJso
   };
 }
 
+/** What was worked out earlier: with another code or buyer some of it is no longer charged. */
+const icmsResults = [
+  "baseValor", "valor", "fcpValor", "diferimentoValor", "creditoValor", "stBaseValor", "stValor", "stFcpValor", "monofasicoValor",
+  "interestadualBaseValor", "interestadualAliquota", "interestadualAliquotaDestino", "interestadualValorDestino", "interestadualValorOrigem",
+] satisfies (keyof ImpostoIcmsJson)[];
+
 /** ICMS of the issuer, of the buyer's state, and of those who sell the goods on. */
-function icmsOf(rules: ImpostoIcmsJson, value: Cents, ipi: Cents, { issuer, buyer, item, fuelIcms }: TaxCase): ImpostoIcmsJson {
+function icmsOf(given: ImpostoIcmsJson, value: Cents, ipi: Cents, { issuer, buyer, item, fuelIcms }: TaxCase): ImpostoIcmsJson {
+  const rules = { ...given };
+  for (const result of icmsResults) delete rules[result];
   const { cst = "", aliquota = 0, reducaoBase = 0 } = rules;
   const profile = fuelCodes[cst];
   if (profile) {
