@@ -94,6 +94,14 @@ it("a note goes from its issuer to the buyer's stock and payables, once, and all
     expect((await ask("shop", "POST", `/nfe/${back.id}/emitir`)).nfe.situacao).toBe("AUTORIZADA");
     expect(shop.records(ProdutoSchema).get(product.id!).quantidadeEstoqueTotal).toBe(left);
   }
+  // Their seller gets the notes: what comes back with the return of the sale neither enters again nor is owed to a supplier.
+  await ask("maker", "POST", "/nfe-entrada/consultar");
+  const maker = companies.as("maker.admin");
+  const { nfeList: [returned] } = await ask<{ nfeList: NfeJson[] }>("maker", "POST", "/nfe-entrada/list", {});
+  const { nfe: paper } = await ask("maker", "POST", "/nfe-entrada/aceitar", { id: returned.id, naturezaOperacao: "Devolução de venda", entradaAplicaCalculoVendaCusto: true });
+  expect(paper).toMatchObject({ finalidadeEmissao: "dev", produtos: [{ cfop: "1201" }], eventos: [{ descricao: expect.stringContaining("com a devolução da venda") }] });
+  expect([maker.records(ProdutoSchema).count(), maker.records(ContasSchema).count({ match: { tipo: "pag" } })]).toEqual([0, 0]);
+
   const tooMuch = { ids: [note.id], force: true, itensADevolver: [{ id: item.id, un: "UN", quantidadeDevolver: 91 }] };
   expect(await outcome(ask("shop", "POST", "/nfe-entrada/gerar-devolucao", tooMuch))).toContain("restam 90 UN");
   bookPayment(shop, shop.records(ContasSchema).first({ match: { tipo: "pag" } })!.id!, { valor: 100 });

@@ -6,11 +6,12 @@ import { addDays } from "@/core/money/dueDates";
 import { dayOf, today } from "@/core/money/days";
 import { fromCents, round, toCents } from "@/core/money/money";
 import { precoPeloCusto, variacao } from "@/modules/products/shared/costs";
+import { SALE_RETURN } from "@/modules/nfe/shared/codes";
 import { isOtherUnit } from "@/modules/nfe/shared/stockUnits";
 import { unitCost } from "@/modules/nfe/shared/unitCost";
 import { itemEhSemEstoque, motivoSemEstoque } from "./itemCells";
 
-export const naturezas = ["Compra para revenda", "Compra para industrialização", "Bonificação", "Uso e consumo", "Ativo imobilizado", "Despesa"];
+export const naturezas = ["Compra para revenda", "Compra para industrialização", "Bonificação", "Uso e consumo", "Ativo imobilizado", "Despesa", SALE_RETURN];
 /** Of a single item: one carton of a purchase for sale may be for the company's own use. */
 export const naturezaOperacaoOptions = [{ value: "", text: "A mesma da nota" }, ...naturezas.map((text) => ({ value: text, text }))];
 
@@ -148,7 +149,8 @@ export function checklist(note: NfeJson, margins: Margins, options: WizardOption
   const count = note.duplicatas?.length ?? 0;
   const isIgnored = difference !== 0 && options.ignorarDivergenciaDuplicatas;
   const away = formataDinheiro(Math.abs(difference));
-  const inOrder = !hasEmpty && (difference === 0 || isIgnored);
+  const isReturn = naturezaOperacao === SALE_RETURN;
+  const inOrder = isReturn || (!hasEmpty && (difference === 0 || isIgnored));
   return [
     {
       titulo: "Identificação e natureza",
@@ -184,8 +186,8 @@ export function checklist(note: NfeJson, margins: Margins, options: WizardOption
       titulo: "Duplicatas no contas a pagar",
       ok: inOrder,
       atencao: isIgnored,
-      detalhe: `${count} parcelas · soma ${formataDinheiro(sum)}${difference === 0 ? " — confere com a nota" : ` — difere da nota em ${away}${isIgnored ? ", divergência ignorada" : ""}`}`,
-      dica: hasEmpty
+      detalhe: isReturn ? `${SALE_RETURN}: nada a pagar` : `${count} parcelas · soma ${formataDinheiro(sum)}${difference === 0 ? " — confere com a nota" : ` — difere da nota em ${away}${isIgnored ? ", divergência ignorada" : ""}`}`,
+      dica: hasEmpty && !isReturn
         ? "Há parcela sem valor. Informe o valor de cada parcela ou remova a que estiver sobrando."
         : inOrder
           ? ""

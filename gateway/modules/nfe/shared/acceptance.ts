@@ -2,13 +2,14 @@
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { AceitaNotaEntradaRequestJson } from "#schema/nfe/service_pb.js";
+import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService } from "#schema/produto/service_pb.js";
 import { toCents } from "../../../../src/core/money/money.ts";
 import { precoPeloCusto } from "../../../../src/modules/products/shared/costs.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
-import { STOCK_EVENT } from "../../../../src/modules/nfe/shared/codes.ts";
+import { SALE_RETURN, STOCK_EVENT } from "../../../../src/modules/nfe/shared/codes.ts";
 import { unitCost } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
@@ -28,7 +29,7 @@ import { receiveStock, returnStock, stockQuantity } from "./stock.ts";
 import { readXmlFile } from "./xmlFiles.ts";
 
 /** Operations whose goods don't enter stock. */
-const withoutStock = /uso e consumo|ativo imobilizado|despesa/i;
+const withoutStock = /uso e consumo|ativo imobilizado|despesa|^devolução de venda$/i;
 const forIndustry = /industrializa/i;
 const staysOut = (item: NfeProdutoJson, natureza: string) => withoutStock.test(item.naturezaOperacao || natureza);
 
@@ -196,7 +197,7 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
       },
       { version: true },
     );
-    const told = [...receiveStock(context, kept, stockLines(kept)), ...barcodes.told];
+    const told = [...receiveStock(context, kept, stockLines(kept)), ...barcodes.told, ...missingReturn(context, kept)];
     makePayables(context, kept);
     const eventos = [...(kept.eventos ?? []), ...told.map((text) => noteEvent(context, STOCK_EVENT, text))];
     return told.length ? keepNote(context, { ...kept, eventos }) : kept;
@@ -221,10 +222,20 @@ function accepted(context: Context, item: NfeProdutoJson, { naturezaOperacao, en
   return { ...next, entradaNcm: completeNcm(context, item, product) };
 }
 
+/** The customer's note alone brings back neither goods nor money. */
+function missingReturn(context: Context, { naturezaOperacao, referencias = [] }: NfeJson): string[] {
+  if (naturezaOperacao !== SALE_RETURN) return [];
+  const keys = referencias.flatMap(({ chave }) => chave || []);
+  const isThere = keys.length > 0 && context.records(DevolucaoSchema).exists({ match: { chaveNfeOrigem: keys, situacao: "FINALIZADA" } });
+  return isThere ? [] : ["As mercadorias voltam ao estoque, e o cliente recebe o crédito, com a devolução da venda. Gere-a nas opções do pedido."];
+}
+
 const ORIGIN = "NFE_ENTRADA";
 
 function makePayables(context: Context, note: NfeJson): void {
-  const { id = "", numero, pessoa, duplicatas = [] } = note;
+  const { id = "", numero, pessoa, duplicatas = [], naturezaOperacao } = note;
+  // What came back is settled with the customer by the return of the sale.
+  if (naturezaOperacao === SALE_RETURN) return;
   // What the company uses itself is no merchandise.
   const account = stockLines(note).length ? accountCalled(context, GOODS) : {};
   makeTitles(

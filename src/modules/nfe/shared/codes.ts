@@ -41,6 +41,9 @@ export const creditKinds = [
   { value: "05", text: "Transferência de crédito na sucessão" },
 ];
 
+/** A customer's own note for goods that he gives back: stock and money follow the return of the sale, and the note is its paper. */
+export const SALE_RETURN = "Devolução de venda";
+
 export const isStockLoss = (note: { finalidadeEmissao?: string; tipoNotaDebito?: string }): boolean =>
   note.finalidadeEmissao === "deb" && note.tipoNotaDebito === "07";
 
