@@ -84,7 +84,7 @@ it.each([
   useAppStore().setCurrentOrg({ id: "loja", permissions: {} });
   const wizard = start();
   for (let i = 0; i < steps; i++) await wizard.next();
-  await wizard.finish();
+  await wizard.finishOnboarding();
   expect(calls()).toEqual(["POST /api/onboarding/complete"]);
   expect(useAppStore().infoLogin.settings?.metadata).toEqual({ cor: "azul", onboardingCompleted: expect.stringMatching(/^20/) });
   expect(closed.mock.calls).toEqual([[isFinished]]);
@@ -93,7 +93,7 @@ it.each([
 it("does not open again for a newcomer, who has no settings yet", async () => {
   const store = useAppStore();
   store.setInfoLogin({ ...store.infoLogin, settings: undefined });
-  await start().finish();
+  await start().finishOnboarding();
   expect(store.infoLogin.settings?.metadata?.onboardingCompleted).toMatch(/^20/);
 });
 

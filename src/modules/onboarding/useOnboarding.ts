@@ -96,7 +96,7 @@ export function useOnboarding(onClosed: (isFinished: boolean) => void) {
   const backToCompany = () => goTo(steps.value.findIndex(({ id }) => id === "company"));
 
   /** Ends the first steps from wherever the user is; they do not open by themselves again. */
-  async function finish() {
+  async function finishOnboarding() {
     const isFinished = step.value.id === "done";
     visible.value = false;
     try {
@@ -113,6 +113,6 @@ export function useOnboarding(onClosed: (isFinished: boolean) => void) {
 
   return {
     visible, steps, index, step, company, isBusy, loadFailure, saveFailure,
-    open, loadCompany, next, back, backToCompany, finish,
+    open, loadCompany, next, back, backToCompany, finishOnboarding,
   };
 }

@@ -22,35 +22,33 @@ export function createBarChart(element: HTMLElement, title: string) {
   const chart = init(element);
   const color = (name: string) => getComputedStyle(element).getPropertyValue(name).trim();
 
-  function draw({ labels = [], datasets = [], stacked, format, tooltip }: ChartData) {
+  function chartOptions({ labels = [], datasets = [], stacked, format, tooltip }: ChartData) {
     const text = { color: color("--text") };
     const line = { lineStyle: { color: color("--line") } };
-    chart.setOption(
-      {
-        textStyle: { fontFamily: getComputedStyle(element).fontFamily },
-        color: ["--accent", "--info", "--warning", "--success", "--danger"].map(color),
-        title: { text: title, left: "center", textStyle: { ...text, fontSize: 14 } },
-        legend: { top: title ? 28 : 0, textStyle: text },
-        tooltip: {
-          trigger: "axis",
-          confine: true,
-          formatter: tooltip && ((bars: { dataIndex: number }[]) => sanitizeHtml(tooltip(bars[0]?.dataIndex ?? 0) ?? "")),
-          valueFormatter: format && ((value: unknown) => format(Number(value ?? 0))),
-        },
-        grid: { top: title ? 72 : 44, left: 8, right: 8, bottom: 8, containLabel: true },
-        xAxis: { type: "category", data: labels, axisLabel: text, axisLine: line },
-        yAxis: { type: "value", min: 0, axisLabel: { ...text, formatter: format }, splitLine: line },
-        series: datasets.map(({ label, data, backgroundColor, type = "bar" }) => ({
-          type,
-          stack: stacked && type === "bar" ? "bars" : undefined,
-          name: label,
-          data,
-          itemStyle: { color: backgroundColor },
-        })),
+    return {
+      textStyle: { fontFamily: getComputedStyle(element).fontFamily },
+      color: ["--accent", "--info", "--warning", "--success", "--danger"].map(color),
+      title: { text: title, left: "center", textStyle: { ...text, fontSize: 14 } },
+      legend: { top: title ? 28 : 0, textStyle: text },
+      tooltip: {
+        trigger: "axis",
+        confine: true,
+        formatter: tooltip && ((bars: { dataIndex: number }[]) => sanitizeHtml(tooltip(bars[0]?.dataIndex ?? 0) ?? "")),
+        valueFormatter: format && ((value: unknown) => format(Number(value ?? 0))),
       },
-      { notMerge: true },
-    );
+      grid: { top: title ? 72 : 44, left: 8, right: 8, bottom: 8, containLabel: true },
+      xAxis: { type: "category", data: labels, axisLabel: text, axisLine: line },
+      yAxis: { type: "value", min: 0, axisLabel: { ...text, formatter: format }, splitLine: line },
+      series: datasets.map(({ label, data, backgroundColor, type = "bar" }) => ({
+        type,
+        stack: stacked && type === "bar" ? "bars" : undefined,
+        name: label,
+        data,
+        itemStyle: { color: backgroundColor },
+      })),
+    };
   }
+  const draw = (data: ChartData) => chart.setOption(chartOptions(data), { notMerge: true });
 
   return { draw, resize: () => chart.resize(), dispose: () => chart.dispose() };
 }

@@ -10,7 +10,7 @@ import { minimalSetup } from "codemirror";
 const grammars: Record<string, () => ReturnType<typeof json>> = { json, xml, html: xml, javascript, js: javascript };
 
 /** A language without a grammar of its own is read as JSON. */
-const grammarOf = (language: string) => (grammars[language.toLowerCase()] ?? json)();
+const highlighter = (language: string) => (grammars[language.toLowerCase()] ?? json)();
 
 const colors = HighlightStyle.define([
   { tag: [tags.string, tags.attributeValue], color: "var(--success)" },
@@ -46,7 +46,7 @@ export function createEditor(parent: HTMLElement, { text, language, label, onEdi
         lineNumbers(),
         syntaxHighlighting(colors),
         look,
-        grammar.of(grammarOf(language)),
+        grammar.of(highlighter(language)),
         EditorView.contentAttributes.of({ "aria-label": label }),
         EditorView.updateListener.of((update) => update.docChanged && onEdit(update.state.doc.toString())),
       ],
@@ -57,7 +57,7 @@ export function createEditor(parent: HTMLElement, { text, language, label, onEdi
       const now = view.state.doc.toString();
       if (next !== now) view.dispatch({ changes: { from: 0, to: now.length, insert: next } });
     },
-    setLanguage: (next: string) => view.dispatch({ effects: grammar.reconfigure(grammarOf(next)) }),
+    setLanguage: (next: string) => view.dispatch({ effects: grammar.reconfigure(highlighter(next)) }),
     destroy: () => view.destroy(),
   };
 }

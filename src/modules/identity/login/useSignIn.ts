@@ -15,6 +15,7 @@ import { rememberEmail } from "./remembered";
 
 const RESEND_SECONDS = 60;
 const ASK_AGAIN_MS = 5000;
+const loginSuccess = "Tudo certo! Abrindo o sistema…";
 
 export interface CompanyToChoose {
   orgId: string;
@@ -181,7 +182,7 @@ export function useSignIn(screen: Screen) {
     cameByPasskey = false;
     await attempt(async () => {
       const { data } = await service.login(model.email, model.password, captchaToken.value);
-      successMsg.value = ["Tudo certo! Abrindo o sistema…"];
+      successMsg.value = [loginSuccess];
       sessionStorage.setItem("passkey_offer_pending", "1");
       await finishLogin(data);
     });
