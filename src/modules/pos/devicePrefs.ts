@@ -34,9 +34,9 @@ export const keepReceiptChoice = (choice: ReceiptChoice): void => write("pdv_imp
 export const printsReceipt = (choice: ReceiptChoice, impressaoPadrao = ""): boolean =>
   choice === "sim" || (choice === "empresa" && impressaoPadrao === "bobina");
 
-const lastSaleKey = (org: string) => `pdv_ultima_venda_${org}`;
-export const readLastSale = (org: string): string => read(lastSaleKey(org)) ?? "";
-export const keepLastSale = (org: string, id: string): void => write(lastSaleKey(org), id);
+const chaveUltimaVenda = (org: string) => `pdv_ultima_venda_${org}`;
+export const readLastSale = (org: string): string => read(chaveUltimaVenda(org)) ?? "";
+export const keepLastSale = (org: string, id: string): void => write(chaveUltimaVenda(org), id);
 
 /** The sale that this tab is working on: a page that is loaded again goes on with it. */
 const openSaleKey = (org: string) => `pdv_venda_aberta_${org}`;

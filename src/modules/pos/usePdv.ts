@@ -72,7 +72,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   const ultimaVenda = ref<PedidoJson>();
   const sale = computed(() => service.record);
   const sales = computed(() => useConfigStore().config?.vendas);
-  const isClosed = computed(() => Boolean(sale.value.situacao) && sale.value.situacao !== "PENDENTE");
+  const vendaAberta = computed(() => !sale.value.situacao || sale.value.situacao === "PENDENTE");
   const hasItems = computed(() => Boolean(sale.value.produtos?.length || sale.value.servicos?.length));
   const focusEntry = () => entry()?.focus();
 
@@ -157,7 +157,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   }
   const org = app.currentOrg.id;
   const resuming = retomaVenda(readOpenSale(org));
-  watch(() => (isClosed.value || sale.value.consumptionControl?.number ? "" : (sale.value.id ?? "")), (open) => keepOpenSale(org, open));
+  watch(() => (!vendaAberta.value || sale.value.consumptionControl?.number ? "" : (sale.value.id ?? "")), (open) => keepOpenSale(org, open));
 
   // --- Items
 
@@ -167,7 +167,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     const scan = ++scans;
     await resuming;
     // Whoever goes on scanning after the change was given back starts the next sale.
-    if (isClosed.value) startSale();
+    if (!vendaAberta.value) startSale();
     const line = await service.addProduto(item);
     if (scan > lastShown) {
       lastShown = scan;
@@ -193,7 +193,8 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     }
   }
 
-  const podeEditarItem = computed(() => !isClosed.value && app.hasPermission("vendas.pedido.altera"));
+  const podeAlterarValorUnitarioItem = computed(() => app.hasPermission("vendas.pedido.altera"));
+  const podeEditarItem = computed(() => vendaAberta.value && podeAlterarValorUnitarioItem.value);
   const subtotalDescontoItem = computed(() => fromCents(lineTotal(state.valorUnitarioItemEdicao, state.quantidadeItemEdicao)));
 
   function abrirDescontoItem(row = currentSelectedRow.value) {
@@ -238,7 +239,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
 
   async function cancelaItem(row = currentSelectedRow.value ?? sale.value.produtos?.at(-1) ?? null) {
     await entry()?.idle();
-    if (!row?.id || isClosed.value) return;
+    if (!row?.id || !vendaAberta.value) return;
     try {
       if (!(await service.produtosSchema.crudDelete(row.id))) return;
       currentSelectedRow.value = null;
@@ -267,11 +268,12 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     await service.setVendedor(person).catch((failure: unknown) => $showMessage({ title: "Vendedor", type: "error", message: getErrorMessage(failure), time: LONG }));
   }
 
+  const salvarPedido = (): Promise<unknown> => (service.record.id ? service.save() : service.ensureCreated());
+
   async function informaDocumento(document: string) {
-    const conditions = [{ fieldName: "cpfCnpj", value: document }, { fieldName: "status", value: "PERSON_STATUS_ACTIVE" }];
     let found: PersonJson[] | undefined;
     try {
-      found = await people.crudList({ conditions, limit: 2 });
+      found = await people.listaAtivosPorDocumento(document);
     } catch (failure) {
       $showMessage({ title: "Consulta do cliente pelo documento", type: "error", message: getErrorMessage(failure) });
     }
@@ -291,7 +293,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     const before = service.record.pessoa;
     service.record.pessoa = customer;
     try {
-      await (service.record.id ? service.save() : service.ensureCreated());
+      await salvarPedido();
     } catch (failure) {
       service.record.pessoa = before;
       $showMessage({ title: "Pedido não salvo", type: "error", message: getErrorMessage(failure), messageList: messageListOf(failure), time: LONG });
@@ -302,7 +304,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
 
   async function fecharVenda() {
     if (form.state.mostraPagamento || !(await settled())) return;
-    if (isClosed.value) return novaVenda();
+    if (!vendaAberta.value) return novaVenda();
     if (!hasItems.value) return $showMessage({ title: "Fechar venda", type: "warning", message: "A venda ainda não tem itens.", time: 2500 });
     if (prescription.validaFarmacia()) form.receberAberto();
   }
@@ -355,6 +357,8 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   async function aplicaTabelaDaForma(table: string) {
     const before = service.record.tabelaPreco;
     service.record.tabelaPreco = table;
+    // A sale that has not begun takes it along with its first item.
+    if (!service.record.id) return service.syncBaseline();
     try {
       await service.aplicaTabelaPreco();
     } catch (failure) {
@@ -445,10 +449,16 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   const troco = computed(() => (ultimaVenda.value ? fromCents(changeCents(ultimaVenda.value)) : 0));
   const ultimaPaga = computed(() => formataDinheiro(ultimaVenda.value?.pagamentos?.filter(isEffective).reduce((sum, { valorPago }) => sum + Number(valorPago ?? 0), 0) ?? 0));
 
+  /** Chosen by hand, and not by a payment. */
+  async function escolheTabela(table: string) {
+    if (!(await settled())) return;
+    await aplicaTabelaDaForma(table).catch((failure: unknown) => $showMessage({ title: "Tabela de preço", type: "error", message: getErrorMessage(failure), time: LONG }));
+  }
+
   return {
-    state, service, sale, sales, form, prescription, prints, corvane, currentSelectedRow, ultimaVenda, troco, ultimaPaga, isClosed, hasItems, podeEditarItem, subtotalDescontoItem, imprimeCupomAutomatico,
+    state, service, sale, sales, form, prescription, prints, corvane, currentSelectedRow, ultimaVenda, troco, ultimaPaga, vendaAberta, hasItems, podeEditarItem, podeAlterarValorUnitarioItem, subtotalDescontoItem, imprimeCupomAutomatico,
     novaVenda, startSale, settled, selecionaVendaLookup, addProduto, lePesoBalanca, abrirDescontoItem, salvarDescontoItem, cancelaItem, setPessoa, setVendedor, informaDocumento, fecharVenda, addPagamento, onPagamentoConcluido,
-    aplicaTabelaDaForma, finalizaPedidoComNfce, imprimeVenda, abreGaveta, cancelarVenda, focusEntry,
+    aplicaTabelaDaForma, escolheTabela, salvarPedido, finalizaPedidoComNfce, imprimeVenda, abreGaveta, cancelarVenda, focusEntry,
   };
 }
 

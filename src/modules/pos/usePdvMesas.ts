@@ -19,9 +19,9 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   const mesaNumero = ref<number | string | null>(null);
   const mostraInfoConsumo = ref(false);
   const dividirPara = ref(1);
-  const consumo = computed(() => sales.value?.consumo);
-  const temControleConsumo = computed(() => hasConsumption(consumo.value));
-  const consumptionTypeLabel = computed(() => unitLabel(consumo.value?.type));
+  const consumptionControlConfig = computed(() => sales.value?.consumo);
+  const temControleConsumo = computed(() => hasConsumption(consumptionControlConfig.value));
+  const consumptionTypeLabel = computed(() => unitLabel(consumptionControlConfig.value?.type));
   const control = computed(() => sale.value.consumptionControl);
   /** The sale of a table stands over the tables, on machines that want it so. */
   const vendaEmDialog = computed(() => temControleConsumo.value && pdv.state.sempreUsarDialogMesas && Boolean(control.value?.number));
@@ -33,13 +33,16 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   watch(() => sale.value.id, () => (dividirPara.value = Math.max(1, Number(control.value?.guestsCount ?? 1))));
   // Of two quick choices the later one counts.
   let turn = 0;
+  /** Another table's order is on its way. */
+  const carregandoVendaDialog = ref(false);
   let switching: Promise<unknown> = Promise.resolve();
 
   /** What was scanned before goes to the sale before; what is scanned from now on waits for the next one. */
   function switchSale(work: (isLast: () => boolean) => Promise<boolean>): Promise<boolean> {
     const own = ++turn;
     const job = pdv.settled(true).then((isReady) => isReady && own === turn && work(() => own === turn));
-    switching = job.catch(() => undefined);
+    carregandoVendaDialog.value = true;
+    switching = job.catch(() => undefined).finally(() => own === turn && (carregandoVendaDialog.value = false));
     return job;
   }
 
@@ -53,8 +56,8 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     displayName?: string;
   }
 
-  function startFor({ type = consumo.value?.type || "table", number, sector, sectorName, displayName }: Unit) {
-    const own = sectorOf(number, consumo.value);
+  function startFor({ type = consumptionControlConfig.value?.type || "table", number, sector, sectorName, displayName }: Unit) {
+    const own = sectorOf(number, consumptionControlConfig.value);
     mesaNumero.value = number;
     pdv.startSale();
     service.record.consumptionControl = {
@@ -112,7 +115,7 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
       return false;
     }
     if (control.value?.number === number && !service.record.consumptionControl?.released) return true;
-    const { code, name } = sectorOf(number, consumo.value);
+    const { code, name } = sectorOf(number, consumptionControlConfig.value);
     return switchSale(async (isLast) => {
       try {
         const { hasOpenOrder, order } = await mesas.getByNumber(number, code);
@@ -195,8 +198,8 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   /** The percentage that the sale will still get by itself when it is paid, and that its guests are told before. */
   const taxaDevida = computed(() => {
     const { id = "", situacao, acrescimoPercentual } = sale.value;
-    const percent = Number(consumo.value?.defaultServiceFeePercent ?? 0);
-    const isDue = temControleConsumo.value && control.value?.number && consumo.value?.autoApplyServiceFee && !Number(acrescimoPercentual ?? 0);
+    const percent = Number(consumptionControlConfig.value?.defaultServiceFeePercent ?? 0);
+    const isDue = temControleConsumo.value && control.value?.number && consumptionControlConfig.value?.autoApplyServiceFee && !Number(acrescimoPercentual ?? 0);
     return isDue && id && situacao === "PENDENTE" && !semTaxa.value.has(id) ? Math.max(0, percent) : 0;
   });
 
@@ -204,7 +207,7 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     const { acrescimoPercentual, acrescimoValor } = service.record;
     Object.assign(service.record, { acrescimoPercentual: percent, acrescimoValor: feeOf(percent) });
     try {
-      await service.save();
+      await pdv.salvarPedido();
     } catch (failure) {
       Object.assign(service.record, { acrescimoPercentual, acrescimoValor });
       fail("Taxa de serviço", failure);
@@ -219,7 +222,7 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     if (on === temTaxa.value || !id) return;
     if (on) semTaxa.value.delete(id);
     else semTaxa.value.add(id);
-    const percent = Number(consumo.value?.defaultServiceFeePercent ?? 0);
+    const percent = Number(consumptionControlConfig.value?.defaultServiceFeePercent ?? 0);
     if (on || Number(sale.value.acrescimoValor ?? 0)) await applyFee(on ? (percent > 0 ? percent : USUAL_FEE) : 0).catch(() => undefined);
   }
 
@@ -231,7 +234,7 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   /** The payment dialog asks for what the sale holds, so the fee is stored before it opens. */
   async function fecharVenda() {
     // A colleague may have brought another round a moment ago.
-    if (control.value?.number && sale.value.id && !pdv.isClosed.value && (await pdv.settled())) await service.atualizaEtapaEHistorico().catch(() => undefined);
+    if (control.value?.number && sale.value.id && pdv.vendaAberta.value && (await pdv.settled())) await service.atualizaEtapaEHistorico().catch(() => undefined);
     try {
       await applyDueFee();
     } catch {
@@ -244,7 +247,7 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   watch(() => sale.value.consumptionControl?.number, (number) => (mesaNumero.value = number ?? null));
 
   return {
-    vendaEmDialog, fechaVendaDialog, mesaNumero, mostraInfoConsumo, dividirPara, temControleConsumo, consumptionTypeLabel, control, tempoMesa, valorPorPessoa, temTaxa, addProduto, chooseTable, consultaMesa, createOrderFromConsumption,
+    vendaEmDialog, carregandoVendaDialog, fechaVendaDialog, mesaNumero, mostraInfoConsumo, dividirPara, temControleConsumo, consumptionTypeLabel, control, tempoMesa, valorPorPessoa, temTaxa, addProduto, chooseTable, consultaMesa, createOrderFromConsumption,
     openOrderFromConsumption, openInfoForMesa, liberarMesa, reatribuirMesa, toggleTaxaServico, imprimeComanda, fecharVenda, toUnit,
   };
 }

@@ -95,6 +95,11 @@ export class PersonService extends BaseCrudService<PersonJson> {
   }
 
   /** Gives a seller to many customers. */
+  /** Whoever bears this CPF or CNPJ and is active. */
+  listaAtivosPorDocumento(document: string): Promise<PersonJson[]> {
+    return this.crudList({ conditions: [{ fieldName: "cpfCnpj", value: document }, { fieldName: "status", value: "PERSON_STATUS_ACTIVE" }], limit: 2 });
+  }
+
   async batchUpdate({ ids, seller }: { ids: string[]; seller: { id: string; name: string } }) {
     return this.call(calls.batchUpdate, { filter: { ids }, seller }, { timeout: FILE_TIMEOUT });
   }

@@ -164,7 +164,8 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
 
   /** One price table a sale; true when the operator has to look at a new total first. */
   async function trocaTabelaPelaForma(): Promise<boolean> {
-    if (!props.aplicaTabelaCallback || props.multiplos) return false;
+    // A table that was chosen by hand holds for every method.
+    if (!props.aplicaTabelaCallback || props.multiplos || !["", "avista", "aprazo"].includes(props.tabelaPreco ?? "")) return false;
     const used = formasPagamentos.value.filter(({ valor }) => Number(valor) > 0);
     const tables = [...new Set(used.map(({ tabelaPreco }) => tabelaPreco).filter(Boolean))];
     if (tables.length > 1) {
