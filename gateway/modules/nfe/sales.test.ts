@@ -5,7 +5,7 @@ import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { MessageTemplateSchema } from "#schema/message_template/message_template_pb.js";
-import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { NfeEnviaXmlResponseJson } from "#schema/nfe/service_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -109,6 +109,18 @@ it("goods that were given away cost nothing on the note", async () => {
   const { id, produtos } = await sale([{ produtoId: bought, quantidade: 1 }, { produtoId: gift, quantidade: 1 }]);
   const { pedido: order } = await ask("PUT", `/pedidos/${id}/produtos/${produtos![1]!.id}`, { product: { ...produtos![1], valorUnitario: 0 } });
   expect([order.valorTotal, (await noteOf(order)).total]).toEqual([20, 20]);
+});
+
+it("a sale's note that was refused goes out once its product is put right, under the same number", async () => {
+  settings({});
+  const produtoId = product(10);
+  const records = ana.records(ProdutoSchema);
+  records.update(produtoId, { ...records.get(produtoId), ncm: "99999999" });
+  const order = await sale([{ produtoId, quantidade: 1 }]);
+  expect(await outcome(noteOf(order))).toContain("Rejeicao 778");
+  const refused = ana.records(NfeSchema).first({ match: { situacao: "REJEITADA" } })!;
+  records.update(produtoId, { ...records.get(produtoId), ncm: "22021000" });
+  expect(await noteOf(order)).toMatchObject({ situacao: "AUTORIZADA", numero: refused.numero, produtos: [{ ncm: "22021000" }] });
 });
 
 it("the note names the units that were sold", async () => {

@@ -2,6 +2,7 @@
 import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { CallOptions } from "@/core/services/BaseService";
+import { errorRecord } from "@/core/services/errors";
 import { NfeService } from "./NfeService";
 
 beforeEach(() => setActivePinia(createPinia()));
@@ -22,4 +23,17 @@ it("a note that is begun after a lost answer is a note of its own", async () => 
   expect(keys[0]).toBeTruthy();
   expect(keys[1]).toBe(keys[0]);
   expect(keys[2]).not.toBe(keys[0]);
+});
+
+it.each([
+  ["CANCELADA", (cancelled: Promise<unknown>) => expect(cancelled).resolves.toMatchObject({ situacao: "CANCELADA" })],
+  ["AUTORIZADA", (cancelled: Promise<unknown>) => expect(cancelled).rejects.toMatchObject({ message: expect.stringContaining("continua AUTORIZADA") })],
+])("after a lost answer to a cancellation the note tells that it is %s", async (situacao, expectation) => {
+  const service = new NfeService("nfe");
+  service.setRecord({ id: "n" });
+  service._executeRequest = vi.fn(async (path: string) => {
+    if (path.includes("cancelar")) throw errorRecord("", { code: "NO_RESPONSE" });
+    return { data: { nfe: { id: "n", situacao } } };
+  }) as never;
+  await expectation(service.cancelar("Cliente desistiu da compra"));
 });

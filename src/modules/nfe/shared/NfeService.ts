@@ -220,14 +220,21 @@ export class NfeService extends BaseService<NfeJson> {
     }
   }
 
+  /** A step that leaves the note in this situation. Where the answer was lost, the note tells whether it was taken. */
+  private async reaching(situacao: string, id: string, work: () => Promise<{ nfe?: NfeJson }>): Promise<NfeJson> {
+    const { data } = await this.surely(id, work);
+    if (data.nfe.situacao === situacao) return data.nfe;
+    throw errorRecord(`O servidor não respondeu a tempo, e a nota continua ${data.nfe.situacao}. Tente novamente: nada é feito duas vezes.`);
+  }
+
   envia(_tipoDocumento: string = this.tipoDocumento) {
     const { id = "" } = this.record;
     return this.surely(id, () => this.call(this.own.emitir, { id, idempotencyKey: id }, { timeout: LONG, skipDedup: true }));
   }
 
-  async cancelar(motivoCancelamento: string): Promise<NfeJson> {
-    const { id } = this.record;
-    return (await this.call(this.own.cancelar, { id, motivoCancelamento }, { timeout: LONG })).nfe!;
+  cancelar(motivoCancelamento: string): Promise<NfeJson> {
+    const { id = "" } = this.record;
+    return this.reaching("CANCELADA", id, () => this.call(this.own.cancelar, { id, motivoCancelamento }, { timeout: LONG }));
   }
 
   /** Cancels, or makes a return where the time for cancelling is over. */
@@ -336,18 +343,18 @@ export class NfeService extends BaseService<NfeJson> {
 
   async aceitaNotaEntrada(request: Omit<AceitaNotaEntradaRequestJson, "id">) {
     const { id = "" } = this.record;
-    const answer = await this.surely(id, () => this.call(entrada.aceitar, { id, reativaProdutosInativos: false, ...request }, { timeout: LONG, skipDedup: true }));
-    if (answer.data.nfe.situacao !== "ACEITA") throw errorRecord("O servidor não respondeu a tempo, e a nota não foi aceita. Tente novamente.");
-    this.setRecord(answer.data.nfe);
-    return answer;
+    const note = await this.reaching("ACEITA", id, () => this.call(entrada.aceitar, { id, reativaProdutosInativos: false, ...request }, { timeout: LONG, skipDedup: true }));
+    this.setRecord(note);
+    return { data: { nfe: note } };
   }
 
-  async desfazAceiteNotaEntrada(id: string) {
-    return (await this.call(entrada.desfazAceite, { id })).nfe;
+  desfazAceiteNotaEntrada(id: string) {
+    return this.reaching("PENDENTE", id, () => this.call(entrada.desfazAceite, { id }, { timeout: LONG }));
   }
 
   async rejeitaNotaEntrada(motivo: string, desconhecimento: boolean, naoRealizada: boolean) {
-    return { data: await this.call(entrada.rejeitar, { id: this.record.id, motivo, desconhecimento, naoRealizada }, { timeout: LONG }) };
+    const { id = "" } = this.record;
+    return { data: { nfe: await this.reaching("REJEITADA", id, () => this.call(entrada.rejeitar, { id, motivo, desconhecimento, naoRealizada }, { timeout: LONG })) } };
   }
 
   confirmarOperacao(id: string) {
@@ -358,12 +365,12 @@ export class NfeService extends BaseService<NfeJson> {
     return this.call(entrada.cienciaOperacao, { id }, { timeout: LONG });
   }
 
-  desconhecimentoOperacao(id: string) {
-    return this.call(entrada.desconheceOperacao, { id }, { timeout: LONG });
+  async desconhecimentoOperacao(id: string) {
+    return { nfe: await this.reaching("MANIFESTADA", id, () => this.call(entrada.desconheceOperacao, { id }, { timeout: LONG })) };
   }
 
-  operacaoNaoRealizada(id: string, motivo: string) {
-    return this.call(entrada.operacaoNaoRealizada, { id, motivo }, { timeout: LONG });
+  async operacaoNaoRealizada(id: string, motivo: string) {
+    return { nfe: await this.reaching("MANIFESTADA", id, () => this.call(entrada.operacaoNaoRealizada, { id, motivo }, { timeout: LONG })) };
   }
 
   async importaImagemComIa(imagem: string, aiIntegrationId: string) {
