@@ -1,5 +1,6 @@
 /** What page and gateway know alike of an order to a supplier. */
 import type { PurchaseOrderItemJson, PurchaseOrderJson, PurchaseOrderStatusJson } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { fromCents, lineTotal, round, sum } from "../../../core/money/money.ts";
 
@@ -17,6 +18,28 @@ export const exactQuantity = (quantity: number): number => round(quantity, 6);
 
 /** What is still to come of an item. */
 export const openQuantity = ({ quantity = 0, receivedQuantity = 0 }: PurchaseOrderItemJson): number => Math.max(0, exactQuantity(quantity - receivedQuantity));
+
+/** What the supplier's note brings of each item; nothing while it has goods that nobody has linked to a product yet. */
+export function quantitiesOfNote(items: readonly PurchaseOrderItemJson[], goods: readonly NfeProdutoJson[]): Record<string, number> | undefined {
+  if (!goods.length || goods.some(({ produtoId }) => !produtoId)) return undefined;
+  const brought = new Map<string, number>();
+  for (const { produtoId = "", variationProductId, quantidade, conversaoFator } of goods) {
+    const id = variationProductId || produtoId;
+    brought.set(id, exactQuantity((brought.get(id) ?? 0) + Number(quantidade ?? 0) * (Number(conversaoFator) || 1)));
+  }
+  const stockedAs = ({ variationProductId, productId = "" }: PurchaseOrderItemJson) => variationProductId || productId;
+  return Object.fromEntries(
+    items.map((item, index) => {
+      const id = stockedAs(item);
+      const left = brought.get(id) ?? 0;
+      // What comes beyond the order shows at the product's last item.
+      const isLast = !items.slice(index + 1).some((other) => stockedAs(other) === id);
+      const own = isLast ? left : Math.min(left, openQuantity(item));
+      brought.set(id, exactQuantity(left - own));
+      return [item.id!, own];
+    }),
+  );
+}
 
 /** Items with their amounts and places, and what the order comes to. Freight counts whoever bears it: it was typed because it is paid. */
 export function withTotals(order: PurchaseOrderJson): PurchaseOrderJson {
