@@ -91,6 +91,11 @@ it("tells what each state gets beyond the company's own ICMS, and calls goods by
   const august = (await textOf((await generate(await create("2026-08"))).spedFiscal)).split("\r\n");
   expect(august.filter((line) => /^\|(C100|E110)/.test(line)).map((line) => line.split("|")[line.startsWith("|C") ? 22 : 6])).toEqual(["18,00", "0,00", "0,00", "18,00"]);
 
+  // What a customer gives back with a note of his own takes back what its sale was charged.
+  notes.create(taxed("MG", { cst: "10", aliquota: 18, baseValor: 67.1, valor: 12.08, stValor: 4.83 }, { tipo: "nfeentrada", situacao: "ACEITA", naturezaOperacao: "Devolução de venda", entradaDataHoraAceiteRejeicao: "2026-07-10T12:00:00-03:00" }));
+  const july = (await textOf((await generate(await create("2026-07"))).spedFiscal)).split("\r\n");
+  expect(july.filter((line) => /^\|E[12]10/.test(line)).map((line) => line.replaceAll("0,00", ""))).toEqual(["|E110|||||12,08||||||||12,08||", "|E210|1||4,83||||||||||4,83||"]);
+
   // Bought from companies of the Simples.
   expect(lines.filter((line) => line.startsWith("|C170|")).map((line) => line.split("|")[10])).toEqual(["090", "060", "060"]);
   expect(lines.filter((line) => line.startsWith("|0200|")).map((line) => line.split("|")[2])).toEqual(["7", "98765432000198-001", "45723174000110-001"]);

@@ -8,6 +8,7 @@ import { dayOf } from "../../../../src/core/money/days.ts";
 import { addDays, addMonths } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents, type Decimal } from "../../../../src/core/money/money.ts";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
+import { SALE_RETURN } from "../../../../src/modules/nfe/shared/codes.ts";
 import type { Context } from "../../../core/context.ts";
 import { issuerOf } from "../../nfe/shared/issuer.ts";
 import { bookValue } from "./bookValue.ts";
@@ -28,6 +29,11 @@ function enteredUnder({ entradaIcmsCst = "", impostos }: NfeProdutoJson): string
   const cst = impostos?.icms?.cst ?? "";
   return entradaIcmsCst && !["00", "102"].includes(entradaIcmsCst) ? entradaIcmsCst : (bought[cst] ?? (cst.length === 3 ? "90" : cst));
 }
+/** Goods that come back take back what their sale was charged, under its own code; returns of the Simples say it in other ones. */
+const returnedUnder = ({ impostos }: NfeProdutoJson): string => {
+  const cst = impostos?.icms?.cst ?? "";
+  return cst.length === 3 ? "90" : cst;
+};
 /** What the company uses itself, and what carries no ICMS or one that is paid for good, gives no credit. */
 const withoutCredit = (cfop: string, code: string): boolean => /^[123](40[67]|55[1267])$/.test(cfop) || /(40|41|50|60)$/.test(code);
 /** Codes of the Simples have three digits, and no origin before them. */
@@ -92,6 +98,7 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
   function book(note: NfeJson): void {
     const isIncoming = note.tipo === "nfeentrada";
     const isConsumer = note.tipo === "nfce";
+    const isSaleReturn = isIncoming && note.naturezaOperacao === SALE_RETURN;
     const situation = isIncoming ? "00" : situations[note.situacao ?? ""]!;
     const head = [isIncoming || note.tipoOperacao === "e" ? "0" : "1", isIncoming ? "1" : "0"];
     const model = isConsumer ? "65" : "55";
@@ -108,7 +115,7 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
     const rows = (note.produtos ?? []).map((item) => {
       const { icms = {} } = item.impostos ?? {};
       const cfop = isIncoming ? entryOperation(context, item.cfop ?? "", { ownUse: item.naturezaOperacao === "Uso e consumo" }).cfop : (item.cfop ?? "");
-      const code = situationOf(icms.origem, isIncoming ? enteredUnder(item) : icms.cst);
+      const code = situationOf(icms.origem, isSaleReturn ? returnedUnder(item) : isIncoming ? enteredUnder(item) : icms.cst);
       const counts = !isIncoming || !(isSimples || withoutCredit(cfop, code));
       return { item, cfop, code, rate: counts && icms.valor ? icms.aliquota : 0, base: counts ? toCents(icms.baseValor as Decimal) : 0, icms: counts ? toCents(icms.valor as Decimal) : 0 };
     });
@@ -120,6 +127,7 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
       inAll("base"), inAll("icms"),
       business(note.valorIcmsStBc as Decimal), business(note.valorIcmsSt as Decimal), business(note.valorIpi as Decimal), business(note.valorPis as Decimal), business(note.valorCofins as Decimal), business(0), business(0),
     );
+    if (isSaleReturn) states.add({ ...note, tipoOperacao: "e" });
     if (!isIncoming) {
       const { destination, origin, poverty } = states.add(note);
       if (destination || poverty) file.add("C101", ...[poverty, destination, origin].map((cents) => money(fromCents(cents))));
