@@ -82,10 +82,16 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   const imprimeCupomAutomatico = computed(() => printsReceipt(state.imprimeCupomLocal, sales.value?.impressaoPadrao));
   watch(imprimeCupomAutomatico, (prints_) => (prints.state.imprimeCupomAutomatico = prints_), { immediate: true });
 
+  /** The sale on this screen was closed at another till. */
+  const fechadaPorColega = ref("");
   // Waiters add to the sale that stands on this screen.
   useOrderNews(service, async () => {
     await entry()?.idle();
-    if (service.record.id) await service.atualizaEtapaEHistorico();
+    const { id } = service.record;
+    if (!id) return;
+    const wasOpen = vendaAberta.value;
+    await service.atualizaEtapaEHistorico();
+    if (wasOpen && !vendaAberta.value && service.record.id === id) fechadaPorColega.value = id;
   });
 
   // --- From one sale to the next
@@ -456,7 +462,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   }
 
   return {
-    state, service, sale, sales, form, prescription, prints, corvane, currentSelectedRow, ultimaVenda, troco, ultimaPaga, vendaAberta, hasItems, podeEditarItem, podeAlterarValorUnitarioItem, subtotalDescontoItem, imprimeCupomAutomatico,
+    state, service, sale, sales, form, prescription, prints, corvane, currentSelectedRow, ultimaVenda, fechadaPorColega, troco, ultimaPaga, vendaAberta, hasItems, podeEditarItem, podeAlterarValorUnitarioItem, subtotalDescontoItem, imprimeCupomAutomatico,
     novaVenda, startSale, settled, selecionaVendaLookup, addProduto, lePesoBalanca, abrirDescontoItem, salvarDescontoItem, cancelaItem, setPessoa, setVendedor, informaDocumento, fecharVenda, addPagamento, onPagamentoConcluido,
     aplicaTabelaDaForma, escolheTabela, salvarPedido, finalizaPedidoComNfce, imprimeVenda, abreGaveta, cancelarVenda, focusEntry,
   };

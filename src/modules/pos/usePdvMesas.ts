@@ -144,9 +144,16 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     void consultaMesa();
   }
 
+  /** Paid at another till while a waiter has the table on his screen. */
+  const foiPagaFora = () => Boolean(control.value?.number && sale.value.id) && pdv.fechadaPorColega.value === sale.value.id && pdv.ultimaVenda.value?.id !== sale.value.id;
+  watch(pdv.fechadaPorColega, () => {
+    if (foiPagaFora()) $showMessage({ type: "info", message: `${control.value!.displayName}: a conta foi fechada em outro caixa. O próximo item abre outra.`, time: LONG });
+  });
+
   /** A colleague may have opened the table in the same moment: then the item goes to his order. */
   async function addProduto(item: ItemModel) {
     await switching;
+    if (foiPagaFora()) startFor(control.value as Unit);
     try {
       await pdv.addProduto(item);
     } catch (failure) {
