@@ -68,6 +68,8 @@ rule(PedidoService.method.generateFromOrcamento, ({ id = "", type = "TIPO_MOVIME
     const created = newDocument(context, {
       ...copy,
       tipo: target.tipo,
+      // What the customer was promised holds for the order.
+      previsaoEntrega: quote.previsaoEntrega,
       origem: "orcamento",
       origemId: quote.id,
       origin: { name: "Orçamento", id: quote.id, referenceNumber: String(quote.numero ?? "") },

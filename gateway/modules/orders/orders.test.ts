@@ -201,10 +201,10 @@ it("fills the oldest of several documents first", async () => {
 });
 
 it("converts a quote once", async () => {
-  const quote = await post("", { pedido: { tipo: "orc", obs: "Sem lactose", produtos: [{ produtoId: "cafe", quantidade: 2, valorUnitario: 15 }] } });
+  const quote = await post("", { pedido: { tipo: "orc", obs: "Sem lactose", previsaoEntrega: "2030-12-24T19:00:00Z", produtos: [{ produtoId: "cafe", quantidade: 2, valorUnitario: 15 }] } });
   const before = stockOf("cafe");
   const order = await post(`/${quote.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_OS" });
-  expect(order).toMatchObject({ tipo: "os", numero: 1, obs: "Sem lactose", valorTotal: 30, situacao: "PENDENTE" });
+  expect(order).toMatchObject({ tipo: "os", numero: 1, obs: "Sem lactose", valorTotal: 30, situacao: "PENDENTE", previsaoEntrega: quote.previsaoEntrega });
   expect([stockOf("cafe"), order.pedidosVinculados]).toEqual([Number(before) - 2, undefined]);
   expect(await read(quote.id!)).toMatchObject({ situacao: "FECHADO", pedidosVinculados: [{ pedidoId: order.id }] });
   expect(await outcome(post(`/${quote.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" }))).toMatch("já virou Ordem de Serviço Nº 1");
