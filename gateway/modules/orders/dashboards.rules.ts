@@ -117,7 +117,7 @@ rule(PedidoToolsService.method.dashboardVendas, ({ mes = "", documento = "" }, c
     meses,
     curvaAbc: abcCurve(context, tipos, spanOf(mes ? readMonth(mes) : months.at(-1)!)),
     mediaMensal: counted.length ? fromCents(Math.round(toCents(sum(counted.map(({ faturado }) => faturado.total))) / counted.length)) : 0,
-    hoje: soldIn(context, tipos, { from: new Date(start).toISOString(), to: new Date(end).toISOString() }),
+    hoje: soldIn(context, tipos, { from: new Date(start).toISOString(), to: new Date(end).toISOString() }, allReturned.filter(({ day }) => day === dayOf(new Date(start)))),
   };
 });
 

@@ -7,6 +7,7 @@ import type { DreJson } from "#schema/financial/financial_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { GoalJson } from "#schema/salestarget/salestarget_pb.js";
 import type { DashboardVendasResponseJson } from "#schema/pedido/tools_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -161,8 +162,9 @@ it("refuses an open sale, a stranger's goods and a letter for nobody", async () 
   expect((await shop.call<{ devolucao: DevolucaoJson }>(ana, "GET", `/devolucao/${devolucaoId}`)).devolucao.situacao).toBe("CANCELADA");
 });
 
-it("counts an exchange once: in the panel, the lists and the income statement", async () => {
+it("counts an exchange once: in the targets, the panel, the lists and the income statement", async () => {
   const today = dayOf(new Date());
+  const { goal } = await post<{ goal: GoalJson }>("/sales/goals", { goal: { name: "Hoje", status: "GOAL_STATUS_ACTIVE", startDate: new Date().toISOString(), endDate: new Date().toISOString(), teamConfiguration: { dailyValueGoal: 100 } } });
   const figures = async () => {
     const { hoje, meses = [] } = await post<DashboardVendasResponseJson>("/pedidos/dashboard-vendas", {});
     const report = async (reportType: string, member: string) => {
@@ -173,23 +175,24 @@ it("counts an exchange once: in the panel, the lists and the income statement", 
       const conditions = [{ fieldName: "periodo", operator: "GTE", value: today }, { fieldName: "periodo", operator: "LTE", value: today }, { fieldName: "regime", value: regime }];
       return (await post<{ dre: DreJson }>("/financial/report", { reportType: "REPORT_TYPE_DRE", filter: { conditions } })).dre.result!;
     };
+    const { goal: progressing } = await shop.call<{ goal: GoalJson }>(ana, "GET", `/sales/goals/${goal.id}`);
     return [
-      hoje!.total!, meses.at(-1)!.faturado!.total!, await report("REPORT_TYPE_SALES", "valorTotal"), await report("REPORT_TYPE_PAYMENTS", "valor"),
+      progressing.progress!.dailyAchievedValue!, hoje!.total!, meses.at(-1)!.faturado!.total!, await report("REPORT_TYPE_SALES", "valorTotal"), await report("REPORT_TYPE_PAYMENTS", "valor"),
       await statement("COMPETENCIA"), await statement("CAIXA"),
     ];
   };
   const before = await figures();
   const grown = async () => (await figures()).map((figure, index) => round(figure - before[index]));
   const id = await sale([{ id: "e", produtoId: "queijo", quantidade: 1 }]);
-  expect(await grown()).toEqual(Array(6).fill(64));
+  expect(await grown()).toEqual(Array(7).fill(64));
   const { id: devolucaoId } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "e", quantidade: 1 }] });
   const { cartaCreditoId } = await back(`/${devolucaoId}/finaliza`, { gerarCartaCredito: true });
   // The money is still here.
-  expect(await grown()).toEqual(Array(6).fill(64));
+  expect(await grown()).toEqual(Array(7).fill(64));
   const { pedido } = await post("/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita Prado" }, produtos: [{ produtoId: "caneca", quantidade: 8 }] } });
   await pay(pedido.id!, { formaPagamentoId: "letter", valorPago: 64, cartaCreditoId });
   await pay(pedido.id!, { formaPagamentoId: "cash", valorPago: 16 });
-  expect(await grown()).toEqual(Array(6).fill(80));
+  expect(await grown()).toEqual(Array(7).fill(80));
 });
 
 it("who hands out letters takes them as payment", async () => {

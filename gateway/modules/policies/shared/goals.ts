@@ -1,12 +1,12 @@
 /** Progress of sales goals, always counted from the sales themselves. */
 import type { AchievedRewardJson, GoalJson, ProgressJson, SalespersonJson, TeamConfigurationJson } from "#schema/salestarget/salestarget_pb.js";
-import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { TeamSchema } from "#schema/sales/team/team_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { localDay, type Span } from "../../../core/zone.ts";
 import { orders } from "../../orders/shared/orders.ts";
+import { type TakenBack, takenBack } from "./returns.ts";
 
 const SALES = ["ped", "os"];
 
@@ -20,9 +20,17 @@ const within = (fieldName: string, { start, end }: Span): FilterConditionJson[] 
   { fieldName, operator: "LTE", value: new Date(end).toISOString() },
 ];
 
-/** What these sellers sold, or the whole company, less what came back in that time. Equal questions are asked once. */
+/** What these sellers sold, or the whole company, less what returns took back in that time. Equal questions are asked once. */
 export function salesCounter(context: Context): (sellers: readonly string[] | undefined, span: Span) => Sold {
   const known = new Map<string, Sold>();
+  const returned = new Map<string, TakenBack[]>();
+  /** Read once for all sellers. */
+  function returnedIn({ start, end }: Span): TakenBack[] {
+    const key = `${start} ${end}`;
+    const found = returned.get(key) ?? [...takenBack(context, new Date(start).toISOString(), new Date(end).toISOString())].filter(({ sale }) => SALES.includes(sale?.tipo ?? "ped"));
+    returned.set(key, found);
+    return found;
+  }
   const ask = (seller: string | undefined, span: Span): Sold => {
     const key = `${seller ?? ""} ${span.start} ${span.end}`;
     let sold = known.get(key);
@@ -31,11 +39,8 @@ export function salesCounter(context: Context): (sellers: readonly string[] | un
         match: { situacao: "FECHADO", tipo: SALES, ...(seller !== undefined && { "vendedor.id": seller }) },
         conditions: within("dataHoraFechamento", span),
       };
-      const returned = context.records(DevolucaoSchema).sum("total", {
-        match: { situacao: "FINALIZADA", ...(seller !== undefined && { vendedorId: seller }) },
-        conditions: within("dataHoraFinalizacao", span),
-      });
-      sold = { cents: toCents(orders(context).sum("valorTotal", query)) - toCents(returned), count: orders(context).count(query) };
+      const back = returnedIn(span).reduce((sum, { cents, record }) => sum + (seller === undefined || record.vendedorId === seller ? cents : 0), 0);
+      sold = { cents: toCents(orders(context).sum("valorTotal", query)) - back, count: orders(context).count(query) };
       known.set(key, sold);
     }
     return sold;
