@@ -20,6 +20,7 @@ import { fromCents, toCents, type Cents } from "../src/core/money/money.ts";
 import { Context } from "./core/context.ts";
 import { Store } from "./core/store.ts";
 import { inReais, isBooked, settled } from "./modules/titles/shared/debt.ts";
+import { successorId } from "./modules/titles/shared/successors.ts";
 import { outstandingBalance } from "./modules/titles/shared/titles.ts";
 
 const money = (cents: Cents) => formataDinheiro(fromCents(cents));
@@ -50,6 +51,7 @@ export function moneyFaults(context: Context): string[] {
   }
 
   const paidWith = new Map<string, string>();
+  const standingFor = new Set([...titles.values()].filter(({ situacao }) => situacao !== "CANCELADO").map(successorId));
   for (const title of titles.values()) {
     const name = `Title ${title.numero} (${title.descricao})`;
     const payments = title.pagamentos ?? [];
@@ -66,7 +68,7 @@ export function moneyFaults(context: Context): string[] {
       const amount = movement?.caixaTipoMoeda === "USD" ? Number(payment.valor) : inReais(title, Number(payment.valor));
       same(`${name}, movement of payment ${payment.id}`, toCents(movement?.valor), toCents(amount) * (title.tipo === "pag" ? -1 : 1));
     }
-    if (title.baixadoSistema && title.situacao === "QUITADO") demand(["PENDENTE", "QUITADO"].includes(titles.get(title.faturaId ?? "")?.situacao ?? ""), `${name}: its invoice is gone`);
+    if (title.baixadoSistema && title.situacao === "QUITADO") demand(standingFor.has(title.faturaId ?? ""), `${name}: its invoice is gone`);
   }
   for (const { id, source, sourceId = "", descricao } of [...movements.values()].filter((movement) => movement.source === "TITULO" && standing(movement))) {
     demand(Boolean(titles.get(sourceId)?.pagamentos?.some((payment) => payment.movimentoCaixaId === id && isBooked(payment))), `Movement ${id} (${descricao}) of ${source}: no payment stands for it`);

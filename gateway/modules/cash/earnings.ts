@@ -19,6 +19,7 @@ import type { Records } from "../../core/records.ts";
 import type { Group } from "../../core/store.ts";
 import { isBooked, principalLeft } from "../titles/shared/debt.ts";
 import { INVOICE, MERGE } from "../titles/shared/gather.ts";
+import { RENEGOTIATION, replacedBy, withSiblings } from "../titles/shared/successors.ts";
 import { during } from "./shared/balances.ts";
 import { neutralSources } from "./shared/movements.ts";
 
@@ -51,7 +52,7 @@ interface Part {
 const SALE = fold("PEDIDO");
 const neutral = new Set(neutralSources.map(fold));
 /** Cards were settled with a sale that the till has; an invoice stands for the titles that it gathers. */
-const noEarnings = new Set(["CARTAO", INVOICE, MERGE].map(fold));
+const noEarnings = new Set(["CARTAO", INVOICE, MERGE, RENEGOTIATION].map(fold));
 
 /** "PEDIDO:payment" and "PEDIDO:PEDIDO:payment:estorno" move a payment; "PEDIDO:payment-2:payment-2" is owed for its second instalment. */
 const paymentOf = (key: string) => (fold(key).split(":").find((part) => part !== SALE) ?? "").replace(/-\d+$/, "");
@@ -150,12 +151,15 @@ function* gatheredExtras(context: Context, { start, end, isCash, currency, centr
   if (isCash) return;
   const titles = context.records(ContasSchema);
   const found = titles.iterate({
-    match: { situacao: ["PENDENTE", "QUITADO"], origem: [INVOICE, MERGE], tipoMoeda: currency === "BRL" ? ["BRL", ""] : currency, ...(centroCustoId && { centroCustoId }) },
+    match: { situacao: ["PENDENTE", "QUITADO"], origem: [INVOICE, MERGE, RENEGOTIATION], tipoMoeda: currency === "BRL" ? ["BRL", ""] : currency, ...(centroCustoId && { centroCustoId }) },
     conditions: during(["GTE", start], ["LTE", end]),
   });
   for (const title of found) {
-    const parts = titles.list({ match: { faturaId: title.id } });
-    const extra = toCents(title.valor) - parts.reduce((sum, part) => sum + principalLeft(part), 0);
+    const all = withSiblings(context, title);
+    // Instalments count once, with the first.
+    if (all[0] !== title) continue;
+    const parts = replacedBy(context, title);
+    const extra = all.reduce((sum, { valor }) => sum + toCents(valor), 0) - parts.reduce((sum, part) => sum + principalLeft(part), 0);
     if (extra && parts.length) yield { title, what: "Multa, juros e descontos", date: title.createdAt, amount: title.tipo === "pag" ? -extra : extra };
   }
 }

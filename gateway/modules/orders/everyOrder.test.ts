@@ -70,6 +70,8 @@ function actions(context: Context, roll: (sides: number) => number): (() => unkn
     },
     () => post("/contas/cancelar", { id: own().id, motivo: "Cliente não vai pagar mais" }),
     () => post("/contas/mescla", { ids: [own().id, own().id] }),
+    () => post("/contas/mescla", { ids: [own().id, own().id], parcelas: 1 + roll(3), vencimento: new Date().toISOString(), valor: pick([0, 0, 55.5]) }),
+    () => post(`/contas/${own().id}`, {}, "DELETE"),
     () => post(`/contas/${own().id}/boleto`, { formaPagamentoId: "boleto" }),
     () => post(`/pedidos/${pick(orders(context).list()).id}/cancel`, { reason: "Desistência" }),
     async () => {

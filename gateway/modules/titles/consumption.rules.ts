@@ -16,6 +16,7 @@ import { isWorking, send } from "../messages/shared/sending.ts";
 import { followOrders } from "../orders/shared/orders.ts";
 import { everyDay } from "./shared/daily.ts";
 import { INVOICE, MERGE } from "./shared/gather.ts";
+import { RENEGOTIATION } from "./shared/successors.ts";
 import { titles } from "./shared/titles.ts";
 
 const EVENT = "financeiro.convenio.consumo";
@@ -66,7 +67,7 @@ const sales = (context: Context, { pessoaId, formaPagamentoId }: ConvenioJson, f
   titles(context).list({
     match: { tipo: "rec", situacao: ["PENDENTE", "QUITADO"], pessoaId, "formaPagamentoPadrao.formaPagamentoId": formaPagamentoId },
     conditions: [
-      { fieldName: "origem", operator: "IN", value: `${INVOICE},${MERGE}`, not: true },
+      { fieldName: "origem", operator: "IN", value: `${INVOICE},${MERGE},${RENEGOTIATION}`, not: true },
       { fieldName: "createdAt", fieldType: "DATE", operator: "GTE", value: first },
       { fieldName: "createdAt", fieldType: "DATE", operator: "LTE", value: last },
     ],

@@ -66,7 +66,7 @@ function makeNext(context: Context, title: ContasJson): ContasJson | undefined {
     if (isOver) return undefined;
     const {
       id, createdAt: _1, updatedAt: _2, pagamentos: _3, dataHoraQuitacao: _4, ultimoPagamentoEm: _5, boletoUrl: _6, boletoVencimento: _7, boletoLinhaDigitavel: _8,
-      checkoutUrl: _9, faturaId: _10, baixadoSistema: _11, importadaEm: _12, numDocumento: _13, previsaoPagamento: _14, origemChave: _15, ...copy
+      checkoutUrl: _9, faturaId: _10, baixadoSistema: _11, importadaEm: _12, numDocumento: _13, previsaoPagamento: _14, origemChave: _15, origem: _16, origemId: _17, ...copy
     } = title;
     const made = keepTitle(context, {
       ...copy,

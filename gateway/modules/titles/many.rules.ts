@@ -2,12 +2,13 @@
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { AlteracaoJson, ListContasRequestJson } from "#schema/contas/operations_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
+import { dayOf, today } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { inPieces, type Outcome } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
-import { demandOpen, gatherTitles, MERGE } from "./shared/gather.ts";
+import { demandOpen, gatherTitles, MERGE, renegotiateTitles } from "./shared/gather.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf, readTitles } from "./shared/rights.ts";
 import { bookPayment, methodOf, outstandingBalance, titleLabel, titles, type Payment } from "./shared/titles.ts";
@@ -111,10 +112,21 @@ rule(ContasService.method.faturamentoConjunto, async (request, context) => {
   return { result: `${count(ids.length)} em uma baixa` };
 });
 
-// --- Merge
+// --- Merge and renegotiation
 
-rule(ContasService.method.mesclaContas, ({ ids = [] }, context) => {
+const MOST_INSTALMENTS = 120;
+
+rule(ContasService.method.mesclaContas, ({ ids = [], parcelas = 0, vencimento, valor }, context) => {
   const list = readTitles(context, ids, "altera");
+  if (parcelas) {
+    if (!list.length) throw invalid("Selecione ao menos uma conta.", "ids");
+    if (parcelas < 0 || parcelas > MOST_INSTALMENTS) throw invalid(`Informe de 1 a ${MOST_INSTALMENTS} parcelas.`, "parcelas");
+    if (!vencimento || dayOf(vencimento) < today()) throw invalid("O primeiro vencimento não pode estar no passado.", "vencimento");
+    if (toCents(valor) < 0) throw invalid("Informe um valor maior que zero.", "valor");
+    demandTitleRight(context, list[0].tipo, "cria");
+    const made = renegotiateTitles(context, list, { count: parcelas, firstDay: dayOf(vencimento), total: toCents(valor) });
+    return { result: `Contas nº ${made.map(({ numero }) => numero).join(", ")}` };
+  }
   if (list.length < 2) throw invalid("Selecione ao menos duas contas.", "ids");
   demandTitleRight(context, list[0].tipo, "cria");
   const numbers = list.map(({ numero }) => numero).join(", ");

@@ -16,6 +16,7 @@ import { debtOn, isBooked, settled } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { followSale } from "./shared/receivables.ts";
 import { demandTitleRight, kindOf, readTitle } from "./shared/rights.ts";
+import { replacedBy } from "./shared/successors.ts";
 import { bookPayment, cancelPayment, cancelTitle, describe, keepTitle, removeTitle, titles, withoutBoleto } from "./shared/titles.ts";
 
 // --- Reading
@@ -111,6 +112,7 @@ rule(ContasService.method.update, ({ id = "", contas = {}, updateMask }, context
 
 rule(ContasService.method.delete, ({ id = "" }, context) => {
   const title = readTitle(context, id, "exclui");
+  if (replacedBy(context, title).length) throw invalid(`A conta nº ${title.numero} reúne outras. Cancele-a, e elas ficam em aberto de novo.`);
   if (title.origemId && title.situacao !== "CANCELADO") throw invalid(`A conta nº ${title.numero} veio de outro documento. Cancele o documento, e a conta acompanha.`);
   removeTitle(context, title);
   return { id };
@@ -121,9 +123,10 @@ rule(ContasService.method.cancelar, ({ id = "", motivo = "" }, context) => {
   if (reason.length < 15) throw invalid("Motivo de cancelamento deve ter entre 15 e 120 caracteres", "motivo");
   return context.transaction(() => {
     // Those that it had gathered are owed again.
-    const parts = titles(context).list({ match: { faturaId: id } });
-    const contas = cancelTitle(context, readTitle(context, id, "cancelamento"), reason);
-    for (const title of parts.length ? parts : [contas]) followSale(context, titles(context).get(title.id!));
+    const title = readTitle(context, id, "cancelamento");
+    const parts = replacedBy(context, title);
+    const contas = cancelTitle(context, title, reason);
+    for (const one of parts.length ? parts : [contas]) followSale(context, titles(context).get(one.id!));
     return { contas };
   });
 });

@@ -8,7 +8,7 @@ import { $alert, $confirm, $showMessage, $showReport } from "@/core/dialogs";
 import type { NoticeType } from "@/core/stores/notice";
 import { type ErrorRecord, errorRecord, getErrorMessage } from "@/core/services/errors";
 import { OnceKey, OnceKeys } from "@/core/services/once";
-import type { ContaService, JointChange, JointSettlement } from "@/modules/titles/shared/ContaService";
+import type { ContaService, JointChange, JointSettlement, Renegotiation } from "@/modules/titles/shared/ContaService";
 import { importaContasIa } from "./importaContasIa";
 import { montaRecibo, personProblem, referenteDasContas } from "./receiptOfTitles";
 
@@ -65,6 +65,7 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
     mostraFormasBoleto: false,
     gerandoBoleto: false,
     cobrancaIds: [] as string[],
+    renegociadas: [] as ContasJson[],
   });
   const once = new OnceKeys();
   const selectedIds = () => selectedRecords.value.flatMap(({ id }) => id || []);
@@ -138,6 +139,29 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
       void reload();
     } catch (error) {
       tell("Mesclagem de contas", "error", messageOf(error), error);
+    }
+  }
+
+  function renegociar() {
+    const { record } = service;
+    const chosen = selectedRecords.value.length ? selectedRecords.value : record.id ? [record] : [];
+    const open = chosen.filter(({ situacao }) => situacao === "PENDENTE");
+    if (!open.length) return tell("Renegociação", "warning", "Selecione as contas em aberto que serão renegociadas.");
+    const problem = open.length > 1 && personProblem(open);
+    if (problem) return tell("Renegociação", "warning", "Selecione só contas da mesma pessoa.");
+    state.renegociadas = open;
+  }
+
+  async function executaRenegociacao(ids: string[], agreement: Renegotiation): Promise<boolean> {
+    try {
+      await service.mesclaContas(ids, once.of("renegotiate", ...ids), agreement);
+      tell("Renegociação", "success", agreement.parcelas > 1 ? `A dívida foi dividida em ${agreement.parcelas} parcelas.` : "A dívida tem nova data.");
+      await screen.value?.loadRecords();
+      void reload();
+      return true;
+    } catch (error) {
+      tell("Renegociação", "error", messageOf(error), error);
+      return false;
     }
   }
 
@@ -263,7 +287,7 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
 
   return {
     state, selectedRecords, selectedIds, reload, tell, reading,
-    clonar, gerarBoleto, enviarCobranca, mesclaContas, executaAlteracaoConjunta, executaFaturamentoConjunto, cancelar,
+    clonar, gerarBoleto, enviarCobranca, mesclaContas, renegociar, executaRenegociacao, executaAlteracaoConjunta, executaFaturamentoConjunto, cancelar,
     paid, imprimeRecibo, imprimeReciboConsolidado, criaReciboDasContas, imprimirDuplicata,
   };
 }

@@ -1,12 +1,15 @@
-/** One new title over several: a merge, or the invoice of an agreement. What was owed on that day moves over to it. */
+/** New titles over others: a merge, the invoice of an agreement, or new instalments. What was owed on that day moves over to them. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
-import type { Day } from "../../../../src/core/money/dueDates.ts";
-import { fromCents } from "../../../../src/core/money/money.ts";
+import { type Day, dueDates } from "../../../../src/core/money/dueDates.ts";
+import { fromCents, split } from "../../../../src/core/money/money.ts";
+import { isCard } from "../../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { debtOn, settled } from "./debt.ts";
+import { followSale } from "./receivables.ts";
+import { RENEGOTIATION } from "./successors.ts";
 import { describe, keepTitle, titleLabel, titles } from "./titles.ts";
 
 /** Titles that stand for others: an agreement's invoice, or a merge. */
@@ -27,39 +30,82 @@ function demandAlike(list: readonly ContasJson[]): void {
   if (list.some(({ tipoMoeda }) => (tipoMoeda || "BRL") !== (first.tipoMoeda || "BRL"))) throw invalid("As contas devem ser todas na mesma moeda.");
 }
 
+const debtOf = (list: readonly ContasJson[]) => list.reduce((sum, title) => sum + debtOn(title).total, 0);
+
+/** What a new title has of those that it stands for, where they agree. */
+function inherited(list: readonly ContasJson[]): ContasJson {
+  const [first] = list;
+  const same = (member: keyof ContasJson) => list.every((title) => title[member] === first[member]);
+  return {
+    tipo: first.tipo,
+    pessoaId: first.pessoaId, pessoaNome: first.pessoaNome, pessoaCpfCnpj: first.pessoaCpfCnpj,
+    tipoMoeda: first.tipoMoeda, cotacaoMoeda: first.cotacaoMoeda,
+    ...(same("planoContaId") && { planoContaId: first.planoContaId, planoContaNome: first.planoContaNome }),
+    ...(same("centroCustoId") && { centroCustoId: first.centroCustoId, centroCustoNome: first.centroCustoNome }),
+    ...(same("multaPercentual") && { multaPercentual: first.multaPercentual }),
+    ...(same("jurosMesPercentual") && { jurosMesPercentual: first.jurosMesPercentual }),
+    ...(same("tipoPagamento") && { tipoPagamento: first.tipoPagamento }),
+    orgId: first.orgId, orgNome: first.orgNome,
+    pagamentos: [],
+  };
+}
+
+function replaceTitles(context: Context, list: readonly ContasJson[], faturaId: string): void {
+  const gone = { situacao: "QUITADO", baixadoSistema: true, faturaId, boletoUrl: "", boletoLinhaDigitavel: "", boletoVencimento: undefined };
+  for (const title of list) keepTitle(context, { ...title, ...gone, dataHoraQuitacao: new Date().toISOString() }, title);
+}
+
+export interface Agreement {
+  count: number;
+  firstDay: Day;
+  /** 0: what is owed today. */
+  total: number;
+}
+
+/** Old debts become new instalments. The accounts of their sales no longer hold them: these stand for themselves. */
+export function renegotiateTitles(context: Context, list: readonly ContasJson[], { count, firstDay, total }: Agreement): ContasJson[] {
+  demandOpen(list);
+  demandAlike(list);
+  const card = list.find(({ tipoPagamento }) => isCard(tipoPagamento));
+  if (card) throw invalid(`Nada foi feito: ${titleLabel(card)} é da operadora do cartão, que paga nos seus dias.`);
+  const amounts = split(total || debtOf(list), count, "first");
+  if (amounts.some((cents) => cents <= 0)) throw invalid("O valor não chega para tantas parcelas.", "parcelas");
+  const numbers = list.map(({ numero }) => numero).join(", ");
+  return context.transaction(() => {
+    const origemId = newId();
+    for (const title of list) followSale(context, { ...title, situacao: "QUITADO" });
+    replaceTitles(context, list, origemId);
+    return dueDates(firstDay, count, "month").map((day, index) =>
+      keepTitle(context, {
+        ...inherited(list),
+        origem: RENEGOTIATION,
+        origemId,
+        descricao: describe(`Renegociação ${list.length > 1 ? "das contas" : "da conta"} nº ${numbers}`),
+        numero: titles(context).nextNumber("numero"),
+        parcela: `${index + 1}/${count}`,
+        parcelas: count,
+        valor: fromCents(amounts[index]),
+        vencimento: startOf(day),
+      }),
+    );
+  });
+}
+
 export function gatherTitles(context: Context, list: readonly ContasJson[], further: ContasJson & { origem: typeof INVOICE | typeof MERGE; dueDay?: Day }): ContasJson {
   demandOpen(list);
   demandAlike(list);
-  const [first] = list;
   const { dueDay, ...own } = further;
   const earliest = list.map(({ vencimento }) => (vencimento ? dayOf(vencimento) : today())).sort()[0];
-  const same = (member: keyof ContasJson) => list.every((title) => title[member] === first[member]);
   return context.transaction(() => {
     const gathered = keepTitle(context, {
-      id: newId(),
-      tipo: first.tipo,
-      pessoaId: first.pessoaId, pessoaNome: first.pessoaNome, pessoaCpfCnpj: first.pessoaCpfCnpj,
-      tipoMoeda: first.tipoMoeda, cotacaoMoeda: first.cotacaoMoeda,
-      ...(same("planoContaId") && { planoContaId: first.planoContaId, planoContaNome: first.planoContaNome }),
-      ...(same("centroCustoId") && { centroCustoId: first.centroCustoId, centroCustoNome: first.centroCustoNome }),
-      ...(same("multaPercentual") && { multaPercentual: first.multaPercentual }),
-      ...(same("jurosMesPercentual") && { jurosMesPercentual: first.jurosMesPercentual }),
-      ...(same("tipoPagamento") && { tipoPagamento: first.tipoPagamento }),
-      orgId: first.orgId, orgNome: first.orgNome,
+      ...inherited(list),
       ...own,
       descricao: describe(own.descricao ?? ""),
       numero: titles(context).nextNumber("numero"),
-      valor: fromCents(list.reduce((sum, title) => sum + debtOn(title).total, 0)),
+      valor: fromCents(debtOf(list)),
       vencimento: startOf(dueDay ?? (earliest < today() ? today() : earliest)),
-      pagamentos: [],
     });
-    for (const title of list) {
-      keepTitle(
-        context,
-        { ...title, situacao: "QUITADO", baixadoSistema: true, faturaId: gathered.id, dataHoraQuitacao: new Date().toISOString(), boletoUrl: "", boletoLinhaDigitavel: "", boletoVencimento: undefined },
-        title,
-      );
-    }
+    replaceTitles(context, list, gathered.id!);
     return settled(titles(context).get(gathered.id!));
   });
 }

@@ -21,6 +21,7 @@ import { placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { returnCashback, spendCashback } from "./cashback.ts";
 import { ownLetter, returnToLetter, spendLetter } from "./creditLetters.ts";
 import { followSale, holdSales, releaseSales } from "./receivables.ts";
+import { replacedBy, withSiblings } from "./successors.ts";
 import { debtOn, divide, inReais, isBooked, settled } from "./debt.ts";
 
 export const titles = (context: Context): Records<typeof ContasSchema> => context.records(ContasSchema);
@@ -149,23 +150,22 @@ function demandNoPayments(title: ContasJson, done: string): void {
   if (title.faturaId) throw invalid(`${capital(titleLabel(title))} faz parte de uma fatura e não pode ser ${done} sozinha. Cancele a fatura.`);
 }
 
-/** Cancels it; those that it had gathered are open again. */
+/** Cancels it, and all instalments of a renegotiation together; those that it stood for are open again. */
 export function cancelTitle(context: Context, title: ContasJson, motivo: string): ContasJson {
   if (title.situacao === "CANCELADO") return title;
-  demandNoPayments(title, "cancelada");
+  const all = withSiblings(context, title);
+  for (const one of all) demandNoPayments(one, "cancelada");
   const { user } = context.caller;
+  const cancelled: ContasJson = {
+    situacao: "CANCELADO", motivoCancelamento: motivo, cancelamentoPessoaId: user?.id, cancelamentoPessoa: user?.name ?? "Sistema",
+    boletoUrl: "", boletoLinhaDigitavel: "", boletoVencimento: undefined, checkoutUrl: "",
+  };
   return context.transaction(() => {
-    for (const part of titles(context).list({ match: { faturaId: title.id } })) {
+    for (const part of replacedBy(context, title)) {
       keepTitle(context, { ...part, baixadoSistema: false, faturaId: "", situacao: "PENDENTE", dataHoraQuitacao: undefined }, part);
     }
-    return keepTitle(
-      context,
-      {
-        ...title, situacao: "CANCELADO", motivoCancelamento: motivo, cancelamentoPessoaId: user?.id, cancelamentoPessoa: user?.name ?? "Sistema",
-        boletoUrl: "", boletoLinhaDigitavel: "", boletoVencimento: undefined, checkoutUrl: "",
-      },
-      titles(context).get(title.id!),
-    );
+    const kept = all.map((one) => keepTitle(context, { ...one, ...cancelled }, titles(context).get(one.id!)));
+    return kept[all.indexOf(title)];
   });
 }
 

@@ -1,7 +1,7 @@
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type {
-  ExportRequestJson, ImportRequestJson, ImportResponseJson, ListContasRequestJson, SendPaymentLinkRequestJson, WhatsappWebEnvioJson,
+  ExportRequestJson, ImportRequestJson, ImportResponseJson, ListContasRequestJson, MesclaContasRequestJson, SendPaymentLinkRequestJson, WhatsappWebEnvioJson,
 } from "#schema/contas/operations_pb.js";
 import { CobrancaService as chargeCalls, ContasService as calls } from "#schema/contas/service_calls.js";
 import type { LeDocumentoIaRequestJson } from "#schema/contas/summaries_pb.js";
@@ -45,6 +45,8 @@ export interface JointSettlement {
   filtro: { ids: string[] };
   faturamento: { formaPagamento?: Named; caixa?: Named | null; cartaCreditoId?: string; valorParcial?: number | null };
 }
+
+export type Renegotiation = Required<Pick<MesclaContasRequestJson, "parcelas" | "vencimento">> & { valor: number };
 
 /** A title as the dialog that sends charges lists it. */
 export interface ChargeRow {
@@ -404,8 +406,9 @@ export class ContaService extends BaseCrudService<ContasJson> {
     if (contas) this.setRecord(this.mapRecord(contas as AnyRecord));
   }
 
-  async mesclaContas(ids: string[], once?: OnceKey): Promise<void> {
-    await this.call(calls.mesclaContas, { ids }, { once });
+  /** One title in place of several ones, or the instalments that were agreed on. */
+  async mesclaContas(ids: string[], once?: OnceKey, agreement?: Renegotiation): Promise<void> {
+    await this.call(calls.mesclaContas, { ids, ...agreement }, { once });
   }
 
   async clonarConta(id: string, once?: OnceKey): Promise<ContasJson> {

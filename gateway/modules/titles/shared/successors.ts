@@ -1,0 +1,17 @@
+/** What was renegotiated lives on in its instalments, which stand for the old titles together. */
+import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
+import type { Context } from "../../../core/context.ts";
+
+export const RENEGOTIATION = "RENEGOCIACAO";
+
+/** Under which the titles that it stands for name it in `faturaId`. */
+export const successorId = ({ id = "", origem, origemId }: ContasJson): string => (origem === RENEGOTIATION && origemId) || id;
+
+export const replacedBy = (context: Context, title: ContasJson): ContasJson[] =>
+  context.records(ContasSchema).list({ match: { faturaId: successorId(title) } });
+
+/** The title, and the other instalments of its renegotiation, in their order. */
+export const withSiblings = (context: Context, title: ContasJson): ContasJson[] =>
+  successorId(title) === title.id
+    ? [title]
+    : context.records(ContasSchema).list({ match: { origem: RENEGOTIATION, origemId: title.origemId }, orderBy: [{ fieldName: "numero" }] }).map((one) => (one.id === title.id ? title : one));
