@@ -15,6 +15,23 @@ export interface AddressRecord {
   endUf?: string;
 }
 
+/** A record that calls the members of its address otherwise, as the address fields know them. `changed` hears what was written. */
+export function asAddress<Target extends object>(
+  target: Target,
+  members: { [Name in keyof AddressRecord]?: keyof Target },
+  changed?: (name: keyof AddressRecord, value: string) => void,
+): AddressRecord {
+  const address: AddressRecord = {};
+  for (const [name, member] of Object.entries(members) as [keyof AddressRecord, keyof Target][]) {
+    const set = (value?: string) => {
+      Object.assign(target, { [member]: value });
+      changed?.(name, value ?? "");
+    };
+    Object.defineProperty(address, name, { enumerable: true, get: () => target[member] ?? "", set });
+  }
+  return address;
+}
+
 /** The address of a postal code; nothing when the service doesn't know it. Rejects when it gives no answer. */
 export async function lookupCep(cep: string): Promise<AddressRecord | undefined> {
   const address = settings.cepLookupUrl.replace("{cep}", onlyNumber(cep));
