@@ -256,8 +256,18 @@ export async function issueNote(context: Context, id: string): Promise<NfeJson> 
   return note;
 }
 
-const rejectedError = ({ rejeicoes = [] }: NfeJson) =>
-  new Refusal(400, "REJECTED", rejeicoes[0]?.mensagem ?? "Rejeicao", rejeicoes.map(({ mensagem = "" }) => ({ reason: mensagem })));
+/** The authority counts items; people know them by their names, and often don't see the note at all. */
+function wayOut({ produtos = [] }: NfeJson, message: string): string {
+  const position = Number(/\[nItem:(\d+)\]/.exec(message)?.[1]);
+  const item = produtos[position - 1];
+  return item ? `O item ${position} é "${item.produtoNomeNfe}". Corrija o cadastro do produto, ou o item na nota, e emita de novo.` : "";
+}
+
+function rejectedError(note: NfeJson): Refusal {
+  const messages = (note.rejeicoes ?? []).map(({ mensagem = "" }) => mensagem);
+  const [first = "Rejeicao"] = messages;
+  return new Refusal(400, "REJECTED", first, [...messages, wayOut(note, first)].filter(Boolean).map((reason) => ({ reason })));
+}
 
 /** Asks how a note without an answer stands; others come back as they are. */
 export const followUp = (context: Context, id: string): Promise<NfeJson> =>
