@@ -55,7 +55,7 @@ const sheet: ReportDefinition = {
       row(cell("Natureza da operação", "{naturezaOperacao}", 2), cell("Protocolo de autorização", "{protocoloTexto}", 2)),
       row(cell("Inscrição estadual", "{emitente.ie}"), cell("CNPJ", "{emitente.cpfCnpj|cpfCnpj}")),
       heading("DESTINATÁRIO / REMETENTE"),
-      row(cell("Nome / razão social", "{destinatario.nome}", 4), cell("CNPJ / CPF", "{destinatario.cpfCnpj|cpfCnpj}", 2), cell("Emissão", "{dataHoraEmissao|data}")),
+      row(cell("Nome / razão social", "{destinatario.nome}", 4), cell("CNPJ / CPF", "{destinatario.cpfCnpj|cpfCnpj}", 2), cell("Emissão", "{emissaoData}")),
       row(cell("Endereço", "{destinatario.endereco}", 4), cell("Município", "{destinatario.cidade}", 3), cell("Saída", "{dataHoraSaida|data}")),
       row(cell("Inscrição estadual", "{destinatario.ie}"), cell("Telefone", "{destinatario.telefone}")),
       {
@@ -164,7 +164,7 @@ const roll: ReportDefinition = {
       { when: "urlChave", text: "Consulte pela chave de acesso em {urlChave}", size: 7, align: "center" },
       { text: "{chave|chave}", size: 7, align: "center" },
       { text: "{destinatario.nome} {destinatario.cpfCnpj|cpfCnpj}", size: 7.5, align: "center", space: 1 },
-      { text: "NFC-e nº {numeroTexto}  Série {serieTexto}  {dataHoraEmissao|dataHora}", size: 7.5, align: "center", bold: true },
+      { text: "NFC-e nº {numeroTexto}  Série {serieTexto}  {emissaoTexto}", size: 7.5, align: "center", bold: true },
       { when: "protocoloTexto", text: "Protocolo de autorização {protocoloTexto}", size: 7, align: "center" },
       { when: "qrCode", qrcode: "{qrCode}", width: 34, align: "center", space: 2 },
       { when: "totalTributos", text: "Tributos totais incidentes (Lei Federal 12.741/2012): {totalTributos|moeda}", size: 7, align: "center", space: 1 },

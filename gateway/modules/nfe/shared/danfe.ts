@@ -53,6 +53,9 @@ export function danfeData(context: Context, note: NfeJson) {
     operacao: note.tipoOperacao === "e" ? "0 - ENTRADA" : "1 - SAÍDA",
     numeroTexto: String(note.numero ?? "").padStart(9, "0").replace(/(...)(...)(...)/, "$1.$2.$3"),
     serieTexto: String(note.serie ?? 0).padStart(3, "0"),
+    // As the signed document says it, wherever it is printed.
+    emissaoData: formatDatetime(note.dataHoraEmissao, "DD/MM/YYYY"),
+    emissaoTexto: formatDatetime(note.dataHoraEmissao, "DD/MM/YYYY HH:mm"),
     frete: modFreteOpcoes.find(({ value }) => value === note.transpModFrete)?.text ?? "",
     protocoloTexto: note.protocolo ? `${note.protocolo}  ${formatDatetime(note.dataHoraAutorizacao, "DD/MM/YYYY HH:mm")}` : "",
     qrCode: /<qrCode><!\[CDATA\[(.+?)\]\]>/.exec(xml)?.[1] ?? "",
