@@ -164,7 +164,7 @@ it("refuses an open sale, a stranger's goods and a letter for nobody", async () 
 
 it("counts an exchange once: in the targets, the panel, the lists and the income statement", async () => {
   const today = dayOf(new Date());
-  const { goal } = await post<{ goal: GoalJson }>("/sales/goals", { goal: { name: "Hoje", status: "GOAL_STATUS_ACTIVE", startDate: new Date().toISOString(), endDate: new Date().toISOString(), teamConfiguration: { dailyValueGoal: 100 } } });
+  const { goal } = await post<{ goal: GoalJson }>("/sales/goals", { goal: { name: "Hoje", status: "GOAL_STATUS_ACTIVE", startDate: new Date().toISOString(), endDate: new Date().toISOString(), teamConfiguration: { useValueAsCriteria: true, dailyValueGoal: 100 } } });
   const figures = async () => {
     const { hoje, meses = [] } = await post<DashboardVendasResponseJson>("/pedidos/dashboard-vendas", {});
     const report = async (reportType: string, member: string) => {
