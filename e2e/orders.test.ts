@@ -89,7 +89,7 @@ describe("sales orders", () => {
     await page.getByLabel("Dinheiro").waitFor();
     await page.keyboard.press("F2");
     // It comes back with the sale, which ends without another try, and without a word of it.
-    await page.getByText("Imprimir Pedido?").waitFor();
+    await page.getByRole("heading", { name: "Imprimir Pedido?" }).waitFor();
     await page.getByRole("button", { name: "Não", exact: true }).click();
     assert.equal(await page.getByRole("alertdialog").count(), 0);
     await page.getByRole("tab", { name: "Pagamentos 1" }).waitFor();

@@ -5,7 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { CorvaneService, corvaneErrorMessage } from "@/core/connector/CorvaneService";
-import { $alert, $confirm, $showMessage } from "@/core/dialogs";
+import { $confirm, $showMessage } from "@/core/dialogs";
 import { lookupCnpj, toCompanyRecord } from "@/core/kit/company/lookup";
 import { formataDinheiro } from "@/core/format/numbers";
 import { fromCents, lineTotal, toCents } from "@/core/money/money";
@@ -20,6 +20,7 @@ import { useOrderNews } from "@/modules/orders/shared/useOrderNews";
 import { useOrderPrints } from "@/modules/orders/shared/useOrderPrints";
 import { FormaPagamentoService } from "@/modules/pos/shared/FormaPagamentoService";
 import { geraComprovanteVenda } from "@/modules/pos/shared/cupomEscPos";
+import { allEntered } from "@/modules/pos/shared/entryQueue";
 import { printRoll } from "@/modules/pos/shared/printRoll";
 import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "@/modules/pos/shared/receiptPrinter";
 import { readCharges, settleCharges } from "@/modules/pos/shared/charges";
@@ -102,18 +103,8 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
   onScopeDispose(() => clearInterval(rounds));
   settle();
 
-  /**
-   * What was scanned last belongs to this sale, so it has to arrive first. `upToNow` waits for no later scan: that one
-   * waits itself, for the sale that comes next.
-   */
-  async function settled(upToNow = false): Promise<boolean> {
-    await (upToNow ? entry()?.passed() : entry()?.idle());
-    const stuck = entry()?.stuck.length ?? 0;
-    if (!stuck) return true;
-    const text = stuck === 1 ? "Um item lido não entrou na venda. Tente de novo ou tire-o da lista antes de continuar." : `${stuck} itens lidos não entraram na venda. Tente de novo ou tire-os da lista antes de continuar.`;
-    await $alert({ title: "Itens pendentes", text, icon: "warning" });
-    return false;
-  }
+  /** What was scanned last belongs to this sale. A later scan may wait itself, for the sale that comes next. */
+  const settled = (upToNow = false) => allEntered(entry(), upToNow);
 
   function rememberSale(order: PedidoJson) {
     if (order.situacao !== "FECHADO" || !order.id) return;

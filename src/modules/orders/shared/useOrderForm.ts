@@ -34,6 +34,8 @@ export interface OrderFormOptions {
   frame: () => OrderFrame | null | undefined;
   /** Rows chosen in the list. */
   selected?: () => PedidoJson[];
+  /** Whether all that was entered has arrived; false: the user was told what has not. */
+  settled?: () => Promise<boolean>;
   /** Prints the open document. */
   imprimir?: () => unknown;
   /** Ends a sale that was closed outside the frame, at the point of sale. */
@@ -44,7 +46,7 @@ const isRejection = (failure: unknown) => getErrorMessage(failure).includes("Rej
 
 const DECIMALS = 3;
 
-export function useOrderForm({ service, frame, selected = () => [], imprimir, finalizaPedidoComNfce }: OrderFormOptions) {
+export function useOrderForm({ service, frame, selected = () => [], settled, imprimir, finalizaPedidoComNfce }: OrderFormOptions) {
   const state = reactive({
     mostraPagamento: false,
     mostraCancelamento: false,
@@ -120,7 +122,8 @@ export function useOrderForm({ service, frame, selected = () => [], imprimir, fi
     abrirPagamento();
   }
 
-  function receberAberto(semEfetivar = false) {
+  async function receberAberto(semEfetivar = false) {
+    if (settled && !(await settled())) return;
     state.recebeDaListagem = false;
     state.pedidosParaReceber = [];
     abrirPagamento(semEfetivar);

@@ -95,3 +95,50 @@ it("says nothing of services before the agreement is chosen", async () => {
   await enter();
   expect([entry.emitted("concluido"), field.attributes("placeholder")]).toEqual([undefined, "Selecione o convênio antes de consultar serviços"]);
 });
+
+/** A product with a code, found and added over a line that answers when it is told to. */
+async function showOnSlowLine() {
+  const answers: (() => void)[] = [];
+  const answer = async () => {
+    answers.shift()!();
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    await flushPromises();
+  };
+  const add = vi.fn((_item: object) => new Promise<undefined>((resolve) => answers.push(() => resolve(undefined))));
+  const shown = await show({ add, venda: { id: "order" } });
+  vi.spyOn(httpClient, "request").mockImplementation(async ({ url = "", data }) => {
+    if (url.includes("precos")) return { data: { precos: [] }, headers: {} } as never;
+    const code = (data as { filter: { main: string } }).filter.main;
+    await new Promise<void>((resolve) => answers.push(resolve));
+    return { data: { produtoList: [{ id: code, nome: `Caixa ${code}`, codigoProduto: code, valorUnitario: 10, un: "UN" }] }, headers: {} } as never;
+  });
+  const quantity = shown.entry.find<HTMLInputElement>(".item-entry__quantity input");
+  return { ...shown, add, answer, quantity };
+}
+
+it("on a slow line, code and quantity are typed without waiting for either", async () => {
+  const shown = await showOnSlowLine();
+  const { add, answer, enter, confirm, quantity } = shown;
+  await enter("1001");
+  expect(document.activeElement).toBe(quantity.element);
+  await quantity.setValue("12");
+  await confirm();
+  // The next one is typed before the first was found, and enters behind it.
+  await enter("1002");
+  await quantity.setValue("3");
+  await confirm();
+  expect([document.activeElement, add.mock.calls.length]).toEqual([shown.field.element, 0]);
+  while (add.mock.calls.length < 2) await answer();
+  expect(add.mock.calls.map(([item]) => item)).toMatchObject([{ id: "1001", quantidade: 12 }, { id: "1002", quantidade: 3 }]);
+});
+
+it("sends an item again whose answer was lost, as the same line", async () => {
+  const add = vi.fn(async (_item: object) => undefined);
+  add.mockRejectedValueOnce({ code: "NO_RESPONSE", message: "A conexão caiu" });
+  const { field, enter, confirm } = await show({ add });
+  await enter("café");
+  await confirm();
+  await vi.waitFor(() => expect(field.element.value).toBe(""));
+  const [first, second] = add.mock.calls.map(([item]) => (item as { lineId: string }).lineId);
+  expect([add.mock.calls.length, first]).toEqual([2, second]);
+});

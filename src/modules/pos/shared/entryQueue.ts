@@ -5,6 +5,7 @@
  * and goes on by itself.
  */
 import { computed, reactive, ref } from "vue";
+import { $alert } from "@/core/dialogs";
 import { fromCents, lineTotal } from "@/core/money/money";
 import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";
@@ -16,6 +17,8 @@ export interface Typed {
   total?: number;
   /** The user asked for it again, so he is there to answer what it still needs. */
   isAsked?: boolean;
+  /** The document for which it was entered, where another one may be opened before it arrives. */
+  documentId?: string;
 }
 
 export interface Entry extends Typed {
@@ -54,6 +57,19 @@ interface QueueOptions {
 
 const later = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 const isOffline = (failure: unknown) => hasErrorCode(failure, "NO_RESPONSE");
+
+/**
+ * What was entered last belongs to the document too, so it arrives before anything is paid. `upToNow` waits for nothing that
+ * is entered meanwhile. What waits for the user is told, and stops what he was about to do.
+ */
+export async function allEntered(entry: { idle: () => Promise<void>; passed: () => Promise<void>; stuck: readonly unknown[] } | null | undefined, upToNow = false): Promise<boolean> {
+  await (upToNow ? entry?.passed() : entry?.idle());
+  const stuck = entry?.stuck.length ?? 0;
+  if (!stuck) return true;
+  const text = stuck === 1 ? "Um item lido não entrou na venda. Tente de novo ou tire-o da lista antes de continuar." : `${stuck} itens lidos não entraram na venda. Tente de novo ou tire-os da lista antes de continuar.`;
+  await $alert({ title: "Itens pendentes", text, icon: "warning" });
+  return false;
+}
 
 export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 1500 }: QueueOptions) {
   const entries = ref<Entry[]>([]);
