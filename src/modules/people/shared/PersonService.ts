@@ -1,4 +1,5 @@
 import { PersonService as calls } from "#schema/person/person_calls.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { ExportPersonsRequestJson, ImportRequestJson, PersonJson } from "#schema/person/person_pb.js";
 import { type ImportAnswer, type ImportPart, readRefusal } from "@/core/kit/records/importTable";
 import { gridColumns } from "@/core/fields/columns";
@@ -95,9 +96,13 @@ export class PersonService extends BaseCrudService<PersonJson> {
   }
 
   /** Gives a seller to many customers. */
-  /** Whoever bears this CPF or CNPJ and is active. */
+  /** Whoever bears this CPF or CNPJ. */
+  listaPorDocumento(document: string, conditions: FilterConditionJson[] = []): Promise<PersonJson[]> {
+    return this.crudList({ conditions: [{ fieldName: "cpfCnpj", value: document }, ...conditions], limit: 2 });
+  }
+
   listaAtivosPorDocumento(document: string): Promise<PersonJson[]> {
-    return this.crudList({ conditions: [{ fieldName: "cpfCnpj", value: document }, { fieldName: "status", value: "PERSON_STATUS_ACTIVE" }], limit: 2 });
+    return this.listaPorDocumento(document, [{ fieldName: "status", value: "PERSON_STATUS_ACTIVE" }]);
   }
 
   async batchUpdate({ ids, seller }: { ids: string[]; seller: { id: string; name: string } }) {

@@ -54,3 +54,22 @@ it("pays a part once, and not the rest with it, when the key is pressed twice", 
   scope.stop();
   vi.useRealTimers();
 });
+
+it("takes no small sale by a method that is kept for larger ones, even when a discount made it small", async () => {
+  setActivePinia(createPinia());
+  const record = vi.fn(async () => true);
+  const props = reactive<PagamentoProps>({ modelValue: true, subtotal: 120, inserePagamentosCallback: record });
+  const scope = effectScope();
+  const payment = scope.run(() => usePagamento({ props, concluido: vi.fn(), focusForm: vi.fn(), pixPresencial: vi.fn() }))!;
+  payment.formasPagamentos.value = [formOf({ id: "b", nome: "Boleto", tipoPagamento: "BOLETO", valorVendaMaiorQue: 100 })];
+  payment.onFocusFormaPagamento(payment.formasPagamentos.value[0]!);
+  payment.state.descontoR = 20.01;
+  payment.processaTecla("descontoR");
+  await payment.finalizaPagamento();
+  expect(record).not.toHaveBeenCalled();
+  payment.state.descontoR = 20;
+  payment.processaTecla("descontoR");
+  await payment.finalizaPagamento();
+  expect(record).toHaveBeenCalledOnce();
+  scope.stop();
+});

@@ -92,6 +92,8 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
   const entered = computed(() => done.value.filter(({ situacao }) => situacao === "LANCADO").reduce((sum, { valorPago }) => sum + toCents(valorPago), 0));
   /** What was entered before covers the sale: it only has to become effective. */
   const pagamentosLancadosSuficientes = computed(() => !props.skipFinancialPostings && entered.value > 0 && entered.value >= open.value);
+  /** Some methods are worth their fee in larger sales only. */
+  const isTooSmall = ({ valorVendaMaiorQue }: PaymentForm) => total.value < toCents(valorVendaMaiorQue);
   const isScanned = computed(() => summary.value.change >= LARGEST_NOTE);
   const hasAmount = computed(() => formasPagamentos.value.some(({ valor }) => Number(valor) > 0) || open.value === 0);
   const habilitarBotaoFinalizar = computed(() => pagamentosLancadosSuficientes.value || (hasAmount.value && !isScanned.value));
@@ -316,12 +318,19 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
     return record(others);
   }
 
+  /** A discount may have come after the amount. */
+  function recusaVendaPequena(): boolean {
+    const refused = formasPagamentos.value.find((form) => Number(form.valor) > 0 && form.valorCobrado === undefined && isTooSmall(form));
+    if (refused) $showMessage({ title: refused.nome, type: "warning", message: `Esta forma vale só em vendas a partir de ${formataDinheiro(refused.valorVendaMaiorQue)}.` });
+    return Boolean(refused);
+  }
+
   async function finish(): Promise<void> {
     if (pagamentosLancadosSuficientes.value && props.effectuatePaymentsCallback) {
       await props.effectuatePaymentsCallback();
       return concluido();
     }
-    if (!habilitarBotaoFinalizar.value) return;
+    if (!habilitarBotaoFinalizar.value || recusaVendaPequena()) return;
     await aplicaValoresDaVenda();
     // A discount down to what was paid already has closed the sale.
     if (!props.modelValue || (await trocaTabelaPelaForma())) return;
@@ -359,7 +368,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
   }
 
   return {
-    state, formasPagamentos, semFormas, open, total, summary, done, descontoFormasInfo, pagamentosLancadosSuficientes, isScanned, habilitarBotaoFinalizar, money, corvane,
+    state, formasPagamentos, semFormas, open, total, summary, done, descontoFormasInfo, pagamentosLancadosSuficientes, isScanned, isTooSmall, habilitarBotaoFinalizar, money, corvane,
     start, leave, takeAmounts, onFocusFormaPagamento, processaTecla, finalizaPagamento, tefRealizaVenda, gravaOutrosPagamentos, trocaTabelaPelaForma, getFormasPagamentoDisponiveis, record,
   };
 }
