@@ -12,7 +12,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { ownLetter } from "../titles/shared/creditLetters.ts";
-import { changeOrder, demandOpen, findLine, readOrder, settled, withEvent } from "./shared/orders.ts";
+import { changeOrder, demandOpen, findLine, readOrder, settled, withEvent, salesSettings } from "./shared/orders.ts";
 import { demandRelease, demandSaleApproval, REFUND } from "./shared/releases.ts";
 import { cancelOrder } from "./shared/cancel.ts";
 import { receiveBy } from "./shared/receiving.ts";
@@ -195,7 +195,7 @@ rule(PedidoService.method.cancelPayment, ({ parentId = "", paymentId = "", reaso
     // A repeated call finds the work done.
     if (payment.situacao === "CANCELADO") return order;
     if (order.situacao === "CANCELADO") throw invalid(`${documentLabel(order)} já foi cancelado, com os seus pagamentos.`);
-    if (isEffective(payment)) demandRefund(context, order, payment);
+    if (isEffective(payment) && salesSettings(context).estornoPagamentoExigeLiberacao) demandRefund(context, order, payment);
     return withoutPayment(context, order, payment, motivo);
   });
   return { pedido: withOrder ? cancelOrder(context, parentId, motivo) : pedido };
