@@ -117,9 +117,11 @@ const payments: Block = {
   ],
 };
 
-const delivery: Block = { when: "entregaPrometida", space: 3, label: "Previsão de entrega", text: "{entregaPrometida|data}" };
+const delivery: Block = { when: "entregaPrometida", space: 3, label: "Previsão de entrega", text: "{entregaPrometida|data}{entregaHora}" };
 
 const notes: Block = { when: "obs", space: 3, label: "Observações", text: "{obs}" };
+/** What the company tells everybody, such as how long goods can be exchanged. */
+const companyNotes: Block = { when: "infoAdicional", space: 3, text: "{infoAdicional}" };
 const link: Block = {
   when: "linkDocumento",
   space: 4,
@@ -189,17 +191,18 @@ const roll: ReportDefinition["template"] = {
     { when: "recebimentos", line: "dashed" },
     { each: "recebimentos", content: [{ columns: [{ text: "{formaPagamentoNome}", width: 2 }, { text: "{valorPago|moeda}", align: "right", width: 2 }] }] },
     rollAmount("FALTA PAGAR", "faltaPagar", true),
-    { when: "entregaPrometida", text: "Previsão de entrega: {entregaPrometida|data}", space: 1 },
+    { when: "entregaPrometida", text: "Previsão de entrega: {entregaPrometida|data}{entregaHora}", space: 1 },
     { each: "vencimentos", content: [{ columns: [{ text: "{parcela} em {vencimento|data}", width: 2 }, { text: "{valor|moeda}", align: "right", width: 2 }] }] },
     rollAmount("Troco", "troco"),
     { when: "obs", text: "{obs}", space: 2 },
+    { when: "infoAdicional", text: "{infoAdicional}", space: 2 },
     { when: "linkDocumento", qrcode: "{linkDocumento}", width: 28, align: "center", space: 2 },
     { text: "Documento sem valor fiscal", align: "center", size: 7.5, space: 2 },
   ]),
 };
 
 const reports: ReportDefinition[] = [
-  { modulo: "pedido_impressao", nome: "PedidoA4", descricao: "Documento em A4", categoria, padrao: true, template: sheet([number, customer, device, products(), services, totals, payments, delivery, notes, link]) },
+  { modulo: "pedido_impressao", nome: "PedidoA4", descricao: "Documento em A4", categoria, padrao: true, template: sheet([number, customer, device, products(), services, totals, payments, delivery, notes, companyNotes, link]) },
   { modulo: "pedido_impressao", nome: "PedidoBobina", descricao: "Documento em bobina de 80 mm", categoria, template: roll },
   { modulo: "pedido_impressao_bobina", nome: "PedidoCupom", descricao: "Cupom da venda", categoria, padrao: true, template: roll },
   {
@@ -222,7 +225,7 @@ const reports: ReportDefinition[] = [
     descricao: "Documento com medidas e composição",
     categoria,
     padrao: true,
-    template: sheet([number, customer, products([{ title: "Medidas", value: "{medidas}", width: 16 }]), services, totals, payments, notes, link]),
+    template: sheet([number, customer, products([{ title: "Medidas", value: "{medidas}", width: 16 }]), services, totals, payments, notes, companyNotes, link]),
   },
   {
     modulo: "os_recebimento",

@@ -2,6 +2,7 @@
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
+import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
 import { documentType, objectOf } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { changeCents } from "../../../src/modules/orders/shared/totals.ts";
@@ -36,6 +37,9 @@ function details({ composicao = [], obs, observacao, ...line }: PedidoProdutoJso
 const measuresOf = ({ comprimento, largura, profundidade }: PedidoProdutoJson): string =>
   [comprimento, largura, profundidade].filter((size) => Number(size)).map(decimal).join(" × ");
 
+/** Some deliveries are promised for a day alone. */
+const hourOf = (moment?: string): string => formatDatetime(moment, " HH:mm").replace(" 00:00", "");
+
 const isPicture = (name = "") => /\.(jpe?g|png|gif|webp|bmp)$/i.test(name);
 
 export function printData(context: Context, order: PedidoJson, { composition, images, prescription }: Parts, index = 0) {
@@ -67,6 +71,7 @@ export function printData(context: Context, order: PedidoJson, { composition, im
     // After a down payment.
     faltaPagar: received.length ? order.divida : undefined,
     entregaPrometida: order.dataHoraEntrega ? undefined : order.previsaoEntrega,
+    entregaHora: hourOf(order.previsaoEntrega),
     // What the customer still has to pay, and when; a card's instalments are on its own bill.
     vencimentos: received.filter(({ avista, tipoPagamento }) => !avista && !isCard(tipoPagamento)).flatMap(({ parcelas = [], formaPagamentoNome }) =>
       parcelas.map(({ numero, vencimento, valor }) => ({ parcela: `${numero}/${parcelas.length}`, vencimento, valor, formaPagamentoNome }))),
@@ -75,6 +80,7 @@ export function printData(context: Context, order: PedidoJson, { composition, im
     ...glassesUnderWarranty(order, salesSettings(context).otica),
     ...(prescription && laboratoryOrder(order, salesSettings(context).otica)),
     fotos: images ? files.filter(({ fileName, name }) => isPicture(fileName || name)).map(({ link, name }) => ({ url: link, nome: name })) : [],
+    infoAdicional: salesSettings(context).impressaoInfoAdicional,
     linkDocumento: order.qrCodeDocumento?.ativo ? documentLink(context, order) : "",
   };
 }

@@ -52,6 +52,12 @@ export const orderColumns = (tipo = ""): GridColumn[] => [
   { name: "info", caption: "Informações", minWidth: 200, allowSorting: false, cellTemplate: "custom-column-info" },
 ];
 
+/** For companies that promise a delivery with their sales. */
+export const withDelivery = (columns: readonly GridColumn[]): GridColumn[] => {
+  const place = columns.findIndex(({ name }) => name === "pessoa.nome");
+  return columns.toSpliced(place, 0, { name: "previsaoEntrega", caption: "Previsão de entrega", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 146 });
+};
+
 const pending = { text: "Pendentes", value: "PENDENTE" };
 const closed = { text: "Fechados", value: "FECHADO" };
 const cancelled = { text: "Cancelados", value: "CANCELADO" };
