@@ -67,6 +67,20 @@ it("reports a sale in the week's file, and delivers it once though the answer wa
   expect(next.xml).toContain("<quantidadeMedicamento>1<");
 });
 
+it("reports each medicine of a sale under its own prescription", async () => {
+  const kinds = [["Clonazepam", 2, "Dra. Lia"], ["Amoxicilina", 5, "Dr. Rui"]] as const;
+  const [first, second] = kinds.map(([, tipo, prescritorNome]) => ({ tipo, prescritorNome }));
+  const produtos = kinds.map(([nome, tipoReceituario]) => {
+    const { id = "" } = context.records(ProdutoSchema).create({ nome, classeTerapeutica: 1, tipoReceituario, registroMs: "1234567890123", hasBatchControl: true });
+    moveStock(context, { origem: "AJUSTE", origemId: id }, [{ lineId: "1", produtoId: id, quantidade: 1, batch: { batchNumber: nome } }]);
+    return { produtoId: id, nome, tipoReceituario };
+  });
+  const { id = "" } = context.records(PedidoSchema).create({ situacao: "FECHADO", dataHoraFechamento: new Date().toISOString(), produtos, farmacia: { receita: first, outrasReceitas: [second!] } });
+  moveStock(context, { origem: "VENDA", origemId: id }, produtos.map(({ produtoId }, index) => ({ lineId: String(index), produtoId, quantidade: -1 })));
+  const { xml = "" } = await call("/sngpc/gera", week);
+  for (const [nome, tipo, doctor] of kinds) expect(xml).toMatch(new RegExp(`<tipoReceituarioMedicamento>${tipo}<((?!<tipoReceit).)*${doctor}((?!<tipoReceit).)*${nome}`));
+});
+
 it("refuses an old file and medicines without registration", async () => {
   const order = sell(2, "");
   const envio = await call("/sngpc/gera", week);

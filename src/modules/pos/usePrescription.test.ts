@@ -25,4 +25,11 @@ it("lets a controlled medicine go with its batch and its prescription only", asy
   service.record.farmacia = { receita: { data: "2026-12-20T03:00:00Z", prescritorNome: "Lia", prescritorConselho: "CRM", prescritorRegistro: "1", prescritorUf: "MG", compradorNome: "João", compradorDocumento: "1" } };
   await gate.confirmaReceita({ validate: () => ({ isValid: true }) });
   expect([service.save.mock.calls.length, gate.state.mostraReceita, gate.validaFarmacia()]).toEqual([1, false, true]);
+
+  // An antibiotic beside it has a prescription of its own.
+  service.record.farmacia.receita!.tipo = 2;
+  service.record.produtos!.push({ nome: "Amoxicilina", tipoReceituario: 5, batch: { id: "c" } });
+  expect([gate.validaFarmacia(), gate.state.mostraReceita]).toEqual([false, true]);
+  service.record.farmacia.outrasReceitas = [{ ...service.record.farmacia.receita, tipo: 5 }];
+  expect(gate.validaFarmacia()).toBe(true);
 });

@@ -2,6 +2,7 @@ import { computed, reactive } from "vue";
 import { $alert, $showMessage } from "@/core/dialogs";
 import { getErrorMessage } from "@/core/services/errors";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
+import { prescriptionsOf } from "@/modules/tax/shared/farmaciaOpcoes";
 
 const asked = ["data", "prescritorNome", "prescritorConselho", "prescritorRegistro", "prescritorUf", "compradorNome", "compradorDocumento"] as const;
 
@@ -9,10 +10,7 @@ const asked = ["data", "prescritorNome", "prescritorConselho", "prescritorRegist
 export function usePrescription(service: PedidoService) {
   const state = reactive({ mostraReceita: false, salvandoReceita: false });
   const itensControlados = computed(() => (service.record.produtos ?? []).filter(({ tipoReceituario }) => Number(tipoReceituario) > 0));
-  const pendenciasReceita = computed(() => {
-    const { receita } = service.record.farmacia ?? {};
-    return itensControlados.value.length ? asked.filter((member) => !receita?.[member]) : [];
-  });
+  const pendenciasReceita = computed(() => prescriptionsOf(service.record).flatMap(({ receita }) => asked.filter((member) => !receita?.[member])));
 
   /** True when the sale may go on. */
   function validaFarmacia(): boolean {

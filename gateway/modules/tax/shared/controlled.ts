@@ -9,6 +9,7 @@ import { dayOf } from "../../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
 import { round } from "../../../../src/core/money/money.ts";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
+import { prescriptionsOf } from "../../../../src/modules/tax/shared/farmaciaOpcoes.ts";
 import type { Context } from "../../../core/context.ts";
 import { writeXml, type XmlObject } from "../../../core/xml.ts";
 import { byBatch } from "../../stock/shared/batches.ts";
@@ -84,7 +85,8 @@ const medicine = ({ classeTerapeutica, registroMs, lote, quantidade, unidade }: 
 
 function saleXml(context: Context, movement: SngpcMovimentoJson): XmlObject {
   const order = movement.origem ? context.records(PedidoSchema).find(movement.origem) : undefined;
-  const { receita = {} } = order?.farmacia ?? {};
+  const { tipoReceituario = 0 } = order?.produtos?.find(({ produtoId, variationProductId }) => (variationProductId || produtoId) === movement.produtoId) ?? {};
+  const receita = prescriptionsOf(order ?? {}).find(({ tipo }) => tipo === tipoReceituario)?.receita ?? order?.farmacia?.receita ?? {};
   const buyer = receita.compradorNome || order?.pessoa?.nome;
   return {
     tipoReceituarioMedicamento: receita.tipo || 1,

@@ -1,4 +1,6 @@
 /** Codes of controlled medicines: prescriptions, movements and what became of the files. */
+import type { FarmaciaJson, ReceitaJson } from "#schema/pedido/pedido_pb.js";
+
 export const prescriptionTypes = [
   { value: 1, text: "Receita de controle especial em 2 vias (branca)" },
   { value: 2, text: "Notificação B (azul)" },
@@ -6,6 +8,23 @@ export const prescriptionTypes = [
   { value: 4, text: "Notificação A (amarela)" },
   { value: 5, text: "Receita antimicrobiana em 2 vias" },
 ];
+
+interface Sale {
+  farmacia?: FarmaciaJson;
+  produtos?: { nome?: string; tipoReceituario?: number }[];
+}
+
+/** A sale's prescriptions: one for each kind that its medicines ask for, without `receita` while it is missing. */
+export function prescriptionsOf({ farmacia = {}, produtos = [] }: Sale): { tipo: number; medicines: string[]; receita?: ReceitaJson }[] {
+  const byType = Map.groupBy(produtos.filter(({ tipoReceituario }) => Number(tipoReceituario) > 0), ({ tipoReceituario }) => Number(tipoReceituario));
+  const { receita: first, outrasReceitas = [] } = farmacia;
+  return [...byType].map(([tipo, lines], index) => {
+    const exact = [first, ...outrasReceitas].find((receita) => receita?.tipo === tipo);
+    // Who sells may have chosen another kind for the first one than the product names.
+    const chosen = index === 0 && !byType.has(first?.tipo ?? 0) ? first : undefined;
+    return { tipo, medicines: [...new Set(lines.map(({ nome = "" }) => nome))], receita: exact ?? chosen };
+  });
+}
 
 export const councils = ["CRM", "CRO", "CRMV"];
 
