@@ -1,6 +1,8 @@
 import { BatchService as calls } from "#schema/batch/batch_calls.js";
 import type { BatchJson, GenerateExpiredBatchOutputRequestJson } from "#schema/batch/batch_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { MovimentoEstoqueService } from "#schema/movimentoestoque/movimentoestoque_calls.js";
+import type { MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { gridColumns } from "@/core/fields/columns";
 import type { AnyRecord, ListParams } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
@@ -61,6 +63,13 @@ export class BatchControlService extends CatalogService<BatchJson> {
 
   baixaVencidos(request: GenerateExpiredBatchOutputRequestJson, once: OnceKey) {
     return this.call(calls.generateExpiredBatchOutput, request, { once });
+  }
+
+  /** What has moved of the batch, wherever it lay, the latest first. */
+  async movements({ productId, batchNumber }: BatchJson): Promise<MovimentoEstoqueJson[]> {
+    const conditions = [{ fieldName: "produtoId", value: productId }, { fieldName: "lotes[*].batchNumber", value: batchNumber }];
+    const { movimentoEstoqueList = [] } = await this.call(MovimentoEstoqueService.list, { filter: { conditions, limit: 1000, orderBy: [{ fieldName: "createdAt", direction: "DESC" }] } });
+    return movimentoEstoqueList;
   }
 
   /** Sales change the quantity while the form is open: only one that somebody typed is sent. */
