@@ -17,6 +17,7 @@ import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
+import { moveStock } from "../stock/shared/moveStock.ts";
 import { bookPayment } from "../titles/shared/titles.ts";
 import { expectNote } from "./shared/incoming.ts";
 import { notes } from "./shared/notes.ts";
@@ -258,6 +259,25 @@ it("a medicine is registered with its number and its batches, and other notes th
   expect((await ask("shop", "GET", `/nfe-entrada/${second}`)).nfe.produtos).toMatchObject([{ produtoId, vpmc: 19.8 }]);
   await accept(second, false);
   expect(shop.records(BatchSchema).list({ match: { productId: produtoId } }).map(({ batchNumber, quantity }) => [batchNumber, quantity]).sort()).toEqual([["CZ1", 10], ["CZ2", 10]]);
+});
+
+it("goods go back in the words of the buyer's own regime, out of the batch that the note names", async () => {
+  const shop = companies.as("shop.admin");
+  const { nfe: { xmlAutorizacao = "" } } = await ask("maker", "GET", `/nfe/${(await sendNote()).id}`);
+  const traced = "<rastro><nLote>RC1</nLote><qLote>10.000</qLote><dFab>2026-01-10</dFab><dVal>2031-01-09</dVal></rastro>";
+  const taxed = "<ICMS><ICMS10><orig>0</orig><CST>10</CST><modBC>3</modBC><vBC>1200.00</vBC><pICMS>18.00</pICMS><vICMS>216.00</vICMS><modBCST>4</modBCST><vBCST>1500.00</vBCST><pICMSST>18.00</pICMSST><vICMSST>54.00</vICMSST></ICMS10></ICMS>";
+  const xml = xmlAutorizacao.replace("</prod>", `${traced}</prod>`).replace(/<ICMS>.*?<\/ICMS>/s, taxed).replace(/<cProd>.*?</, "<cProd>RC<")
+    .replace(/<nNF>.*?</, "<nNF>9301<").replace(/\d{44}/g, (key) => `${key.slice(0, 25)}000009301${key.slice(34)}`);
+  const { nfe: [{ id = "", produtos: [item = {}] = [] }] } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" });
+  const { id: produtoId = "" } = shop.records(ProdutoSchema).create({ nome: "Soro", un: "CX", situacao: "ATIVO", hasBatchControl: true });
+  moveStock(shop, { origem: "AJUSTE", origemId: produtoId }, [{ lineId: "1", produtoId, quantidade: 5, batch: { batchNumber: "RC0", expirationDate: "2027-01-31T03:00:00Z" } }]);
+  await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, { nfeId: id, id: item.id, produto: { ...item, produtoId } });
+  await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda" });
+  const { nfe: back } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [id], itensADevolver: [{ id: item.id, un: "CX", quantidadeDevolver: 4 }] });
+  expect(back.produtos).toMatchObject([{ rastro: [{ lote: "RC1", quantidade: 4 }], impostos: { icms: { cst: "900", valor: 86.4 } } }]);
+  expect((await ask("shop", "POST", `/nfe/${back.id}/emitir`)).nfe.situacao).toBe("AUTORIZADA");
+  const batches = shop.records(BatchSchema).list({ match: { productId: produtoId } });
+  expect(batches.map(({ batchNumber, quantity }) => [batchNumber, quantity]).sort()).toEqual([["RC0", 5], ["RC1", 6]]);
 });
 
 it("refuses documents that are none of the company's business", async () => {

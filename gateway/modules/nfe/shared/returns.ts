@@ -1,5 +1,5 @@
 /** Notes that give goods back: made from the notes that brought them, never for more than is left. */
-import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import type { ItemRastroJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { GerarDevolucaoNfeRequestJson, ItemDevolucaoJson, TributacaoItensJson } from "#schema/nfe/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -9,6 +9,7 @@ import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
+import { issuerOf } from "./issuer.ts";
 import { changeNote, computed, isIncoming, keepNote, labelOf, makeNote, notes } from "./notes.ts";
 
 const gone = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
@@ -59,7 +60,19 @@ function inProportion<T>(value: T, part: number): T {
   ) as T;
 }
 
-function itemBack(note: NfeJson, source: NfeProdutoJson, wanted: ItemDevolucaoJson, taxation: TributacaoItensJson): NfeProdutoJson {
+/** The supplier's situation in the words of the company's own regime: "others", which bears the same taxes. */
+function situationBack(cst = "", isSimples: boolean): string {
+  const isOfSimples = cst.length === 3;
+  return !cst || isOfSimples === isSimples ? cst : isSimples ? "900" : "90";
+}
+
+/** Which batches go back. Where some of several do, only a person can tell. */
+function lotsBack({ rastro = [] }: NfeProdutoJson, part: number, quantidade: number): ItemRastroJson[] {
+  if (rastro.length === 1) return [{ ...rastro[0], quantidade }];
+  return part === 1 ? rastro : [];
+}
+
+function itemBack(note: NfeJson, source: NfeProdutoJson, wanted: ItemDevolucaoJson, taxation: TributacaoItensJson, isSimples: boolean): NfeProdutoJson {
   const factor = unitsEach(source, wanted.un);
   const quantity = Number(wanted.quantidadeDevolver);
   const part = quantity / (Number(source.quantidade) * factor);
@@ -85,6 +98,10 @@ function itemBack(note: NfeJson, source: NfeProdutoJson, wanted: ItemDevolucaoJs
     descontoValor: round(Number(source.descontoRateado ?? 0) * part),
     ...(!isIncoming(note) && { adicionalTributado: round(sum([source.valorFrete, source.valorSeguro, source.valorOutrasDespesas]) / (Number(source.quantidade) * factor), 10) }),
     cfop: taxation.cfop || returnCfop(source.cfop, isIncoming(note)),
+    rastro: lotsBack(source, part, quantity),
+    cprodAnvisa: source.cprodAnvisa,
+    motivoIsencaoAnvisa: source.motivoIsencaoAnvisa,
+    vpmc: source.vpmc,
     referenciaId: source.id,
     referenciaNItem: (note.produtos ?? []).indexOf(source) + 1,
     impostos: {
@@ -92,7 +109,7 @@ function itemBack(note: NfeJson, source: NfeProdutoJson, wanted: ItemDevolucaoJs
       manual: true,
       // A return bears the rates of the sale, whatever the new year has brought.
       ...(impostos.ibsCbs?.cbs && { ibsCbs: { ...impostos.ibsCbs, aliquotasManuais: true } }),
-      icms: { ...impostos.icms, cst: taxation.icmsCst || impostos.icms?.cst, aliquota: taxation.icmsAliquota ?? impostos.icms?.aliquota },
+      icms: { ...impostos.icms, cst: taxation.icmsCst || situationBack(impostos.icms?.cst, isSimples), aliquota: taxation.icmsAliquota ?? impostos.icms?.aliquota },
     },
   };
 }
@@ -126,6 +143,7 @@ export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJs
   const { ids = [], itensADevolver = [], force = false, destinatarioId, devolucaoId, tributacaoItens = {} } = request;
   return context.transaction(() => {
     const sources = sourcesOf(context, ids);
+    const isSimples = issuerOf(context).regime !== "NORMAL";
     const open = sources.flatMap((note) => returnsOf(context, note)).find(({ id }) => id !== devolucaoId);
     if (open && !force) throw invalid(`Esta nota já tem uma devolução (${labelOf(open)}, ${open.situacao}). Confirme para devolver mais itens.`, "force");
     const items = sources.flatMap((note) => {
@@ -137,7 +155,7 @@ export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJs
         if (Number(wanted.quantidadeDevolver) > round(most, 4)) {
           throw invalid(`De "${source.produtoNomeNfe}" restam ${most.toLocaleString("pt-BR")} ${wanted.un || source.un} para devolver.`, "itensADevolver");
         }
-        return itemBack(note, source, wanted, tributacaoItens);
+        return itemBack(note, source, wanted, tributacaoItens, isSimples);
       });
     });
     if (!items.length) throw invalid("Informe a quantidade a devolver de pelo menos um item.", "itensADevolver");
