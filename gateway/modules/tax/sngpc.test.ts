@@ -1,9 +1,10 @@
 import "../../core/zone.ts";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { ConfigSchema } from "#schema/config/config_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import type { SngpcEnvioJson, SngpcMovimentoJson } from "#schema/sngpc/sngpc_pb.js";
+import { SngpcMovimentoSchema, type SngpcEnvioJson, type SngpcMovimentoJson } from "#schema/sngpc/sngpc_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { Context } from "../../core/context.ts";
@@ -79,6 +80,22 @@ it("reports each medicine of a sale under its own prescription", async () => {
   moveStock(context, { origem: "VENDA", origemId: id }, produtos.map(({ produtoId }, index) => ({ lineId: String(index), produtoId, quantidade: -1 })));
   const { xml = "" } = await call("/sngpc/gera", week);
   for (const [nome, tipo, doctor] of kinds) expect(xml).toMatch(new RegExp(`<tipoReceituarioMedicamento>${tipo}<((?!<tipoReceit).)*${doctor}((?!<tipoReceit).)*${nome}`));
+});
+
+it("reports what was written off or sent back by itself, but not beside what somebody has typed", async () => {
+  const { id: produtoId = "" } = context.records(ProdutoSchema).create({ nome: "Clonazepam", classeTerapeutica: 2, registroMs: "1234567890123", hasBatchControl: true });
+  const move = (origem: string, origemId: string, batchNumber: string, quantidade: number, motivo = "") =>
+    moveStock(context, { origem, origemId, motivo }, [{ lineId: "1", produtoId, quantidade, batch: { batchNumber } }]);
+  const nota = context.records(NfeSchema).create({ numero: 7, dataHoraEmissao: "2026-01-05T12:00:00Z", pessoa: { cpfCnpj: "11.444.777/0001-61" } });
+  for (const lot of ["A1", "A2", "A3"]) move("AJUSTE", lot, lot, 2);
+  move("VENCIMENTO", "v1", "A1", -2, "Vencimento");
+  move("VENCIMENTO", "v2", "A2", -2);
+  move("NFE", nota.id!, "A3", -2);
+  context.records(SngpcMovimentoSchema).create({ tipo: "PERDA", data: today(), produtoId, lote: "A2", quantidade: 2, motivo: "Quebra" });
+  const { xml = "", quantidadeMovimentos } = await call("/sngpc/gera", week);
+  expect(quantidadeMovimentos).toBe(3);
+  expect(xml.match(/<motivoPerdaMedicamento>.*?</g)).toEqual(expect.arrayContaining(["<motivoPerdaMedicamento>Vencimento<", "<motivoPerdaMedicamento>Quebra<"]));
+  expect(xml).toContain("<dataNotaFiscal>2026-01-05</dataNotaFiscal><cnpjOrigem>12345678000195</cnpjOrigem><cnpjDestino>11444777000161</cnpjDestino>");
 });
 
 it("refuses an old file and medicines without registration", async () => {

@@ -22,7 +22,7 @@ const controlledProducts = (context: Context): ProdutoJson[] =>
 
 /** What a stock movement is to the authority; nothing while its sale is open, and for corrections of the count. */
 function reported(context: Context, movement: MovimentoEstoqueJson): Partial<SngpcMovimentoJson> | undefined {
-  const { origem, origemId = "", createdAt = "" } = movement;
+  const { origem, origemId = "", createdAt = "", tipo, motivo } = movement;
   if (origem === "VENDA") {
     const order = context.records(PedidoSchema).find(origemId);
     return order?.situacao === "FECHADO" ? { tipo: "VENDA", data: dayOf(order.dataHoraFechamento || createdAt) } : undefined;
@@ -31,8 +31,19 @@ function reported(context: Context, movement: MovimentoEstoqueJson): Partial<Sng
     const note = context.records(NfeSchema).find(origemId);
     return { tipo: "COMPRA", data: dayOf(createdAt), cnpjOrigem: onlyCpfCnpj(note?.pessoa?.cpfCnpj), numeroNota: String(note?.numero ?? "") };
   }
+  if (origem === "VENCIMENTO") return { tipo: "PERDA", data: dayOf(createdAt), motivo };
+  // Sent back to the supplier, or to another company.
+  if (origem === "NFE" && tipo === "SAIDA") {
+    const note = context.records(NfeSchema).find(origemId);
+    const cnpjDestino = onlyCpfCnpj(note?.pessoa?.cpfCnpj);
+    return cnpjDestino.length === 14 ? { tipo: "TRANSFERENCIA", data: dayOf(createdAt), cnpjDestino, numeroNota: String(note?.numero ?? "") } : undefined;
+  }
   return undefined;
 }
+
+/** Losses and transfers may have been typed before the goods were written off. */
+const isTyped = (context: Context, { tipo, produtoId, lote }: SngpcMovimentoJson): boolean =>
+  (tipo === "PERDA" || tipo === "TRANSFERENCIA") && context.records(SngpcMovimentoSchema).exists({ match: { tipo, produtoId, lote, origem: undefined } });
 
 /** Keeps one record for each stock movement of the period, under the movement's own id. What was sent stays as it was sent. */
 function follow(context: Context, start: Day, end: Day): void {
@@ -49,6 +60,7 @@ function follow(context: Context, start: Day, end: Day): void {
         const known = records.find(id);
         if (known && !facts && !known.envioId) records.remove(id);
         if (known || !facts?.data || facts.data < start || facts.data > end) continue;
+        if (isTyped(context, { ...facts, produtoId: product.id, lote })) continue;
         records.create(
           {
             ...facts, produtoId: product.id, produtoNome: product.nome, registroMs: product.registroMs, classeTerapeutica: product.classeTerapeutica,
@@ -112,12 +124,15 @@ const DECLARATION = '<?xml version="1.0" encoding="UTF-8"?>';
 export function movementsXml(context: Context, start: Day, end: Day, movements: readonly SngpcMovimentoJson[]): string {
   const own = companyOf(context);
   const of = (tipo: string) => movements.filter((movement) => movement.tipo === tipo);
-  const note = ({ numeroNota, data, cnpjOrigem, cnpjDestino }: SngpcMovimentoJson): XmlObject => ({
-    numeroNotaFiscal: numeroNota,
-    dataNotaFiscal: data,
-    cnpjOrigem: onlyCpfCnpj(cnpjOrigem) || own,
-    cnpjDestino: onlyCpfCnpj(cnpjDestino) || own,
-  });
+  const note = ({ numeroNota, data, cnpjOrigem, cnpjDestino, origem = "" }: SngpcMovimentoJson): XmlObject => {
+    const issuedAt = context.records(NfeSchema).find(origem)?.dataHoraEmissao;
+    return {
+      numeroNotaFiscal: numeroNota,
+      dataNotaFiscal: issuedAt ? dayOf(issuedAt) : data,
+      cnpjOrigem: onlyCpfCnpj(cnpjOrigem) || own,
+      cnpjDestino: onlyCpfCnpj(cnpjDestino) || own,
+    };
+  };
   const medicamentos: XmlObject = {
     entradaMedicamentos: of("COMPRA").map((movement) => ({
       notaFiscalEntradaMedicamento: note(movement), medicamentoEntrada: medicine(movement), dataRecebimentoMedicamento: movement.data,
