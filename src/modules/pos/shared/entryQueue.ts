@@ -18,7 +18,7 @@ export interface Typed {
   /** The user asked for it again, so he is there to answer what it still needs. */
   isAsked?: boolean;
   /** The document for which it was entered, where another one may be opened before it arrives. */
-  documentId?: string;
+  document?: { id?: string; numero?: number };
 }
 
 export interface Entry extends Typed {
