@@ -4,6 +4,7 @@ import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type ListPedidoRequestJson } from "#schema/pedido/service_pb.js";
 import { memberOf } from "../../../src/core/format/text.ts";
+import { percentOf, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType, documentTypes, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { amountMembers, headerMembers, isHeaderMember } from "../../../src/modules/orders/shared/header.ts";
 import { resumoOtica } from "../../../src/modules/optics/shared/block.ts";
@@ -186,6 +187,13 @@ function sameCycle(next: PedidoJson, { contract = {} }: PedidoJson): PedidoJson 
 const differs = (a: PedidoJson, b: PedidoJson, fields: readonly (keyof PedidoJson)[]) =>
   fields.some((field) => JSON.stringify(a[field] || null) !== JSON.stringify(b[field] || null));
 
+/** The service fee of tables and cards has a setting of its own. */
+function demandUsualSurcharge(context: Context, { acrescimoValor, consumptionControl }: PedidoJson, subtotal: number): void {
+  const most = Number(salesSettings(context).acrescimoMaximo ?? 0);
+  if (most <= 0 || consumptionControl?.number || toCents(acrescimoValor) <= percentOf(toCents(subtotal), most)) return;
+  throw invalid(`O acréscimo máximo é de ${most.toLocaleString("pt-BR")}%.`, "pedido.acrescimoValor");
+}
+
 /** On these it depends which discount rules hold. */
 const discountMembers = ["pessoa", "tabelaPreco", "cupomCodigo"] as const;
 
@@ -206,6 +214,7 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
           demandNoPendingRelease(context, stored);
           const { valorSubtotal = 0 } = settled(context, next);
           if (Number(next.descontoValor ?? 0) > Number(valorSubtotal)) throw invalid("O desconto passa do valor dos itens.", "pedido.descontoValor");
+          if (toCents(next.acrescimoValor) > toCents(stored.acrescimoValor)) demandUsualSurcharge(context, next, valorSubtotal);
           if (asksAtEntry(context)) demandRelease(context, settled(context, next));
         }
         const [note] = differs(stored, next, ["pessoa"]) ? sentNotes(stored) : [];

@@ -177,6 +177,15 @@ it("asks for a release at the payment, remembers it, and asks again for more", a
   settings({ permiteProdutoAvulso: true });
 });
 
+it("refuses a surcharge above what the company allows", async () => {
+  settings({ permiteProdutoAvulso: true, acrescimoMaximo: 5 });
+  const { id = "" } = await post("", { pedido: { tipo: "ped" } });
+  await add(id, "1", { nome: "Cesta", quantidade: 1, valorUnitario: 100 });
+  expect(await outcome(put(id, { acrescimoValor: 5.01 }, ["acrescimo_valor"]))).toContain("O acréscimo máximo é de 5%.");
+  expect(await put(id, { acrescimoValor: 5 }, ["acrescimo_valor"])).toMatchObject({ valorTotal: 105 });
+  settings({ permiteProdutoAvulso: true });
+});
+
 it("takes the discount of a payment method with its payment", async () => {
   const { id } = await sale();
   const paid = await pay(id!, [{ id: "p", formaPagamentoId: "pix", valorPago: 128.25 }]);
