@@ -5,6 +5,7 @@
 export function fetchFirstScreen(): void {
   const parts = [
     import("@/app/modules"),
+    import("@/app/moduleEntries"),
     import("@/core/session/open"),
     import("@/app/layout/MainLayout.vue"),
     import("@/app/layout/TopBar.vue"),
