@@ -59,9 +59,10 @@ it("a category's new name reaches its products without undoing what others chang
   const change = () => products.forEach(({ id }) => context.records(ProdutoSchema).update(id!, { ...get(id), valorUnitario: 9 }));
   await new Promise((resolve) => setImmediate(resolve));
   change();
-  await renaming;
+  // Somebody has an even better name, while the first one is on its way.
+  await Promise.all([renaming, call("PUT", `/categorias/${categoria.id}`, { categoria: { ...categoria, nome: "Doçaria" } })]);
   clock.mockRestore();
-  for (const { id } of products) expect(get(id)).toMatchObject({ categoriaNome: "Confeitaria", valorUnitario: 9 });
+  for (const { id } of products) expect(get(id)).toMatchObject({ categoriaNome: "Doçaria", valorUnitario: 9 });
 });
 
 it("a list shows what is on sale, and every product that is named", async () => {

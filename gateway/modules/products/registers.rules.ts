@@ -4,10 +4,11 @@ import { CategoriaSchema, CategoriaService, type CategoriaJson } from "#schema/c
 import { FabricanteSchema, FabricanteService, type FabricanteJson } from "#schema/fabricante/fabricante_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { VariationSchema, VariationService, type VariationJson } from "#schema/variation/variation_pb.js";
+import { beside } from "../../core/beside.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
-import { inTurns } from "../../core/pieces.ts";
+import { inPieces } from "../../core/pieces.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
@@ -17,23 +18,38 @@ interface Named {
   nome?: string;
 }
 
+/** An update names its record beside it or in it. */
+const namedBy = (id?: string, record?: Named): Named => ({ id: id || record?.id, nome: record?.nome });
+
 function checkName(records: readonly Named[], { id, nome = "" }: Named, what: string, field: string): void {
   const taken = records.some((other) => other.id !== id && fold(other.nome!) === fold(nome.trim()));
   if (taken) throw invalid(`Já existe ${what} "${nome.trim()}".`, field);
 }
 
-/** The names go on into the products; nobody changed them, so their history does not tell of it. */
-async function renameIn(context: Context, member: "categoria" | "fabricante", renamed: readonly Named[]): Promise<void> {
-  const { store, orgId } = context;
-  for (const { id, nome } of renamed) {
-    const products = context.records(ProdutoSchema).iterate({ match: { [`${member}Id`]: id } }) as Iterable<ProdutoJson>;
-    const rename = ({ id: productId = "" }: ProdutoJson) => {
-      // Others work between the turns: what a sale or a form has changed since stays.
-      const data = context.records(ProdutoSchema).find(productId);
-      if (data?.[`${member}Id`] === id && data![`${member}Nome`] !== nome) store.put(ProdutoSchema.typeName, orgId, { id: productId, data: { ...data, [`${member}Nome`]: nome } as JsonObject });
-    };
-    await inTurns(products, rename, (turn) => context.transaction(turn));
-  }
+const registers = { categoria: CategoriaSchema, fabricante: FabricanteSchema };
+type Register = keyof typeof registers;
+
+const findProducts = beside("products of categories and makers", (context, { register, ids }: { register: Register; ids: string[] }) => {
+  const products = context.records(ProdutoSchema).iterate({ match: { [`${register}Id`]: ids } }) as Iterable<ProdutoJson>;
+  return Array.from(products, ({ id }) => id!);
+});
+
+/** Each product gets the name that stands in the register by then. Nobody changed the product, so its history does not tell of it. */
+const renameProducts = inPieces("names", "Troca de nome nos produtos", (context, { register }: { register: Register }) => (id) => {
+  const data = context.records(ProdutoSchema).find(id);
+  const nome = (context.records(registers[register]).find(data?.[`${register}Id`] ?? "") as Named | undefined)?.nome;
+  if (!data || !nome || data[`${register}Nome`] === nome) return;
+  context.store.put(ProdutoSchema.typeName, context.orgId, { id, data: { ...data, [`${register}Nome`]: nome } as JsonObject });
+});
+
+/** Saves changes of a register. New names go on into the products. */
+async function saveNames<Saved>(context: Context, register: Register, changes: readonly Named[], save: () => Saved): Promise<Saved> {
+  const records = context.records(registers[register]);
+  const renamed = changes.filter(({ id = "", nome }) => nome !== undefined && (records.find(id) as Named | undefined)?.nome !== nome.trim());
+  const products = renamed.length ? await findProducts(context, { register, ids: renamed.map(({ id }) => id!) }) : [];
+  const { saved, rest } = context.transaction(() => ({ saved: save(), rest: renameProducts(context, products, { register }) }));
+  await rest;
+  return saved;
 }
 
 // --- Categories
@@ -61,18 +77,15 @@ function updateCategory(context: Context, { id = "", categoria = {}, updateMask 
 }
 
 rule(CategoriaService.method.create, ({ categoria = {} }, context) => ({ categoria: saveCategory(context, categoria) }));
-rule(CategoriaService.method.update, async (request, context) => {
-  const categoria = updateCategory(context, request);
-  await renameIn(context, "categoria", [categoria]);
-  return { categoria };
-});
+rule(CategoriaService.method.update, async (request, context) => ({
+  categoria: await saveNames(context, "categoria", [namedBy(request.id, request.categoria)], () => updateCategory(context, request)),
+}));
 rule(CategoriaService.method.batchCreateCategoria, ({ requests = [] }, context) => ({
   categorias: context.transaction(() => requests.map(({ categoria = {} }) => saveCategory(context, categoria))),
 }));
 rule(CategoriaService.method.batchUpdateCategoria, async ({ requests = [] }, context) => {
-  const categorias = context.transaction(() => requests.map((request) => updateCategory(context, request)));
-  await renameIn(context, "categoria", categorias);
-  return { categorias };
+  const changes = requests.map(({ id, categoria }) => namedBy(id, categoria));
+  return { categorias: await saveNames(context, "categoria", changes, () => requests.map((request) => updateCategory(context, request))) };
 });
 
 // --- Makers
@@ -90,18 +103,15 @@ function updateMaker(context: Context, { id = "", fabricante = {}, updateMask }:
 }
 
 rule(FabricanteService.method.create, ({ fabricante = {} }, context) => ({ fabricante: saveMaker(context, fabricante) }));
-rule(FabricanteService.method.update, async (request, context) => {
-  const fabricante = updateMaker(context, request);
-  await renameIn(context, "fabricante", [fabricante]);
-  return { fabricante };
-});
+rule(FabricanteService.method.update, async (request, context) => ({
+  fabricante: await saveNames(context, "fabricante", [namedBy(request.id, request.fabricante)], () => updateMaker(context, request)),
+}));
 rule(FabricanteService.method.batchCreateFabricante, ({ requests = [] }, context) => ({
   fabricantes: context.transaction(() => requests.map(({ fabricante = {} }) => saveMaker(context, fabricante))),
 }));
 rule(FabricanteService.method.batchUpdateFabricante, async ({ requests = [] }, context) => {
-  const fabricantes = context.transaction(() => requests.map((request) => updateMaker(context, request)));
-  await renameIn(context, "fabricante", fabricantes);
-  return { fabricantes };
+  const changes = requests.map(({ id, fabricante }) => namedBy(id, fabricante));
+  return { fabricantes: await saveNames(context, "fabricante", changes, () => requests.map((request) => updateMaker(context, request))) };
 });
 
 /** Counted at each answer; the register would have to follow every product otherwise. */
