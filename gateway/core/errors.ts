@@ -32,6 +32,16 @@ export const invalid = (reason: string, field?: string) =>
 export const notFound = (message = "Registro não encontrado. Ele pode ter sido excluído por outra pessoa.") =>
   new Refusal(404, "NOT_FOUND", message);
 
+/** A refusal within the work names the record that it is about: among thousands nobody would find it. */
+export function naming<Result>(record: string, work: () => Result): Result {
+  try {
+    return work();
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    throw new Refusal(error.status, error.code, `${record}: ${error.message}`);
+  }
+}
+
 /** Names the missing permission as the form of user groups does, so that people know what to ask for. */
 function withoutPermission(permission?: string): string {
   const missing = permissionCatalog.find(({ code }) => code === permission);

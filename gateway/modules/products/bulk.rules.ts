@@ -4,8 +4,7 @@ import { ProdutoService, type AlteracoesConjuntasRequestJson, type AlteraPrecoRe
 import { round } from "../../../src/core/money/money.ts";
 import { calculaPrecos, custoComMargem, lucroDaMargemSobreVenda, type Prices } from "../../../src/modules/products/shared/costs.ts";
 import { beside } from "../../core/beside.ts";
-import type { Context } from "../../core/context.ts";
-import { invalid, Refusal } from "../../core/errors.ts";
+import { invalid, naming } from "../../core/errors.ts";
 import { inPieces } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { storeProduct } from "./family.ts";
@@ -82,16 +81,6 @@ function changedProduct(product: ProdutoJson, request: AlteracoesConjuntasReques
   return reprecificacao ? withMargins(next, reprecificacao) : next;
 }
 
-/** A refusal names its product: among thousands nobody would find it. */
-function storeNamed(context: Context, stored: ProdutoJson, next: ProdutoJson): void {
-  try {
-    storeProduct(context, stored, next);
-  } catch (error) {
-    if (!(error instanceof Refusal)) throw error;
-    throw new Refusal(error.status, error.code, `${stored.nome}: ${error.message}`);
-  }
-}
-
 /** Answers nothing for a product that is gone. */
 const changeProducts = inPieces("products", "Alteração conjunta de produtos", (context, request: AlteracoesConjuntasRequestJson) => {
   const { filtro, reprecificacao } = request;
@@ -103,7 +92,7 @@ const changeProducts = inPieces("products", "Alteração conjunta de produtos", 
     if (!stored || named.has(stored.variation?.parentId ?? "")) return stored && {};
     const next = changedProduct(stored, request);
     const priced = reprecificacao?.recalcularPrecos ? repriced(stored, next, isProfitGiven) : next;
-    storeNamed(context, stored, priced ?? next);
+    naming(stored.nome!, () => storeProduct(context, stored, priced ?? next));
     return { withoutCost: priced ? undefined : stored.nome };
   };
 });
@@ -141,7 +130,7 @@ const findPriced = beside("products with a price", (context, { fabricante, categ
 
 const changePrices = inPieces("prices", "Alteração de preços", (context, { member, percentual }: { member: PriceMember; percentual: number }) => (id) => {
   const stored = context.records(ProdutoSchema).find(id);
-  if (stored) storeNamed(context, stored, { ...stored, [member]: scaled(stored[member], 1 + percentual / 100) });
+  if (stored) naming(stored.nome!, () => storeProduct(context, stored, { ...stored, [member]: scaled(stored[member], 1 + percentual / 100) }));
   return Boolean(stored);
 });
 

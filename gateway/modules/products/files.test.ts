@@ -191,6 +191,8 @@ it("scales get lines of fixed length, and products that do not fit are named", (
   const cheese: ProdutoJson = { nome: "Queijo coalho açaí", codigoProduto: "17", valorUnitario: 58.9, un: "KG" };
   expect(scaleLine(cheese, { diasValidade: 5 })).toBe("000017PQUEIJO COALHO ACAI    0005890005");
   expect(scaleLine(cheese, { formato: "ITENSMGV.TXT", diasValidade: 5 }).slice(0, 18)).toBe("010000017005890005");
+  // What costs R$ 0,06 a gram is R$ 60,00 a kilo on the scale.
+  expect(scaleLine({ ...cheese, un: "G", valorUnitario: 0.06 }, {})).toContain("0006000");
   expect(scaleFault({ ...cheese, codigoProduto: "A1" }, {})).toMatch(/não é um número/);
   expect(scaleFault({ ...cheese, valorUnitario: 0 }, {})).toMatch(/preço/);
   expect(scaleFault(cheese, {})).toBeUndefined();

@@ -1,5 +1,8 @@
 /** Load files of label scales: lines of fixed places. */
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import { toNumber } from "../../../src/core/format/numbers.ts";
+import { toCents } from "../../../src/core/money/money.ts";
+import { fromKilos, isByWeight } from "../../../src/modules/products/shared/weight.ts";
 
 export interface ScaleOptions {
   formato?: string;
@@ -16,16 +19,20 @@ const digits = (value: number | string, length: number) => String(value).padStar
 const plain = (text = "", length: number) =>
   text.normalize("NFD").replace(/\p{M}/gu, "").replace(/[^\x20-\x7e]/g, " ").toUpperCase().slice(0, length).padEnd(length);
 
-const isByWeight = ({ un = "" }: ProdutoJson, { tipoVenda }: ScaleOptions) => (tipoVenda ? tipoVenda === "peso" : /^(KG|G)$/i.test(un));
+const isWeighed = (product: ProdutoJson, { tipoVenda }: ScaleOptions) => (tipoVenda ? tipoVenda === "peso" : isByWeight(product));
+/** By weight, scales want the price of a kilo. */
+const priceOf = (product: ProdutoJson, options: ScaleOptions) => toNumber(product.valorUnitario) * (isWeighed(product, options) ? fromKilos(1, product) : 1);
 
 /** Why a scale cannot take the product. */
-export function scaleFault({ codigoProduto = "", valorUnitario = 0 }: ProdutoJson, { formato }: ScaleOptions): string | undefined {
-  const most = formato === "ITENSMGV.TXT" ? 9999.99 : 99_999.99;
+export function scaleFault(product: ProdutoJson, options: ScaleOptions): string | undefined {
+  const { codigoProduto = "" } = product;
+  const price = priceOf(product, options);
+  const most = options.formato === "ITENSMGV.TXT" ? 9999.99 : 99_999.99;
   if (!codigoProduto) return "não tem código";
   if (!/^\d+$/.test(codigoProduto)) return `o código "${codigoProduto}" não é um número`;
   if (codigoProduto.length > CODE_LENGTH) return `o código "${codigoProduto}" tem mais de ${CODE_LENGTH} dígitos`;
-  if (!valorUnitario) return "não tem preço";
-  return valorUnitario > most ? "o preço não cabe na balança" : undefined;
+  if (!price) return "não tem preço";
+  return price > most ? "o preço não cabe na balança" : undefined;
 }
 
 /**
@@ -35,10 +42,10 @@ export function scaleFault({ codigoProduto = "", valorUnitario = 0 }: ProdutoJso
  * supplier (4), batch (12), further barcode (11), version of the price (1).
  */
 export function scaleLine(product: ProdutoJson, options: ScaleOptions): string {
-  const { codigoProduto = "", valorUnitario = 0, nome } = product;
-  const cents = Math.round(valorUnitario * 100);
+  const { codigoProduto = "", nome } = product;
+  const cents = toCents(priceOf(product, options));
   const days = digits(options.diasValidade ?? 0, 3);
-  const weight = isByWeight(product, options);
+  const weight = isWeighed(product, options);
   if (options.formato !== "ITENSMGV.TXT") return `${digits(codigoProduto, 6)}${weight ? "P" : "U"}${plain(nome, 22)}${digits(cents, 7)}${days}`;
   const flags = `${Number(Boolean(options.imprimeDataValidade))}${Number(Boolean(options.imprimeDataEmbalagem))}`;
   return [

@@ -5,7 +5,7 @@ import { ContasService } from "#schema/contas/service_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid, Refusal } from "../../core/errors.ts";
+import { invalid, naming, Refusal } from "../../core/errors.ts";
 import { inPieces, type Outcome } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { demandOpen, gatherTitles, MERGE, renegotiateTitles } from "./shared/gather.ts";
@@ -16,15 +16,9 @@ import { updateTitle } from "./titles.rules.ts";
 
 const count = (amount: number) => `${amount} ${amount === 1 ? "conta" : "contas"}`;
 
-/** A refusal names the title that it is about. */
 const named = (context: Context, work: (title: ContasJson) => unknown) => (id: string): void => {
   const title = titles(context).get(id);
-  try {
-    work(title);
-  } catch (error) {
-    if (!(error instanceof Refusal)) throw error;
-    throw invalid(`${titleLabel(title)}: ${error.message}`);
-  }
+  naming(titleLabel(title), () => work(title));
 };
 
 /** What is refused at the beginning refuses everything. Once others have worked meanwhile, a title may be left behind, and is told. */

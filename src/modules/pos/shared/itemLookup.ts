@@ -13,6 +13,7 @@ import { isEan13 } from "@/modules/products/shared/barcodes";
 import { isKit } from "@/modules/products/shared/composition";
 import { precoDeVenda } from "@/modules/products/shared/prices";
 import { activeVariations, variationLineName } from "@/modules/products/shared/variations";
+import { fromKilos } from "@/modules/products/shared/weight";
 
 export interface Hit extends ItemModel {
   id: string;
@@ -166,7 +167,7 @@ export function useItemLookup(options: LookupOptions) {
     if (direct.length || !label) return direct;
     return labelled
       .filter(({ codigo }) => Number(codigo) === Number(label.codigo))
-      .map((hit) => ({ ...hit, quantidade: label.peso ?? calculaQuantidade(label.total!, Number(hit.valorUnitario) || 1) }));
+      .map((hit) => ({ ...hit, quantidade: label.peso ? fromKilos(label.peso, hit) : calculaQuantidade(label.total!, Number(hit.valorUnitario) || 1) }));
   }
 
   return { find, findCode, findProduct };
