@@ -4,6 +4,7 @@ import "./priceTables.rules.ts";
 import "./products.rules.ts";
 import "./registers.rules.ts";
 import "./stock.rules.ts";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { CategoriaJson } from "#schema/categoria/categoria_pb.js";
 import type { FacetsResponseJson } from "#schema/filter/filter_pb.js";
 import type { ProdutoJson, VariationEntryJson } from "#schema/produto/produto_pb.js";
@@ -63,6 +64,23 @@ it("a category's new name reaches its products without undoing what others chang
   await Promise.all([renaming, call("PUT", `/categorias/${categoria.id}`, { categoria: { ...categoria, nome: "Doçaria" } })]);
   clock.mockRestore();
   for (const { id } of products) expect(get(id)).toMatchObject({ categoriaNome: "Doçaria", valorUnitario: 9 });
+});
+
+it("what is made of a product follows its cost, also through a dough, where the company wants it", async () => {
+  const flour = await create({ nome: "Farinha", un: "KG", precoCusto: 4 });
+  const recipe = (nome: string, part: ProdutoJson, quantidade: number) =>
+    create({ nome, un: "KG", composto: true, composicaoFixa: true, rendimento: 10, composicao: [{ itemId: part.id, quantidade, valorUnitario: part.precoCusto }] });
+  const dough = await recipe("Massa", flour, 8);
+  const bread = await recipe("Pão", { ...dough, precoCusto: 3.2 }, 12);
+  // Somebody has entered a circle by hand.
+  await save({ ...get(flour.id), composto: true, composicao: [{ itemId: bread.id, quantidade: 0, valorUnitario: 0 }] });
+  await save({ ...get(flour.id), precoCusto: 5 });
+  expect([get(dough.id).precoCusto, get(bread.id).precoCusto]).toEqual([0, 0]);
+  const settings = context.records(ConfigSchema);
+  settings.create({ nome: "Empório", vendas: { propagaCustoFichaTecnica: true } }, "emporio");
+  await save({ ...get(flour.id), precoCusto: 6 });
+  expect([get(dough.id).precoCusto, get(bread.id).precoCusto, get(flour.id).precoCusto]).toEqual([4.8, 5.76, 6]);
+  settings.remove("emporio");
 });
 
 it("a list shows what is on sale, and every product that is named", async () => {

@@ -1,5 +1,6 @@
 /** A product as it is kept: what follows from its data, and what must not be in it. */
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import { type ComposicaoItemJson, type HistoricoPrecoJson, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { multiply, round } from "../../../src/core/money/money.ts";
@@ -47,10 +48,15 @@ function named(product: ProdutoJson, context: Context): Partial<ProdutoJson> {
   };
 }
 
+/** The company wants costs to come from recipes. */
+export const followsRecipes = (context: Context): boolean => Boolean(context.records(ConfigSchema).find(context.orgId)?.vendas?.propagaCustoFichaTecnica);
+
 export function settleProduct(product: ProdutoJson, context: Context, stored: ProdutoJson = {}): ProdutoJson {
   const codes = trimmed(product.codes);
   const composicao = product.composicao?.map(partOf) ?? [];
   const parts = composicao.reduce((total, { total: value = 0 }) => total + value, 0);
+  const precoComposicao = product.composto ? round(parts / rendimentoDe(product)) : 0;
+  const isRecipeNews = precoComposicao > 0 && precoComposicao !== stored.precoComposicao;
   const isControlled = (product.classeTerapeutica ?? 0) > 0 && product.classeTerapeutica !== stored.classeTerapeutica;
   const hasBatchControl = isControlled || Boolean(product.hasBatchControl);
   const media = product.media ?? [];
@@ -66,7 +72,8 @@ export function settleProduct(product: ProdutoJson, context: Context, stored: Pr
     ncm: product.ncm?.replace(/[.\s-]/g, ""),
     localizacoes: shelves(product.localizacoes),
     composicao,
-    precoComposicao: product.composto ? round(parts / rendimentoDe(product)) : 0,
+    precoComposicao,
+    ...(isRecipeNews && followsRecipes(context) && { precoCusto: precoComposicao }),
     hasBatchControl,
     hasSerialControl: !hasBatchControl && Boolean(product.hasSerialControl),
     primaryMedia: media.find(({ mediaType }) => mediaType !== "VIDEO"),
