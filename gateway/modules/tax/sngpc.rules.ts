@@ -1,10 +1,11 @@
 /** SNGPC: files of controlled medicines, each of which reaches the authority once. */
 import { strToU8, zipSync } from "fflate";
 import { ConfigSchema } from "#schema/config/config_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { SngpcEnvioSchema, SngpcMovimentoSchema, SngpcMovimentoService, SngpcService, type SngpcEnvioJson, type SngpcMovimentoJson } from "#schema/sngpc/sngpc_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { isValidCnpj } from "../../../src/core/format/text.ts";
-import { movementKinds } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts";
+import { movementKinds, prescriptionsOf } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts";
 import type { Context } from "../../core/context.ts";
 import { defineCounterpart, NoAnswer } from "../../core/counterparts.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -80,6 +81,18 @@ function demandCurrent(context: Context, { id, tipo, dataInicio = "", dataFim = 
   throw invalid("Os movimentos mudaram depois que este arquivo foi gerado. Gere o arquivo de novo e transmita o novo.");
 }
 
+/** A sale that was not made at the till may lack them, and the authority wants to know who has prescribed. */
+function demandPrescriptions(context: Context, { movimentoIds = [] }: SngpcEnvioJson): void {
+  const sold = context.records(SngpcMovimentoSchema).list({ ids: movimentoIds }).flatMap(({ tipo, origem }) => (tipo === "VENDA" && origem ? origem : []));
+  const lacking = [...new Set(sold)].flatMap((id) => {
+    const order = context.records(PedidoSchema).find(id);
+    return order && prescriptionsOf(order).some(({ receita }) => !receita?.prescritorNome) ? `nº ${order.numero}` : [];
+  });
+  if (!lacking.length) return;
+  const sales = lacking.length === 1 ? `da venda ${lacking[0]}` : `das vendas ${lacking.join(", ")}`;
+  throw invalid(`Falta a receita ${sales}. Preencha-a no pedido, em Receita, gere o arquivo de novo e transmita o novo.`);
+}
+
 const unanswered = (error: unknown): never => {
   if (!(error instanceof NoAnswer)) throw error;
   throw new Refusal(503, "UNAVAILABLE", `${error.message} Tente de novo: o que já chegou à ANVISA não é enviado duas vezes.`);
@@ -94,6 +107,7 @@ rule(method.transmite, async ({ id = "" }, context) => {
   const known = envio.transmitidoEm ? await anvisa.find(context, id).catch(unanswered) : undefined;
   if (!known?.answer) {
     demandCurrent(context, envio);
+    demandPrescriptions(context, envio);
     envios(context).update(id, { ...envio, transmitidoEm: new Date().toISOString() });
   }
   const { answer, refused } = known?.answer ? known : await anvisa.ask(context, id, { xml: envio.xml ?? "" }).catch(unanswered);

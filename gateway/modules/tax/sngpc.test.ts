@@ -79,6 +79,10 @@ it("reports each medicine of a sale under its own prescription", async () => {
   const { id = "" } = context.records(PedidoSchema).create({ situacao: "FECHADO", dataHoraFechamento: new Date().toISOString(), produtos, farmacia: { receita: first, outrasReceitas: [second!] } });
   moveStock(context, { origem: "VENDA", origemId: id }, produtos.map(({ produtoId }, index) => ({ lineId: String(index), produtoId, quantidade: -1 })));
   const { xml = "" } = await call("/sngpc/gera", week);
+  const orders = context.records(PedidoSchema);
+  orders.update(id, { ...orders.get(id), numero: 31, farmacia: { receita: first } });
+  const incomplete = await call("/sngpc/gera", week);
+  expect(await outcome(call(`/sngpc/${incomplete.id}/transmite`))).toContain("Falta a receita da venda nº 31");
   for (const [nome, tipo, doctor] of kinds) expect(xml).toMatch(new RegExp(`<tipoReceituarioMedicamento>${tipo}<((?!<tipoReceit).)*${doctor}((?!<tipoReceit).)*${nome}`));
 });
 

@@ -1,3 +1,4 @@
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
 import { isModuleEnabled } from "@/core/stores/app";
@@ -39,6 +40,16 @@ export default defineModule({
       ...menuGroups.fiscal,
       items: (isModuleEnabled(org, "farmacia") ? all : registers).map(({ path, permission, description }) => ({ route: path, permission: `${permission}.consulta`, description })),
     }),
+  },
+  guests: {
+    "Pedido:tabs": [
+      {
+        key: "receita",
+        text: "Receita",
+        component: () => import("./PedidoReceita.vue"),
+        suits: ({ id, tipo, produtos = [] }: PedidoJson) => Boolean(id) && tipo === "ped" && produtos.some(({ tipoReceituario }) => Number(tipoReceituario) > 0),
+      },
+    ],
   },
   screens: { Tributacao, Cfop, CfopEntrada, Ncm, Anp, Emitente, AssistenteFiscal, DashboardNfStatWs, ProdutoSugestaoFiscalIa: () => import("./ProdutoSugestaoFiscalIa.vue"), FarmaciaReceita: () => import("./FarmaciaReceita.vue") },
 });
