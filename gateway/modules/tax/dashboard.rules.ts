@@ -21,6 +21,8 @@ const during = (start: Day, end: Day): FilterConditionJson[] => [
 ];
 
 const issued = ["nfe", "nfce"];
+/** Notes of one's own under which goods come in, such as returns: they are no sales, and stand by their purpose. */
+const INWARD = "e";
 const groups = {
   autorizadas: ["AUTORIZADA"],
   canceladas: ["CANCELADA"],
@@ -42,6 +44,9 @@ function monthly(context: Context, first: Day, last: Day): DashboardMesJson[] {
       row[name] = notes.count(query);
       row[`${name}Valor`] = row[name] ? notes.sum("total", query) : 0;
     }
+    const inward = { match: { tipo: issued, situacao: groups.autorizadas, tipoOperacao: INWARD }, conditions };
+    const back = notes.count(inward);
+    if (back) Object.assign(row, { autorizadas: Number(row.autorizadas) - back, autorizadasValor: fromCents(toCents(row.autorizadasValor) - toCents(notes.sum("total", inward))) });
     months.push(row as DashboardMesJson);
   }
   return months;
@@ -85,10 +90,12 @@ rule(DashboardDfeService.method.getDashboardSummary, ({ inicio = "", fim = "" },
 
   const [kinds, cfops, finalities, totals] = [new Sums(), new Sums(), new Sums(), new Sums()];
   for (const note of notes.iterate({ match: { situacao: ["AUTORIZADA", "ACEITA"] }, conditions })) {
-    kinds.add(note.tipo!, note.total as Decimal);
-    if (!issued.includes(note.tipo!)) continue;
+    const isOwn = issued.includes(note.tipo!);
+    const isBack = isOwn && note.tipoOperacao === INWARD;
+    if (!isBack) kinds.add(note.tipo!, note.total as Decimal);
+    if (!isOwn) continue;
     finalities.add(note.finalidadeEmissao || "nor", note.total as Decimal);
-    for (const [name, member] of taxes) totals.add(name, note[member] as Decimal);
+    if (!isBack) for (const [name, member] of taxes) totals.add(name, note[member] as Decimal);
     for (const item of note.produtos ?? []) cfops.addCents(item.cfop ?? "", bookValue(item));
   }
   const own = kinds.rows().filter(({ key }) => issued.includes(key));

@@ -132,12 +132,14 @@ it("sums the documents up", async () => {
   const notes = context.records(NfeSchema);
   // What the note adds to its goods stands under their CFOP as well, so that these come to the total.
   const withFreight = { total: 112.5, produtos: [{ cfop: "5102", total: 100, subtotal: 100, valorFrete: 12.5, impostos: { icms: { valor: 18 } } }] };
-  for (const more of [withFreight, { situacao: "CANCELADA" }, { dataHoraEmissao: "2026-10-05T12:00:00Z" }]) notes.create(sale(1, more));
+  const back = { tipoOperacao: "e", finalidadeEmissao: "dev", produtos: [] };
+  for (const more of [withFreight, back, { situacao: "CANCELADA" }, { dataHoraEmissao: "2026-10-05T12:00:00Z" }]) notes.create(sale(1, more));
   const answer = await call<object>("POST", "/dfe/dashboard", { inicio: "2026-11-01", fim: "2026-11-30" });
   expect(answer).toMatchObject({
     kpis: { autorizadas: 1, valor: 112.5, impostos: 18, canceladas: 1 },
     impostos: [{ nome: "ICMS", valor: 18 }],
     cfops: [{ cfop: "5102", valor: 112.5 }],
+    resumoPorFinalidade: expect.arrayContaining([expect.objectContaining({ finalidade: "Devolução", quantidade: 1 })]),
   });
   const months = (answer as { statusMensal: { mes: string; autorizadas: number }[] }).statusMensal;
   expect(months.map(({ mes, autorizadas }) => `${mes} ${autorizadas ?? 0}`).slice(-2)).toEqual(["2026-10 1", "2026-11 1"]);
