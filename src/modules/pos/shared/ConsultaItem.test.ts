@@ -99,6 +99,9 @@ it("says nothing of services before the agreement is chosen", async () => {
 /** A product with a code, found and added over a line that answers when it is told to. */
 async function showOnSlowLine() {
   const answers: (() => void)[] = [];
+  const answerAll = async () => {
+    while (answers.length) await answer();
+  };
   const answer = async () => {
     answers.shift()!();
     await new Promise((resolve) => setTimeout(resolve, 5));
@@ -113,12 +116,12 @@ async function showOnSlowLine() {
     return { data: { produtoList: [{ id: code, nome: `Caixa ${code}`, codigoProduto: code, valorUnitario: 10, un: "UN" }] }, headers: {} } as never;
   });
   const quantity = shown.entry.find<HTMLInputElement>(".item-entry__quantity input");
-  return { ...shown, add, answer, quantity };
+  return { ...shown, add, answerAll, quantity };
 }
 
 it("on a slow line, code and quantity are typed without waiting for either", async () => {
   const shown = await showOnSlowLine();
-  const { add, answer, enter, confirm, quantity } = shown;
+  const { add, answerAll, enter, confirm, quantity } = shown;
   await enter("1001");
   expect(document.activeElement).toBe(quantity.element);
   await quantity.setValue("12");
@@ -128,8 +131,18 @@ it("on a slow line, code and quantity are typed without waiting for either", asy
   await quantity.setValue("3");
   await confirm();
   expect([document.activeElement, add.mock.calls.length]).toEqual([shown.field.element, 0]);
-  while (add.mock.calls.length < 2) await answer();
+  await answerAll();
   expect(add.mock.calls.map(([item]) => item)).toMatchObject([{ id: "1001", quantidade: 12 }, { id: "1002", quantidade: 3 }]);
+  // Whoever waits finds one chosen, which the next digit replaces; whoever types already keeps what he has.
+  for (const [typed, selected] of [["", "1"], ["4", ""]]) {
+    await enter("1003");
+    if (typed) await quantity.setValue(typed);
+    quantity.element.setSelectionRange(typed.length, typed.length);
+    await answerAll();
+    const { value, selectionStart, selectionEnd } = quantity.element;
+    expect([value, value.slice(selectionStart!, selectionEnd!)]).toEqual([typed || "1", selected]);
+    shown.entry.vm.reset();
+  }
 });
 
 it("sends an item again whose answer was lost, as the same line", async () => {
