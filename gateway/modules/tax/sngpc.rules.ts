@@ -83,7 +83,10 @@ function demandCurrent(context: Context, { id, tipo, dataInicio = "", dataFim = 
 
 /** A sale that was not made at the till may lack them, and the authority wants to know who has prescribed. */
 function demandPrescriptions(context: Context, { movimentoIds = [] }: SngpcEnvioJson): void {
-  const sold = context.records(SngpcMovimentoSchema).list({ ids: movimentoIds }).flatMap(({ tipo, origem }) => (tipo === "VENDA" && origem ? origem : []));
+  const sold = movimentoIds.flatMap((id) => {
+    const { tipo, origem } = context.records(SngpcMovimentoSchema).find(id) ?? {};
+    return tipo === "VENDA" && origem ? origem : [];
+  });
   const lacking = [...new Set(sold)].flatMap((id) => {
     const order = context.records(PedidoSchema).find(id);
     return order && prescriptionsOf(order).some(({ receita }) => !receita?.prescritorNome) ? `nº ${order.numero}` : [];

@@ -83,6 +83,9 @@ it("reports each medicine of a sale under its own prescription", async () => {
   orders.update(id, { ...orders.get(id), numero: 31, farmacia: { receita: first } });
   const incomplete = await call("/sngpc/gera", week);
   expect(await outcome(call(`/sngpc/${incomplete.id}/transmite`))).toContain("Falta a receita da venda nº 31");
+  // What lies in stock has nothing to do with it.
+  const inventory = await call("/sngpc/inventario", { data: today() });
+  expect((await call(`/sngpc/${inventory.id}/transmite`)).status).toBe("TRANSMITIDO");
   for (const [nome, tipo, doctor] of kinds) expect(xml).toMatch(new RegExp(`<tipoReceituarioMedicamento>${tipo}<((?!<tipoReceit).)*${doctor}((?!<tipoReceit).)*${nome}`));
 });
 
