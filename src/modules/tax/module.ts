@@ -45,6 +45,7 @@ export default defineModule({
     "Pedido:tabs": [
       {
         key: "receita",
+        order: 10,
         text: "Receita",
         component: () => import("./PedidoReceita.vue"),
         suits: ({ id, tipo, produtos = [] }: PedidoJson) => Boolean(id) && tipo === "ped" && produtos.some(({ tipoReceituario }) => Number(tipoReceituario) > 0),
