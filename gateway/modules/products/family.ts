@@ -119,10 +119,10 @@ export function mirrorChild(context: Context, child: ProdutoJson): void {
 
 /** What is made of the product costs more or less with it. `made`: the products on the way, since recipes may go in circles. */
 function passOnCost(context: Context, { id = "" }: ProdutoJson, cost: number, made: readonly string[]): void {
-  const recipes = [...context.records(ProdutoSchema).iterate({ match: { composto: true } })];
-  for (const product of recipes) {
-    if (made.includes(product.id!) || !product.composicao?.some(({ itemId }) => itemId === id)) continue;
-    const composicao = product.composicao.map((part) => (part.itemId === id ? { ...part, valorUnitario: cost } : part));
+  const uses = [{ fieldName: "composicao[*].itemId", operator: "EQUALS", value: id }] as const;
+  for (const product of context.records(ProdutoSchema).list({ match: { composto: true }, conditions: [...uses] })) {
+    if (made.includes(product.id!)) continue;
+    const composicao = product.composicao!.map((part) => (part.itemId === id ? { ...part, valorUnitario: cost } : part));
     storeProduct(context, product, { ...product, composicao }, made);
   }
 }
