@@ -1,7 +1,9 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { usesModule } from "@/core/config/modulesInUse";
 import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
 import { isModuleEnabled } from "@/core/stores/app";
+import { useConfigStore } from "@/core/stores/config";
 import { provideTaxation } from "@/modules/products/shared/taxRates";
 
 const Tributacao = () => import("./Tributacao.vue");
@@ -38,7 +40,7 @@ export default defineModule({
   menu: {
     tax: (org) => ({
       ...menuGroups.fiscal,
-      items: (isModuleEnabled(org, "farmacia") ? all : registers).map(({ path, permission, description }) => ({ route: path, permission: `${permission}.consulta`, description })),
+      items: (isModuleEnabled(org, "farmacia") && usesModule(useConfigStore().config, "farmacia") ? all : registers).map(({ path, permission, description }) => ({ route: path, permission: `${permission}.consulta`, description })),
     }),
   },
   guests: {

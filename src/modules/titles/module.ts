@@ -1,6 +1,8 @@
+import { usesModule } from "@/core/config/modulesInUse";
 import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
 import { isModuleEnabled, type OrgRecord } from "@/core/stores/app";
+import { useConfigStore } from "@/core/stores/config";
 
 const ContasPagar = () => import("./ContasPagar.vue");
 const ContasReceber = () => import("./ContasReceber.vue");
@@ -38,7 +40,7 @@ export default defineModule({
       description: "Abastecimento e clientes de frota",
       iconClass: "ri-gas-station-line",
       order: 50,
-      items: isModuleEnabled(org, "posto")
+      items: isModuleEnabled(org, "posto") && usesModule(useConfigStore().config, "posto")
         ? [{ route: "/convenios-frota", permission: "posto.convenio.consulta", description: "Clientes que abastecem a prazo e pagam por fatura", searchText: "combustível frota fatura" }]
         : [],
     }),
