@@ -1,5 +1,6 @@
 /** What should be bought: what sells until the next purchase arrives, or what is missing up to the maximum. */
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SugestaoComprasService, type AnalisaRequestJson, type ItemGeracaoJson, type SugestaoJson } from "#schema/sugestaocompras/sugestao_compras_pb.js";
 import { round } from "../../../src/core/money/money.ts";
@@ -8,6 +9,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { rule } from "../../core/rules.ts";
+import { stockQuantity } from "../nfe/shared/stock.ts";
 import { withLoss } from "../production/shared/recipe.ts";
 import { makePurchaseOrders, type PurchaseRow, quantitiesOnOrder } from "../purchasing/shared/orders.ts";
 import { makeQuotation } from "../purchasing/shared/quotations.ts";
@@ -15,6 +17,8 @@ import { makeQuotation } from "../purchasing/shared/quotations.ts";
 const DAY = 86_400_000;
 /** Goods that customers take or production uses up; returns bring them back. */
 const CONSUMPTION = ["VENDA", "NFE", "PRODUCAO"];
+/** What goes to another place of the company is sold there. */
+const TRANSFERS = ["5", "6"].flatMap((group) => ["151", "152", "155", "156", "408", "409", "658", "659"].map((operation) => group + operation));
 const PURCHASES = ["COMPRA", "NFE_ENTRADA", "MANUAL"];
 
 /** What left for good in these days. */
@@ -36,6 +40,13 @@ function soldSince(context: Context, moment: number): (id: string) => number {
     for (const movement of movements.iterate({ match, conditions: [since] })) {
       const { produtoId = "", tipo, quantidade = 0 } = movement;
       if (counts(movement)) sold.set(fold(produtoId), (sold.get(fold(produtoId)) ?? 0) + (tipo === "SAIDA" ? quantidade : -quantidade));
+    }
+  }
+  const notes = { match: { tipo: "nfe", situacao: "AUTORIZADA", "produtos[*].cfop": TRANSFERS }, conditions: [{ ...since, fieldName: "dataHoraEmissao" }] };
+  for (const { produtos = [] } of context.records(NfeSchema).iterate(notes)) {
+    for (const item of produtos) {
+      const id = fold(item.produtoId ?? "");
+      if (TRANSFERS.includes(item.cfop ?? "") && sold.has(id)) sold.set(id, sold.get(id)! - stockQuantity(item));
     }
   }
   return (id) => round(Math.max(0, sold.get(fold(id)) ?? 0), 6);

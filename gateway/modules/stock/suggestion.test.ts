@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { PurchaseOrderSchema } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { AnalisaRequestJson, GeraCotacaoResponseJson, GeraPedidosResponseJson, SugestaoJson } from "#schema/sugestaocompras/sugestao_compras_pb.js";
@@ -46,6 +47,15 @@ it("suggests what sells until the next purchase arrives, less what is there or o
   expect(await analyse({ productIds: ["cafe"] })).toEqual([]);
   expect(await call<GeraCotacaoResponseJson>("gera-cotacao", { items: [{ productId: "cafe", quantity: 5 }] })).toMatchObject({ quotationNumber: 1 });
   expect(await outcome(call("gera-pedidos", { items: [{ productId: "cafe", quantity: 0 }] }))).toContain("Selecione ao menos um item");
+});
+
+it("does not count as sold what went to a branch", async () => {
+  product("suco");
+  move("COMPRA", "c2", "suco", 200, 120);
+  move("VENDA", "v4", "suco", -90, 9);
+  move("NFE", "filial", "suco", -60, 8);
+  ana.records(NfeSchema).create({ tipo: "nfe", situacao: "AUTORIZADA", dataHoraEmissao: new Date(Date.now() - 8 * 86_400_000).toISOString(), produtos: [{ produtoId: "suco", cfop: "6152", quantidade: 5, conversaoFator: 12 }] });
+  expect(await analyse({ productIds: ["suco"], onlyToBuy: false })).toMatchObject([{ stockQuantity: 50, soldQuantity: 90 }]);
 });
 
 it("fills from the minimum up to the maximum, in whole units unless the product is sold by parts", async () => {
