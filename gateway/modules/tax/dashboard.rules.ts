@@ -2,7 +2,7 @@
 import { DashboardDfeService, type DashboardMesJson, type DashboardResumoJson } from "#schema/dfe/dashboard_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
-import { addMonths, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
+import { addDays, addMonths, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -15,9 +15,9 @@ const MOST_DAYS = 750;
 /** The months shown side by side, up to the end of the period. */
 const MONTHS = 6;
 
-const during = (start: Day, end: Day): FilterConditionJson[] => [
-  { fieldName: "dataHoraEmissao", fieldType: "DATE_TIME", operator: "GTE", value: start },
-  { fieldName: "dataHoraEmissao", fieldType: "DATE_TIME", operator: "LTE", value: end },
+const during = (start: Day, end: Day, fieldName: "dataHoraEmissao" | "createdAt" = "dataHoraEmissao"): FilterConditionJson[] => [
+  { fieldName, fieldType: "DATE_TIME", operator: "GTE", value: start },
+  { fieldName, fieldType: "DATE_TIME", operator: "LTE", value: end },
 ];
 
 const issued = ["nfe", "nfce"];
@@ -30,21 +30,29 @@ const groups = {
   pendentes: ["PENDENTE", "DIGITADA"],
 };
 
+/** Notes of a period in these situations. One that was never sent has no time of issue: it counts when it was made. */
+function tally(context: Context, situacao: string[], start: Day, end: Day): { count: number; valor: number } {
+  const notes = context.records(NfeSchema);
+  const queries = [
+    { match: { tipo: issued, situacao }, conditions: during(start, end) },
+    { match: { tipo: issued, situacao, dataHoraEmissao: undefined }, conditions: during(start, end, "createdAt") },
+  ];
+  const found = queries.map((query) => notes.count(query));
+  return { count: found[0]! + found[1]!, valor: fromCents(queries.reduce((cents, query, index) => cents + (found[index] ? toCents(notes.sum("total", query)) : 0), 0)) };
+}
+
 function monthly(context: Context, first: Day, last: Day): DashboardMesJson[] {
   const notes = context.records(NfeSchema);
-  const start = [first, addMonths(`${last.slice(0, 7)}-01`, 1 - MONTHS)].sort()[0]!.slice(0, 7);
+  const earliest = [first, addMonths(`${last.slice(0, 7)}-01`, 1 - MONTHS)].sort()[0]!.slice(0, 7);
   const months: DashboardMesJson[] = [];
-  for (let month = start; month <= last.slice(0, 7); month = addMonths(`${month}-01`, 1).slice(0, 7)) {
-    const conditions = during(`${month}-01`, addMonths(`${month}-01`, 1));
-    // Up to the day before the next month begins.
-    conditions[1] = { ...conditions[1]!, operator: "LT" };
+  for (let month = earliest; month <= last.slice(0, 7); month = addMonths(`${month}-01`, 1).slice(0, 7)) {
+    const [start, end] = [`${month}-01`, addDays(addMonths(`${month}-01`, 1), -1)];
     const row: Record<string, string | number> = { mes: month };
     for (const [name, situacao] of Object.entries(groups)) {
-      const query = { match: { tipo: issued, situacao }, conditions };
-      row[name] = notes.count(query);
-      row[`${name}Valor`] = row[name] ? notes.sum("total", query) : 0;
+      const { count, valor } = tally(context, situacao, start, end);
+      Object.assign(row, { [name]: count, [`${name}Valor`]: valor });
     }
-    const inward = { match: { tipo: issued, situacao: groups.autorizadas, tipoOperacao: INWARD }, conditions };
+    const inward = { match: { tipo: issued, situacao: groups.autorizadas, tipoOperacao: INWARD }, conditions: during(start, end) };
     const back = notes.count(inward);
     if (back) Object.assign(row, { autorizadas: Number(row.autorizadas) - back, autorizadasValor: fromCents(toCents(row.autorizadasValor) - toCents(notes.sum("total", inward))) });
     months.push(row as DashboardMesJson);
@@ -86,7 +94,7 @@ rule(DashboardDfeService.method.getDashboardSummary, ({ inicio = "", fim = "" },
   if (daysBetween(inicio, fim) > MOST_DAYS) throw invalid("Escolha um período de até dois anos.", "fim");
   const notes = context.records(NfeSchema);
   const conditions = during(inicio, fim);
-  const count = (situacao: string[]) => notes.count({ match: { tipo: issued, situacao }, conditions });
+  const count = (situacao: string[]) => tally(context, situacao, inicio, fim).count;
 
   const [kinds, cfops, finalities, totals] = [new Sums(), new Sums(), new Sums(), new Sums()];
   for (const note of notes.iterate({ match: { situacao: ["AUTORIZADA", "ACEITA"] }, conditions })) {

@@ -133,6 +133,7 @@ it("sums the documents up", async () => {
   // What the note adds to its goods stands under their CFOP as well, so that these come to the total.
   const withFreight = { total: 112.5, produtos: [{ cfop: "5102", total: 100, subtotal: 100, valorFrete: 12.5, impostos: { icms: { valor: 18 } } }] };
   const back = { tipoOperacao: "e", finalidadeEmissao: "dev", produtos: [] };
+  notes.create({ tipo: "nfe", situacao: "DIGITADA", total: 7 });
   for (const more of [withFreight, back, { situacao: "CANCELADA" }, { dataHoraEmissao: "2026-10-05T12:00:00Z" }]) notes.create(sale(1, more));
   const answer = await call<object>("POST", "/dfe/dashboard", { inicio: "2026-11-01", fim: "2026-11-30" });
   expect(answer).toMatchObject({
@@ -141,6 +142,8 @@ it("sums the documents up", async () => {
     cfops: [{ cfop: "5102", valor: 112.5 }],
     resumoPorFinalidade: expect.arrayContaining([expect.objectContaining({ finalidade: "Devolução", quantidade: 1 })]),
   });
+  const today = new Date().toISOString().slice(0, 10);
+  expect(await call<object>("POST", "/dfe/dashboard", { inicio: today, fim: today })).toMatchObject({ kpis: { pendentes: 1 } });
   const months = (answer as { statusMensal: { mes: string; autorizadas: number }[] }).statusMensal;
   expect(months.map(({ mes, autorizadas }) => `${mes} ${autorizadas ?? 0}`).slice(-2)).toEqual(["2026-10 1", "2026-11 1"]);
 });
