@@ -53,7 +53,8 @@ rule(method.gera, ({ dataInicio = "", dataFim = "" }, context) => {
   if (open) throw invalid(`A ANVISA ainda não respondeu à transmissão de ${open.nomeArquivo}. Transmita-o de novo antes de gerar outro arquivo deste período.`);
   return context.transaction(() => {
     // A file that was not sent, or refused, gives way to the new one.
-    for (const old of envios(context).list({ match: { tipo: "MOVIMENTOS", dataInicio, dataFim } })) if (!sent.has(old.status!)) envios(context).remove(old.id!);
+    const isWithin = (old: SngpcEnvioJson) => old.dataInicio! >= dataInicio && old.dataFim! <= dataFim;
+    for (const old of envios(context).list({ match: { tipo: "MOVIMENTOS" } })) if (!sent.has(old.status!) && isWithin(old)) envios(context).remove(old.id!);
     const movements = movementsOf(context, dataInicio, dataFim);
     const envio = envios(context).create({
       tipo: "MOVIMENTOS", status: "GERADO", dataInicio, dataFim, quantidadeMovimentos: movements.length, movimentoIds: movements.map(({ id }) => id!),

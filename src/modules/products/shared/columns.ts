@@ -1,14 +1,15 @@
 /** Products as tables: what files bring in, and what they hand out. */
 import type { BatchInfoJson, ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { Fields } from "../../../core/fields/fields.ts";
-import { tableColumns, type TableColumn, type TableLine } from "../../../core/fields/table.ts";
+import { plainWord, tableColumns, type TableColumn, type TableLine } from "../../../core/fields/table.ts";
 import { readNumber } from "../../../core/format/numbers.ts";
 import { plainText } from "../../../core/kit/fields/options.ts";
+import { prescriptionTypes, therapeuticClasses } from "../../tax/shared/farmaciaOpcoes.ts";
 import { isGtin } from "./barcodes.ts";
 
 type ProductColumn = TableColumn<ProdutoJson>;
 
-type TextMember = "nome" | "codigoProduto" | "un" | "descricao" | "aplicacao" | "categoriaNome" | "fabricanteNome" | "tributacaoNome" | "ncm" | "cest";
+type TextMember = "nome" | "codigoProduto" | "un" | "descricao" | "aplicacao" | "categoriaNome" | "fabricanteNome" | "tributacaoNome" | "ncm" | "cest" | "registroMs";
 type NumberMember =
   | "valorUnitario" | "precoVendaAprazo" | "precoVendaAtacado" | "precoCusto" | "margemLucro" | "quantidadeMinima" | "quantidadeMaxima"
   | "pesoLiquido" | "pesoBruto" | "quantidadeEstoqueTotal";
@@ -52,6 +53,20 @@ const taxCode = (member: "ncm" | "cest", length: number, example = "", aliases: 
     },
   };
 };
+
+/** By its name, or by its number in the list, as other programs write it; 0 is none. */
+const choice = (member: "classeTerapeutica" | "tipoReceituario", caption: string, options: readonly { value: number; text: string }[]): ProductColumn => ({
+  key: member,
+  caption,
+  read: (product) => options.find(({ value }) => value === product[member])?.text,
+  write(product, value) {
+    const word = plainWord(value);
+    const chosen = ["0", "nenhuma", "nao"].includes(word) ? 0 : options.find((option) => [String(option.value), plainWord(option.text)].includes(word))?.value;
+    if (chosen === undefined) return `"${value}" não é uma opção de "${caption}" (${options.map(({ text }) => text).join(", ")})`;
+    product[member] = chosen;
+    return undefined;
+  },
+});
 
 const counted = ["Contado", "Contagem", "Quantidade contada"];
 
@@ -114,6 +129,9 @@ export const productColumns: ProductColumn[] = [
   },
   text("descricao", "Descrição"),
   text("aplicacao", "Aplicação"),
+  choice("classeTerapeutica", "Classe terapêutica", therapeuticClasses),
+  choice("tipoReceituario", "Receita exigida", prescriptionTypes),
+  text("registroMs", "Registro no MS", "", ["Registro MS", "Registro ANVISA"]),
 ];
 
 /** A product as files bring it, with the batch in which its stock lies. */

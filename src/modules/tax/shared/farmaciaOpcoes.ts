@@ -1,6 +1,11 @@
 /** Codes of controlled medicines: prescriptions, movements and what became of the files. */
 import type { FarmaciaJson, ReceitaJson } from "#schema/pedido/pedido_pb.js";
 
+export const therapeuticClasses = [
+  { value: 1, text: "Antimicrobiano" },
+  { value: 2, text: "Sujeito a controle especial" },
+];
+
 export const prescriptionTypes = [
   { value: 1, text: "Receita de controle especial em 2 vias (branca)" },
   { value: 2, text: "Notificação B (azul)" },
