@@ -6,6 +6,7 @@ import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { ArquivoJson, ListSpedResponseJson } from "#schema/parceiro/parceiro_pb.js";
 import type { GeraResponseJson, ListSituacaoCarteiraResponseJson, SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
+import { today } from "../../../src/core/money/days.ts";
 import { Context } from "../../core/context.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import "../files/filemanager.rules.ts";
@@ -142,8 +143,7 @@ it("sums the documents up", async () => {
     cfops: [{ cfop: "5102", valor: 112.5 }],
     resumoPorFinalidade: expect.arrayContaining([expect.objectContaining({ finalidade: "Devolução", quantidade: 1 })]),
   });
-  const today = new Date().toISOString().slice(0, 10);
-  expect(await call<object>("POST", "/dfe/dashboard", { inicio: today, fim: today })).toMatchObject({ kpis: { pendentes: 1 } });
+  expect(await call<object>("POST", "/dfe/dashboard", { inicio: today(), fim: today() })).toMatchObject({ kpis: { pendentes: 1 } });
   const months = (answer as { statusMensal: { mes: string; autorizadas: number }[] }).statusMensal;
   expect(months.map(({ mes, autorizadas }) => `${mes} ${autorizadas ?? 0}`).slice(-2)).toEqual(["2026-10 1", "2026-11 1"]);
 });
