@@ -290,6 +290,7 @@ describe("numbers that no note has", () => {
     const { id } = open[0]!;
     expect(await outcome(ask("PUT", `/inutilizacoes/${id}`, { id, inutilizacao: { ...open[0], numeroFinal: 3 } }))).toContain("ainda não respondeu");
     expect(await outcome(ask("DELETE", `/inutilizacoes/${id}`))).toContain("ainda não respondeu");
+    expect([await missing(), await outcome(send(2, 2))]).toEqual([[], expect.stringContaining("Outra inutilização destes números")]);
     const again = () => send(2, 2, open[0]!.id);
     for (const { inutilizacao } of [...(await Promise.all([again(), again()])), await again()]) expect(inutilizacao).toMatchObject({ situacao: "AUTORIZADA", protocolo: expect.stringMatching(/^\d+$/) });
     expect([open.length, await missing(), (await read(rejected.id!)).situacao]).toEqual([1, [], "INUTILIZADA"]);

@@ -73,6 +73,10 @@ function demandUnused(context: Context, record: InutilizacaoJson): void {
   const { modelo, serie = 0, numeroFinal = 0 } = record;
   const note = notesWithin(context, record).find(({ situacao = "" }) => used.includes(situacao));
   if (note) throw invalid(`A ${labelOf(note)} está ${note.situacao}: o número dela foi usado.`, "inutilizacao.numeroInicial");
+  const waiting = voidings(context).list({ match: { modelo, serie, situacao: "PENDENTE" } });
+  if (waiting.some((other) => other.id !== record.id && other.numeroInicial! <= numeroFinal && record.numeroInicial! <= other.numeroFinal!)) {
+    throw invalid("Outra inutilização destes números ainda espera a resposta da SEFAZ. Envie aquela de novo antes.", "inutilizacao.numeroInicial");
+  }
   const next = comingNumber(context, modelo as Model, serie);
   if (numeroFinal >= next) throw invalid(`O número ${next} ainda vai ser usado pela próxima nota. Inutilize só os que ficaram para trás.`, "inutilizacao.numeroFinal");
 }
@@ -139,7 +143,7 @@ function gapsOf(context: Context, modelo: Model, serie: number): NumerosFaltante
   const unseen = new Set(unusedNumbers(context).map(partsOf).filter((parts) => parts.model === models[modelo] && parts.serie === serie).map(({ number }) => number));
   const leftBehind = numbers(undefined, "contingenciaNfeNumeroVinculada").filter((number) => !unseen.has(number));
   const voided = voidings(context)
-    .list({ match: { modelo, serie, situacao: DONE } })
+    .list({ match: { modelo, serie, situacao: [DONE, "PENDENTE"] } })
     .flatMap(({ numeroInicial = 0, numeroFinal = 0 }) => Array.from({ length: numeroFinal - numeroInicial + 1 }, (_, index) => numeroInicial + index));
   const all = numbers().toSorted((a, b) => a - b);
   const [first, last] = [all[0] ?? 1, all.at(-1) ?? 0];
