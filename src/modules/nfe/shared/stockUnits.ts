@@ -14,8 +14,15 @@ export function piecesEach({ un, quantidade, unTribNfe, quantidadeTribNfe }: Nfe
   return isOtherUnit(un, unTribNfe) ? (pieces === 1 ? undefined : pieces) : Number.isInteger(pieces) ? pieces : undefined;
 }
 
+/** Many issuers say what a bag weighs in the name alone: "FARINHA SC 25KG", "ARROZ FD 6X5 KG". */
+function kilosNamed({ un, produtoNomeNfe = "" }: NfeProdutoJson, stockUnit?: string): number | undefined {
+  if (isOtherUnit(stockUnit, "KG") || !isOtherUnit(un, "KG")) return undefined;
+  const [, bags = "1", kilos = ""] = /(?:(\d+) ?X ?)?(\d+(?:[.,]\d+)?) ?KG\b/i.exec(produtoNomeNfe) ?? [];
+  return round(Number(bags) * Number(kilos.replace(",", ".")), 6) || undefined;
+}
+
 /** The same as a record keeps it: 0 where nothing is converted. */
 export function stockFactor(item: NfeProdutoJson, stockUnit?: string): number {
-  const pieces = piecesEach(item, stockUnit) ?? 1;
+  const pieces = piecesEach(item, stockUnit) ?? kilosNamed(item, stockUnit) ?? 1;
   return pieces === 1 ? 0 : pieces;
 }

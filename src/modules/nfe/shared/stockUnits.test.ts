@@ -1,0 +1,13 @@
+import { expect, it } from "vitest";
+import { stockFactor } from "./stockUnits";
+
+it.each([
+  ["FARINHA TRIGO SC 25KG", "SC", "KG", 25],
+  ["ARROZ FD 6X5 KG", "FD", "KG", 30],
+  ["MANTEIGA 0,5kg", "UN", "KG", 0.5],
+  ["FARINHA TRIGO SC 25KG", "KG", "KG", 0],
+  ["FARINHA TRIGO SC 25KG", "SC", "UN", 0],
+  ["OVO BRANCO CX 30 DZ", "CX", "KG", 0],
+])("%s, sold by %s and kept in %s, counts %d", (produtoNomeNfe, un, stockUnit, factor) => {
+  expect(stockFactor({ produtoNomeNfe, un, quantidade: 4, unTribNfe: un, quantidadeTribNfe: 4 }, stockUnit)).toBe(factor);
+});
