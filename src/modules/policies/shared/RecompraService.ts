@@ -71,8 +71,9 @@ export class RecompraService extends BaseService<RepurchaseJson> {
     await this.call(calls.reactivate, { orderId, lineIds: [lineId] });
   }
 
-  async previa({ orderId, lineId = "" }: RepurchaseJson): Promise<PreviewRepurchaseReminderResponseJson> {
-    return (await this.call(calls.preview, { orderId, lineIds: [lineId] })) ?? {};
+  /** Further lines of the same order go out in the same message. */
+  async previa({ orderId, lineId = "" }: RepurchaseJson, lineIds = [lineId]): Promise<PreviewRepurchaseReminderResponseJson> {
+    return (await this.call(calls.preview, { orderId, lineIds })) ?? {};
   }
 
   /** A quote for what the customer may want again. If the item could not be added, the next try goes on with the same quote. */
