@@ -188,3 +188,13 @@ export function getErrorMessage(failure: unknown, fallback = ""): string {
   const body = bodyOf(response);
   return [listed.join("\n"), body.message, body.error, body.details?.[0]?.message, message].find(isText) ?? fallback;
 }
+
+/** A step whose answer may be lost: then what `read` finds tells how it stands. It is never done a second time from here. */
+export async function orAsItStands<Answer>(work: () => Promise<Answer>, read: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await work();
+  } catch (failure) {
+    if (!hasErrorCode(failure, "NO_RESPONSE")) throw failure;
+    return read();
+  }
+}

@@ -3,6 +3,7 @@ import type { InutilizacaoJson, NumerosFaltantesJson } from "#schema/inutilizaca
 import { gridColumns } from "@/core/fields/columns";
 import type { Fields } from "@/core/fields/fields";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
+import { errorRecord, orAsItStands } from "@/core/services/errors";
 import { situationHtml } from "./shared/noteLists";
 
 export const models = [
@@ -48,7 +49,13 @@ export class InutilizacaoService extends BaseCrudService<InutilizacaoJson> {
 
   /** The record takes the authority's answer. */
   async envia(): Promise<void> {
-    this.setRecord((await this.call(calls.envia, { inutilizacao: this.record }, { timeout: 60_000 })).inutilizacao);
+    const { record } = this;
+    const { inutilizacao = {} } = await orAsItStands(
+      () => this.call(calls.envia, { inutilizacao: record }, { timeout: 60_000 }),
+      () => this.call(calls.get, { id: record.id }, { skipDedup: true }),
+    );
+    if (!["AUTORIZADA", "REJEITADA"].includes(inutilizacao.situacao ?? "")) throw errorRecord("O servidor não respondeu a tempo. Envie de novo para saber: nada é inutilizado duas vezes.");
+    this.setRecord(inutilizacao);
   }
 
   async faltantes(): Promise<NumerosFaltantesJson[]> {

@@ -3,6 +3,7 @@ import type { CceJson } from "#schema/cce/cce_pb.js";
 import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, ListParams } from "@/core/services/BaseService";
+import { errorRecord, orAsItStands } from "@/core/services/errors";
 import { letterFields } from "./letterFields";
 
 /** Correction letters of notes that the authority has authorised. */
@@ -38,8 +39,10 @@ export class CceService extends BaseCrudService<CceJson> {
 
   /** Sends the open letter to the authority. */
   async envia(): Promise<void> {
-    const { cce } = await this.call(calls.envia, { id: this.record.id }, { timeout: 60_000 });
-    this.mergeRecord(cce ?? {});
+    const { id } = this.record;
+    const { cce = {} } = await orAsItStands(() => this.call(calls.envia, { id }, { timeout: 60_000 }), () => this.call(calls.get, { id }, { skipDedup: true }));
+    if (cce.situacao !== "AUTORIZADA") throw errorRecord("O servidor não respondeu a tempo. Envie a carta de novo para saber: ela não é registrada duas vezes.");
+    this.mergeRecord(cce);
   }
 
   /** What the report viewer shows; of the open letter when no id is given. */

@@ -6,7 +6,7 @@ import type {
   TributacaoItensJson,
 } from "#schema/nfe/service_pb.js";
 import { type AnyRecord, BaseService, type FindFilter, type GridColumn, type ListParams } from "@/core/services/BaseService";
-import { type ErrorRecord, errorRecord } from "@/core/services/errors";
+import { errorRecord, orAsItStands } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import { type Segment, segmentOf, type TipoDocumento } from "./codes";
 import { NfeDuplicataService, NfePagamentoService, NfeProdutoService, NfeReferenciaService, NfeVolumeService } from "./noteChildren";
@@ -209,15 +209,9 @@ export class NfeService extends BaseService<NfeJson> {
 
   // --- Issuing and what follows
 
-  /** After a lost answer the note tells how it stands; it is never sent a second time from here. */
   private async surely(id: string, work: () => Promise<{ nfe?: NfeJson }>): Promise<{ data: { nfe: NfeJson } }> {
-    try {
-      return { data: { nfe: (await work()).nfe! } };
-    } catch (failure) {
-      if ((failure as ErrorRecord).code !== "NO_RESPONSE") throw failure;
-      const { nfe: note } = await this.call(this.methods.get, { id }, { skipDedup: true });
-      return { data: { nfe: note! } };
-    }
+    const { nfe: note } = await orAsItStands(work, () => this.call(this.methods.get, { id }, { skipDedup: true }));
+    return { data: { nfe: note! } };
   }
 
   /** A step that leaves the note in this situation. Where the answer was lost, the note tells whether it was taken. */
