@@ -2,9 +2,12 @@ import { TributacaoService as calls } from "#schema/tributacao/tributacao_calls.
 import type { ListClassificacaoTributariaResponseJson, TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
+import { OnceKeys } from "@/core/services/once";
 import { newProfile, profileFields, withRegimes } from "./profile";
 
 export class TributacaoService extends BaseCrudService<TributacaoJson> {
+  private readonly once = new OnceKeys();
+
   constructor() {
     super({
       calls,
@@ -32,7 +35,7 @@ export class TributacaoService extends BaseCrudService<TributacaoJson> {
   }
 
   async clona(id: string): Promise<TributacaoJson> {
-    return (await this.call(calls.clone, { id })).tributacao ?? {};
+    return (await this.call(calls.clone, { id }, { once: this.once.of("clone", id) })).tributacao ?? {};
   }
 
   listaClassificacoes(): Promise<ListClassificacaoTributariaResponseJson> {
