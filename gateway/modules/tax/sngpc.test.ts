@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { PurchaseOrderSchema } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
@@ -94,13 +95,18 @@ it("reports what was written off or sent back by itself, but not beside what som
   const move = (origem: string, origemId: string, batchNumber: string, quantidade: number, motivo = "") =>
     moveStock(context, { origem, origemId, motivo }, [{ lineId: "1", produtoId, quantidade, batch: { batchNumber } }]);
   const nota = context.records(NfeSchema).create({ numero: 7, dataHoraEmissao: "2026-01-05T12:00:00Z", pessoa: { cpfCnpj: "11.444.777/0001-61" } });
-  for (const lot of ["A1", "A2", "A3"]) move("AJUSTE", lot, lot, 2);
+  const received = (createdAt: string, invoiceNumber: string) => ({ createdAt, invoiceNumber });
+  const receipts = [received("2026-01-02T12:00:00Z", "10"), received(new Date().toISOString(), "11"), received("2099-01-01T12:00:00Z", "12")];
+  const order = context.records(PurchaseOrderSchema).create({ number: "3", vendorTaxId: "11.444.777/0001-61", receipts });
+  move("COMPRA", order.id!, "A1", 2);
+  for (const lot of ["A2", "A3"]) move("AJUSTE", lot, lot, 2);
   move("VENCIMENTO", "v1", "A1", -2, "Vencimento");
   move("VENCIMENTO", "v2", "A2", -2);
   move("NFE", nota.id!, "A3", -2);
   context.records(SngpcMovimentoSchema).create({ tipo: "PERDA", data: today(), produtoId, lote: "A2", quantidade: 2, motivo: "Quebra" });
   const { xml = "", quantidadeMovimentos } = await call("/sngpc/gera", week);
-  expect(quantidadeMovimentos).toBe(3);
+  expect(quantidadeMovimentos).toBe(4);
+  expect(xml).toMatch(/<numeroNotaFiscal>11<.*?<cnpjOrigem>11444777000161</s);
   expect(xml.match(/<motivoPerdaMedicamento>.*?</g)).toEqual(expect.arrayContaining(["<motivoPerdaMedicamento>Vencimento<", "<motivoPerdaMedicamento>Quebra<"]));
   expect(xml).toContain("<dataNotaFiscal>2026-01-05</dataNotaFiscal><cnpjOrigem>12345678000195</cnpjOrigem><cnpjDestino>11444777000161</cnpjDestino>");
 });

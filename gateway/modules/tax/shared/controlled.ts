@@ -1,4 +1,5 @@
 /** Controlled medicines: what moved in a period, from stock and from what was typed, and the files for the authority. */
+import { PurchaseOrderSchema, type ReceiptJson } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
@@ -31,6 +32,13 @@ function reported(context: Context, movement: MovimentoEstoqueJson): Partial<Sng
     const note = context.records(NfeSchema).find(origemId);
     return { tipo: "COMPRA", data: dayOf(createdAt), cnpjOrigem: onlyCpfCnpj(note?.pessoa?.cpfCnpj), numeroNota: String(note?.numero ?? "") };
   }
+  // The receipt of an order was there before the supplier's note, which then brings nothing in.
+  if (origem === "COMPRA" && tipo === "ENTRADA") {
+    const { vendorTaxId, receipts = [] } = context.records(PurchaseOrderSchema).find(origemId) ?? {};
+    const distance = (receipt: ReceiptJson) => Math.abs(Date.parse(receipt.createdAt!) - Date.parse(createdAt));
+    const [receipt] = receipts.toSorted((a, b) => distance(a) - distance(b));
+    return { tipo: "COMPRA", data: dayOf(createdAt), cnpjOrigem: onlyCpfCnpj(vendorTaxId), numeroNota: receipt?.invoiceNumber?.slice(0, 20) };
+  }
   if (origem === "VENCIMENTO") return { tipo: "PERDA", data: dayOf(createdAt), motivo };
   // Sent back to the supplier, or to another company.
   if (origem === "NFE" && tipo === "SAIDA") {
@@ -41,9 +49,12 @@ function reported(context: Context, movement: MovimentoEstoqueJson): Partial<Sng
   return undefined;
 }
 
-/** Losses and transfers may have been typed before the goods were written off. */
-const isTyped = (context: Context, { tipo, produtoId, lote }: SngpcMovimentoJson): boolean =>
-  (tipo === "PERDA" || tipo === "TRANSFERENCIA") && context.records(SngpcMovimentoSchema).exists({ match: { tipo, produtoId, lote, origem: undefined } });
+/** What is no sale may have been typed before the goods moved, some days earlier at most. */
+function isTyped(context: Context, { tipo, data = "", produtoId, lote, quantidade, numeroNota }: SngpcMovimentoJson): boolean {
+  if (tipo === "VENDA") return false;
+  const match = { tipo, produtoId, lote, quantidade, origem: undefined, ...(tipo === "COMPRA" && { numeroNota }) };
+  return context.records(SngpcMovimentoSchema).exists({ match, conditions: [{ fieldName: "data", operator: "GTE", value: addDays(data, -7) }] });
+}
 
 /** Keeps one record for each stock movement of the period, under the movement's own id. What was sent stays as it was sent. */
 function follow(context: Context, start: Day, end: Day): void {
@@ -60,7 +71,7 @@ function follow(context: Context, start: Day, end: Day): void {
         const known = records.find(id);
         if (known && !facts && !known.envioId) records.remove(id);
         if (known || !facts?.data || facts.data < start || facts.data > end) continue;
-        if (isTyped(context, { ...facts, produtoId: product.id, lote })) continue;
+        if (isTyped(context, { ...facts, produtoId: product.id, lote, quantidade })) continue;
         records.create(
           {
             ...facts, produtoId: product.id, produtoNome: product.nome, registroMs: product.registroMs, classeTerapeutica: product.classeTerapeutica,
