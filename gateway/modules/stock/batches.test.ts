@@ -70,11 +70,15 @@ it("what has expired is written off once", async () => {
   expect(total(cheese)).toBe(8);
 });
 
-it("a location keeps its name in batches, and the standard one keeps its own", async () => {
+it("a location's new name reaches batches, balances and shelves, and the standard one keeps its own", async () => {
   const location = (await call<{ estoque: { id: string } }>("POST", "/estoques", { estoque: { nome: `Feira ${turn}` } })).estoque;
-  await create({ batchNumber: "A", stockId: location.id });
+  await create({ batchNumber: "A", stockId: location.id, quantity: 3 });
+  products.update(cheese, { ...products.get(cheese), localizacoes: [{ estoqueNome: `Feira ${turn}`, localizacao: "A-12" }] });
   await call("PUT", `/estoques/${location.id}`, { estoque: { ...location, nome: `Quiosque ${turn}` } });
   expect(await list()).toMatchObject([{ stockName: `Quiosque ${turn}` }]);
+  const { estoques, localizacoes } = products.get(cheese);
+  expect([estoques![location.id].estoqueNome, localizacoes![0]]).toEqual([`Quiosque ${turn}`, { estoqueNome: `Quiosque ${turn}`, localizacao: "A-12" }]);
+  await expect(call("DELETE", `/estoques/${location.id}`, {})).rejects.toThrow(/ainda tem produtos em estoque/);
   const standard = context.records(EstoqueSchema).first({ match: { nome: "PADRAO" } })!;
   await expect(call("PUT", `/estoques/${standard.id}`, { estoque: { ...standard, nome: "Loja" } })).rejects.toThrow(/não muda de nome/);
   await expect(call("DELETE", `/estoques/${standard.id}`, {})).rejects.toThrow(/não pode ser excluído/);

@@ -3,9 +3,11 @@ import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { EstoqueSchema, EstoqueService, type EstoqueJson } from "#schema/estoque/estoque_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
+import { beside } from "../../core/beside.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
+import { inPieces } from "../../core/pieces.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import { isActive, isStandard } from "./shared/locations.ts";
@@ -31,52 +33,63 @@ rule(EstoqueService.method.create, ({ estoque = {} }, context) => {
   return { estoque: context.records(EstoqueSchema).create({ ...estoque, nome: estoque.nome?.trim(), ...owner(context.user) }) };
 });
 
-/** The products that hold something there, or did once. */
-function productsIn(context: Context, id: string, nome: string): ProdutoJson[] {
-  const found: ProdutoJson[] = [];
-  for (const product of context.records(ProdutoSchema).iterate()) {
-    if (product.estoques?.[id] || product.localizacoes?.some(({ estoqueNome }) => estoqueNome === nome)) found.push(product);
-  }
-  return found;
-}
+const bearers = { produto: ProdutoSchema, lote: BatchSchema, serie: SerialSchema };
 
-function rename(product: ProdutoJson, id: string, before: string, after: string): ProdutoJson {
+/** What bears the location's name, and the names of the products that still hold something there. */
+const findBearers = beside("what bears a stock location's name", (context, { id = "", nome }: EstoqueJson) => {
+  const found: string[] = [];
+  const full: string[] = [];
+  for (const product of context.records(ProdutoSchema).iterate()) {
+    const held = product.estoques?.[id];
+    if (held || product.localizacoes?.some(({ estoqueNome }) => estoqueNome === nome)) found.push(`produto ${product.id}`);
+    if (held?.quantidade) full.push(product.nome!);
+  }
+  for (const batch of context.records(BatchSchema).iterate({ match: { stockId: id } })) found.push(`lote ${batch.id}`);
+  for (const unit of context.records(SerialSchema).iterate({ match: { stockId: id } })) found.push(`serie ${unit.id}`);
+  return { found, full };
+});
+
+function renamed(product: ProdutoJson, id: string, before: string, after: string): ProdutoJson {
   const held = product.estoques?.[id];
   const estoques = held ? { ...product.estoques, [id]: { ...held, estoqueNome: after } } : product.estoques;
   const localizacoes = product.localizacoes?.map((shelf) => (shelf.estoqueNome === before ? { ...shelf, estoqueNome: after } : shelf));
   return { ...product, estoques, estoquesList: Object.values(estoques ?? {}), localizacoes };
 }
 
-rule(EstoqueService.method.update, ({ id = "", ...request }, context, generic) => {
-  const before = context.records(EstoqueSchema).get(id || request.estoque?.id || "");
-  return context.transaction(() => {
+/** They get the name that the location has by then. Nobody changed them, so their history does not tell of it. */
+const renameBearers = inPieces("locationNames", "Troca de nome do local de estoque", (context, { id, before }: { id: string; before: string }) => (bearer) => {
+  const [kind, key = ""] = bearer.split(" ") as [keyof typeof bearers, string?];
+  const schema = bearers[kind];
+  const record = context.records(schema).find(key) as object | undefined;
+  const nome = context.records(EstoqueSchema).find(id)?.nome;
+  if (!record || !nome) return;
+  const data = kind === "produto" ? renamed(record, id, before, nome) : { ...record, stockName: nome };
+  context.store.put(schema.typeName, context.orgId, { id: key, data: data as JsonObject });
+});
+
+rule(EstoqueService.method.update, async ({ id = "", ...request }, context, generic) => {
+  const locations = context.records(EstoqueSchema);
+  const known = locations.get(id || request.estoque?.id || "");
+  const wanted = request.estoque?.nome?.trim() ?? known.nome;
+  const { found } = wanted === known.nome ? { found: [] } : await findBearers(context, known);
+  const { estoque, rest } = context.transaction(() => {
+    const before = locations.get(known.id!);
     const { estoque: after = {} } = generic({ ...request, id: before.id });
     checkName(context, after);
     if (isStandard(before) && !isStandard({ nome: after.nome?.trim() })) throw invalid(`${before.nome} é o local usado quando nenhum outro é escolhido, e não muda de nome.`, "estoque.nome");
     if (isStandard(before) && !isActive(after)) throw invalid(`${before.nome} é o local usado quando nenhum outro é escolhido, e não pode ficar inativo.`, "estoque.situacao");
-    const estoque = context.records(EstoqueSchema).update(after.id!, { ...after, nome: after.nome!.trim(), ...owner(context.user) });
-    if (estoque.nome !== before.nome) {
-      for (const product of productsIn(context, before.id!, before.nome!)) {
-        const data = rename(product, before.id!, before.nome!, estoque.nome!) as JsonObject;
-        // No change of the product, so its history does not tell of it.
-        context.store.put(ProdutoSchema.typeName, context.orgId, { id: product.id!, data });
-      }
-      const match = { stockId: before.id };
-      for (const held of [context.records(BatchSchema), context.records(SerialSchema)]) {
-        for (const one of held.list({ match })) held.update(one.id!, { ...one, stockName: estoque.nome } as never, { version: false });
-      }
-    }
-    return { estoque };
+    const saved = locations.update(after.id!, { ...after, nome: after.nome!.trim(), ...owner(context.user) });
+    return { estoque: saved, rest: renameBearers(context, found, { id: before.id!, before: before.nome! }) };
   });
+  await rest;
+  return { estoque };
 });
 
-rule(EstoqueService.method.delete, (request, context, generic) => {
-  const { id = "", nome = "" } = context.records(EstoqueSchema).get(request.id ?? "");
-  if (isStandard({ nome })) throw invalid(`${nome} é o local usado quando nenhum outro é escolhido, e não pode ser excluído.`, "id");
-  const full = productsIn(context, id, nome).filter(({ estoques }) => estoques?.[id]?.quantidade);
-  if (full.length) {
-    const names = full.slice(0, 3).map((product) => product.nome).join(", ");
-    throw invalid(`${nome} ainda tem produtos em estoque: ${names}${full.length > 3 ? "…" : ""}. Transfira-os ou deixe o local inativo.`, "id");
-  }
+rule(EstoqueService.method.delete, async (request, context, generic) => {
+  const location = context.records(EstoqueSchema).get(request.id ?? "");
+  const { nome } = location;
+  if (isStandard(location)) throw invalid(`${nome} é o local usado quando nenhum outro é escolhido, e não pode ser excluído.`, "id");
+  const { full } = await findBearers(context, location);
+  if (full.length) throw invalid(`${nome} ainda tem produtos em estoque: ${full.slice(0, 3).join(", ")}${full.length > 3 ? "…" : ""}. Transfira-os ou deixe o local inativo.`, "id");
   return generic(request);
 });
