@@ -195,3 +195,13 @@ it("takes a Pix once, with its discount, and lets nobody pay what is paid", asyn
   await shop.call(ana, "POST", `/transactions/${first}/cancel`, { reason: "Devolução", cancelOrderPayment: true });
   expect([await status(first), (await read(id)).situacao]).toEqual(["TRANSACTION_STATUS_REFUNDED", "PENDENTE"]);
 });
+
+it("charges by the price list that the sale was given, for what is in it and what follows", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Chá", un: "UN", valorUnitario: 10, precoVendaAtacado: 8, precoVendaAprazo: 11, situacao: "ATIVO" }, "cha");
+  const { id = "" } = await post("", { pedido: { tipo: "ped", tabelaPreco: "atacado" } });
+  const add = (productId: string) => post(`/${id}/produtos`, { productId, product: { produtoId: "cha", quantidade: 1 } });
+  const prices = ({ produtos }: PedidoJson) => produtos?.map(({ valorUnitario }) => valorUnitario);
+  expect(prices(await add("t1"))).toEqual([8]);
+  await post(`/${id}/aplica-tabela-preco`, { pedidoId: id, tabelaPreco: "aprazo" });
+  expect(prices(await add("t2"))).toEqual([11, 11]);
+});

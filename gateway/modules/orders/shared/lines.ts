@@ -86,7 +86,7 @@ export function productLine(context: Context, order: PedidoJson, line: PedidoPro
     if (isSame) return { ...base, valorUnitarioOriginal: stored.valorUnitarioOriginal, custoUnitario: stored.custoUnitario };
     throw invalid("O produto não está mais no cadastro.", "product.produtoId");
   }
-  const original = isSame ? Number(stored.valorUnitarioOriginal ?? 0) : listPrice(context, order, product, line.tabelaPreco);
+  const original = isSame ? Number(stored.valorUnitarioOriginal ?? 0) : listPrice(context, order, product, line.tabelaPreco || undefined);
   const isFree = Boolean(line.comodato);
   const price = isFree ? 0 : Number(line.valorUnitario ?? 0) || (isSame ? 0 : original);
   const cost = Number(product.custoMedio || product.precoCusto || 0);
