@@ -87,7 +87,7 @@ export class SalesTargetService extends BaseCrudService<GoalJson> {
         { name: "startDate", caption: "Data Inicio", type: "date", width: 120 },
         { name: "endDate", caption: "Data Fim", type: "date", width: 120 },
         { name: "teamName", caption: "Time", width: 150 },
-        { name: "progress", caption: "Progresso", width: 150, allowSorting: false },
+        { name: "progress", caption: "Progresso", width: 150, allowSorting: false, onCard: true },
         { name: "salespeople", caption: "Vendedores", width: 135, minWidth: 135, allowSorting: false },
       ],
       findFilters: [
