@@ -102,8 +102,9 @@ async function showOnSlowLine() {
   const answerAll = async () => {
     while (answers.length) await answer();
   };
-  const answer = async () => {
-    answers.shift()!();
+  /** The last question first, or the one that waits longest. */
+  const answer = async (isLast = false) => {
+    (isLast ? answers.pop() : answers.shift())!();
     await new Promise((resolve) => setTimeout(resolve, 5));
     await flushPromises();
   };
@@ -116,12 +117,12 @@ async function showOnSlowLine() {
     return { data: { produtoList: [{ id: code, nome: `Caixa ${code}`, codigoProduto: code, valorUnitario: 10, un: "UN" }] }, headers: {} } as never;
   });
   const quantity = shown.entry.find<HTMLInputElement>(".item-entry__quantity input");
-  return { ...shown, add, answerAll, quantity };
+  return { ...shown, add, answer, answerAll, quantity };
 }
 
 it("on a slow line, code and quantity are typed without waiting for either", async () => {
   const shown = await showOnSlowLine();
-  const { add, answerAll, enter, confirm, quantity } = shown;
+  const { add, answer, answerAll, enter, confirm, quantity } = shown;
   await enter("1001");
   expect(document.activeElement).toBe(quantity.element);
   await quantity.setValue("12");
@@ -133,6 +134,17 @@ it("on a slow line, code and quantity are typed without waiting for either", asy
   expect([document.activeElement, add.mock.calls.length]).toEqual([shown.field.element, 0]);
   await answerAll();
   expect(add.mock.calls.map(([item]) => item)).toMatchObject([{ id: "1001", quantidade: 12 }, { id: "1002", quantidade: 3 }]);
+  // So does one that was found and confirmed while another is on its way: the entry is free for what is typed next.
+  await enter("1004");
+  await answerAll();
+  await confirm();
+  await enter("1005");
+  await answer(true);
+  await quantity.setValue("7");
+  await confirm();
+  expect([shown.field.element.value, document.activeElement]).toEqual(["", shown.field.element]);
+  await answerAll();
+  expect(add.mock.calls.slice(2).map(([item]) => item)).toMatchObject([{ id: "1004", quantidade: 1 }, { id: "1005", quantidade: 7 }]);
   // Whoever waits finds one chosen, which the next digit replaces; whoever types already keeps what he has.
   for (const [typed, selected] of [["", "1"], ["4", ""]]) {
     await enter("1003");

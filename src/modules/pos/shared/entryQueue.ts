@@ -17,6 +17,8 @@ export interface Typed {
   total?: number;
   /** The user asked for it again, so he is there to answer what it still needs. */
   isAsked?: boolean;
+  /** The user has said all there is to say. */
+  isComplete?: boolean;
   /** The document for which it was entered, where another one may be opened before it arrives. */
   document?: { id?: string; numero?: number };
 }
