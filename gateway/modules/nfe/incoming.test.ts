@@ -309,3 +309,15 @@ it("a note made from goods that arrived gives way to the supplier's own, and is 
   expect(notes(shop).get(accepted.id!)).toMatchObject({ situacao: "ACEITA", chave: second.chave, total: 9 });
   expect(count()).toBe(before + 2);
 });
+
+it("an ingredient that is not sold stays without a price", async () => {
+  const records = companies.as("shop.admin").records(ProdutoSchema);
+  const milk = records.create({ nome: "Queijo para recheio", un: "CX", insumo: true, situacao: "ATIVO" });
+  const { chave } = await sendNote();
+  const { nfe: note } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+  const [item] = note.produtos!;
+  await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, { nfeId: note.id, id: item.id, produto: { ...item, produtoId: milk.id, conversaoUn: "CX", conversaoFator: 0, vendaPrecoAvista: 0, margemLucro: 0 } });
+  await ask("shop", "POST", "/nfe-entrada/aceitar", { id: note.id, naturezaOperacao: "Compra para industrialização", entradaAplicaCalculoVendaCusto: true });
+  const { precoCusto, valorUnitario = 0, quantidadeEstoqueTotal } = records.get(milk.id!);
+  expect([precoCusto, valorUnitario, quantidadeEstoqueTotal]).toEqual([120, 0, 10]);
+});

@@ -71,3 +71,10 @@ it("items that don't enter stock need no product", () => {
   expect(checklist(note, margins, options, true)[1]!.ok).toBe(false);
   expect(checklist(note, margins, { ...options, naturezaOperacao: "Uso e consumo" }, true)[1]).toMatchObject({ ok: true, detalhe: "Uso e consumo: vínculo dispensado" });
 });
+
+it("an ingredient that is not sold gets no price, unless somebody types one", () => {
+  const own = { ...margins, margensProduto: { flour: { margemLucro: 0, categoriaId: "", soInsumo: true } } };
+  const flour = { produtoId: "flour", quantidade: 4, total: 400 };
+  expect(costRow(flour, 0, own, options)).toMatchObject({ precoVista: 0, precoPrazo: 0, alerta: "" });
+  expect(costRow({ ...flour, vendaPrecoAvista: 130 }, 0, own, options).precoVista).toBe(130);
+});

@@ -16,7 +16,7 @@ export const naturezas = ["Compra para revenda", "Compra para industrialização
 export const naturezaOperacaoOptions = [{ value: "", text: "A mesma da nota" }, ...naturezas.map((text) => ({ value: text, text }))];
 
 export interface Margins {
-  margensProduto: Record<string, { margemLucro: number; /** What a sale on credit costs more. */ margemLucroAprazo?: number; categoriaId: string; /** Stock knows its variations alone. */ temVariacoes?: boolean }>;
+  margensProduto: Record<string, { margemLucro: number; /** What a sale on credit costs more. */ margemLucroAprazo?: number; categoriaId: string; /** Stock knows its variations alone. */ temVariacoes?: boolean; /** Goes into what is made, and is not sold itself. */ soInsumo?: boolean }>;
   margensCategoria: Record<string, number>;
   padrao: number;
 }
@@ -57,7 +57,8 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
   const { lucro, origem } = resolveLucro(item, margins);
   const byCost = precoPeloCusto(custoBase, lucro, item.custoIcmsAliquota, item.custoIpiAliquota).preco;
   // The acceptance only raises prices.
-  const precoVista = Number(item.vendaPrecoAvista) || Math.max(byCost, Number(item.vendaPrecoAvistaAnterior ?? 0));
+  const soInsumo = Boolean(margins.margensProduto[item.produtoId ?? ""]?.soInsumo);
+  const precoVista = Number(item.vendaPrecoAvista) || (soInsumo ? 0 : Math.max(byCost, Number(item.vendaPrecoAvistaAnterior ?? 0)));
   const margemAprazo = Number(item.vendaMargemAprazo) || margins.margensProduto[item.produtoId ?? ""]?.margemLucroAprazo || lucro;
   const precoPrazo = Number(item.vendaPrecoAprazo) || Math.max(round(precoVista * (1 + margemAprazo / 100)), Number(item.vendaPrecoAprazoAnterior ?? 0));
   const seraCadastrado = !item.produtoId && options.cadastrarProdutoNaoVinculado && !itemEhSemEstoque(item, options.naturezaOperacao);
@@ -67,7 +68,7 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
       ? "Produto não vinculado — os preços só serão aplicados após o vínculo ou cadastro automático."
       : options.atualizaPreco && lucro < 0
         ? "Lucro negativo — o preço de venda ficará abaixo do custo. Revise a margem."
-        : options.atualizaPreco && lucro === 0 && precoVista <= round(custoBase)
+        : options.atualizaPreco && lucro === 0 && precoVista > 0 && precoVista <= round(custoBase)
           ? "Lucro zerado — o preço de venda ficará igual ao custo."
           : "";
   return {

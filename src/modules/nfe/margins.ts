@@ -15,6 +15,7 @@ export async function marginsOf(items: readonly NfeProdutoJson[]): Promise<Pick<
       const { id, margemLucro, margemLucroAprazo, categoriaId = "" } = product;
       margins.margensProduto[id!] = {
         margemLucro: Number(margemLucro ?? 0), margemLucroAprazo: Number(margemLucroAprazo ?? 0), categoriaId, temVariacoes: activeVariations(product).length > 0,
+        soInsumo: Boolean(product.insumo && !product.valorUnitario),
       };
     }
     const wanted = [...new Set(Object.values(margins.margensProduto).flatMap(({ margemLucro, categoriaId }) => (!margemLucro && categoriaId) || []))];

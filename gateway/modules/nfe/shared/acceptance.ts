@@ -52,7 +52,9 @@ function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson, us
   const margin = marginOf(context, item, product, usualMargin);
   const parent = parentOf(context, product);
   const today = precoDeVenda(product, "avista", parent);
-  const vendaPrecoAvista = Number(item.vendaPrecoAvista) || Math.max(precoPeloCusto(cost, margin, item.custoIcmsAliquota, item.custoIpiAliquota).preco, today);
+  // Flour that nobody sells gets no price by being bought.
+  const usual = product.insumo && !today ? 0 : Math.max(precoPeloCusto(cost, margin, item.custoIcmsAliquota, item.custoIpiAliquota).preco, today);
+  const vendaPrecoAvista = Number(item.vendaPrecoAvista) || usual;
   const term = Number(item.vendaMargemAprazo) || Number(product.margemLucroAprazo) || margin;
   return {
     ...item,
