@@ -77,7 +77,7 @@ function actions(context: Context, roll: (sides: number) => number): (() => unkn
     async () => {
       const { id: pedidoId, produtos } = pick(orders(context).list());
       const { devolucao } = await post<{ devolucao: { id: string } }>("/devolucao/gera-from-pedido", { pedidoId, itens: [{ vendaItemId: produtos![0]!.id, quantidade: 1 }] });
-      await post(`/devolucao/${devolucao.id}/finaliza`, { gerarCartaCredito: true });
+      await post(`/devolucao/${devolucao.id}/finaliza`, pick([{ gerarCartaCredito: true }, { devolverDinheiro: true }]));
     },
     () => post("/cartas-credito", { cartaCredito: { pessoa, valor: 30, formaPagamentoId: "cash" } }),
     () => {

@@ -3,6 +3,7 @@ import { DevolucaoSchema, DevolucaoService, type DevolucaoJson, type DevolucaoPr
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { proportion, sum, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { Context } from "../../core/context.ts";
@@ -11,6 +12,8 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { followRecords, keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { postMovement, reverseMovement } from "../cash/shared/movements.ts";
+import { usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { beforeCancellingNote } from "../nfe/shared/cancellation.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
@@ -159,8 +162,25 @@ function stockOf(context: Context, record: DevolucaoJson): StockLine[] {
   });
 }
 
+/** The cash leaves the caller's till, and the sale's account of the chart. */
+function withCash(context: Context, record: DevolucaoJson): DevolucaoJson {
+  const { id = "", numero, total, valorImpostos, vendaId = "", vendaNumero, pessoa = {} } = record;
+  const sale = vendaId ? orders(context).find(vendaId) : undefined;
+  const owed = sale ? owedByCustomer(context, sale) : 0;
+  if (owed) throw invalid(`O cliente ainda deve ${formataDinheiro(owed)} desta venda. Emita a carta de crédito, que também paga as parcelas.`);
+  const valorDinheiro = sum([total, valorImpostos]);
+  const movement = postMovement(context, {
+    ...usualPlaces(context, true),
+    amount: -toCents(valorDinheiro), source: ORIGIN, sourceId: id, key: id, tipoPagamento: "DINHEIRO",
+    descricao: `Devolução nº ${numero}${vendaNumero ? ` do pedido nº ${vendaNumero}` : ""}`,
+    pessoaId: pessoa.id, pessoaNome: pessoa.nome, docNumber: String(numero),
+  });
+  return { ...record, valorDinheiro, movimentoCaixaId: movement.id };
+}
+
 function withLetter(context: Context, record: DevolucaoJson): DevolucaoJson {
   if (record.cartaCreditoId) return record;
+  if (record.movimentoCaixaId) throw invalid(`O cliente já recebeu ${formataDinheiro(record.valorDinheiro)} em dinheiro por esta devolução.`);
   const { pessoa = {}, total, valorImpostos, numero, id } = record;
   if (!pessoa.id || !context.records(PersonSchema).find(pessoa.id)) throw invalid("Escolha um cliente do cadastro para emitir a carta de crédito.", "devolucao.pessoa");
   const letter = issueLetter(context, {
@@ -171,11 +191,12 @@ function withLetter(context: Context, record: DevolucaoJson): DevolucaoJson {
 }
 
 /** A repeated call finds the return finished and adds only the letter that it asks for. */
-rule(DevolucaoService.method.finaliza, ({ devolucaoId = "", gerarCartaCredito = false }, context) => ({
+rule(DevolucaoService.method.finaliza, ({ devolucaoId = "", gerarCartaCredito = false, devolverDinheiro = false }, context) => ({
   devolucao: context.transaction(() => {
     const stored = returns(context).get(devolucaoId);
     if (stored.situacao === "FINALIZADA") return gerarCartaCredito && !stored.cartaCreditoId ? returns(context).update(devolucaoId, withLetter(context, withLateNote(context, stored))) : stored;
     demandPending(stored);
+    if (gerarCartaCredito && devolverDinheiro) throw invalid("Escolha: carta de crédito ou dinheiro.", "devolverDinheiro");
     const record = completed(context, stored);
     if (!record.produtos?.length) throw invalid("Inclua ao menos um item na devolução.", "devolucao.produtos");
     const empty = record.produtos.find(({ quantidade }) => !(Number(quantidade) > 0));
@@ -187,7 +208,7 @@ rule(DevolucaoService.method.finaliza, ({ devolucaoId = "", gerarCartaCredito = 
       endReturned(context, devolucaoId, record.vendaId, gone.map(({ vendaItemId }) => vendaItemId!), `Devolvido: devolução nº ${record.numero}`);
     }
     const finished = { ...record, situacao: "FINALIZADA", dataHoraFinalizacao: new Date().toISOString() };
-    const updated = returns(context).update(devolucaoId, gerarCartaCredito ? withLetter(context, finished) : finished);
+    const updated = returns(context).update(devolucaoId, gerarCartaCredito ? withLetter(context, finished) : devolverDinheiro ? withCash(context, finished) : finished);
     tellSale(context, record.vendaId);
     return updated;
   }),
@@ -266,6 +287,7 @@ function cancelReturn(context: Context, record: DevolucaoJson, cancelamentoMotiv
     }
     if (isLiving(note)) notes(context).hide(note.id!);
     if (record.cartaCreditoId) cancelLetter(context, record.cartaCreditoId);
+    if (record.movimentoCaixaId) reverseMovement(context, record.movimentoCaixaId, cancelamentoMotivo);
     reverseStock(context, documentOf(record));
     reviveReminders(context, record.id!);
   }

@@ -5,6 +5,7 @@ import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/
 import type { DevolucaoJson, GeraFromPedidoResponseJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
 import type { DreJson } from "#schema/financial/financial_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { GoalJson } from "#schema/salestarget/salestarget_pb.js";
@@ -146,6 +147,18 @@ it("puts goods back into their batch, and takes the pieces that are named", asyn
   expect([batch(), statusOf(0), statusOf(1)]).toEqual([9, "SERIAL_STATUS_SOLD", "SERIAL_STATUS_AVAILABLE"]);
   await back(`/${devolucaoId}/cancela`, { motivo: "Engano" });
   expect([batch(), statusOf(1)]).toEqual([6, "SERIAL_STATUS_SOLD"]);
+});
+
+it("gives cash back to whoever bought, once, and takes it back with the return", async () => {
+  const cash = () => ana.records(MovimentoCaixaSchema).sum("valor", { match: { tipoPagamento: "DINHEIRO" } });
+  const id = await sale([{ id: "c", produtoId: "caneca", quantidade: 3 }], 0, { nome: "Balcão" });
+  const before = cash();
+  const { id: devolucaoId } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "c", quantidade: 2 }] });
+  for (const _ of [1, 2]) expect(await back(`/${devolucaoId}/finaliza`, { devolverDinheiro: true })).toMatchObject({ situacao: "FINALIZADA", valorDinheiro: 20 });
+  expect(cash()).toBe(before - 20);
+  expect(await outcome(back(`/${devolucaoId}/carta-credito`, {}))).toMatch("já recebeu");
+  await back(`/${devolucaoId}/cancela`, { motivo: "Engano" });
+  expect(cash()).toBe(before);
 });
 
 it("refuses an open sale, a stranger's goods and a letter for nobody", async () => {

@@ -32,6 +32,9 @@ export const returnFields = {
   obs: { caption: "Observações" },
 } satisfies Fields<DevolucaoJson>;
 
+/** What the customer gets for his goods when they are back. */
+export type Refund = "letter" | "cash" | "none";
+
 const states: Record<string, [kind: "success" | "danger" | "info", icon: string, description: string]> = {
   FINALIZADA: ["success", "ri-checkbox-circle-line", "Devolução finalizada com sucesso"],
   CANCELADA: ["danger", "ri-close-circle-line", "Devolução cancelada"],
@@ -175,8 +178,8 @@ export class DevolucaoService extends BaseCrudService<DevolucaoJson> {
     return devolucao ?? this.record;
   }
 
-  async finaliza(devolucaoId: string, gerarCartaCredito: boolean): Promise<DevolucaoJson> {
-    return this.take((await this.call(calls.finaliza, { devolucaoId, gerarCartaCredito })).devolucao);
+  async finaliza(devolucaoId: string, refund: Refund): Promise<DevolucaoJson> {
+    return this.take((await this.call(calls.finaliza, { devolucaoId, gerarCartaCredito: refund === "letter", devolverDinheiro: refund === "cash" })).devolucao);
   }
 
   async geraNfe(devolucaoId: string): Promise<DevolucaoJson> {
