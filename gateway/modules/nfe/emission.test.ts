@@ -22,7 +22,7 @@ import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { remember } from "./shared/authority.ts";
+import { remember, sefaz } from "./shared/authority.ts";
 import { beforeCancellingNote, settleCancellations } from "./shared/cancellation.ts";
 import { clearNumbers, followUp, unusedNumbers } from "./shared/emission.ts";
 import { notes } from "./shared/notes.ts";
@@ -80,13 +80,15 @@ describe("issuing", () => {
     expect((await emit(await typed())).nfe.numero).toBe(rejected.numero! + 1);
   });
 
-  it("takes the next number where another system has used this one, and the settings show it", async () => {
+  it.each(["539", "206"])("takes the next number where another system has used or voided this one (%s), and the settings show it", async (code) => {
     const settings = async () => (await ask<{ config: ConfigJson }>("GET", "/config")).config.dfe!.nfeConfig!;
     const { proximoNumero: next = 0 } = await settings();
     const id = await typed();
+    const issuer = "12345678000195";
     const foreign = `3126121234567800019555001${String(next).padStart(9, "0")}1123456780`;
-    remember(companies.store, { key: foreign, issuer: "12345678000195", recipient: "11444777000161", cstat: "100", protocol: "1", at: new Date().toISOString() });
-    expect(await outcome(emit(id))).toContain("Rejeicao 539");
+    if (code === "539") remember(companies.store, { key: foreign, issuer, recipient: "11444777000161", cstat: "100", protocol: "1", at: new Date().toISOString() });
+    else await sefaz.ask(admin(), foreign, { kind: "void", issuer, state: "31", model: "55", series: 1, from: next, to: next, reason: "Número pulado" });
+    expect(await outcome(emit(id))).toContain(`Rejeicao ${code}`);
     expect((await settings()).proximoNumero).toBe(next + 1);
     expect((await emit(id)).nfe).toMatchObject({ situacao: "AUTORIZADA", numero: next + 1 });
     expect((await settings()).proximoNumero).toBe(next + 2);
@@ -262,6 +264,8 @@ describe("cancelling", () => {
     await settleCancellations(companies.store);
     expect((await read(lost.id!)).situacao).toBe("AUTORIZADA");
     be("ok");
+    const back = { ids: [lost.id], itensADevolver: [{ id: lost.produtos![0]!.id, un: "UN", quantidadeDevolver: 2 }] };
+    expect(await outcome(ask("POST", "/nfe/gerar-devolucao", back))).toContain("ainda espera a resposta da SEFAZ");
     for (let i = 0; i < 2; i++) await settleCancellations(companies.store);
     expect(await read(lost.id!)).toMatchObject({ situacao: "CANCELADA", motivoCancelamento: "Cliente desistiu da compra" });
     expect((await read(unseen.id!)).situacao).toBe("AUTORIZADA");
@@ -309,6 +313,10 @@ describe("returns", () => {
     expect(await outcome(back(8, true))).toContain("restam 7 UN");
     expect(await ask("POST", "/nfe/itens-para-devolver", { ids: [nfe.id] })).toMatchObject({ itens: [{ quantidade: 10, quantidadeDevolver: 7 }] });
     expect((await emit(made.id!)).nfe.situacao).toBe("AUTORIZADA");
+    const { nfe: { id: copy, produtos: [line] = [] } } = await ask("POST", `/nfe/${made.id}/duplicar`);
+    await ask("PUT", `/nfe/produtos/${line!.id}`, { nfeId: copy, id: line!.id, produto: { ...line, quantidade: 8 } });
+    expect(await outcome(emit(copy!))).toContain("restam 7 UN");
+    await ask("DELETE", `/nfe/${copy}`);
     expect(await outcome(ask("POST", `/nfe/${nfe.id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" }))).toContain("Cancele a devolução antes");
   });
 });

@@ -99,11 +99,11 @@ for (const [tipo, service] of files) {
 // --- What the authority says, and is told
 
 rule(method.consultaSituacao, async ({ id }, context) => {
-  const note = noteOf(context, id, "nfeentrada");
-  const chave = note.chave!;
+  const { chave = "" } = noteOf(context, id, "nfeentrada");
   const { answer, refused } = await asking(() => sefaz.ask(context, `consulta ${chave}`, { kind: "query", key: chave }));
   if (!answer) return { consultado: refused.code !== "217", mensagem: refused.text };
   const cancelada = answer.cstat === "101";
+  const note = notes(context).get(id!);
   if (cancelada && note.situacao === "PENDENTE") {
     keepNote(context, { ...note, situacao: "REJEITADA", entradaMotivoRejeicao: "Cancelada pelo emitente", entradaDataHoraAceiteRejeicao: new Date().toISOString() }, { version: true });
   }
@@ -134,8 +134,11 @@ async function tell(context: Context, id: string | undefined, name: EventName, r
 rule(method.confirmaOperacao, async ({ id }, context) => ({ nfe: await asking(() => tell(context, id, "confirm")) }));
 rule(method.cienciaOperacao, async ({ id }, context) => ({ nfe: await asking(() => tell(context, id, "know")) }));
 
-const settle = (context: Context, note: NfeJson, situacao: string, entradaMotivoRejeicao: string): NfeJson =>
-  keepNote(context, { ...note, situacao, entradaMotivoRejeicao, entradaDataHoraAceiteRejeicao: new Date().toISOString() }, { version: true });
+function settle(context: Context, note: NfeJson, situacao: string, entradaMotivoRejeicao: string): NfeJson {
+  // Its goods and payables are there, and go only with the acceptance.
+  if (note.situacao === "ACEITA") throw invalid("Outra pessoa aceitou a nota enquanto a SEFAZ respondia. Desfaça o aceite se a mercadoria não ficou.");
+  return keepNote(context, { ...note, situacao, entradaMotivoRejeicao, entradaDataHoraAceiteRejeicao: new Date().toISOString() }, { version: true });
+}
 
 function demandPending(context: Context, id: string | undefined): void {
   const { situacao } = noteOf(context, id, "nfeentrada");

@@ -278,6 +278,20 @@ it("goods go back in the words of the buyer's own regime, out of the batch that 
   expect((await ask("shop", "POST", `/nfe/${back.id}/emitir`)).nfe.situacao).toBe("AUTORIZADA");
   const batches = shop.records(BatchSchema).list({ match: { productId: produtoId } });
   expect(batches.map(({ batchNumber, quantity }) => [batchNumber, quantity]).sort()).toEqual([["RC0", 5], ["RC1", 6]]);
+  // What has gone back would leave stock once more.
+  expect(await outcome(ask("shop", "POST", `/nfe-entrada/${id}/desfazer-aceite`))).toContain("Cancele a devolução antes");
+  expect(shop.records(ProdutoSchema).get(produtoId).quantidadeEstoqueTotal).toBe(11);
+});
+
+it("a note that one person refuses while another one accepts it stays accepted", async () => {
+  const { chave } = await sendNote();
+  const { nfe: { id } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+  switchCounterpart(companies.store, "sefaz", { mode: "slow", seconds: 0.1 });
+  const refused = outcome(ask("shop", "POST", `/nfe-entrada/${id}/rejeitar`, { motivo: "Mercadoria nunca pedida", desconhecimento: true }));
+  await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Uso e consumo" });
+  expect(await refused).toContain("Desfaça o aceite");
+  switchCounterpart(companies.store, "sefaz", { mode: "ok" });
+  expect((await ask("shop", "GET", `/nfe-entrada/${id}`)).nfe.situacao).toBe("ACEITA");
 });
 
 it("refuses documents that are none of the company's business", async () => {

@@ -25,6 +25,7 @@ import { saleTaxes } from "./incoming.ts";
 import { issuerOf } from "./issuer.ts";
 import { keepNote, noteEvent, noteOf } from "./notes.ts";
 import { readNote } from "./reading.ts";
+import { demandNoReturn } from "./returns.ts";
 import { receiveStock, returnStock, stockQuantity } from "./stock.ts";
 import { readXmlFile } from "./xmlFiles.ts";
 
@@ -265,6 +266,7 @@ export function undoAcceptance(context: Context, id: string | undefined): NfeJso
     if (note.situacao === "PENDENTE") return note;
     if (note.situacao !== "ACEITA") throw invalid(`A nota está ${note.situacao}.`);
     takeBackTitles(context, { origem: ORIGIN, origemId: note.id! }, "Aceite da nota desfeito", { remove: true });
+    demandNoReturn(context, note);
     returnStock(context, note);
     returnPrices(context, note);
     takeBackCodes(context, note);

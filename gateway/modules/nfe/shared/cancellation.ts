@@ -12,7 +12,7 @@ import { cancellationXml } from "./eventXml.ts";
 import { issuerOf } from "./issuer.ts";
 import { keepNote, labelOf, noteEvent, notes } from "./notes.ts";
 import { tellOrders } from "./orders.ts";
-import { returnsOf } from "./returns.ts";
+import { beforeReturning, demandNoReturn } from "./returns.ts";
 import { returnStock } from "./stock.ts";
 import { withoutSurcharges } from "./surcharges.ts";
 import { keepXml } from "./xmlFiles.ts";
@@ -44,6 +44,11 @@ function check(context: Context, note: NfeJson): void {
 const ASKED = "gateway.NfeCancellation";
 const forget = ({ store }: Context, id: string): void => void (store.get(ASKED, "", id) && store.remove(ASKED, "", id));
 
+/** The cancellation gives everything back by itself. */
+beforeReturning(({ store }, note) => {
+  if (store.get(ASKED, "", note.id!)) throw invalid(`O cancelamento da ${labelOf(note)} ainda espera a resposta da SEFAZ. Tente novamente em alguns instantes.`);
+});
+
 function cancelled(context: Context, id: string, motivoCancelamento: string, verdict: Verdict): NfeJson {
   return context.transaction(() => {
     forget(context, id);
@@ -74,12 +79,10 @@ export async function cancelNote(context: Context, id: string, reason?: string):
   if (note.situacao === "CANCELADA") return note;
   if (note.situacao !== "AUTORIZADA") throw invalid(`A ${labelOf(note)} está ${note.situacao}. Só uma nota AUTORIZADA pode ser cancelada.`);
   const text = demandReason(reason, "motivoCancelamento");
-  const [back] = returnsOf(context, note);
-  // Its goods would come back twice.
-  if (back) throw invalid(`A ${labelOf(note)} tem uma devolução (${labelOf(back)}, ${back.situacao}). ${back.numero ? "Cancele" : "Exclua"} a devolução antes.`);
   const key = `${EVENT.cancel} ${note.chave}`;
   try {
     const { answer, refused } = await askOnce(context, key, () => {
+      demandNoReturn(context, note);
       check(context, note);
       context.store.put(ASKED, "", { id, data: { orgId: context.orgId, reason: text } });
       return { kind: "event", type: EVENT.cancel, key: note.chave!, reason: text, author: issuerOf(context).cnpj };

@@ -25,6 +25,7 @@ import { nextNumber, takenElsewhere } from "./numbers.ts";
 import { computed, keepNote, labelOf, mayChange, noteEvent, notes, orNoted, rejection } from "./notes.ts";
 import { cancelledSales, tellOrders } from "./orders.ts";
 import { completedRecipient } from "./recipients.ts";
+import { returnFaults } from "./returns.ts";
 import { signatureOf } from "./signature.ts";
 import { moveStock, stockFaults } from "./stock.ts";
 import { billedWithSurcharges, withSurcharges } from "./surcharges.ts";
@@ -107,7 +108,7 @@ function start(context: Context, id: string): Start {
     const { dataHoraEmissao } = printed(stored) ?? {};
     const tried = (pessoa = stored.pessoa) => {
       const note = computed(context, { ...stored, dataHoraEmissao, pessoa, produtos });
-      return { note, faults: [...cancelledSales(context, note), ...faultsOf(note, issuer, Boolean(signer)), ...stockFaults(context, note), ...taxFaults(context, note, issuer)] };
+      return { note, faults: [...cancelledSales(context, note), ...faultsOf(note, issuer, Boolean(signer)), ...returnFaults(context, note), ...stockFaults(context, note), ...taxFaults(context, note, issuer)] };
     };
     let { note, faults } = tried(stored.rejeicoes?.length ? completedRecipient(context, stored) : undefined);
     if (faults.length) ({ note, faults } = tried(completedRecipient(context, stored)));
@@ -129,13 +130,17 @@ function authorised(context: Context, note: NfeJson, verdict: Verdict): NfeJson 
   return { ...withSurcharges(context, withStockMoved(context, note)), situacao: "AUTORIZADA", protocolo: verdict.protocol, dataHoraAutorizacao: verdict.at, rejeicoes: [] };
 }
 
-/** A rejected note keeps its number for the next try, unless another note has it: then it gets the next free one. */
+/** Refusals that no correction helps against: the number is gone. */
+const lostNumbers: Record<string, string> = { "206": "já está inutilizado na SEFAZ", "539": "já é de outra nota na SEFAZ" };
+
+/** A rejected note keeps its number for the next try, unless that is gone: then it gets the next free one. */
 function rejected(context: Context, note: NfeJson, { code, text }: Objection): NfeJson {
   const rejeicoes = [rejection(code, `Rejeicao ${code}: ${text}`)];
-  if (code !== "539") return { ...note, situacao: "REJEITADA", rejeicoes };
+  const fate = lostNumbers[code];
+  if (!fate) return { ...note, situacao: "REJEITADA", rejeicoes };
   const { tipo = "", serie = 0, numero = 0 } = note;
   takenElsewhere(context, tipo, serie, numero);
-  rejeicoes.push(rejection("", `O número ${numero} da série ${serie} já é de outra nota na SEFAZ. Autorize de novo: a nota recebe o próximo número livre.`));
+  rejeicoes.push(rejection("", `O número ${numero} da série ${serie} ${fate}. Autorize de novo: a nota recebe o próximo número livre.`));
   return { ...note, situacao: "REJEITADA", numero: 0, chave: "", rejeicoes };
 }
 

@@ -11,14 +11,17 @@ const memberOf = { nfe: "nfeConfig", nfce: "nfceConfig" } as const;
 const TAKEN = "gateway.NfeTakenNumber";
 const seriesKey = (tipo: string, serie: number) => `${tipo}-${serie}`;
 
-export const takenElsewhere = ({ store, orgId }: Context, tipo: string, serie: number, numero: number): void =>
-  void store.put(TAKEN, orgId, { id: seriesKey(tipo, serie), data: { numero } });
+const lastTaken = ({ store }: Context, orgId: string, tipo: string, serie: number) => Number(store.get(TAKEN, orgId, seriesKey(tipo, serie))?.data.numero ?? 0);
+
+export function takenElsewhere(context: Context, tipo: string, serie: number, numero: number): void {
+  const { store, orgId } = context;
+  store.put(TAKEN, orgId, { id: seriesKey(tipo, serie), data: { numero: Math.max(numero, lastTaken(context, orgId, tipo, serie)) } });
+}
 
 /** The next free number after the last one of a series: that of the settings, where it is ahead of what was issued. */
 function after(last: number, context: Context, tipo: Family, serie: number, dfe: Settings = {}, orgId = context.orgId): number {
   const { seriePadrao, proximoNumero } = dfe[memberOf[tipo]] ?? {};
-  const taken = Number(context.store.get(TAKEN, orgId, seriesKey(tipo, serie))?.data.numero ?? 0);
-  return Math.max(last + 1, taken + 1, serie === Number(seriePadrao || 1) ? Number(proximoNumero ?? 0) : 0);
+  return Math.max(last + 1, lastTaken(context, orgId, tipo, serie) + 1, serie === Number(seriePadrao || 1) ? Number(proximoNumero ?? 0) : 0);
 }
 
 /** Draws the number of a note that is about to be sent. */

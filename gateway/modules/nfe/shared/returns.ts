@@ -10,7 +10,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { issuerOf } from "./issuer.ts";
-import { changeNote, computed, isIncoming, keepNote, labelOf, makeNote, notes } from "./notes.ts";
+import { changeNote, computed, isIncoming, keepNote, labelOf, makeNote, mayChange, notes } from "./notes.ts";
 
 const gone = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
 const isReturnable = (note: NfeJson) => note.situacao === (isIncoming(note) ? "ACEITA" : "AUTORIZADA");
@@ -27,15 +27,36 @@ export const returnsOf = (context: Context, { chave }: NfeJson): NfeJson[] =>
 const unitsEach = ({ un, conversaoUn, conversaoFator }: NfeProdutoJson, back?: string): number =>
   back && back !== un && back === conversaoUn ? Number(conversaoFator) || 1 : 1;
 
+/** How much of an item these ones give back, in its own unit. */
+const backOf = (source: NfeProdutoJson, items: readonly NfeProdutoJson[] = []): number =>
+  items.filter(({ referenciaId }) => referenciaId === source.id).reduce((sum, { un, quantidade }) => sum + Number(quantidade) / unitsEach(source, un), 0);
+
 /** What can still go back of each item, in the unit of its note. */
-export function leftOf(context: Context, note: NfeJson): Map<string, number> {
-  const returned = returnsOf(context, note).flatMap(({ produtos = [] }) => produtos);
-  return new Map(
-    (note.produtos ?? []).map((source) => {
-      const back = returned.filter(({ referenciaId }) => referenciaId === source.id).reduce((sum, { un, quantidade }) => sum + Number(quantidade) / unitsEach(source, un), 0);
-      return [source.id!, round(Number(source.quantidade) - back, 4)];
-    }),
-  );
+export function leftOf(context: Context, note: NfeJson, returns = returnsOf(context, note)): Map<string, number> {
+  const returned = returns.flatMap(({ produtos = [] }) => produtos);
+  return new Map((note.produtos ?? []).map((source) => [source.id!, round(Number(source.quantidade) - backOf(source, returned), 4)]));
+}
+
+/** What a return has moved would come back a second time. */
+export function demandNoReturn(context: Context, note: NfeJson): void {
+  const [back] = returnsOf(context, note);
+  if (back) throw invalid(`A ${labelOf(note)} tem uma devolução (${labelOf(back)}, ${back.situacao}). ${back.numero ? "Cancele" : "Exclua"} a devolução antes.`);
+}
+
+const unreturnable = (note: NfeJson): string => `A ${labelOf(note)} está ${note.situacao} e não pode ser devolvida.`;
+const tooMuch = ({ produtoNomeNfe, un }: NfeProdutoJson, most: number, unit = un): string => `De "${produtoNomeNfe}" restam ${most.toLocaleString("pt-BR")} ${unit} para devolver.`;
+
+/** Why a return can't go out: it may be a copy of another one, or say more than when it was made. */
+export function returnFaults(context: Context, note: NfeJson): string[] {
+  const { finalidadeEmissao, referencias = [], produtos = [] } = note;
+  const keys = finalidadeEmissao === "dev" ? referencias.flatMap(({ chave }) => chave || []) : [];
+  const sources = keys.length ? notes(context).list({ match: { chave: keys } }) : [];
+  return sources.flatMap((source) => {
+    const items = (source.produtos ?? []).filter((item) => backOf(item, produtos));
+    if (items.length && !isReturnable(source)) return [unreturnable(source)];
+    const left = leftOf(context, source, returnsOf(context, source).filter((other) => other.id !== note.id && !mayChange(other)));
+    return items.filter((item) => round(left.get(item.id!)! - backOf(item, produtos), 3) < 0).map((item) => tooMuch(item, left.get(item.id!)!));
+  });
 }
 
 /** CFOP of a return: the goods go the other way, as what they were bought or sold as. */
@@ -118,7 +139,7 @@ function sourcesOf(context: Context, ids: readonly string[]): NfeJson[] {
   const sources = ids.map((id) => notes(context).get(id));
   if (!sources.length) throw invalid("Escolha as notas a devolver.");
   for (const note of sources) {
-    if (!isReturnable(note)) throw invalid(`A ${labelOf(note)} está ${note.situacao} e não pode ser devolvida.`);
+    if (!isReturnable(note)) throw invalid(unreturnable(note));
     if (!note.produtos?.length) throw invalid("Para gerar devolução a NF-e original precisa ter itens");
   }
   const people = new Set(sources.map(({ pessoa }) => onlyCpfCnpj(pessoa?.cpfCnpj)));
@@ -152,9 +173,7 @@ export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJs
         const wanted = itensADevolver.find(({ id }) => id === source.id);
         if (!wanted || !(Number(wanted.quantidadeDevolver) > 0)) return [];
         const most = left.get(source.id!)! * unitsEach(source, wanted.un);
-        if (Number(wanted.quantidadeDevolver) > round(most, 4)) {
-          throw invalid(`De "${source.produtoNomeNfe}" restam ${most.toLocaleString("pt-BR")} ${wanted.un || source.un} para devolver.`, "itensADevolver");
-        }
+        if (Number(wanted.quantidadeDevolver) > round(most, 4)) throw invalid(tooMuch(source, most, wanted.un || source.un), "itensADevolver");
         return itemBack(note, source, wanted, tributacaoItens, isSimples);
       });
     });
