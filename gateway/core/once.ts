@@ -37,6 +37,8 @@ const begun = new AsyncLocalStorage<{ note: () => void; noteRest: (rest: Rest) =
 export const noteCommit = (): void => begun.getStore()?.note();
 /** Said by what works in many steps, before the first of them. */
 export const noteRest = (rest: Rest): void => begun.getStore()?.noteRest(rest);
+/** For what follows by itself: how far it has come says nothing of the call that gave rise to it. */
+export const apart = <Result>(work: () => Result): Result => begun.exit(work);
 
 function tidy(store: Store, org: string): void {
   if (Date.now() - (tidied.get(org) ?? 0) < HOUR) return;

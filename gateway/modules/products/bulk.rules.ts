@@ -7,8 +7,8 @@ import { beside } from "../../core/beside.ts";
 import { invalid, naming } from "../../core/errors.ts";
 import { inPieces } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
-import { storeProduct } from "./family.ts";
 import { listProducts } from "./products.rules.ts";
+import { storeProduct } from "./storing.ts";
 
 /** The costs and margins that the change brings; a percentage that is missing leaves the product's own. */
 function withMargins(product: ProdutoJson, changes: ReprecificacaoJson): ProdutoJson {

@@ -1,13 +1,12 @@
 /** Families of products: the parent holds the combinations, and one child product stands for each of them. */
 import { ProdutoSchema, type ProdutoJson, type ProdutoVariationJson, type VariationEntryJson } from "#schema/produto/produto_pb.js";
 import { isDeepStrictEqual } from "node:util";
-import { custoComMargem } from "../../../src/modules/products/shared/costs.ts";
 import { combinationKey, combinationName, variationLineName } from "../../../src/modules/products/shared/variations.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { bookCounted } from "../stock/shared/openCounts.ts";
-import { followsRecipes, settleProduct, withPriceChanges } from "./settle.ts";
+import { settleProduct, withPriceChanges } from "./settle.ts";
 
 /** What a variation keeps for itself; everything else is its parent's. */
 const own = [
@@ -115,24 +114,4 @@ export function mirrorChild(context: Context, child: ProdutoJson): void {
   const next = { ...entry, sku, code, barcode, valorUnitario, precoVendaAprazo, precoVendaAtacado };
   if (parent.situacao === "ATIVO") next.active = situacao === "ATIVO";
   if (!isDeepStrictEqual(next, entry)) records.update(parentId, { ...parent, variations: { ...parent.variations, [variationKey]: next } });
-}
-
-/** What is made of the product costs more or less with it. `made`: the products on the way, since recipes may go in circles. */
-function passOnCost(context: Context, { id = "" }: ProdutoJson, cost: number, made: readonly string[]): void {
-  const uses = [{ fieldName: "composicao[*].itemId", operator: "EQUALS", value: id }] as const;
-  for (const product of context.records(ProdutoSchema).list({ match: { composto: true }, conditions: [...uses] })) {
-    if (made.includes(product.id!)) continue;
-    const composicao = product.composicao!.map((part) => (part.itemId === id ? { ...part, valorUnitario: cost } : part));
-    storeProduct(context, product, { ...product, composicao }, made);
-  }
-}
-
-/** Writes a changed product with everything that hangs on it: price history, its variations, or its parent's copy of it. */
-export function storeProduct(context: Context, stored: ProdutoJson, next: ProdutoJson, made: readonly string[] = []): ProdutoJson {
-  const settled = withPriceChanges(settleProduct(next, context, stored), stored, context);
-  const updated = context.records(ProdutoSchema).update(stored.id!, { ...settled, variations: stored.variations });
-  const cost = custoComMargem(updated);
-  if (cost && cost !== custoComMargem(stored) && followsRecipes(context)) passOnCost(context, updated, cost, [...made, updated.id!]);
-  if (stored.variation?.isVariationChild) mirrorChild(context, updated);
-  return settleFamily(context, { ...updated, variations: settled.variations }, stored);
 }

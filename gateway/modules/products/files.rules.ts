@@ -21,10 +21,10 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { countBatch, openBatch } from "../stock/shared/openingBatches.ts";
 import { bookCounted } from "../stock/shared/openCounts.ts";
-import { storeProduct } from "./family.ts";
 import { createProduct, listProducts } from "./products.rules.ts";
 import { scaleFault, scaleLine } from "./scaleFile.ts";
 import { findByOwnCode } from "./shared/find.ts";
+import { storeProduct } from "./storing.ts";
 
 // --- Import
 

@@ -12,11 +12,12 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { followRecords, keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { settleFamily, storeProduct } from "./family.ts";
+import { settleFamily } from "./family.ts";
 import { settleProduct } from "./settle.ts";
 import { findByCode } from "./shared/find.ts";
 import { kitMeaning } from "./shared/kits.ts";
 import { parentOf } from "./shared/prices.ts";
+import { storeProduct } from "./storing.ts";
 
 // --- The list
 

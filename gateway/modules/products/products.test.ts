@@ -1,7 +1,7 @@
 import "../../core/savedFilters.rules.ts";
 import "./bulk.rules.ts";
 import "./priceTables.rules.ts";
-import "./products.rules.ts";
+import { updateProduct } from "./products.rules.ts";
 import "./registers.rules.ts";
 import "./stock.rules.ts";
 import { ConfigSchema } from "#schema/config/config_pb.js";
@@ -79,7 +79,13 @@ it("what is made of a product follows its cost, also through a dough, where the 
   const settings = context.records(ConfigSchema);
   settings.create({ nome: "Empório", vendas: { propagaCustoFichaTecnica: true } }, "emporio");
   await save({ ...get(flour.id), precoCusto: 6 });
-  expect([get(dough.id).precoCusto, get(bread.id).precoCusto, get(flour.id).precoCusto]).toEqual([4.8, 5.76, 6]);
+  await expect.poll(() => [dough, bread, flour].map(({ id }) => get(id).precoCusto)).toEqual([4.8, 5.76, 6]);
+  // Made of flour itself and of the dough: both count, whichever follows first. What was changed together follows as well.
+  const cake = await create({ nome: "Torta", composto: true, composicaoFixa: true, composicao: [{ itemId: flour.id, quantidade: 1, valorUnitario: 6 }, { itemId: dough.id, quantidade: 1, valorUnitario: 4.8 }] });
+  await save({ ...get(flour.id), precoCusto: 10 });
+  await expect.poll(() => [dough, bread, cake].map(({ id }) => get(id).precoCusto)).toEqual([8, 9.6, 18]);
+  context.transaction(() => [dough, flour].forEach(({ id }) => updateProduct(context, id!, { ...get(id), precoCusto: 20 })));
+  await expect.poll(() => [dough, bread, cake].map(({ id }) => get(id).precoCusto)).toEqual([16, 19.2, 36]);
   settings.remove("emporio");
 });
 

@@ -1,0 +1,83 @@
+/** A changed product with everything that hangs on it. */
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { custoComMargem } from "../../../src/modules/products/shared/costs.ts";
+import { beside } from "../../core/beside.ts";
+import type { Context } from "../../core/context.ts";
+import { apart } from "../../core/once.ts";
+import { inPieces } from "../../core/pieces.ts";
+import type { Store } from "../../core/store.ts";
+import { mirrorChild, settleFamily } from "./family.ts";
+import { followsRecipes, settleProduct, withPriceChanges } from "./settle.ts";
+
+/** The products and what is made of them, also through a dough: each after all that it is made of. Recipes may go in circles. */
+const withMade = beside("what is made of products", (context, ids: string[]): string[] => {
+  const seen = new Set<string>();
+  const found: string[] = [];
+  const follow = (part: string) => {
+    if (seen.has(part)) return;
+    seen.add(part);
+    const uses = [{ fieldName: "composicao[*].itemId", operator: "EQUALS", value: part }] as const;
+    for (const { id = "" } of context.records(ProdutoSchema).list({ match: { composto: true }, conditions: [...uses] })) follow(id);
+    found.push(part);
+  };
+  ids.forEach(follow);
+  return found.reverse();
+});
+
+/** Each recipe gets what those of its parts cost by then that may have another cost now. */
+const followCosts = inPieces("recipeCosts", "Custos pela ficha técnica", (context, { changed }: { changed: string[] }) => {
+  const products = context.records(ProdutoSchema);
+  const parts = new Set(changed);
+  return (id) => {
+    const stored = products.find(id);
+    if (!stored) return;
+    let isNews = false;
+    const composicao = stored.composicao?.map((part) => {
+      const cost = parts.has(part.itemId!) && custoComMargem(products.find(part.itemId!) ?? {});
+      if (!cost || cost === part.valorUnitario) return part;
+      isNews = true;
+      return { ...part, valorUnitario: cost };
+    });
+    if (isNews) write(context, stored, { ...stored, composicao });
+  };
+});
+
+/** Products whose costs have changed just now, by company. */
+const changedCosts = new WeakMap<Store, Map<string, Set<string>>>();
+
+/**
+ * What is made of the product costs more or less with it. A note brings many products, and a thousand breads are made of
+ * flour: they follow together once all is stored, and nobody waits for them.
+ */
+function passOnCost(context: Context, id: string): void {
+  const { store, orgId } = context;
+  context.afterwards(() => {
+    const changes = changedCosts.get(store) ?? new Map<string, Set<string>>();
+    changedCosts.set(store, changes);
+    const waiting = changes.get(orgId);
+    if (waiting) return void waiting.add(id);
+    const ids = new Set([id]);
+    changes.set(orgId, ids);
+    const follow = async () => {
+      changes.delete(orgId);
+      const changed = await withMade(context, [...ids]);
+      await followCosts(context, changed, { changed });
+    };
+    queueMicrotask(() => void apart(follow).catch((failure: unknown) => console.error("Os custos pela ficha técnica não foram atualizados:", failure)));
+  });
+}
+
+function write(context: Context, stored: ProdutoJson, next: ProdutoJson): ProdutoJson {
+  const settled = withPriceChanges(settleProduct(next, context, stored), stored, context);
+  const updated = context.records(ProdutoSchema).update(stored.id!, { ...settled, variations: stored.variations });
+  if (stored.variation?.isVariationChild) mirrorChild(context, updated);
+  return settleFamily(context, { ...updated, variations: settled.variations }, stored);
+}
+
+/** Writes the product with its price history, its variations or its parent's copy of it. What is made of it follows its cost. */
+export function storeProduct(context: Context, stored: ProdutoJson, next: ProdutoJson): ProdutoJson {
+  const updated = write(context, stored, next);
+  const cost = custoComMargem(updated);
+  if (cost && cost !== custoComMargem(stored) && followsRecipes(context)) passOnCost(context, updated.id!);
+  return updated;
+}
