@@ -48,7 +48,10 @@ it("books what was missing when it was counted, so that sales during the count s
 
 it("a category brings what is still to count; 0 is a count, and a blank none", async () => {
   const categoriaId = ana.records(CategoriaSchema).create({ nome: "Doces" }).id;
-  for (const id of ["goiabada", "rapadura", "geleia"]) product(id, 10, { categoriaId });
+  for (const id of ["goiabada", "rapadura"]) product(id, 10, { categoriaId });
+  // Made by a recipe it lies on the shelf; put together at the sale it doesn't.
+  product("geleia", 10, { categoriaId, composto: true, composicaoFixa: true });
+  product("cesta", 0, { categoriaId, composto: true });
   const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
   for (let i = 0; i < 2; i++) await ask("/categoria", { ajusteId, categoria: { categoriaId } });
   const { produtos = [], categorias } = await ask(`/${ajusteId}`, {}, "GET");

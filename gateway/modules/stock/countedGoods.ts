@@ -3,6 +3,7 @@ import { AjusteEstoqueSchema, type AjusteEstoqueJson, type ProdutoJson as LineJs
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { isKit } from "../../../src/modules/products/shared/composition.ts";
 import { activeVariations } from "../../../src/modules/products/shared/variations.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
@@ -60,7 +61,7 @@ export function takeCategory(context: Context, ajusteId: string, id: string): st
   }
   const products = context.records(ProdutoSchema).iterate({ match: { categoriaId, situacao: "ATIVO" }, orderBy: [{ fieldName: "nome" }] });
   // Variations come with their product, and what is put together for a sale lies on no shelf.
-  return [...products].flatMap(({ id: productId, variation, composto }) => (variation?.parentId || composto ? [] : productId!));
+  return [...products].flatMap((product) => (product.variation?.parentId || isKit(product) ? [] : product.id!));
 }
 
 /** The product as it is still to count; what stands in the count already stays as it is. */

@@ -4,12 +4,12 @@ import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SugestaoComprasService, type AnalisaRequestJson, type ItemGeracaoJson, type SugestaoJson } from "#schema/sugestaocompras/sugestao_compras_pb.js";
 import { round } from "../../../src/core/money/money.ts";
+import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import { stockParts } from "../../../src/modules/products/shared/composition.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { rule } from "../../core/rules.ts";
-import { stockQuantity } from "../nfe/shared/stock.ts";
 import { withLoss } from "../production/shared/recipe.ts";
 import { makePurchaseOrders, type PurchaseRow, quantitiesOnOrder } from "../purchasing/shared/orders.ts";
 import { makeQuotation } from "../purchasing/shared/quotations.ts";
@@ -45,7 +45,7 @@ function soldSince(context: Context, moment: number): (id: string) => number {
   const notes = { match: { tipo: "nfe", situacao: "AUTORIZADA", "produtos[*].cfop": TRANSFERS }, conditions: [{ ...since, fieldName: "dataHoraEmissao" }] };
   for (const { produtos = [] } of context.records(NfeSchema).iterate(notes)) {
     for (const item of produtos) {
-      const id = fold(item.produtoId ?? "");
+      const id = fold(item.variationProductId || item.produtoId || "");
       if (TRANSFERS.includes(item.cfop ?? "") && sold.has(id)) sold.set(id, sold.get(id)! - stockQuantity(item));
     }
   }

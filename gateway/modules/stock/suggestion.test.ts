@@ -55,7 +55,10 @@ it("does not count as sold what went to a branch", async () => {
   move("VENDA", "v4", "suco", -90, 9);
   move("NFE", "filial", "suco", -60, 8);
   ana.records(NfeSchema).create({ tipo: "nfe", situacao: "AUTORIZADA", dataHoraEmissao: new Date(Date.now() - 8 * 86_400_000).toISOString(), produtos: [{ produtoId: "suco", cfop: "6152", quantidade: 5, conversaoFator: 12 }] });
-  expect(await analyse({ productIds: ["suco"], onlyToBuy: false })).toMatchObject([{ stockQuantity: 50, soldQuantity: 90 }]);
+  product("uva", { variation: { parentId: "familia" } });
+  move("NFE", "filial2", "uva", -3, 8);
+  ana.records(NfeSchema).create({ tipo: "nfe", situacao: "AUTORIZADA", dataHoraEmissao: new Date(Date.now() - 8 * 86_400_000).toISOString(), produtos: [{ produtoId: "familia", variationProductId: "uva", cfop: "5152", quantidade: 3 }] });
+  expect(await analyse({ productIds: ["suco", "uva"], onlyToBuy: false })).toMatchObject([{ stockQuantity: 50, soldQuantity: 90 }, { soldQuantity: 0 }]);
 });
 
 it("fills from the minimum up to the maximum, in whole units unless the product is sold by parts", async () => {

@@ -8,7 +8,7 @@ import { fromCents, round, toCents } from "@/core/money/money";
 import { precoPeloCusto, variacao } from "@/modules/products/shared/costs";
 import { SALE_RETURN } from "@/modules/nfe/shared/codes";
 import { isOtherUnit } from "@/modules/nfe/shared/stockUnits";
-import { unitCost } from "@/modules/nfe/shared/unitCost";
+import { stockQuantity, unitCost } from "@/modules/nfe/shared/unitCost";
 import { itemEhSemEstoque, motivoSemEstoque } from "./itemCells";
 
 export const naturezas = ["Compra para revenda", "Compra para industrialização", "Bonificação", "Uso e consumo", "Ativo imobilizado", "Despesa", SALE_RETURN];
@@ -100,7 +100,7 @@ export function dicaConversao(item: NfeProdutoJson): string {
 }
 
 const entryText = (item: NfeProdutoJson): string =>
-  `${quantityText(item.quantidade, 4)} ${item.un} entram no estoque como ${quantityText(Number(item.quantidade ?? 0) * factorOf(item), 4)} ${item.conversaoUn}`;
+  `${quantityText(item.quantidade, 4)} ${item.un} entram no estoque como ${quantityText(stockQuantity(item), 4)} ${item.conversaoUn}`;
 
 /** What people must see where the stock counts in another unit: without a factor, ten boxes become ten metres. */
 export function avisoConversao(item: NfeProdutoJson): string {

@@ -10,7 +10,7 @@ import { toCents } from "../../../../src/core/money/money.ts";
 import { precoPeloCusto } from "../../../../src/modules/products/shared/costs.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { SALE_RETURN, STOCK_EVENT } from "../../../../src/modules/nfe/shared/codes.ts";
-import { unitCost } from "../../../../src/modules/nfe/shared/unitCost.ts";
+import { stockQuantity, unitCost } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { callRuleNow } from "../../../core/rules.ts";
@@ -26,7 +26,7 @@ import { issuerOf } from "./issuer.ts";
 import { keepNote, noteEvent, noteOf } from "./notes.ts";
 import { readNote } from "./reading.ts";
 import { demandNoReturn } from "./returns.ts";
-import { receiveStock, returnStock, stockQuantity } from "./stock.ts";
+import { receiveStock, returnStock } from "./stock.ts";
 import { readXmlFile } from "./xmlFiles.ts";
 
 /** Operations whose goods don't enter stock. */

@@ -4,6 +4,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { dayOf, startOf } from "../../../../src/core/money/days.ts";
 import { round } from "../../../../src/core/money/money.ts";
+import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../../core/context.ts";
 import { moveStock as move, movementOf, reverseStock, type StockDocument, type StockLine } from "../../stock/shared/moveStock.ts";
 import { labelOf } from "./notes.ts";
@@ -21,9 +22,6 @@ export const documentOf = (note: NfeJson): StockDocument => ({
 /** A correction of values moves nothing, nor does a note that replaces consumer notes. */
 const isOnPaperOnly = ({ finalidadeEmissao = "nor", tipoNotaDebito, reimpressao, estoquePeloPedido }: NfeJson): boolean =>
   Boolean(reimpressao || estoquePeloPedido) || !(["nor", "dev"].includes(finalidadeEmissao) || tipoNotaDebito === "07");
-
-/** In the product's own unit. */
-export const stockQuantity = ({ quantidade, conversaoFator }: NfeProdutoJson): number => Number(quantidade ?? 0) * (Number(conversaoFator) || 1);
 
 /** Each lot that the item names moves for itself; what is beyond them moves without one. */
 function byLot(context: Context, { produtos = [] }: NfeJson, line: StockLine): StockLine[] {

@@ -7,11 +7,11 @@ import type { PedidoJson, PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { fromCents, lineTotal, proportion, round, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { returnsOf } from "../../nfe/shared/returns.ts";
-import { stockQuantity } from "../../nfe/shared/stock.ts";
 import { taxesByLine } from "../../nfe/shared/surcharges.ts";
 import { orders } from "../../orders/shared/orders.ts";
 

@@ -2,13 +2,16 @@
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { round, sum } from "../../../core/money/money.ts";
 
+/** How much an item is in the product's own unit: 5 bags of 25 kg are 125. */
+export const stockQuantity = ({ quantidade, conversaoFator }: NfeProdutoJson): number => Number(quantidade ?? 0) * (Number(conversaoFator) || 1);
+
 /** What one unit in stock costs, with all that the buyer pays for it. */
 export function unitCost(item: NfeProdutoJson): number {
   const { impostos: { icms, ipi } = {} } = item;
   const paid = sum([
     item.total, -Number(item.descontoRateado ?? 0), item.valorFrete, item.valorSeguro, item.valorOutrasDespesas, ipi?.valor, icms?.stValor, icms?.stFcpValor,
   ]);
-  const quantity = Number(item.quantidade ?? 0) * (Number(item.conversaoFator) || 1);
+  const quantity = stockQuantity(item);
   return quantity > 0 ? round(paid / quantity, 4) : 0;
 }
 

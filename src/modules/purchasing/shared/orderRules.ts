@@ -3,6 +3,7 @@ import type { PurchaseOrderItemJson, PurchaseOrderJson, PurchaseOrderStatusJson 
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { fromCents, lineTotal, round, sum } from "../../../core/money/money.ts";
+import { stockQuantity } from "../../nfe/shared/unitCost.ts";
 
 const status = (name: string) => `PURCHASE_ORDER_STATUS_${name}` as PurchaseOrderStatusJson;
 
@@ -23,9 +24,9 @@ export const openQuantity = ({ quantity = 0, receivedQuantity = 0 }: PurchaseOrd
 export function quantitiesOfNote(items: readonly PurchaseOrderItemJson[], goods: readonly NfeProdutoJson[]): Record<string, number> | undefined {
   if (!goods.length || goods.some(({ produtoId }) => !produtoId)) return undefined;
   const brought = new Map<string, number>();
-  for (const { produtoId = "", variationProductId, quantidade, conversaoFator } of goods) {
-    const id = variationProductId || produtoId;
-    brought.set(id, exactQuantity((brought.get(id) ?? 0) + Number(quantidade ?? 0) * (Number(conversaoFator) || 1)));
+  for (const item of goods) {
+    const id = item.variationProductId || item.produtoId!;
+    brought.set(id, exactQuantity((brought.get(id) ?? 0) + stockQuantity(item)));
   }
   const stockedAs = ({ variationProductId, productId = "" }: PurchaseOrderItemJson) => variationProductId || productId;
   return Object.fromEntries(
