@@ -20,7 +20,7 @@ import { useOrderNews } from "@/modules/orders/shared/useOrderNews";
 import { useOrderPrints } from "@/modules/orders/shared/useOrderPrints";
 import { FormaPagamentoService } from "@/modules/pos/shared/FormaPagamentoService";
 import { geraComprovanteVenda } from "@/modules/pos/shared/cupomEscPos";
-import { allEntered } from "@/modules/pos/shared/entryQueue";
+import { allEntered, type Arrivals } from "@/modules/pos/shared/entryQueue";
 import { printRoll } from "@/modules/pos/shared/printRoll";
 import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "@/modules/pos/shared/receiptPrinter";
 import { readCharges, settleCharges } from "@/modules/pos/shared/charges";
@@ -30,12 +30,9 @@ import { keepLastSale, keepOpenSale, printsReceipt, readLastSale, readOpenSale, 
 import { usePrescription } from "./usePrescription";
 
 /** The entry widget that is shown. */
-export interface EntryWidget {
+export interface EntryWidget extends Arrivals {
   reset: () => void;
   focus: () => void;
-  idle: () => Promise<void>;
-  passed: () => Promise<void>;
-  stuck: readonly unknown[];
 }
 
 const LONG = 4500;

@@ -160,10 +160,36 @@ it("on a slow line, code and quantity are typed without waiting for either", asy
 it("sends an item again whose answer was lost, as the same line", async () => {
   const add = vi.fn(async (_item: object) => undefined);
   add.mockRejectedValueOnce({ code: "NO_RESPONSE", message: "A conexão caiu" });
-  const { field, enter, confirm } = await show({ add });
+  const { enter, confirm } = await show({ add });
   await enter("café");
   await confirm();
-  await vi.waitFor(() => expect(field.element.value).toBe(""));
+  await vi.waitFor(() => expect(add).toHaveBeenCalledTimes(2));
   const [first, second] = add.mock.calls.map(([item]) => (item as { lineId: string }).lineId);
   expect([add.mock.calls.length, first]).toEqual([2, second]);
+});
+
+it("pays nothing before what was confirmed is in, and gives back what was refused", async () => {
+  const { add, entry, field, answerAll, enter, confirm, quantity } = await showOnSlowLine();
+  const { vm } = entry;
+  await enter("1001");
+  await answerAll();
+  await quantity.setValue("2");
+  await confirm();
+  let isIdle = false;
+  void vm.idle().then(() => (isIdle = true));
+  await flushPromises();
+  expect([isIdle, field.element.value]).toEqual([false, ""]);
+  await answerAll();
+  expect([isIdle, vm.stuck.length]).toEqual([true, 0]);
+
+  add.mockRejectedValueOnce({ message: "Estoque insuficiente" });
+  await enter("1002");
+  await answerAll();
+  await quantity.setValue("50");
+  await confirm();
+  expect([field.element.value, quantity.element.value, vm.stuck.length]).toEqual(["Caixa 1002", "50", 1]);
+  await quantity.setValue("5");
+  await confirm();
+  await answerAll();
+  expect([vm.stuck.length, add.mock.calls.map(([item]) => (item as { quantidade: number }).quantidade)]).toEqual([0, [2, 50, 5]]);
 });

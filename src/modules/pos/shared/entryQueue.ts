@@ -45,6 +45,8 @@ interface Stored {
   send?: () => void;
   /** It is in the document, or waits for the user. */
   done?: Promise<void>;
+  /** How often the connection has failed it. */
+  failures: number;
 }
 
 interface QueueOptions {
@@ -54,26 +56,34 @@ interface QueueOptions {
   onStuck?: (entry: Entry) => void;
   /** So many may be on their way to the document, where that can take them so. */
   atOnce?: number;
+  /** Pause after the first lost answer; later ones take up to three times as long. */
   retryMs?: number;
 }
 
 const later = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 const isOffline = (failure: unknown) => hasErrorCode(failure, "NO_RESPONSE");
 
+/** Of an entry widget: what is on its way, and what waits for the user. */
+export interface Arrivals {
+  idle: () => Promise<void>;
+  passed: () => Promise<void>;
+  stuck: readonly unknown[];
+}
+
 /**
  * What was entered last belongs to the document too, so it arrives before anything is paid. `upToNow` waits for nothing that
  * is entered meanwhile. What waits for the user is told, and stops what he was about to do.
  */
-export async function allEntered(entry: { idle: () => Promise<void>; passed: () => Promise<void>; stuck: readonly unknown[] } | null | undefined, upToNow = false): Promise<boolean> {
+export async function allEntered(entry: Arrivals | null | undefined, upToNow = false): Promise<boolean> {
   await (upToNow ? entry?.passed() : entry?.idle());
   const stuck = entry?.stuck.length ?? 0;
   if (!stuck) return true;
-  const text = stuck === 1 ? "Um item lido não entrou na venda. Tente de novo ou tire-o da lista antes de continuar." : `${stuck} itens lidos não entraram na venda. Tente de novo ou tire-os da lista antes de continuar.`;
+  const text = stuck === 1 ? "Um item lido não entrou na venda. Complete-o ou tire-o antes de continuar." : `${stuck} itens lidos não entraram na venda. Complete-os ou tire-os antes de continuar.`;
   await $alert({ title: "Itens pendentes", text, icon: "warning" });
   return false;
 }
 
-export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 1500 }: QueueOptions) {
+export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500 }: QueueOptions) {
   const entries = ref<Entry[]>([]);
   const waiting: Stored[] = [];
   const stuckOnes = new Map<string, Stored>();
@@ -125,8 +135,8 @@ export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 1500 
       }
       if (stored.item) holdUp(stored);
       Object.assign(entry, { state: "offline", message: "Sem conexão: entra assim que ela voltar" });
-      if (!stored.item) stored.hits = later(retryMs).then(() => lookUp(stored.find));
-      else await later(retryMs);
+      await later(retryMs * Math.min(++stored.failures, 3));
+      if (!stored.item) stored.hits = lookUp(stored.find);
       return false;
     }
   }
@@ -149,7 +159,7 @@ export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 1500 
   function push(text: string, typed: Typed = {}, own: () => Promise<Hit[]> = () => find(text)) {
     const entry = reactive<Entry>({ ...typed, key: newUuid(), text, nome: text, state: "working", message: "" });
     entries.value.push(entry);
-    start({ entry, find: own, hits: lookUp(own) });
+    start({ entry, find: own, hits: lookUp(own), failures: 0 });
   }
 
   /** What had been found keeps its line: if it did get into the document, it does not enter a second time. */
