@@ -101,6 +101,15 @@ it("a receipt behind its note brings only what the note did not", async () => {
   shop.records(NfeSchema).remove(note.id!);
 });
 
+it("goods of one note in boxes of two sizes cost together what the note says, whatever was received before it", async () => {
+  await step("issue");
+  await receive(100);
+  const box = { produtoId: jar, produtoNomeNfe: "POTE", un: "CX", conversaoUn: "UN" };
+  const note = await accept(noteOf(0, { produtos: [{ ...box, id: "1", quantidade: 3, conversaoFator: 25, total: 750 }, { ...box, id: "2", quantidade: 1, conversaoFator: 50, total: 400 }] }));
+  expect(stock()).toMatchObject({ quantidadeEstoqueTotal: 125, custoMedio: 9.2 });
+  shop.records(NfeSchema).remove(note.id!);
+});
+
 it("the note fills those batches that the receipt has left out", async () => {
   shop.records(ProdutoSchema).update(jar, { ...stock(), hasBatchControl: true });
   await step("issue");

@@ -8,6 +8,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema, type BatchInfoJson } from "#schema/produto/produto_pb.js";
 import { quantityText } from "../../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
+import { round } from "../../../../src/core/money/money.ts";
 import { cleanKey } from "../../../../src/modules/nfe/shared/accessKey.ts";
 import { AWAITED, exactQuantity, openQuantity } from "../../../../src/modules/purchasing/shared/orderRules.ts";
 import type { Context } from "../../../core/context.ts";
@@ -94,7 +95,12 @@ const linesOf = (order: PurchaseOrderJson, { id, items = [] }: ReceiptJson, cost
     };
   });
 
-const costsOf = (lines: readonly StockLine[]) => new Map(lines.map((line) => [line.variationProductId || line.produtoId, line.custoUnitario ?? 0]));
+/** What a unit of each product costs in these lines: a note may have bags of 25 kg and, cheaper, of 50. */
+function costsOf(lines: readonly StockLine[]): Map<string, number> {
+  const byProduct = Map.groupBy(lines.filter(({ quantidade }) => quantidade > 0), (line) => line.variationProductId || line.produtoId);
+  const total = (own: readonly StockLine[], valueOf: (line: StockLine) => number) => own.reduce((sum, line) => sum + valueOf(line), 0);
+  return new Map([...byProduct].map(([id, own]) => [id, round(total(own, ({ quantidade, custoUnitario = 0 }) => quantidade * custoUnitario) / total(own, ({ quantidade }) => quantidade), 6)]));
+}
 
 /** Brings the goods of a new receipt into stock, but for those that its note has brought already; `told` says which. */
 export function receiveGoods(context: Context, order: PurchaseOrderJson, receipt: ReceiptJson): { receipt: ReceiptJson; note?: NfeJson; told: string[] } {
@@ -137,25 +143,24 @@ followDeliveries({
     const inBatches = new Amounts();
     const batchKey = (id: string, batch?: BatchInfoJson) => `${id} ${batch?.batchNumber?.toLowerCase() ?? ""}`;
     const numbers = new Set<string>();
-    for (const { order, receipt } of arrivalsOf(context, note)) {
+    const arrivals = arrivalsOf(context, note);
+    for (const { order, receipt } of arrivals) {
       numbers.add(String(order.number));
       for (const line of receipt.items ?? []) {
         arrived.add(stockedAs(order, line), line.quantity ?? 0);
         if (line.batch) inBatches.add(batchKey(stockedAs(order, line), line.batch), line.quantity ?? 0);
       }
-      // The note knows what the goods cost in the end.
-      recostStock(context, documentOf(order), linesOf(order, receipt, costsOf(lines)));
     }
     const there = new Amounts();
     const idOf = (line: StockLine) => line.variationProductId || line.produtoId;
     // Goods of the same batch are the same goods; only what is left is taken off the others.
     const ofBatch = lines.map((line) => arrived.take(idOf(line), inBatches.take(batchKey(idOf(line), line.batch), line.quantidade)));
-    const rest = lines.map((line, index) => {
-      const id = idOf(line);
-      const taken = ofBatch[index] + arrived.take(id, line.quantidade - ofBatch[index]);
-      if (taken) there.add(id, taken);
-      return { ...line, quantidade: exactQuantity(line.quantidade - taken) };
-    });
+    const taken = lines.map((line, index) => ({ ...line, quantidade: exactQuantity(ofBatch[index]! + arrived.take(idOf(line), line.quantidade - ofBatch[index]!)) }));
+    for (const line of taken) if (line.quantidade) there.add(idOf(line), line.quantidade);
+    const rest = lines.map((line, index) => ({ ...line, quantidade: exactQuantity(line.quantidade - taken[index]!.quantidade) }));
+    // The note knows what the goods cost in the end.
+    const costs = costsOf(taken);
+    for (const { order, receipt } of arrivals) recostStock(context, documentOf(order), linesOf(order, receipt, costs));
     const told = [...there].map(([id, quantity]) => `${inWords(context, id, quantity)} já no estoque pelo recebimento do pedido de compra ${[...numbers].join(", ")}.`);
     return { lines: rest, told: [...told, ...waitingFor(context, note, rest)] };
   },
