@@ -283,6 +283,13 @@ it("goods go back in the words of the buyer's own regime, out of the batch that 
   expect(shop.records(ProdutoSchema).get(produtoId).quantidadeEstoqueTotal).toBe(11);
 });
 
+it("instalments that are added or removed again after a lost answer count once", async () => {
+  const { nfe: { id: nfeId } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: (await sendNote()).chave });
+  const values = async (verb: string, path: string, body?: object) => (await ask("shop", verb, `/nfe-entrada/${path}`, body)).nfe.duplicatas!.map(({ valor }) => valor);
+  for (const valor of [40, 50]) expect(await values("POST", "duplicatas", { nfeId, duplicata: { id: "new", valor } })).toEqual([600, 600, valor]);
+  for (let i = 0; i < 2; i++) expect(await values("DELETE", `${nfeId}/duplicatas/new`)).toEqual([600, 600]);
+});
+
 it("a note that one person refuses while another one accepts it stays accepted", async () => {
   const { chave } = await sendNote();
   const { nfe: { id } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });

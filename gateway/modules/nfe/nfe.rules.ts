@@ -148,10 +148,13 @@ function positionOf<T extends { id?: string }>(rows: T[], id?: string): number {
   return position;
 }
 
-/** The same steps for all lists inside a note. */
-const added = <T extends { id?: string }>(rows: T[] = [], row: T): T[] => [...rows, { ...row, id: newId() }];
+/** The same steps for all lists inside a note. Done again after a lost answer, they add no second row, and find one gone that is gone. */
+const removed = <T extends { id?: string }>(rows: T[] = [], id?: string): T[] => rows.filter((row) => row.id !== id);
+function added<T extends { id?: string }>(rows: T[] = [], row: T): T[] {
+  const id = row.id || newId();
+  return [...removed(rows, id), { ...row, id }];
+}
 const replaced = <T extends { id?: string }>(rows: T[] = [], id: string | undefined, row: T): T[] => rows.with(positionOf(rows, id), { ...row, id });
-const removed = <T extends { id?: string }>(rows: T[] = [], id?: string): T[] => rows.toSpliced(positionOf(rows, id), 1);
 
 function paymentOf(context: Context, payment: NfePagamentoJson): NfePagamentoJson {
   const method = payment.formaPagamentoId ? context.records(PaymentMethodSchema).find(payment.formaPagamentoId) : undefined;

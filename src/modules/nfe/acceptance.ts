@@ -62,9 +62,9 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
   const margemAprazo = Number(item.vendaMargemAprazo) || margins.margensProduto[item.produtoId ?? ""]?.margemLucroAprazo || lucro;
   const precoPrazo = Number(item.vendaPrecoAprazo) || Math.max(round(precoVista * (1 + margemAprazo / 100)), Number(item.vendaPrecoAprazoAnterior ?? 0));
   const seraCadastrado = !item.produtoId && options.cadastrarProdutoNaoVinculado && !itemEhSemEstoque(item, options.naturezaOperacao);
-  const enters = !itemEhSemEstoque(item, options.naturezaOperacao);
-  const alerta =
-    !item.produtoId && !seraCadastrado && enters
+  const alerta = itemEhSemEstoque(item, options.naturezaOperacao)
+    ? ""
+    : !item.produtoId && !seraCadastrado
       ? "Produto não vinculado — os preços só serão aplicados após o vínculo ou cadastro automático."
       : options.atualizaPreco && lucro < 0
         ? "Lucro negativo — o preço de venda ficará abaixo do custo. Revise a margem."
@@ -145,7 +145,8 @@ export function checklist(note: NfeJson, margins: Margins, options: WizardOption
   const unlinked = pending.length - toRegister;
   const untold = items.filter((item) => faltaVariacao(item, margins) && !itemEhSemEstoque(item, naturezaOperacao)).length;
   const alerts = rows.filter(({ alerta }) => alerta).length;
-  const average = rows.length ? rows.reduce((sum, { lucro }) => sum + lucro, 0) / rows.length : 0;
+  const sold = rows.filter((_, index) => !itemEhSemEstoque(items[index]!, naturezaOperacao));
+  const average = sold.length ? sold.reduce((sum, { lucro }) => sum + lucro, 0) / sold.length : 0;
   const { sum, difference, hasEmpty } = instalmentsState(note);
   const count = note.duplicatas?.length ?? 0;
   const isIgnored = difference !== 0 && options.ignorarDivergenciaDuplicatas;

@@ -2,4 +2,4 @@ import { NfeService } from "./NfeService";
 import { segmentOf } from "./codes";
 
 /** Opens a note on its own screen. */
-export const openDfeDetail = (kind: string, id: string): unknown => new NfeService().router?.push({ path: `/${segmentOf(kind)}`, query: { abrir: id } });
+export const openDfeDetail = (kind: string, id: string): unknown => new NfeService().router?.push({ path: `/${segmentOf(kind)}`, query: { id } });
