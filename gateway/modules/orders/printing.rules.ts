@@ -6,6 +6,7 @@ import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
 import { documentType, objectOf } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { changeCents } from "../../../src/modules/orders/shared/totals.ts";
+import { measuresText } from "../../../src/modules/products/shared/measures.ts";
 import { isCard } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -22,27 +23,29 @@ const decimal = (value: unknown) => Number(value).toLocaleString("pt-BR");
 interface Parts {
   composition: boolean;
   images: boolean;
+  /** The layout has a column for the sides of what is cut to size; elsewhere they stand under the name. */
+  measures?: boolean;
   /** Only the laboratory's paper has the prescription. */
   prescription?: boolean;
 }
 
 /** What stands under an item's name. */
-function details({ composicao = [], obs, observacao, ...line }: PedidoProdutoJson | PedidoServicoJson, composition: boolean): string {
+function details({ composicao = [], obs, observacao, ...line }: PedidoProdutoJson | PedidoServicoJson, { composition, measures }: Parts): string {
   const { color, size, serial, batch } = line as PedidoProdutoJson;
-  const parts = composition ? composicao.map((part) => `${decimal(part.quantidade ?? 1)} ${part.un ?? ""} ${part.nome ?? ""}`.replace(/ +/g, " ")) : [];
-  const texts = [[color, size].filter(Boolean).join(", "), serial?.serialNumbers?.length && `Nº de série ${serial.serialNumbers.join(", ")}`, batch?.batchNumber && `Lote ${batch.batchNumber}`, ...parts, obs, observacao];
+  // "Four eyelets a square metre" says little of a sign: here stands what it takes.
+  const times = line.un === "M2" ? (line.quantidade ?? 1) : 1;
+  const parts = composition ? composicao.map((part) => `${decimal((part.quantidade ?? 1) * times)} ${part.un ?? ""} ${part.nome ?? ""}`.replace(/ +/g, " ")) : [];
+  const texts = [!measures && measuresText(line as PedidoProdutoJson), [color, size].filter(Boolean).join(", "), serial?.serialNumbers?.length && `Nº de série ${serial.serialNumbers.join(", ")}`, batch?.batchNumber && `Lote ${batch.batchNumber}`, ...parts, obs, observacao];
   return texts.filter(Boolean).map((text) => `\n${text}`).join("");
 }
-
-const measuresOf = ({ comprimento, largura, profundidade }: PedidoProdutoJson): string =>
-  [comprimento, largura, profundidade].filter((size) => Number(size)).map(decimal).join(" × ");
 
 /** Some deliveries are promised for a day alone. */
 const hourOf = (moment?: string): string => formatDatetime(moment, " HH:mm").replace(" 00:00", "");
 
 const isPicture = (name = "") => /\.(jpe?g|png|gif|webp|bmp)$/i.test(name);
 
-export function printData(context: Context, order: PedidoJson, { composition, images, prescription }: Parts, index = 0) {
+export function printData(context: Context, order: PedidoJson, wanted: Parts, index = 0) {
+  const { images, prescription } = wanted;
   const { pessoa = {}, os = {}, produtos = [], servicos = [], pagamentos = [], files = [] } = order;
   const place = [pessoa.endEndereco, pessoa.endNumero, pessoa.endComplemento, pessoa.endBairro, [pessoa.endCidade, pessoa.endUf].filter(Boolean).join("/")];
   const received = pagamentos.filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO");
@@ -63,8 +66,8 @@ export function printData(context: Context, order: PedidoJson, { composition, im
     endereco: place.filter(Boolean).join(", "),
     objeto: objectOf(os) || os.numeroSerie || os.defeitoReclamado || "",
     os: shownOs,
-    produtos: produtos.map((line) => ({ ...line, detalhes: details(line, composition), medidas: measuresOf(line) })),
-    servicos: servicos.map((line) => ({ ...line, detalhes: details(line, composition) })),
+    produtos: produtos.map((line) => ({ ...line, detalhes: details(line, wanted), medidas: measuresText(line) })),
+    servicos: servicos.map((line) => ({ ...line, detalhes: details(line, wanted) })),
     valorTotal: order.valorTotal ?? 0,
     descontoTotal: order.descontoValor,
     recebimentos: received,
@@ -90,7 +93,8 @@ rule(PedidoService.method.printPedido, async ({ ids = [], modelo = "", mostraCom
   const { modulo } = findReport(context, { nome: modelo, modulo: "pedido_impressao" });
   const prescription = modulo === "pedido_otica_os";
   if (prescription) context.demand("vendas.otica.consulta");
-  const parts = { prescription, composition: mostraComposicao || mostraMedidas || modulo === "pedido_impressao_medidas", images: incluirImagens };
+  const measures = modulo === "pedido_impressao_medidas";
+  const parts = { prescription, measures, composition: mostraComposicao || mostraMedidas || measures, images: incluirImagens };
   const data = ids.map((id, index) => printData(context, readOrder(context, id), parts, index));
   // Each page names its own document; the others have a name of their own, such as "Termo de garantia".
   const title = modulo!.startsWith("pedido_impressao") ? { title: "" } : {};
