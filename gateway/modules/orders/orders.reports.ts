@@ -225,7 +225,7 @@ const reports: ReportDefinition[] = [
     descricao: "Documento com medidas e composição",
     categoria,
     padrao: true,
-    template: sheet([number, customer, device, products([{ title: "Medidas", value: "{medidas}", width: 16 }]), services, totals, payments, delivery, notes, companyNotes, link]),
+    template: sheet([number, customer, device, products([{ title: "Medidas", value: "{medidas}", width: 20 }]), services, totals, payments, delivery, notes, companyNotes, link]),
   },
   {
     modulo: "os_recebimento",
