@@ -4,6 +4,7 @@ import { PedidoSchema, type PedidoEventTypeJson, type PedidoJson, type RespostaC
 import { PublicPedidoService, type DocumentoPublicoJson, type EventoPublicoJson, type ItemDocumentoPublicoJson } from "#schema/pedido/public_pb.js";
 import { documentLabel, documentType, objectOf } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isPastValidity, reminderDestinations } from "../../../src/modules/orders/shared/quoteReminders.ts";
+import { measuresText } from "../../../src/modules/products/shared/measures.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -41,7 +42,8 @@ const companyName = (context: Context) => {
 // --- The document
 
 const itemsOf = ({ produtos = [], servicos = [] }: PedidoJson): ItemDocumentoPublicoJson[] => [
-  ...produtos.map(({ nome, quantidade, un, valorUnitario, valorTotal }) => ({ descricao: nome, quantidade, unidade: un, valorUnitario, valorTotal, servico: false })),
+  // Two signs of the same area are not the same sign: the customer agrees to its sides.
+  ...produtos.map(({ nome, quantidade, un, valorUnitario, valorTotal, ...line }) => ({ descricao: [nome, measuresText(line)].filter(Boolean).join(" · "), quantidade, unidade: un, valorUnitario, valorTotal, servico: false })),
   ...servicos.map(({ servicoNome, quantidade, un, valorUnitario, total }) => ({ descricao: servicoNome, quantidade, unidade: un, valorUnitario, valorTotal: total, servico: true })),
 ];
 

@@ -5,6 +5,7 @@ import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.j
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import type { PedidoJson, RespostaClienteInfoJson } from "#schema/pedido/pedido_pb.js";
 import type { ConfirmPublicOrderReceiptResponseJson, DocumentoPublicoJson, PublicOsTrackingJson } from "#schema/pedido/public_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { collect } from "../../core/collect.ts";
 import { Context } from "../../core/context.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -60,6 +61,17 @@ it("takes an approval once, moves the stage and tells the seller; a changed quot
   expect(await see(token)).toMatchObject({ aceitaResposta: true, valorTotal: 100 });
   await answer(token, { resposta: "RESPOSTA_CLIENTE_RECUSADO", opcao: "Preço" });
   expect((await read(id)).acompanhamento!.code).toBe("RECUSADO");
+});
+
+it("asks again when a sign of the same area has other sides", async () => {
+  const { id: produtoId } = ana.records(ProdutoSchema).create({ nome: "Placa", un: "M2", valorUnitario: 100 });
+  const sign = { produtoId, un: "M2", quantidade: 2, valorUnitario: 100, comprimento: 2, largura: 0.5, pecas: 2 };
+  const { id, token } = await make("orc", { produtos: [sign] });
+  expect((await see(token)).itens![0]!.descricao).toBe("Placa · 2 peças de 2 × 0,5 m");
+  await answer(token, yes);
+  const { produtos: [line] = [] } = await read(id);
+  await shop.call(ana, "PUT", `/pedidos/${id}/produtos/${line!.id}`, { product: { ...line, comprimento: 1, largura: 1 } });
+  expect((await see(token)).aceitaResposta).toBe(true);
 });
 
 it("approves nothing that the customer has not read", async () => {
