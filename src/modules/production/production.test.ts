@@ -8,6 +8,7 @@ import { ProductionCostService } from "./ProductionCostService";
 import { saleRows } from "./saleRows";
 import { ProductionOrderService } from "./shared/ProductionOrderService";
 import { useProductionForm } from "./useProductionForm";
+import { deliveryText } from "./words";
 
 let sent: { path: string; body: Record<string, unknown> }[];
 let answers: Record<string, () => unknown>;
@@ -121,4 +122,12 @@ it("says for which products a cost is", () => {
   const [all, some] = costs.mapListFields([{ name: "Energia" }, { name: "Frio", categoryNames: ["Sorvetes", "Polpas"], tagNames: ["GELADO"], type: "OTHER", applyByDefault: true }]);
   expect(all).toMatchObject({ tipoLabel: "-", padraoLabel: "Não", perfilLabel: "Todos os produtos" });
   expect(some).toMatchObject({ tipoLabel: "OTHER", padraoLabel: "Sim", perfilLabel: "Sorvetes, Polpas, GELADO" });
+});
+
+it("a delivery is told with its hour where one was promised, and on its own day in Manaus too", () => {
+  const usual = process.env.TZ;
+  process.env.TZ = "America/Manaus";
+  const told = ["2027-01-02T03:00:00.000Z", "2027-01-02T18:30:00.000Z", undefined].map(deliveryText);
+  process.env.TZ = usual;
+  expect(told).toEqual(["02/01/2027", "02/01/2027 14:30", ""]);
 });
