@@ -106,8 +106,8 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
     return $alert({ title: `Nota ${situacao}`, text: rejeicoes?.[0]?.mensagem || `A nota ficou na situação ${situacao}.`, icon: "error" });
   }
 
-  async function addPagamento(payments: { id?: string; nome?: string; valor?: number | null; codigoTransacao?: string }[]): Promise<void> {
-    const rows = payments.map(({ id, nome, valor }): NfePagamentoJson => ({ formaPagamentoId: id, formaPagamentoNome: nome, valor: Number(valor ?? 0) }));
+  async function addPagamento(payments: { id?: string; nome?: string; valor?: number | null; paymentId?: string }[]): Promise<void> {
+    const rows = payments.map(({ id, nome, valor, paymentId }): NfePagamentoJson => ({ id: paymentId, formaPagamentoId: id, formaPagamentoNome: nome, valor: Number(valor ?? 0) }));
     try {
       await absorb(async () => service.take((await service.pagamentosSchema.addPagamentos(rows)).record));
     } catch (failure) {

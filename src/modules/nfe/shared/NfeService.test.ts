@@ -37,3 +37,17 @@ it.each([
   }) as never;
   await expectation(service.cancelar("Cliente desistiu da compra"));
 });
+
+it("after a lost answer to a payment the note tells whether it has it", async () => {
+  const service = new NfeService("nfce");
+  service.setRecord({ id: "n" });
+  const pagamentos: object[] = [];
+  service.pagamentosSchema._executeRequest = vi.fn(async (path: string) => {
+    if (path.includes("pagamentos")) throw errorRecord("", { code: "NO_RESPONSE" });
+    return { data: { nfe: { id: "n", pagamentos } } };
+  }) as never;
+  const pay = () => service.pagamentosSchema.addPagamentos([{ id: "p", valor: 10 }]);
+  await expect(pay()).rejects.toThrow("não foi gravado");
+  pagamentos.push({ id: "p", valor: 10 });
+  expect((await pay()).record.pagamentos).toHaveLength(1);
+});

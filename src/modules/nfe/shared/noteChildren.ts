@@ -2,7 +2,7 @@
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeDuplicataJson, NfeJson, NfePagamentoJson, NfeVolumeJson, ReferenciaModelJson } from "#schema/nfe/nfe_pb.js";
 import { type AnyRecord, BaseService, type CallOptions, type GridColumn } from "@/core/services/BaseService";
-import { errorRecord } from "@/core/services/errors";
+import { errorRecord, orAsItStands } from "@/core/services/errors";
 import { initializeImpostos } from "./noteModel";
 import type { NfeService } from "./NfeService";
 
@@ -111,12 +111,17 @@ export class NfePagamentoService extends NoteList<NfePagamentoJson> {
     return {};
   }
 
-  addPagamentos(pagamentos: NfePagamentoJson[]) {
-    return this.told("add", this.call(this.note.methods.addPagamento, { nfeId: this.nfeId, pagamentos }, this.once)) as unknown as Promise<{ record: NfeJson }>;
+  /** Payments that have their ids already: sent again they are still the same, and after a lost answer the note tells whether it has them. */
+  async addPagamentos(pagamentos: NfePagamentoJson[]): Promise<{ record: NfeJson }> {
+    const { nfeId, note: { methods } } = this;
+    const { nfe = {} } = await orAsItStands(() => this.call(methods.addPagamento, { nfeId, pagamentos }, EACH), () => this.call(methods.get, { id: nfeId }, EACH));
+    const isStored = pagamentos.every(({ id }) => nfe.pagamentos?.some((row) => row.id === id));
+    if (!isStored) throw errorRecord("O servidor não respondeu a tempo, e o pagamento não foi gravado. Tente novamente.");
+    return { record: nfe };
   }
 
   override crudCreate() {
-    return this.addPagamentos([this.record]) as unknown as Promise<{ record: NfePagamentoJson }>;
+    return this.told("add", this.call(this.note.methods.addPagamento, { nfeId: this.nfeId, pagamentos: [this.record] }, this.once));
   }
 
   override crudUpdate() {
