@@ -11,7 +11,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { addOwnerFiles, removeOwnerFiles } from "../files/shared/ownerFiles.ts";
+import { addOwnerFiles, copyFiles, removeOwnerFiles } from "../files/shared/ownerFiles.ts";
 import { newDocument, opened } from "./orders.rules.ts";
 import { cancelOrder, sentNotes } from "./shared/cancel.ts";
 import { toCopy } from "./shared/copies.ts";
@@ -52,6 +52,17 @@ rule(PedidoService.method.clone, ({ id = "", useCurrentPrices = false }, context
   return { pedido: opened(context, newDocument(context, { ...copy, contract: copy.contract && sameTerms(copy.contract) })) };
 });
 
+/** The pictures that the customer has approved are what the workshop needs. */
+function withFiles(context: Context, quote: PedidoJson, order: PedidoJson): PedidoJson {
+  if (!quote.files?.length) return order;
+  const copies = copyFiles(context, quote.id!, order.id!);
+  const files = quote.files.map((file) => {
+    const { id = "", path, link } = copies.get(file.id ?? "") ?? file;
+    return { ...file, id, path, link };
+  });
+  return changeOrder(context, order.id!, (stored) => ({ ...stored, files }));
+}
+
 rule(PedidoService.method.generateFromOrcamento, ({ id = "", type = "TIPO_MOVIMENTACAO_PEDIDO", itensSerial = [] }, context) => {
   const target = documentTypes.find(({ movimentacao }) => movimentacao === type);
   if (!target || target.isOffer) throw invalid("Um orçamento vira pedido ou ordem de serviço.", "type");
@@ -65,7 +76,7 @@ rule(PedidoService.method.generateFromOrcamento, ({ id = "", type = "TIPO_MOVIME
     if (quote.situacao !== "PENDENTE") throw invalid("Só é possível converter um orçamento pendente.");
     const serials = new Map(itensSerial.map(({ orcamentoProdutoId, serial }) => [orcamentoProdutoId, serial]));
     const copy = copyOf(context, quote, false);
-    const created = newDocument(context, {
+    const made = newDocument(context, {
       ...copy,
       tipo: target.tipo,
       // What the customer was promised holds for the order.
@@ -75,6 +86,7 @@ rule(PedidoService.method.generateFromOrcamento, ({ id = "", type = "TIPO_MOVIME
       origin: { name: "Orçamento", id: quote.id, referenceNumber: String(quote.numero ?? "") },
       produtos: copy.produtos?.map((line, index) => ({ ...line, serial: serials.get(quote.produtos![index].id) })),
     }, quote);
+    const created = withFiles(context, quote, made);
     changeOrder(
       context,
       id,

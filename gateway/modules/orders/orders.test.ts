@@ -20,6 +20,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
+import { readContent, removeFile } from "../files/shared/contents.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { readSource } from "../reports/shared/sources.ts";
 import { gatherTitles, MERGE } from "../titles/shared/gather.ts";
@@ -217,6 +218,17 @@ it("converts a quote once", async () => {
   expect([stockOf("cafe"), order.pedidosVinculados]).toEqual([Number(before) - 2, undefined]);
   expect(await read(quote.id!)).toMatchObject({ situacao: "FECHADO", pedidosVinculados: [{ pedidoId: order.id }] });
   expect(await outcome(post(`/${quote.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" }))).toMatch("já virou Ordem de Serviço Nº 1");
+});
+
+it("gives the order the quote's pictures, which stay when those of the quote go", async () => {
+  const quote = await post("", { pedido: { tipo: "orc", produtos: [{ produtoId: "cafe", quantidade: 1, valorUnitario: 15 }] } });
+  const { files: [picture] = [] } = await post(`/${quote.id}/files`, { files: [{ name: "arte.png", contentType: "image/png", base64Content: "AAAA" }] });
+  const order = await post(`/${quote.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" });
+  const [copy] = order.files ?? [];
+  expect(copy).toMatchObject({ name: "arte.png", link: `/api/filemanager/${copy!.id}` });
+  expect(copy!.id).not.toBe(picture!.id);
+  removeFile(ana, picture!.id!, true);
+  expect(readContent(ana.store, copy!.id!).bytes).toEqual(Buffer.from("AAAA", "base64"));
 });
 
 it("shows each user only the documents that he may see, and finds a typed number first", async () => {

@@ -1,5 +1,5 @@
 /** What stored files hold: files in the data folder, named by a secret that the address of each repeats. */
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { copyFileSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
@@ -59,6 +59,17 @@ export function storeFile(context: Context, { base64Content = "", ...given }: Fi
     const link = restricted ? "" : `/api/filemanager/${id}`;
     return records.create({ ...known, fileSize: bytes.length, path: id, link }, id);
   });
+}
+
+/** The same file for another record, which keeps it whatever becomes of the first one. */
+export function copyFile(context: Context, { id = "", ...file }: FileJson, ownerId: string): FileJson {
+  const records = context.records(FileSchema);
+  const content = context.store.get(KIND, "", id);
+  if (!content) return records.create({ ...file, ownerId });
+  const copy = newId();
+  copyFileSync(fileOf(context.store, id), fileOf(context.store, copy));
+  context.store.put(KIND, "", { id: copy, data: content.data });
+  return records.create({ ...file, ownerId, path: copy, link: file.link && `/api/filemanager/${copy}` }, copy);
 }
 
 export function removeFile(context: Context, id: string, hard = false): void {

@@ -3,7 +3,7 @@ import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js
 import type { Context } from "../../../core/context.ts";
 import { notFound } from "../../../core/errors.ts";
 import { findRegister } from "../../../core/schema.ts";
-import { removeFile, storeFile } from "./contents.ts";
+import { copyFile, removeFile, storeFile } from "./contents.ts";
 
 export interface Owner {
   /** Path of its register, such as "pedidos". */
@@ -33,6 +33,10 @@ export const filesOf = (context: Context, ownerId: string): FileJson[] =>
 export function passFiles(context: Context, from: string, to: string): void {
   for (const file of filesOf(context, from)) context.records(FileSchema).update(file.id!, { ...file, ownerId: to }, { version: false });
 }
+
+/** Copies of a record's files for another one of its register, by the ids of the originals. */
+export const copyFiles = (context: Context, from: string, to: string): Map<string, FileJson> =>
+  new Map(filesOf(context, from).map((file) => [file.id!, copyFile(context, file, to)]));
 
 /** Stores files and gives the entries that the record keeps in its own list, if it has one. */
 export function addOwnerFiles(context: Context, { resource, id, pathTable = "" }: Owner, files: readonly FileJson[], skipUpload = false): FileJson[] {
