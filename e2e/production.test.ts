@@ -47,9 +47,8 @@ describe("production", () => {
     await page.getByRole("button", { name: "Registrar", exact: true }).click();
     await page.getByText("18 produzidos, 2 perdidos (10 %)").waitFor();
 
-    await page.getByRole("button", { name: "Opções" }).click();
-    await page.getByText("Finalizar produção").click();
-    await page.getByRole("button", { name: "Finalizar produção" }).click();
+    await page.getByText("Finalizar a ordem agora?").waitFor();
+    await page.getByRole("button", { name: "Sim", exact: true }).click();
     await page.getByText("Produção finalizada com sucesso!").waitFor();
     assert.match(await page.locator(".production-figures").innerText(), /Custo total\s+R\$\s180,00\s+Custo por unidade\s+R\$\s10,00/);
   });

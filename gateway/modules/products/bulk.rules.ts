@@ -119,11 +119,14 @@ rule(ProdutoService.method.alteracoesConjuntas, async (request, context) => {
 });
 
 type PriceMember = (typeof priceMembers)[keyof typeof priceMembers];
-type Selection = Pick<AlteraPrecoRequestJson, "fabricante" | "categoria" | "descricao"> & { member: PriceMember };
+type Selection = Pick<AlteraPrecoRequestJson, "fabricante" | "categoria" | "descricao" | "ids"> & { member: PriceMember };
 
 /** Children first: their parent, which keeps a copy of their prices, is read anew. */
-const findPriced = beside("products with a price", (context, { fabricante, categoria, descricao, member }: Selection) => {
-  const found = listProducts(context, { fabricanteId: fabricante, categoriaId: categoria, includeVariationChildren: true, filter: { main: descricao } });
+const findPriced = beside("products with a price", (context, { fabricante, categoria, descricao, member, ids: named = [] }: Selection) => {
+  // Variations go along with the product that was chosen.
+  const ids = (named.length ? listProducts(context, { ids: named }) : []).flatMap(({ id, variations = {} }) => [id!, ...Object.values(variations).flatMap((own) => own.id || [])]);
+  if (named.length && !ids.length) return [];
+  const found = listProducts(context, { ids, fabricanteId: fabricante, categoriaId: categoria, includeVariationChildren: true, filter: { main: descricao } });
   const isChild = ({ variation }: ProdutoJson) => Number(Boolean(variation?.parentId));
   return found.filter((product) => product[member]).sort((a, b) => isChild(b) - isChild(a)).map(({ id }) => id!);
 });

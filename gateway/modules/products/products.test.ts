@@ -196,6 +196,15 @@ describe("changes of many", () => {
     expect(await outcome(call("POST", "/altera_preco", { ...body, descricao: "não existe", percentual: 10 }))).toMatch(/Nenhum produto/);
   });
 
+  it("by a percentage reach only the products that were selected, with their variations, once", async () => {
+    const apron = await create({ nome: "Guarda-pó", valorUnitario: 80, variations: { a: { attributes: { Cor: "Azul" }, valorUnitario: 90 } } });
+    const other = await create({ nome: "Guarda-chuva", valorUnitario: 50 });
+    const [{ id = "" }] = Object.values(apron.variations!);
+    expect(await call("POST", "/altera_preco", { ids: [apron.id], tipo_preco_alterar: "avista", percentual: 10 })).toMatchObject({ quantidadeAlterada: 2 });
+    expect([apron.id, id, other.id].map((one) => get(one).valorUnitario)).toEqual([88, 99, 50]);
+    expect(await outcome(call("POST", "/altera_preco", { ids: ["gone"], tipo_preco_alterar: "avista", percentual: 10 }))).toMatch(/Nenhum produto/);
+  });
+
   it("name the products that refuse them", async () => {
     // Each product is a piece of its own.
     let now = 0;

@@ -9,7 +9,7 @@ const TabelaPreco = () => import("./priceTables/TabelaPreco.vue");
 const Etiqueta = () => import("./labels/Etiqueta.vue");
 
 const registers = [
-  { path: "/produtos", name: "Produto", component: Produto, title: "Produtos", icon: "ri-box-3-line", permission: "estoque.produto", description: "O que a empresa vende, compra e estoca" },
+  { path: "/produtos", name: "Produto", component: Produto, title: "Produtos", icon: "ri-box-3-line", permission: "estoque.produto", description: "O que a empresa vende, compra e estoca", searchText: "alterar preços reajustar reajuste aumentar aumento percentual" },
   { path: "/categorias", name: "Categoria", component: Categoria, title: "Categorias", icon: "ri-folders-line", permission: "estoque.categoria", description: "Como os produtos são separados" },
   { path: "/fabricantes", name: "Fabricante", component: Fabricante, title: "Fabricantes", icon: "ri-building-4-line", permission: "estoque.fabricante", description: "Quem faz os produtos" },
   { path: "/variacoes", name: "Variation", component: Variation, title: "Variações", icon: "ri-shapes-line", permission: "estoque.variacao", description: "Cor, tamanho e outros atributos" },
@@ -25,7 +25,7 @@ export default defineModule({
   menu: {
     products: () => ({
       ...menuGroups.products,
-      items: registers.map(({ path, permission, description }) => ({ route: path, description, permission: `${permission}.consulta` })),
+      items: registers.map(({ path, permission, description, searchText }) => ({ route: path, description, searchText, permission: `${permission}.consulta` })),
     }),
   },
   screens: {

@@ -9,6 +9,10 @@ export const exactQuantity = (quantity: unknown): number => round(toNumber(quant
 /** What a sale still waits for. */
 export const openQuantity = ({ quantity, fulfilledQuantity }: DemandJson): number => Math.max(0, exactQuantity(toNumber(quantity) - toNumber(fulfilledQuantity)));
 
+/** What is still to be made of an order; a lost piece counts as done. */
+export const restOf = ({ plannedQuantity, producedQuantity, lostQuantity }: ProductionOrderJson): number =>
+  Math.max(0, exactQuantity(toNumber(plannedQuantity) - toNumber(producedQuantity) - toNumber(lostQuantity)));
+
 const moment = (date: string | undefined) => (date ? Date.parse(date) : Infinity);
 /** Two missing dates are equal, and infinity minus infinity is no number. */
 const compare = (a: number, b: number) => (a === b ? 0 : a - b);
