@@ -86,6 +86,12 @@ it("what is made of a product follows its cost, also through a dough, where the 
   await expect.poll(() => [dough, bread, cake].map(({ id }) => get(id).precoCusto)).toEqual([8, 9.6, 18]);
   context.transaction(() => [dough, flour].forEach(({ id }) => updateProduct(context, id!, { ...get(id), precoCusto: 20 })));
   await expect.poll(() => [dough, bread, cake].map(({ id }) => get(id).precoCusto)).toEqual([16, 19.2, 36]);
+  // All of them cost a tenth more, once, also where each product has a turn of its own.
+  let now = 0;
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
+  await call("POST", "/produtos/alteracoes-conjuntas", { filtro: { ids: [flour, dough, bread, cake].map(({ id }) => id) }, reprecificacao: { reajusteCustoPercentual: 10 } });
+  clock.mockRestore();
+  await expect.poll(() => [flour, dough, bread, cake].map(({ id }) => get(id).precoCusto)).toEqual([22, 17.6, 21.12, 39.6]);
   settings.remove("emporio");
 });
 

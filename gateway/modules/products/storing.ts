@@ -4,24 +4,32 @@ import { custoComMargem } from "../../../src/modules/products/shared/costs.ts";
 import { beside } from "../../core/beside.ts";
 import type { Context } from "../../core/context.ts";
 import { apart } from "../../core/once.ts";
-import { inPieces } from "../../core/pieces.ts";
+import { earlierPieces, inPieces } from "../../core/pieces.ts";
 import type { Store } from "../../core/store.ts";
 import { mirrorChild, settleFamily } from "./family.ts";
 import { followsRecipes, settleProduct, withPriceChanges } from "./settle.ts";
 
-/** The products and what is made of them, also through a dough: each after all that it is made of. Recipes may go in circles. */
-const withMade = beside("what is made of products", (context, ids: string[]): string[] => {
+/**
+ * The products with what is made of them, also through a dough: each behind all that it is made of. `made` are those among
+ * them that have one of the others in their recipe. Recipes may go in circles.
+ */
+const withMade = beside("what is made of products", (context, ids: string[]): { changed: string[]; made: string[] } => {
   const seen = new Set<string>();
-  const found: string[] = [];
+  const made = new Set<string>();
+  const changed: string[] = [];
   const follow = (part: string) => {
     if (seen.has(part)) return;
     seen.add(part);
     const uses = [{ fieldName: "composicao[*].itemId", operator: "EQUALS", value: part }] as const;
-    for (const { id = "" } of context.records(ProdutoSchema).list({ match: { composto: true }, conditions: [...uses] })) follow(id);
-    found.push(part);
+    for (const { id = "" } of context.records(ProdutoSchema).list({ match: { composto: true }, conditions: [...uses] })) {
+      made.add(id);
+      follow(id);
+    }
+    changed.push(part);
   };
   ids.forEach(follow);
-  return found.reverse();
+  changed.reverse();
+  return { changed, made: changed.filter((id) => made.has(id)) };
 });
 
 /** Each recipe gets what those of its parts cost by then that may have another cost now. */
@@ -59,9 +67,11 @@ function passOnCost(context: Context, id: string): void {
     const ids = new Set([id]);
     changes.set(orgId, ids);
     const follow = async () => {
+      // Where all costs rise by a tenth, flour and bread do so once: the bread's recipe waits until both have.
+      await earlierPieces(context, "products");
       changes.delete(orgId);
-      const changed = await withMade(context, [...ids]);
-      await followCosts(context, changed, { changed });
+      const { changed, made } = await withMade(context, [...ids]);
+      await followCosts(context, made, { changed });
     };
     queueMicrotask(() => void apart(follow).catch((failure: unknown) => console.error("Os custos pela ficha técnica não foram atualizados:", failure)));
   });

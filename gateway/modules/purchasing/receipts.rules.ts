@@ -18,7 +18,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { expectNote } from "../nfe/shared/incoming.ts";
-import { keepLastPrice } from "../products/shared/purchasePrices.ts";
+import { keepLastPrice } from "../products/shared/change.ts";
 import { keyOfReceipt, noteNumber, receiveGoods } from "./shared/deliveries.ts";
 import { changePurchaseOrder, orderLabel, quantitiesOnOrder } from "./shared/orders.ts";
 

@@ -9,7 +9,7 @@ import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { GOODS } from "../cash/shared/standardChart.ts";
 import { accountCalled, placesOf } from "../cash/shared/usualPlaces.ts";
-import { keepLastPrice } from "../products/shared/purchasePrices.ts";
+import { keepLastPrice } from "../products/shared/change.ts";
 import { makeTitles, takeBackTitles } from "../titles/shared/titles.ts";
 import { moveStock, reverseStock, type StockDocument } from "./shared/moveStock.ts";
 

@@ -1,15 +1,10 @@
 /** The barcodes that a supplier's note names, and whose they become. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
-import { ProdutoService } from "#schema/produto/service_pb.js";
 import type { Context } from "../../../core/context.ts";
-import { callRuleNow } from "../../../core/rules.ts";
+import { changeProduct } from "../../products/shared/change.ts";
 import { findByOwnCode } from "../../products/shared/find.ts";
 import { parentOf } from "../../products/shared/prices.ts";
-
-/** Writes these members of the product, and no others. */
-export const changeProduct = (context: Context, id: string | undefined, produto: ProdutoJson) =>
-  callRuleNow(ProdutoService.method.update, { id, produto, updateMask: { paths: Object.keys(produto) } }, context);
 
 /** The code of what goes into stock: the pieces in a box have one of their own, if the supplier names it. */
 const barcodeOf = ({ codigoEan = "", codigoEanTrib = "", conversaoFator }: NfeProdutoJson): string =>
