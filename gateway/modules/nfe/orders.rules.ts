@@ -5,7 +5,7 @@ import { rule } from "../../core/rules.ts";
 import { completeOrders, readOrder } from "../orders/shared/orders.ts";
 import { seriesOfTill } from "../pos/shared/terminals.ts";
 import { followUp } from "./shared/emission.ts";
-import { issueFromOrders, readdressNotes } from "./shared/fromOrders.ts";
+import { issueFromOrders, readdressNotes, updateNotes } from "./shared/fromOrders.ts";
 import { keepNote, labelOf, notes } from "./shared/notes.ts";
 import { orderOrigin, ordersOf, tellOrders } from "./shared/orders.ts";
 import { returnStock } from "./shared/stock.ts";
@@ -50,6 +50,8 @@ rule(PedidoService.method.sincronizaNFe, async ({ id = "" }, context) => {
 });
 
 completeOrders((context, order, before) => {
-  if (before && (order.nfeId || order.nfceId) && JSON.stringify(order.pessoa) !== JSON.stringify(before.pessoa)) readdressNotes(context, order, before);
+  if (!before || !(order.nfeId || order.nfceId)) return order;
+  if (JSON.stringify(order.pessoa) !== JSON.stringify(before.pessoa)) readdressNotes(context, order, before);
+  updateNotes(context, order, before);
   return order;
 });

@@ -8,6 +8,7 @@ import { MessageTemplateSchema } from "#schema/message_template/message_template
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { NfeEnviaXmlResponseJson } from "#schema/nfe/service_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -121,6 +122,22 @@ it("a sale's note that was refused goes out once its product is put right, under
   const refused = ana.records(NfeSchema).first({ match: { situacao: "REJEITADA" } })!;
   records.update(produtoId, { ...records.get(produtoId), ncm: "22021000" });
   expect(await noteOf(order)).toMatchObject({ situacao: "AUTORIZADA", numero: refused.numero, produtos: [{ ncm: "22021000" }] });
+});
+
+it("a refused note follows what changes in its sale, and keeps what was typed about the rest", async () => {
+  settings({});
+  const order = await sale([{ produtoId: product(10), quantidade: 1 }, { produtoId: product(20), quantidade: 1 }]);
+  const { nfeId } = (await ask("POST", "/pedidos/gera-nf", { ids: [order.id], tipo: "nfe", apenasGerar: true })).pedido;
+  const change = (line: PedidoProdutoJson, more: object) => ask("PUT", `/pedidos/${order.id}/produtos/${line.id}`, { product: { ...line, ...more } });
+  const { nfe: { produtos: [typed] = [] } } = await ask<{ nfe: NfeJson }>("GET", `/nfe/${nfeId}`);
+  await ask("PUT", `/nfe/produtos/${typed!.id}`, { nfeId, id: typed!.id, produto: { ...typed, cfop: "5949" } });
+  await change(order.produtos![1]!, { quantidade: 3 });
+  await ask("POST", `/pedidos/${order.id}/produtos`, { productId: `${order.id}new`, product: { produtoId: product(7.77), quantidade: 1 } });
+  await ask("POST", `/pedidos/${order.id}/payments`, { payments: [{ id: `${order.id}paid`, formaPagamentoId: "cash", valorPago: 50 }] });
+  expect(await noteOf(order)).toMatchObject({
+    id: nfeId, situacao: "AUTORIZADA", total: 77.77, totalPago: 50,
+    produtos: [{ id: typed!.id, cfop: "5949", quantidade: 1 }, { cfop: "5102", quantidade: 3 }, { quantidade: 1, total: 7.77 }],
+  });
 });
 
 it("the note names the units that were sold", async () => {

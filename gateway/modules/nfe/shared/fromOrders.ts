@@ -23,8 +23,9 @@ import { orders, salesSettings } from "../../orders/shared/orders.ts";
 import { movementOf } from "../../stock/shared/moveStock.ts";
 import { issueNote } from "./emission.ts";
 import { issuerOf } from "./issuer.ts";
+import { completed } from "./items.ts";
 import { computed, keepNote, makeNote, mayChange, notes } from "./notes.ts";
-import { orderOrigin, tellOrders } from "./orders.ts";
+import { orderOrigin, ordersOf, tellOrders } from "./orders.ts";
 
 const replaced = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
 
@@ -133,7 +134,7 @@ const paymentsOf = (parts: ReturnType<typeof forGoods>): NfePagamentoJson[] =>
     .filter(({ payment }) => isEffective(payment))
     .map(({ payment, cents }) => {
       const { formaPagamentoId, formaPagamentoNome, tipoPagamento, cartaoRedeAdquirenteCnpj, cartaoCodigoAutorizacao } = payment;
-      return { formaPagamentoId, formaPagamentoNome, tipoPagamento, valor: fromCents(cents), adquirenteCnpj: cartaoRedeAdquirenteCnpj, autorizacao: cartaoCodigoAutorizacao };
+      return { id: newId(), formaPagamentoId, formaPagamentoNome, tipoPagamento, valor: fromCents(cents), adquirenteCnpj: cartaoRedeAdquirenteCnpj, autorizacao: cartaoCodigoAutorizacao };
     });
 
 /** Instalments that are still to come, with what they hold of the goods. One that is due today counts as paid at sight. */
@@ -150,6 +151,27 @@ const instalmentsOf = (parts: ReturnType<typeof forGoods>): NfeDuplicataJson[] =
 function demandOneCustomer(sales: readonly PedidoJson[]): void {
   const customers = new Set(sales.map(({ pessoa }) => onlyCpfCnpj(pessoa?.cpfCnpj) || pessoa?.id || pessoa?.nome));
   if (customers.size > 1) throw invalid("Os pedidos escolhidos são de clientes diferentes. Gere uma nota para cada cliente.", "ids");
+}
+
+type Content = Required<Pick<NfeJson, "produtos" | "valorFrete" | "valorOutrasDespesas" | "pagamentos" | "duplicatas">>;
+
+/** What was sold, and how it is paid, as the note says it. */
+function contentOf(context: Context, sales: readonly PedidoJson[], tipo?: string): Content {
+  const mode = Number(salesSettings(context).tipoEmissaoProdutosCompostos || PRODUCT_ONLY);
+  const sold = sales.flatMap((order) => (order.produtos ?? []).flatMap((line) => (!line.comodato && Number(line.quantidade) > 0 ? { ...line, lots: lotsOf(context, order, line) } : [])));
+  const extra = sum(sales.map(({ acrescimoValor }) => acrescimoValor));
+  const valorFrete = sum(sales.map((order) => order.valorFrete));
+  const goods = sum([...sold.map((line) => Number(line.valorTotal ?? 0) - Number(line.descontoRateado ?? 0)), extra, valorFrete]);
+  const payments = forGoods(sales, goods);
+  const shares = share(toCents(extra), sold.map(({ valorTotal }) => valorTotal));
+  const lines = sold.map((line, index) => ({ ...line, acrescimoValor: sum([line.acrescimoValor, fromCents(shares[index])]) }));
+  return {
+    produtos: lines.flatMap(({ lots, ...line }) => itemsOf(line, mode, lots)),
+    valorFrete,
+    valorOutrasDespesas: sum(lines.map(({ acrescimoValor }) => acrescimoValor)),
+    pagamentos: paymentsOf(payments),
+    duplicatas: tipo === "nfe" ? instalmentsOf(payments) : [],
+  };
 }
 
 export interface SalesNote {
@@ -177,25 +199,16 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
       if (order.situacao === "CANCELADO" || documentType(order.tipo).isOffer) throw invalid(`${documentLabel(order)} não pode gerar uma nota.`, "ids");
     }
     if (!pessoaId) demandOneCustomer(sales);
-    const mode = Number(salesSettings(context).tipoEmissaoProdutosCompostos || PRODUCT_ONLY);
-    const sold = sales.flatMap((order) => (order.produtos ?? []).flatMap((line) => (!line.comodato && Number(line.quantidade) > 0 ? { ...line, lots: lotsOf(context, order, line) } : [])));
-    if (!sold.length) throw invalid("Não há produtos para a nota. Serviços vão na NFS-e.", "ids");
-    const extra = sum(sales.map(({ acrescimoValor }) => acrescimoValor));
-    const freight = sum(sales.map(({ valorFrete }) => valorFrete));
-    const goods = sum([...sold.map((line) => Number(line.valorTotal ?? 0) - Number(line.descontoRateado ?? 0)), extra, freight]);
-    const payments = forGoods(sales, goods);
-    const shares = share(toCents(extra), sold.map(({ valorTotal }) => valorTotal));
-    const lines = sold.map((line, index) => ({ ...line, acrescimoValor: sum([line.acrescimoValor, fromCents(shares[index])]) }));
+    const content = contentOf(context, sales, tipo);
+    if (!content.produtos.length) throw invalid("Não há produtos para a nota. Serviços vão na NFS-e.", "ids");
     const [first] = sales;
     const delivery = first.delivery;
     const note = makeNote(context, tipo, {
+      ...content,
       serie,
       pessoa: buyerOf(context, first, pessoaId),
       naturezaOperacao: "VENDA",
-      produtos: lines.flatMap(({ lots, ...line }) => itemsOf(line, mode, lots)),
-      valorFrete: freight,
-      valorOutrasDespesas: sum(lines.map(({ acrescimoValor }) => acrescimoValor)),
-      transpModFrete: delivery?.freightMode || (freight ? "emi" : "sem"),
+      transpModFrete: delivery?.freightMode || (content.valorFrete ? "emi" : "sem"),
       transpId: delivery?.carrierPersonId,
       transpNome: delivery?.carrierName,
       transpVeicPlaca: delivery?.vehiclePlate,
@@ -206,8 +219,6 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
         pedido: first.customerPurchase.orderNumber,
         contrato: first.customerPurchase.contractNumber,
       },
-      pagamentos: paymentsOf(payments),
-      duplicatas: tipo === "nfe" ? instalmentsOf(payments) : [],
       obs: `Ref. ${sales.map((order) => documentLabel(order)).join(", ")}`,
       origens: sales.map(({ id }) => orderOrigin(id!)),
       // They leave with the sale: at the latest when its note is authorised.
@@ -226,6 +237,32 @@ export function readdressNotes(context: Context, order: PedidoJson, before: Pedi
     const old = buyerOf(context, before);
     if ((note.pessoa?.cpfCnpj ?? "") !== (old.cpfCnpj ?? "") || (note.pessoa?.nome ?? "") !== (old.nome ?? "")) continue;
     keepNote(context, computed(context, { ...note, pessoa: buyerOf(context, order) }));
+  }
+}
+
+const isSame = (one: unknown, other: unknown): boolean => {
+  const [a, b] = [one, other].map((value) => JSON.stringify(value, (name, inner) => (name === "id" ? undefined : inner)));
+  return a === b;
+};
+
+/** Notes that were not sent yet follow what changes in their sale. What somebody typed into them about everything else stays. */
+export function updateNotes(context: Context, order: PedidoJson, before: PedidoJson): void {
+  for (const id of [order.nfeId, order.nfceId]) {
+    const note = id ? notes(context).find(id) : undefined;
+    const { produtos = [] } = note ?? {};
+    if (!note || !mayChange(note) || !produtos.some(({ vendaItemId }) => vendaItemId)) continue;
+    const contentWith = (sale: PedidoJson) => contentOf(context, ordersOf(note).map((one) => (one === sale.id ? sale : orders(context).get(one))), note.tipo);
+    const [was, is] = [contentWith(before), contentWith(order)];
+    if (isSame(was, is)) continue;
+    const itemsFor = (items: readonly NfeProdutoJson[], line = "") => items.filter(({ vendaItemId = "" }) => vendaItemId === line);
+    const lines = [...new Set(is.produtos.map(({ vendaItemId }) => vendaItemId))];
+    const changed = Object.fromEntries(Object.entries(is).filter(([name, value]) => !isSame(was[name as keyof Content], value)));
+    const followed = lines.flatMap((line) => {
+      const [old, fresh] = [was.produtos, is.produtos].map((items) => itemsFor(items, line));
+      // Its lots are those of the goods that have left, if any have.
+      return isSame(old, fresh) ? itemsFor(produtos, line) : fresh!.map((item) => completed(context, { ...item, rastro: [] }));
+    });
+    keepNote(context, computed(context, { ...note, ...changed, produtos: [...followed, ...itemsFor(produtos)] }));
   }
 }
 
