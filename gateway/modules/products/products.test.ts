@@ -91,7 +91,8 @@ it("what is made of a product follows its cost, also through a dough, where the 
   const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
   await call("POST", "/produtos/alteracoes-conjuntas", { filtro: { ids: [flour, dough, bread, cake].map(({ id }) => id) }, reprecificacao: { reajusteCustoPercentual: 10 } });
   clock.mockRestore();
-  await expect.poll(() => [flour, dough, bread, cake].map(({ id }) => get(id).precoCusto)).toEqual([22, 17.6, 21.12, 39.6]);
+  await expect.poll(() => [dough, bread, cake].map(({ id }) => get(id).composicao!.map(({ valorUnitario }) => valorUnitario))).toEqual([[22], [17.6], [22, 17.6]]);
+  expect([flour, dough, bread, cake].map(({ id }) => get(id).precoCusto)).toEqual([22, 17.6, 21.12, 39.6]);
   settings.remove("emporio");
 });
 
