@@ -3,7 +3,7 @@ import { computed, nextTick, onScopeDispose, ref, watch } from "vue";
 import { $confirm, $showMessage } from "@/core/dialogs";
 import { fromCents, percentOf, toCents } from "@/core/money/money";
 import type { ErrorRecord } from "@/core/services/errors";
-import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
+import { errorRecord, getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
 import { MesasService } from "./shared/MesasService";
 import { imprimirComanda } from "./shared/printRoll";
@@ -36,11 +36,13 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   /** Another table's order is on its way. */
   const carregandoVendaDialog = ref(false);
   let switching: Promise<unknown> = Promise.resolve();
+  /** Items wait for a table that did not open: the next try must not wait for them. */
+  let isAwaited = false;
 
   /** What was scanned before goes to the sale before; what is scanned from now on waits for the next one. */
   function switchSale(work: (isLast: () => boolean) => Promise<boolean>): Promise<boolean> {
     const own = ++turn;
-    const job = pdv.settled(true).then((isReady) => isReady && own === turn && work(() => own === turn));
+    const job = (isAwaited ? Promise.resolve(true) : pdv.settled(true)).then((isReady) => isReady && own === turn && work(() => own === turn));
     carregandoVendaDialog.value = true;
     switching = job.catch(() => undefined).finally(() => own === turn && (carregandoVendaDialog.value = false));
     return job;
@@ -153,6 +155,12 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   /** A colleague may have opened the table in the same moment: then the item goes to his order. */
   async function addProduto(item: ItemModel) {
     await switching;
+    // Without an answer the sale before is still here, and its guest must not pay for this one.
+    const wanted = Number.parseInt(String(mesaNumero.value ?? ""), 10);
+    isAwaited = Boolean(wanted) && wanted !== control.value?.number;
+    if (isAwaited) {
+      throw errorRecord(`${unitName(consumptionControlConfig.value?.type, wanted)} não abriu: consulte de novo, ou apague o número`);
+    }
     if (foiPagaFora()) startFor(control.value as Unit);
     try {
       await pdv.addProduto(item);
