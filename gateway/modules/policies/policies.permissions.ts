@@ -5,7 +5,7 @@ const module: PermissionModule = {
   resources: {
     "vendas.desconto": { name: "Regras de desconto e cupons", further: { libera: "Liberar regra acima do desconto máximo" } },
     "vendas.meta": { name: "Metas de vendas" },
-    "vendas.devolucao": { name: "Devoluções", further: { finaliza: "Finalizar, emitir carta de crédito e nota de devolução" } },
+    "vendas.devolucao": { name: "Devoluções", further: { finaliza: "Finalizar, emitir carta de crédito e nota de devolução", dinheiro: "Liberar devolução em dinheiro" } },
     "vendas.recompra": { name: "Lembretes de recompra", actions: { consulta: "Consultar", altera: "Enviar, adiar e dispensar" } },
   },
 };

@@ -3,7 +3,7 @@ import { DevolucaoSchema, DevolucaoService, type DevolucaoJson, type DevolucaoPr
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
 import { proportion, sum, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { Context } from "../../core/context.ts";
@@ -12,6 +12,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { followRecords, keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { defineApproval, demandApproval } from "../approvals/shared/approvals.ts";
 import { postMovement, reverseMovement } from "../cash/shared/movements.ts";
 import { usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { beforeCancellingNote } from "../nfe/shared/cancellation.ts";
@@ -21,7 +22,7 @@ import { mayChange, notes } from "../nfe/shared/notes.ts";
 import { ordersOf } from "../nfe/shared/orders.ts";
 import { beforeReturning } from "../nfe/shared/returns.ts";
 import { beforeCancelling } from "../orders/shared/cancel.ts";
-import { followOrders, orders, readOrder, storeOrder, tellPages } from "../orders/shared/orders.ts";
+import { followOrders, orders, readOrder, salesSettings, storeOrder, tellPages } from "../orders/shared/orders.ts";
 import { owedByCustomer } from "../orders/shared/saleTitles.ts";
 import { partsBack } from "../orders/shared/stock.ts";
 import { moveStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
@@ -162,13 +163,38 @@ function stockOf(context: Context, record: DevolucaoJson): StockLine[] {
   });
 }
 
-/** The cash leaves the caller's till, and the sale's account of the chart. */
+const CASH = "vendas.devolucao.dinheiro";
+
+defineApproval({
+  type: CASH,
+  describe(id, context) {
+    const { numero, pessoa, vendaNumero, total, valorImpostos, motivoDevolucao, produtos = [] } = returns(context).get(id);
+    return {
+      recordLabel: `Devolução nº ${numero}`,
+      recordRoute: `/devolucoes?id=${id}`,
+      recordFields: [
+        { label: "Cliente", value: pessoa?.nome ?? "" },
+        { label: "Pedido", value: vendaNumero || "Sem pedido" },
+        { label: "Motivo", value: motivoDevolucao ?? "" },
+        { label: "Total", value: formataDinheiro(sum([total, valorImpostos])) },
+      ],
+      recordTable: { columns: ["Item", "Quantidade", "Valor"], rows: produtos.map((item) => ({ cells: [item.produtoNome ?? "", quantityText(item.quantidade), formataDinheiro(item.total)] })) },
+    };
+  },
+});
+
+/** The cash leaves the caller's till, and the sale's account of the chart. Where payments are taken back only with consent, so is this. */
 function withCash(context: Context, record: DevolucaoJson): DevolucaoJson {
+  if (record.movimentoCaixaId) return record;
+  if (record.cartaCreditoId) throw invalid(`O cliente já recebeu a carta de crédito nº ${record.cartaCreditoNumero} por esta devolução.`);
   const { id = "", numero, total, valorImpostos, vendaId = "", vendaNumero, pessoa = {} } = record;
   const sale = vendaId ? orders(context).find(vendaId) : undefined;
   const owed = sale ? owedByCustomer(context, sale) : 0;
   if (owed) throw invalid(`O cliente ainda deve ${formataDinheiro(owed)} desta venda. Emita a carta de crédito, que também paga as parcelas.`);
   const valorDinheiro = sum([total, valorImpostos]);
+  if (salesSettings(context).estornoPagamentoExigeLiberacao) {
+    demandApproval(context, { type: CASH, recordId: id, reason: `${labelOf(record)}: devolver ${formataDinheiro(valorDinheiro)} em dinheiro precisa de liberação.`, scope: { valor: valorDinheiro } });
+  }
   const movement = postMovement(context, {
     ...usualPlaces(context, true),
     amount: -toCents(valorDinheiro), source: ORIGIN, sourceId: id, key: id, tipoPagamento: "DINHEIRO",
@@ -190,13 +216,17 @@ function withLetter(context: Context, record: DevolucaoJson): DevolucaoJson {
   return { ...record, cartaCreditoId: letter.id, cartaCreditoNumero: letter.numero };
 }
 
-/** A repeated call finds the return finished and adds only the letter that it asks for. */
+/** A repeated call finds the return finished and adds only the letter or the cash that it asks for. */
 rule(DevolucaoService.method.finaliza, ({ devolucaoId = "", gerarCartaCredito = false, devolverDinheiro = false }, context) => ({
   devolucao: context.transaction(() => {
-    const stored = returns(context).get(devolucaoId);
-    if (stored.situacao === "FINALIZADA") return gerarCartaCredito && !stored.cartaCreditoId ? returns(context).update(devolucaoId, withLetter(context, withLateNote(context, stored))) : stored;
-    demandPending(stored);
     if (gerarCartaCredito && devolverDinheiro) throw invalid("Escolha: carta de crédito ou dinheiro.", "devolverDinheiro");
+    const refunded = (record: DevolucaoJson) => (gerarCartaCredito ? withLetter(context, record) : devolverDinheiro ? withCash(context, record) : record);
+    const stored = returns(context).get(devolucaoId);
+    if (stored.situacao === "FINALIZADA") {
+      const isMissing = (gerarCartaCredito && !stored.cartaCreditoId) || (devolverDinheiro && !stored.movimentoCaixaId);
+      return isMissing ? returns(context).update(devolucaoId, refunded(withLateNote(context, stored))) : stored;
+    }
+    demandPending(stored);
     const record = completed(context, stored);
     if (!record.produtos?.length) throw invalid("Inclua ao menos um item na devolução.", "devolucao.produtos");
     const empty = record.produtos.find(({ quantidade }) => !(Number(quantidade) > 0));
@@ -208,7 +238,7 @@ rule(DevolucaoService.method.finaliza, ({ devolucaoId = "", gerarCartaCredito = 
       endReturned(context, devolucaoId, record.vendaId, gone.map(({ vendaItemId }) => vendaItemId!), `Devolvido: devolução nº ${record.numero}`);
     }
     const finished = { ...record, situacao: "FINALIZADA", dataHoraFinalizacao: new Date().toISOString() };
-    const updated = returns(context).update(devolucaoId, gerarCartaCredito ? withLetter(context, finished) : devolverDinheiro ? withCash(context, finished) : finished);
+    const updated = returns(context).update(devolucaoId, refunded(finished));
     tellSale(context, record.vendaId);
     return updated;
   }),

@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import type { DevolucaoJson, GeraFromPedidoResponseJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
 import type { DreJson } from "#schema/financial/financial_pb.js";
@@ -16,6 +17,7 @@ import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { round, sum } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
+import { memberOf } from "../../core/access/companies.ts";
 import type { Context } from "../../core/context.ts";
 import { collect } from "../../core/collect.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -28,6 +30,7 @@ import { findAccount, spendCashback } from "../titles/shared/cashback.ts";
 import { spendLetter } from "../titles/shared/creditLetters.ts";
 import { bookPayment, titles, titlesOf } from "../titles/shared/titles.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
+import { returns } from "./shared/returns.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -159,6 +162,31 @@ it("gives cash back to whoever bought, once, and takes it back with the return",
   expect(await outcome(back(`/${devolucaoId}/carta-credito`, {}))).toMatch("já recebeu");
   await back(`/${devolucaoId}/cancela`, { motivo: "Engano" });
   expect(cash()).toBe(before);
+});
+
+it("gives cash back only once and only with consent, where refunds need it", async () => {
+  const cash = () => ana.records(MovimentoCaixaSchema).sum("valor", { match: { tipoPagamento: "DINHEIRO" } });
+  const id = await sale([{ id: "c", produtoId: "caneca", quantidade: 3 }], 0);
+  const made = async (quantidade: number) => (await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "c", quantidade }] })).id!;
+  const first = await made(1);
+  const before = cash();
+  expect(await back(`/${first}/finaliza`, { gerarCartaCredito: true })).toHaveProperty("cartaCreditoNumero");
+  expect(await outcome(back(`/${first}/finaliza`, { devolverDinheiro: true }))).toMatch("já recebeu a carta");
+
+  const second = await made(1);
+  await back(`/${second}/finaliza`, {});
+  for (const _ of [1, 2]) expect(await back(`/${second}/finaliza`, { devolverDinheiro: true })).toMatchObject({ valorDinheiro: 10 });
+  expect(cash()).toBe(before - 10);
+
+  const configs = ana.records(ConfigSchema);
+  configs.create({ nome: "Loja", vendas: { estornoPagamentoExigeLiberacao: true } }, "loja");
+  shop.system.users.create({ name: "Caio", email: "caio@x.example", username: "caio", defaultOrgId: "loja", orgs: { loja: memberOf("loja", "cashier") } }, "caio");
+  const third = await made(1);
+  const asked = (devolucaoId: string, body: object) => outcome(shop.call(shop.as("caio"), "POST", `/devolucao/${devolucaoId}/finaliza`, body));
+  expect(await asked(third, { devolverDinheiro: true })).toMatch("APPROVAL_REQUIRED");
+  expect(returns(ana).get(third).situacao).toBe("PENDENTE");
+  expect(await asked(third, { gerarCartaCredito: true })).toBe("done");
+  configs.update("loja", { nome: "Loja" });
 });
 
 it("refuses an open sale, a stranger's goods and a letter for nobody", async () => {
