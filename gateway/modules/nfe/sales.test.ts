@@ -138,6 +138,7 @@ it("a refused note follows what changes in its sale, and keeps what was typed ab
     id: nfeId, situacao: "AUTORIZADA", total: 77.77, totalPago: 50,
     produtos: [{ id: typed!.id, cfop: "5949", quantidade: 1 }, { cfop: "5102", quantidade: 3 }, { quantidade: 1, total: 7.77 }],
   });
+  expect(await outcome(change(order.produtos![0]!, { quantidade: 2 }))).toContain("Cancele a nota antes");
 });
 
 it("the note names the units that were sold", async () => {

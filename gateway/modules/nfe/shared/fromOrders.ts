@@ -17,14 +17,14 @@ import { unitsText } from "../../../../src/modules/nfe/shared/units.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
-import { invalid } from "../../../core/errors.ts";
+import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { orders, salesSettings } from "../../orders/shared/orders.ts";
 import { movementOf } from "../../stock/shared/moveStock.ts";
 import { issueNote } from "./emission.ts";
 import { issuerOf } from "./issuer.ts";
 import { completed } from "./items.ts";
-import { computed, keepNote, makeNote, mayChange, notes } from "./notes.ts";
+import { computed, keepNote, labelOf, makeNote, mayChange, notes } from "./notes.ts";
 import { orderOrigin, ordersOf, tellOrders } from "./orders.ts";
 
 const replaced = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
@@ -245,12 +245,22 @@ const isSame = (one: unknown, other: unknown): boolean => {
   return a === b;
 };
 
-/** Notes that were not sent yet follow what changes in their sale. What somebody typed into them about everything else stays. */
+const goodsOf = ({ produtos = [] }: PedidoJson): string[] =>
+  produtos.map(({ id, produtoId, variationProductId = "", quantidade, valorUnitario }) => [id, produtoId, variationProductId, Number(quantidade ?? 0), Number(valorUnitario ?? 0)].join()).sort();
+
+/**
+ * Notes that were not sent yet follow what changes in their sale. What somebody typed into them about everything else stays.
+ * Under a note that was sent, the goods and their prices stay as they are.
+ */
 export function updateNotes(context: Context, order: PedidoJson, before: PedidoJson): void {
   for (const id of [order.nfeId, order.nfceId]) {
     const note = id ? notes(context).find(id) : undefined;
     const { produtos = [] } = note ?? {};
-    if (!note || !mayChange(note) || !produtos.some(({ vendaItemId }) => vendaItemId)) continue;
+    if (!note || !produtos.some(({ vendaItemId }) => vendaItemId)) continue;
+    if (!mayChange(note)) {
+      if (replaced.has(note.situacao!) || isSame(goodsOf(before), goodsOf(order))) continue;
+      throw new Refusal(409, "NOTA_VALIDA", `Os produtos não podem mais mudar: ${documentLabel(order)} tem a ${labelOf(note)} emitida. Cancele a nota antes.`);
+    }
     const contentWith = (sale: PedidoJson) => contentOf(context, ordersOf(note).map((one) => (one === sale.id ? sale : orders(context).get(one))), note.tipo);
     const [was, is] = [contentWith(before), contentWith(order)];
     if (isSame(was, is)) continue;
