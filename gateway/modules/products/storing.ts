@@ -14,21 +14,23 @@ import { followsRecipes, settleProduct, withPriceChanges } from "./settle.ts";
  * them that have one of the others in their recipe. Recipes may go in circles.
  */
 const withMade = beside("what is made of products", (context, ids: string[]): { changed: string[]; made: string[] } => {
+  const products = context.records(ProdutoSchema);
+  const isPart = (id: string) => products.exists({ match: { composto: true }, conditions: [{ fieldName: "composicao[*].itemId", operator: "EQUALS", value: id }] });
+  if (!ids.some(isPart)) return { changed: ids, made: [] };
+  const recipes = products.iterate({ match: { composto: true } });
+  const lines = Array.from(recipes, ({ id = "", composicao = [] }) => composicao.map(({ itemId = "" }) => ({ itemId, id }))).flat();
+  const uses = Map.groupBy(lines, ({ itemId }) => itemId);
   const seen = new Set<string>();
-  const made = new Set<string>();
   const changed: string[] = [];
   const follow = (part: string) => {
     if (seen.has(part)) return;
     seen.add(part);
-    const uses = [{ fieldName: "composicao[*].itemId", operator: "EQUALS", value: part }] as const;
-    for (const { id = "" } of context.records(ProdutoSchema).list({ match: { composto: true }, conditions: [...uses] })) {
-      made.add(id);
-      follow(id);
-    }
+    for (const { id } of uses.get(part) ?? []) follow(id);
     changed.push(part);
   };
   ids.forEach(follow);
   changed.reverse();
+  const made = new Set(changed.flatMap((part) => uses.get(part)?.map(({ id }) => id) ?? []));
   return { changed, made: changed.filter((id) => made.has(id)) };
 });
 
