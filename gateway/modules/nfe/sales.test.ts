@@ -196,6 +196,15 @@ it("of instalments that pay for services too, the note names what is for the goo
   expect(await noteAfter([{ id: "a", formaPagamentoId: "cash", valorPago: 200 }, { id: "b", ...bill, valorPago: 300 }])).toEqual(["AUTORIZADA", 100, [100], []]);
 });
 
+it("what is hired is no sale: the note has the other goods, and what was paid for them", async () => {
+  const stand = { produtoId: product(320), quantidade: 1, valorUnitario: 90, locacao: true };
+  const order = await sale([{ produtoId: product(100), quantidade: 1 }, stand]);
+  await ask("POST", `/pedidos/${order.id}/payments`, { payments: [{ id: "a", formaPagamentoId: "cash", valorPago: 190 }] });
+  const { situacao, total, produtos, pagamentos } = await noteOf(order);
+  expect([situacao, total, produtos!.length, pagamentos!.map(({ valor }) => valor)]).toEqual(["AUTORIZADA", 100, 1, [100]]);
+  expect(await outcome(noteOf(await sale([stand])))).toMatch("locação e comodato não são venda");
+});
+
 it("notes are mailed with their files, in the words and from the account that were chosen", async () => {
   settings({});
   const note = await noteOf(await sale([{ produtoId: product(12.5), quantidade: 2 }]));

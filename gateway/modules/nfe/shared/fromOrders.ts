@@ -16,6 +16,7 @@ import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
 import { unitsText } from "../../../../src/modules/nfe/shared/units.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
+import { measuresText } from "../../../../src/modules/products/shared/measures.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
@@ -61,7 +62,7 @@ function itemsOf(line: PedidoProdutoJson, mode: number, rastro: ItemRastroJson[]
     valorUnitario: line.valorUnitario,
     descontoValor: discount,
     // The buyer proves by it which unit is under warranty.
-    obs: [unitsText(line.serial?.serialNumbers), line.obs].filter(Boolean).join(". ").slice(0, 500),
+    obs: [measuresText(line), unitsText(line.serial?.serialNumbers), line.obs].filter(Boolean).join(". ").slice(0, 500),
     rastro,
     ...(Number(line.acrescimoValor) > 0 && { outrasDespesasManual: true, valorOutrasDespesas: line.acrescimoValor }),
   };
@@ -117,13 +118,16 @@ function buyerOf(context: Context, { pessoa = {} }: PedidoJson, pessoaId = ""): 
   };
 }
 
-/** What was paid, or is still to be paid, for the goods. Where services are paid along, the goods take no more than they cost. */
+/** Lent and hired things stay the company's own: no sale, and no tax on one. */
+const isSold = ({ comodato, locacao, quantidade }: PedidoProdutoJson): boolean => !comodato && !locacao && Number(quantidade) > 0;
+
+/** What was paid, or is still to be paid, for the goods. Where services or a hire are paid along, the goods take no more than they cost. */
 function forGoods(sales: readonly PedidoJson[], goods: number): { payment: PedidoPagamentoJson; cents: number }[] {
-  const hasServices = sales.some(({ servicos }) => servicos?.length);
+  const hasMore = sales.some(({ servicos, produtos }) => servicos?.length || produtos?.some(({ locacao }) => locacao));
   const living = sales.flatMap(({ pagamentos = [] }) => pagamentos.filter(({ situacao }) => situacao !== "CANCELADO" && situacao !== "FALHA"));
   let left = toCents(goods);
   return [...living.filter(isEffective), ...living.filter((payment) => !isEffective(payment))].flatMap((payment) => {
-    const cents = hasServices ? Math.min(left, toCents(payment.valorPago)) : toCents(payment.valorPago);
+    const cents = hasMore ? Math.min(left, toCents(payment.valorPago)) : toCents(payment.valorPago);
     left -= cents;
     return cents > 0 ? [{ payment, cents }] : [];
   });
@@ -158,7 +162,7 @@ type Content = Required<Pick<NfeJson, "produtos" | "valorFrete" | "valorOutrasDe
 /** What was sold, and how it is paid, as the note says it. */
 function contentOf(context: Context, sales: readonly PedidoJson[], tipo?: string): Content {
   const mode = Number(salesSettings(context).tipoEmissaoProdutosCompostos || PRODUCT_ONLY);
-  const sold = sales.flatMap((order) => (order.produtos ?? []).flatMap((line) => (!line.comodato && Number(line.quantidade) > 0 ? { ...line, lots: lotsOf(context, order, line) } : [])));
+  const sold = sales.flatMap((order) => (order.produtos ?? []).flatMap((line) => (isSold(line) ? { ...line, lots: lotsOf(context, order, line) } : [])));
   const extra = sum(sales.map(({ acrescimoValor }) => acrescimoValor));
   const valorFrete = sum(sales.map((order) => order.valorFrete));
   const goods = sum([...sold.map((line) => Number(line.valorTotal ?? 0) - Number(line.descontoRateado ?? 0)), extra, valorFrete]);
@@ -200,7 +204,7 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
     }
     if (!pessoaId) demandOneCustomer(sales);
     const content = contentOf(context, sales, tipo);
-    if (!content.produtos.length) throw invalid("Não há produtos para a nota. Serviços vão na NFS-e.", "ids");
+    if (!content.produtos.length) throw invalid("Não há produtos vendidos para a nota. Serviços vão na NFS-e; locação e comodato não são venda.", "ids");
     const [first] = sales;
     const delivery = first.delivery;
     const note = makeNote(context, tipo, {
