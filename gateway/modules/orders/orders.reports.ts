@@ -29,6 +29,7 @@ const customer: Block = {
       ],
     },
     { when: "endereco", label: "Endereço", text: "{endereco}" },
+    { when: "compraCliente", label: "Compra do cliente", text: "{compraCliente}" },
   ],
 };
 

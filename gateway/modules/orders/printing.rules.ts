@@ -39,6 +39,10 @@ function details({ composicao = [], obs, observacao, ...line }: PedidoProdutoJso
   return texts.filter(Boolean).map((text) => `\n${text}`).join("");
 }
 
+/** The numbers by which the customer's own books know the order. */
+const purchaseOf = ({ customerPurchase: { orderNumber, commitmentNumber, contractNumber } = {} }: PedidoJson): string =>
+  [orderNumber && `Pedido ${orderNumber}`, commitmentNumber && `Empenho ${commitmentNumber}`, contractNumber && `Contrato ${contractNumber}`].filter(Boolean).join(" · ");
+
 /** Some deliveries are promised for a day alone. */
 const hourOf = (moment?: string): string => formatDatetime(moment, " HH:mm").replace(" 00:00", "");
 
@@ -64,6 +68,7 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
     documento: documentType(order.tipo).nome,
     outraPagina: index > 0,
     endereco: place.filter(Boolean).join(", "),
+    compraCliente: purchaseOf(order),
     objeto: objectOf(os) || os.numeroSerie || os.defeitoReclamado || "",
     os: shownOs,
     produtos: produtos.map((line) => ({ ...line, detalhes: details(line, wanted), medidas: measuresText(line) })),
