@@ -14,13 +14,13 @@ import { changeOrder, ENTERED, findLine, hasEntered, orders, salesSettings, with
 import { DISCOUNT } from "./shared/releases.ts";
 import { changeSale } from "./shared/sale.ts";
 
-/** Each weighed pack stays a line, at the price on its label. */
+/** Each weighed pack stays a line, at the price on its label; so does each size of what is cut. */
 const sameItem = (a: PedidoProdutoJson, b: PedidoProdutoJson) =>
   a.produtoId === b.produtoId &&
   !/^kg$/i.test(a.un ?? "") &&
   (a.variationProductId ?? "") === (b.variationProductId ?? "") &&
   a.valorUnitario === b.valorUnitario &&
-  ![a, b].some((line) => line.descontoValor || line.acrescimoValor || line.composto || line.comodato || line.locacao || line.obs || line.batch?.id || line.serial?.ids?.length || line.postoNumBico);
+  ![a, b].some((line) => line.descontoValor || line.acrescimoValor || line.composto || line.comodato || line.locacao || line.comprimento || line.largura || line.obs || line.batch?.id || line.serial?.ids?.length || line.postoNumBico);
 
 /**
  * What a second try after a lost answer says about the line that the first one has entered: nothing, or the amount and

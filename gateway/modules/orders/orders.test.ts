@@ -111,13 +111,15 @@ it("takes each line once, and nobody's change from anybody", async () => {
   expect((await add(id, "l1", { produtoId: "cafe" })).produtos).toBeUndefined();
 });
 
-it("counts equal items in one line, but leaves each weighed pack its own", async () => {
+it("counts equal items in one line, but leaves each weighed pack and each size its own", async () => {
   settings({ agruparItensIguais: true });
   const { id = "" } = await post("", { pedido: { tipo: "ped" } });
   for (const line of ["1", "2"]) await add(id, line, { produtoId: "cafe", quantidade: 1 });
   for (const line of ["3", "4", "5"]) await add(id, line, { produtoId: "queijo", quantidade: 0.227 });
-  settings({});
   expect(await read(id)).toMatchObject({ valorTotal: 81.39, produtos: [{ quantidade: 2 }, { quantidade: 0.227 }, {}, {}] });
+  for (const largura of [1, 2]) await add(id, `6${largura}`, { produtoId: "cafe", quantidade: largura, comprimento: 1, largura });
+  settings({});
+  expect((await read(id)).produtos!.slice(4)).toMatchObject([{ largura: 1 }, { largura: 2 }]);
 });
 
 it("reports tell nobody of documents that he may not open", async () => {
