@@ -93,6 +93,12 @@ it("what is made of a product follows its cost, also through a dough, where the 
   clock.mockRestore();
   await expect.poll(() => [dough, bread, cake].map(({ id }) => get(id).composicao!.map(({ valorUnitario }) => valorUnitario))).toEqual([[22], [17.6], [22, 17.6]]);
   expect([flour, dough, bread, cake].map(({ id }) => get(id).precoCusto)).toEqual([22, 17.6, 21.12, 39.6]);
+  // A gram costs less than a cent.
+  const yeast = await create({ nome: "Fermento", un: "G", precoCusto: 0.0055 });
+  const starter = await create({ nome: "Levain", un: "G", composto: true, composicaoFixa: true, rendimento: 1000, composicao: [{ itemId: yeast.id, quantidade: 800, valorUnitario: 0.0055 }] });
+  const loaf = await create({ nome: "Pão rústico", composto: true, composicaoFixa: true, composicao: [{ itemId: starter.id, quantidade: 500, valorUnitario: 0.0044 }] });
+  await save({ ...get(yeast.id), precoCusto: 0.0075 });
+  await expect.poll(() => [starter, loaf].map(({ id }) => get(id).precoCusto)).toEqual([0.006, 3]);
   settings.remove("emporio");
 });
 

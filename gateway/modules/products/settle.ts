@@ -55,7 +55,7 @@ export function settleProduct(product: ProdutoJson, context: Context, stored: Pr
   const codes = trimmed(product.codes);
   const composicao = product.composicao?.map(partOf) ?? [];
   const parts = composicao.reduce((total, { total: value = 0 }) => total + value, 0);
-  const precoComposicao = product.composto ? round(parts / rendimentoDe(product)) : 0;
+  const precoComposicao = product.composto ? round(parts / rendimentoDe(product), 4) : 0;
   const isRecipeNews = precoComposicao > 0 && precoComposicao !== stored.precoComposicao;
   const isControlled = (product.classeTerapeutica ?? 0) > 0 && product.classeTerapeutica !== stored.classeTerapeutica;
   const hasBatchControl = isControlled || Boolean(product.hasBatchControl);

@@ -1,6 +1,6 @@
 /** A changed product with everything that hangs on it. */
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
-import { custoComMargem } from "../../../src/modules/products/shared/costs.ts";
+import { custoNaReceita } from "../../../src/modules/products/shared/costs.ts";
 import { beside } from "../../core/beside.ts";
 import type { Context } from "../../core/context.ts";
 import { apart } from "../../core/once.ts";
@@ -43,7 +43,7 @@ const followCosts = inPieces("recipeCosts", "Custos pela ficha técnica", (conte
     if (!stored) return;
     let isNews = false;
     const composicao = stored.composicao?.map((part) => {
-      const cost = parts.has(part.itemId!) && custoComMargem(products.find(part.itemId!) ?? {});
+      const cost = parts.has(part.itemId!) && custoNaReceita(products.find(part.itemId!) ?? {});
       if (!cost || cost === part.valorUnitario) return part;
       isNews = true;
       return { ...part, valorUnitario: cost };
@@ -89,7 +89,7 @@ function write(context: Context, stored: ProdutoJson, next: ProdutoJson): Produt
 /** Writes the product with its price history, its variations or its parent's copy of it. What is made of it follows its cost. */
 export function storeProduct(context: Context, stored: ProdutoJson, next: ProdutoJson): ProdutoJson {
   const updated = write(context, stored, next);
-  const cost = custoComMargem(updated);
-  if (cost && cost !== custoComMargem(stored) && followsRecipes(context)) passOnCost(context, updated.id!);
+  const cost = custoNaReceita(updated);
+  if (cost && cost !== custoNaReceita(stored) && followsRecipes(context)) passOnCost(context, updated.id!);
   return updated;
 }

@@ -3,7 +3,7 @@ import type { EstimatedInputJson, EstimateResponseJson, ProductionInputJson } fr
 import { ProdutoSchema, type ComposicaoItemJson, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
 import { isKit, rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
-import { custoComMargem } from "../../../../src/modules/products/shared/costs.ts";
+import { custoNaReceita } from "../../../../src/modules/products/shared/costs.ts";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -27,7 +27,7 @@ export const withLoss = ({ quantidade = 0, perdaPercentual = 0 }: ComposicaoItem
 
 /** What one unit is worth: its average cost, or what the register says where nothing has come in yet, or else its parts. */
 export function costOf(context: Context, product: ProdutoJson, path: readonly string[] = []): number {
-  const known = product.custoMedio || custoComMargem(product);
+  const known = product.custoMedio || custoNaReceita(product);
   if (known || !product.composto || path.includes(product.id!)) return known;
   const total = (product.composicao ?? []).reduce((sum, part) => {
     const input = context.records(ProdutoSchema).find(part.itemId ?? "");

@@ -32,12 +32,12 @@ export interface Prices {
 }
 
 /** The cost of one unit with everything that comes on top of what was paid for it. */
-export function calculaCusto(inputs: PriceInputs): number {
+export function calculaCusto(inputs: PriceInputs, digits = 2): number {
   const base = toNumber(inputs.custo);
   if (base <= 0) return 0;
   const amounts = toNumber(inputs.frete) + toNumber(inputs.diferencaAliquota) + toNumber(inputs.outrosValores);
   const percents = toNumber(inputs.comissao) + toNumber(inputs.outrasDespesas);
-  return round((base + amounts + (base * percents) / 100) * (1 + toNumber(inputs.margemCusto) / 100));
+  return round((base + amounts + (base * percents) / 100) * (1 + toNumber(inputs.margemCusto) / 100), digits);
 }
 
 /** Taxes are part of the price, so the profit has to earn them too; without profit a product sells at its cost. */
@@ -70,7 +70,7 @@ type Costs = Pick<
 >;
 
 /** The cost of a product as its record holds it. */
-export const custoComMargem = (product: { [member in keyof Costs]?: Amount }): number =>
+export const custoComMargem = (product: { [member in keyof Costs]?: Amount }, digits = 2): number =>
   calculaCusto({
     custo: toNumber(product.precoCusto) || product.precoUltimaCompra,
     frete: product.custoFrete,
@@ -78,7 +78,10 @@ export const custoComMargem = (product: { [member in keyof Costs]?: Amount }): n
     outrosValores: product.custoComissao,
     outrasDespesas: product.margemOutrasDespesas,
     margemCusto: product.margemCusto,
-  });
+  }, digits);
+
+/** The same for recipes: a gram of flour costs less than a cent. */
+export const custoNaReceita = (product: { [member in keyof Costs]?: Amount }): number => custoComMargem(product, 4);
 
 /** The profit on the cost that gives this margin on the sale price: 30 % of the price are 42.86 % of the cost. */
 export const lucroDaMargemSobreVenda = (margin: number): number => (margin * 100) / (100 - margin);
