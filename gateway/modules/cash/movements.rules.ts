@@ -81,6 +81,8 @@ rule(method.update, ({ id = "", movimentoCaixa = {}, updateMask }, context) => {
   return { movimentoCaixa: withBalances(context, [records.update(stored.id!, { ...stored, ...changes })])[0] };
 });
 
+/** Typed by people, here or at a line of the bank's statement. */
+const typed = ["MANUAL", "EXTRATO"];
 /** Both sides of a transfer go together. */
 const paired = ["TRANSFERENCIA", "SUPRIMENTO", "SANGRIA"];
 
@@ -88,9 +90,9 @@ rule(method.delete, ({ id = "" }, context) => {
   const records = context.records(MovimentoCaixaSchema);
   const { source = "", sourceId, reversesId, reversedById } = records.get(id);
   if (reversesId || reversedById) throw invalid("Este lançamento já foi estornado, e o estorno fica registrado.");
-  if (source !== "MANUAL" && !paired.includes(source)) throw invalid("Este lançamento veio de outro registro, como uma venda ou um título. Cancele o pagamento lá.");
+  if (!typed.includes(source) && !paired.includes(source)) throw invalid("Este lançamento veio de outro registro, como uma venda ou um título. Cancele o pagamento lá.");
   context.transaction(() => {
-    const sides = source === "MANUAL" ? [id] : records.list({ match: { sourceId, source } }).filter((side) => !side.reversesId).map((side) => side.id!);
+    const sides = typed.includes(source) ? [id] : records.list({ match: { sourceId, source } }).filter((side) => !side.reversesId).map((side) => side.id!);
     for (const side of sides) reverseMovement(context, side, "Excluído");
   });
   return { id };

@@ -206,11 +206,16 @@ rule(method.lancar, ({ lancamentoId = "", descricao = "", planoContaId, planoCon
   context.transaction(() => {
     const line = lines(context).get(lancamentoId);
     let key = line.id!;
-    while (findMovement(context, "EXTRATO", key)?.reversedById) key += "+";
-    const movement = postMovement(context, {
-      account: line.caixaId, amount: toCents(line.valor), source: "EXTRATO", sourceId: line.id!, key, createdAt: line.data, competence: line.data, turnoId: "",
-      tipoPagamento: "TRANSFERENCIA BANCARIA", descricao: descricao.trim(), planoContaId, planoContaNome, pessoaId, pessoaNome: pessoaId && pessoaNome, docNumber: line.documento?.slice(0, 60),
-    });
+    let known = findMovement(context, "EXTRATO", key);
+    while (known?.reversedById) known = findMovement(context, "EXTRATO", (key += "+"));
+    const said = { descricao: descricao.trim(), ...(planoContaId && { planoContaId, planoContaNome }), pessoaId, pessoaNome: pessoaId && pessoaNome };
+    // Undone and launched again, it is the same money under the words of now.
+    const movement = known
+      ? context.records(MovimentoCaixaSchema).update(known.id!, { ...known, ...said })
+      : postMovement(context, {
+          ...said, account: line.caixaId, amount: toCents(line.valor), source: "EXTRATO", sourceId: line.id!, key, createdAt: line.data, competence: line.data, turnoId: "",
+          tipoPagamento: "TRANSFERENCIA BANCARIA", docNumber: line.documento?.slice(0, 60),
+        });
     match(context, { lancamentoId, movimentoCaixaId: movement.id });
     return { movimentoCaixaId: movement.id };
   }),

@@ -1,7 +1,8 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
-import type { ConciliarResponseJson, ExtratoLancamentoJson, ImportarExtratoResponseJson, ResumoResponseJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type { ConciliarResponseJson, ExtratoLancamentoJson, ImportarExtratoResponseJson, LancarResponseJson, ResumoResponseJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
 import { moneyFaults } from "../../checkMoney.ts";
@@ -71,6 +72,22 @@ it("matches a statement, undoes it and matches it again without moving the balan
   const [open] = await suggest();
   await accept(open);
   expect([balance(), open.contaId, (await list("PENDENTE")).length]).toEqual([571_10, due.id, 0]);
+});
+
+it("launches a line again under other words, and lets go of what was launched by mistake", async () => {
+  const before = balance();
+  await send(ofx([[1, "-12.30", "TAR EXTRATO", "again"]]));
+  const [line] = await list("PENDENTE");
+  const launch = (descricao: string) => post<LancarResponseJson>("lancar", { lancamentoId: line.id, descricao });
+  const { movimentoCaixaId = "" } = await launch("Aluguel");
+  await post("desconciliar", { lancamentoIds: [line.id] });
+  expect(await launch("Tarifa")).toEqual({ movimentoCaixaId });
+  const movements = ana.records(MovimentoCaixaSchema);
+  expect([movements.get(movimentoCaixaId).descricao, balance()]).toEqual(["Tarifa", before - 12_30]);
+  await shop.call(ana, "DELETE", `/movimento-caixa/${movimentoCaixaId}`);
+  expect([(await list("PENDENTE")).map(({ id }) => id), balance()]).toEqual([[line.id], before]);
+  await launch("Tarifa");
+  expect(balance()).toBe(before - 12_30);
 });
 
 it("takes one counterpart for one of two equal lines", async () => {

@@ -193,7 +193,7 @@ function withCash(context: Context, record: DevolucaoJson): DevolucaoJson {
   if (owed) throw invalid(`O cliente ainda deve ${formataDinheiro(owed)} desta venda. Emita a carta de crédito, que também paga as parcelas.`);
   const valorDinheiro = sum([total, valorImpostos]);
   if (salesSettings(context).estornoPagamentoExigeLiberacao) {
-    demandApproval(context, { type: CASH, recordId: id, reason: `${labelOf(record)}: devolver ${formataDinheiro(valorDinheiro)} em dinheiro precisa de liberação.`, scope: { valor: valorDinheiro } });
+    demandApproval(context, { type: CASH, recordId: id, reason: `Devolver ${formataDinheiro(valorDinheiro)} em dinheiro precisa de liberação.`, scope: { valor: valorDinheiro } });
   }
   const movement = postMovement(context, {
     ...usualPlaces(context, true),

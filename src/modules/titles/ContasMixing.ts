@@ -161,6 +161,7 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
       return true;
     } catch (error) {
       tell("Renegociação", "error", messageOf(error), error);
+      void reload();
       return false;
     }
   }
