@@ -198,6 +198,7 @@ it("takes exactly what the recipe says for whole batches, however odd its yield"
 });
 
 it("refuses what cannot be made, and then moves nothing", async () => {
+  expect(await make({ productId: jam.id, plannedQuantity: 2, producedQuantity: 2, totalCost: 9 })).toMatchObject({ producedQuantity: 0, totalCost: 0 });
   const config = shop.records(ConfigSchema).get("shop");
   shop.records(ConfigSchema).update("shop", { ...config, vendas: { ...config.vendas, bloquearEstoqueNegativo: true } });
   expect(await outcome(ask("POST", "/production/quick", { productId: jam.id, quantity: 120 }))).toContain("Estoque insuficiente de Vidro");

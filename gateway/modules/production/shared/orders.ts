@@ -115,6 +115,8 @@ export function createProductionOrder(context: Context, order: ProductionOrderJs
         inputs: settledInputs(context, inputs, product),
         demands: [],
         entries: [],
+        // Only entries count what was made, and what it came to.
+        producedQuantity: 0, lostQuantity: 0, lossPercentage: 0, inputCost: 0, totalCost: 0, unitCost: 0,
         userId: user?.id,
         userName: user?.name ?? "Sistema",
       }),

@@ -1,0 +1,25 @@
+/** What people are asked before production goes on. */
+import { $confirm } from "@/core/dialogs";
+import { toNumber } from "@/core/format/numbers";
+import { exactQuantity, restOf } from "./shared/allocation";
+import { isOpen } from "./shared/orderFields";
+import type { ProductionOrder } from "./shared/ProductionOrderService";
+import { amount } from "./words";
+
+const ask = (question: string, title: string, type: "info" | "warning") =>
+  $confirm(question, { title, type, confirmButtonText: "Sim", cancelButtonText: "Não" }).then(() => true, () => false);
+
+/** With all of it made, an order would stay open, and be late some day, until somebody thinks of it. */
+export async function wantsToFinish(order: ProductionOrder): Promise<boolean> {
+  if (!isOpen(order) || restOf(order) > 0) return false;
+  return ask(`Tudo o que a ordem ${order.number} previa está produzido. Finalizar a ordem agora?`, "Finalizar Produção", "info");
+}
+
+/** What was reported stays: 200 in place of 20 would use up ten times the inputs. */
+export async function meansSoMuch(order: ProductionOrder, good: unknown, lost: unknown): Promise<boolean> {
+  const pieces = exactQuantity(toNumber(good) + toNumber(lost));
+  const rest = restOf(order);
+  if (pieces <= rest) return true;
+  const unit = order.productUnit ?? "";
+  return ask(`Faltam ${amount(rest)} ${unit} do planejado, e você informou ${amount(pieces)} ${unit}. Registrar mesmo assim?`, "Mais do que o planejado", "warning");
+}
