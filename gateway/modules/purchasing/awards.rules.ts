@@ -8,20 +8,13 @@ import { vendorFields } from "../../../src/modules/purchasing/shared/orderRules.
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
-import { createPurchaseOrder, purchaseOrders } from "./shared/orders.ts";
+import { createPurchaseOrder } from "./shared/orders.ts";
 import { changeQuotation, proposalOf } from "./shared/proposals.ts";
-import { quotationLabel, quotations } from "./shared/quotations.ts";
+import { quotationLabel, quotations, standingOrders } from "./shared/quotations.ts";
 
 const { method } = QuotationService;
 
 rule(method.compare, ({ id = "" }, context) => ({ comparison: compareProposals(quotations(context).get(id)) }));
-
-/** Orders of the quotation that are neither cancelled nor deleted. */
-const standingOrders = (context: Context, { generatedOrders = [] }: QuotationJson): GeneratedPurchaseOrderJson[] =>
-  generatedOrders.filter(({ orderId = "" }) => {
-    const order = purchaseOrders(context).find(orderId);
-    return order && order.status !== "PURCHASE_ORDER_STATUS_CANCELED";
-  });
 
 /** The latest award counts: it takes the place of an earlier one, of either kind. */
 const award = (context: Context, id: string | undefined, choose: (quotation: QuotationJson) => Pick<QuotationJson, "approvedProposalId" | "winners">): QuotationJson =>

@@ -20,7 +20,7 @@ import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { closedText, openPortal, portalPath, type Portal } from "./shared/portal.ts";
 import { changeQuotation, demandOpen, newProposal, proposalOf, replaceProposal, withAnswer } from "./shared/proposals.ts";
-import { createQuotation, quotationItem, quotationLabel, quotations } from "./shared/quotations.ts";
+import { createQuotation, quotationItem, quotationLabel, quotations, shownQuotation } from "./shared/quotations.ts";
 
 const { method } = QuotationService;
 
@@ -34,8 +34,10 @@ const listFilter = ({ filter = {}, status, ids = [] }: ListRequestJson): FilterJ
 
 rule(method.list, (request, context) => {
   const filter = listFilter(request);
-  return { quotationList: quotations(context).list(filter), total: String(quotations(context).count(filter)) };
+  return { quotationList: quotations(context).list(filter).map((quotation) => shownQuotation(context, quotation)), total: String(quotations(context).count(filter)) };
 });
+
+rule(method.get, ({ id = "" }, context) => ({ quotation: shownQuotation(context, quotations(context).get(id)) }));
 
 rule(method.create, ({ quotation }, context) => {
   if (!quotation) throw invalid('A chamada não traz o registro em "quotation".', "quotation");

@@ -94,6 +94,13 @@ it("compares what vendors typed and sent by link, and makes an order for each wi
   expect(await outcome(step("approve", { proposalId: approved }))).toContain("já foram gerados");
   expect(await open(token)).toMatchObject({ closedText: "O comprador já escolheu os fornecedores desta cotação." });
   expect(await outcome(answer(token, answerOf(page.proposal!, [1, 1])))).toContain("já escolheu");
+
+  // The first supplier backs out: his order is made anew, and the other's stays.
+  await ask("POST", `/purchase-orders/${orders[0].id}/cancel`, { reason: "Sem estoque" });
+  const { quotation: read } = await ask<{ quotation: QuotationJson }>("GET", `/quotations/${quotation.id}`);
+  expect(read).toMatchObject({ generatedOrderId: orders[1].id, generatedOrders: [{ orderId: orders[1].id }] });
+  const anew = (await generate()).purchaseOrders!;
+  expect([anew.length, anew[0].orderId, anew[1].vendorName]).toEqual([2, orders[1].id, "Fornecedor A"]);
 });
 
 it("never overwrites a newer answer, and asks the vendor to look again when the items have changed", async () => {

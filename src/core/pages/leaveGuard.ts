@@ -2,13 +2,18 @@ import { onBeforeUnmount } from "vue";
 import { $confirm } from "@/core/dialogs";
 import { usePage } from "./page";
 
+/** True when what was typed may be lost. */
+export async function askToLeave(question: string, title: string, leave: string): Promise<boolean> {
+  // The Escape that brought the question would answer it as well.
+  await new Promise((done) => setTimeout(done));
+  return $confirm(question, { title, type: "warning", confirmButtonText: leave, cancelButtonText: "Voltar" }).then(
+    () => true,
+    () => false,
+  );
+}
+
 /** Asks before the screen's tab closes with work in it. Called while the screen is being set up. */
 export function useLeaveGuard(hasChanges: () => boolean, question: string, title: string, leave: string): void {
-  const confirmLeave = () =>
-    $confirm(question, { title, type: "warning", confirmButtonText: leave, cancelButtonText: "Voltar" }).then(
-      () => true,
-      () => false,
-    );
-  const release = usePage()?.guard({ hasChanges, confirmLeave });
+  const release = usePage()?.guard({ hasChanges, confirmLeave: () => askToLeave(question, title, leave) });
   onBeforeUnmount(() => release?.());
 }

@@ -5,7 +5,7 @@ import { isQuoted } from "../../../../src/modules/purchasing/shared/comparison.t
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
-import { quotationLabel, quotations, settledQuotation } from "./quotations.ts";
+import { quotationLabel, quotations, settledQuotation, shownQuotation } from "./quotations.ts";
 
 /** Prices are asked for and taken. */
 export const OPEN = ["QUOTATION_STATUS_DRAFT", "QUOTATION_STATUS_REQUESTED", "QUOTATION_STATUS_IN_PROGRESS"];
@@ -14,7 +14,7 @@ export function changeQuotation(context: Context, id: string | undefined, change
   return context.transaction(() => {
     const quotation = quotations(context).get(id ?? "");
     const changed = change(quotation);
-    return changed === quotation ? quotation : quotations(context).update(quotation.id!, settledQuotation(changed), { version });
+    return shownQuotation(context, changed === quotation ? quotation : quotations(context).update(quotation.id!, settledQuotation(changed), { version }));
   });
 }
 

@@ -1,10 +1,10 @@
 /** Quotations for everybody who makes them. */
-import { QuotationSchema, type QuotationItemJson, type QuotationJson } from "#schema/apps/purchasing/quotation/quotation_pb.js";
+import { QuotationSchema, type GeneratedPurchaseOrderJson, type QuotationItemJson, type QuotationJson } from "#schema/apps/purchasing/quotation/quotation_pb.js";
 import { proposalTotal } from "../../../../src/modules/purchasing/shared/comparison.ts";
 import { exactQuantity } from "../../../../src/modules/purchasing/shared/orderRules.ts";
 import type { Context } from "../../../core/context.ts";
 import { newId, type Records } from "../../../core/records.ts";
-import { boughtProduct, type PurchaseRow } from "./orders.ts";
+import { boughtProduct, purchaseOrders, type PurchaseRow } from "./orders.ts";
 
 export const quotations = (context: Context): Records<typeof QuotationSchema> => context.records(QuotationSchema);
 
@@ -66,4 +66,20 @@ export function makeQuotation(context: Context, rows: readonly PurchaseRow[], he
     items.set(id, { ...row, quantity: row.quantity + (items.get(id)?.quantity ?? 0) });
   }
   return createQuotation(context, { ...header, items: [...items.values()].map(({ productId, variationProductId, quantity }) => ({ productId, variationProductId, quantity })) });
+}
+
+/** Orders of the quotation that are neither cancelled nor deleted. */
+export const standingOrders = (context: Context, { generatedOrders = [] }: QuotationJson): GeneratedPurchaseOrderJson[] =>
+  generatedOrders.filter(({ orderId = "" }) => {
+    const order = purchaseOrders(context).find(orderId);
+    return order && order.status !== "PURCHASE_ORDER_STATUS_CANCELED";
+  });
+
+/** As it is answered: an order that was cancelled no longer stands in the way of another one. */
+export function shownQuotation(context: Context, quotation: QuotationJson): QuotationJson {
+  const generatedOrders = standingOrders(context, quotation);
+  if (generatedOrders.length === (quotation.generatedOrders?.length ?? 0)) return quotation;
+  const { generatedOrderId: _1, generatedOrderNumber: _2, ...rest } = quotation;
+  const [first] = generatedOrders;
+  return { ...rest, generatedOrders, ...(first && { generatedOrderId: first.orderId, generatedOrderNumber: first.orderNumber }) };
 }
