@@ -319,4 +319,12 @@ describe("returns", () => {
     await ask("DELETE", `/nfe/${copy}`);
     expect(await outcome(ask("POST", `/nfe/${nfe.id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" }))).toContain("Cancele a devolução antes");
   });
+
+  it("take the place of a cancellation that comes too late, once", async () => {
+    const { nfe: { id = "" } } = await emit(await typed());
+    notes(admin()).update(id, { ...notes(admin()).get(id), dataHoraAutorizacao: "2026-01-05T12:00:00Z" });
+    const giveBack = async () => (await ask("POST", `/nfe/${id}/cancelar-ou-devolver`, { motivo: "Cliente desistiu da compra" })).nfe;
+    const first = await giveBack();
+    expect([first.finalidadeEmissao, (await giveBack()).id]).toEqual(["dev", first.id]);
+  });
 });

@@ -199,9 +199,11 @@ export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJs
   });
 }
 
-/** Everything that is left of the note goes back. */
+/** Everything that is left of the note goes back. Asked again after a lost answer, it is the same return. */
 export function returnAll(context: Context, note: NfeJson): NfeJson {
   const left = leftOf(context, note);
+  const [made] = returnsOf(context, note);
+  if (made && [...left.values()].every((quantity) => quantity <= 0)) return made;
   const itensADevolver = (note.produtos ?? []).map(({ id, un }) => ({ id, un, quantidadeDevolver: left.get(id!) }));
   return returnByNotes(context, { ids: [note.id!], itensADevolver, force: true });
 }
