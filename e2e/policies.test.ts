@@ -12,7 +12,7 @@ async function add(page: Page, typed: string) {
   await page.getByRole("option").first().waitFor();
   await page.keyboard.press("Enter");
   await page.keyboard.press("Enter");
-  await page.waitForFunction(() => !document.querySelector<HTMLInputElement>(".item-entry input")?.value);
+  await page.waitForFunction(() => !document.querySelector<HTMLInputElement>(".item-entry input")?.value && !document.querySelector(".item-entry__queue"));
 }
 
 describe("sales policies", () => {

@@ -82,6 +82,9 @@ it("at tables, the first item asks where it goes; a number with a plus chooses t
   const { add, entry, enter, confirm } = await show({ mesaMode: true });
   await enter("12+");
   await enter("café");
+  // A weight or another quantity comes first, and takes no item past that question.
+  await confirm();
+  expect(add).not.toHaveBeenCalled();
   await entry.find(".item-entry__table input").setValue("7b");
   await confirm("table");
   expect([entry.emitted("update:mesaNumero"), add.mock.calls.length]).toEqual([[[12], [7]], 1]);
