@@ -182,6 +182,19 @@ describe("consumer notes", () => {
     return id;
   };
 
+  it("have one full note in their place, and are not cancelled under it", async () => {
+    const { nfe: { id } } = await emit(await sale(), "nfce");
+    companies.as("shop.admin").records(PersonSchema).create({ name: buyer.nome, cpfCnpj: "11444777000161" });
+    const replace = () => ask("POST", "/nfce/reimpressao", { ids: [id], pessoaCpfCnpj: "11444777000161" });
+    const { nfe: full } = await replace();
+    expect(full).toMatchObject({ total: 100, produtos: [{ cfop: "5929" }] });
+    expect(await outcome(replace())).toContain("já tem uma NF-e de reimpressão");
+    const cancel = () => ask("POST", `/nfce/${id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" });
+    expect(await outcome(cancel())).toContain("Exclua a NF-e antes");
+    await ask("DELETE", `/nfe/${full.id}`);
+    expect((await cancel()).nfe.situacao).toBe("CANCELADA");
+  });
+
   it("are printed offline under a new number when no answer comes, and the old one is voided or cancelled", async () => {
     be("silent");
     const { nfe } = await emit(await sale(), "nfce");

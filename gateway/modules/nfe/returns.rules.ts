@@ -8,7 +8,8 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { makeNote, noteOf, notes } from "./shared/notes.ts";
+import { beforeCancellingNote } from "./shared/cancellation.ts";
+import { labelOf, makeNote, noteOf, notes } from "./shared/notes.ts";
 import { leftOf, returnByNotes } from "./shared/returns.ts";
 
 for (const { method } of [NfeService, NfceService, NfeEntradaService]) {
@@ -31,6 +32,17 @@ function buyerOf(context: Context, cpfCnpj: string, sources: NfeJson[]): NfePess
   return person ? recipientFrom(person) : named!;
 }
 
+/** The full note that stands for a consumer note. */
+const replacementOf = (context: Context, { chave }: NfeJson): NfeJson | undefined =>
+  notes(context)
+    .list({ match: { tipo: "nfe", reimpressao: true }, conditions: [{ fieldName: "referencias[*].chave", operator: "EQUALS", value: chave }] })
+    .find(({ situacao }) => situacao !== "CANCELADA" && situacao !== "INUTILIZADA");
+
+beforeCancellingNote((context, note) => {
+  const full = note.tipo === "nfce" ? replacementOf(context, note) : undefined;
+  if (full) throw invalid(`A ${labelOf(note)} tem uma NF-e de reimpressão (${labelOf(full)}, ${full.situacao}). ${full.numero ? "Cancele" : "Exclua"} a NF-e antes.`);
+});
+
 /** Goods and money have moved with the consumer notes. */
 const REPLACEMENT_CFOP = "5929";
 
@@ -39,14 +51,12 @@ rule(NfceService.method.gerarReimpressao, ({ ids = [], pessoaCpfCnpj }, context)
     const sources = [...new Set(ids)].map((id) => noteOf(context, id, "nfce"));
     if (!sources.length) throw invalid("É necessário inserir ao menos um registro para poder utilizar esta função.", "ids");
     const buyer = onlyCpfCnpj(pessoaCpfCnpj);
-    for (const { numero, situacao, pessoa, chave } of sources) {
+    for (const source of sources) {
+      const { numero, situacao, pessoa } = source;
       if (situacao !== "AUTORIZADA") throw invalid(`A NFC-e ${numero} está ${situacao}.`, "ids");
       const own = onlyCpfCnpj(pessoa?.cpfCnpj);
       if (own && buyer && own !== buyer) throw invalid(`A NFC-e ${numero} é de outro cliente.`, "ids");
-      const before = notes(context)
-        .list({ match: { tipo: "nfe", reimpressao: true }, conditions: [{ fieldName: "referencias[*].chave", operator: "EQUALS", value: chave }] })
-        .find((note) => note.situacao !== "CANCELADA" && note.situacao !== "INUTILIZADA");
-      if (before) throw invalid(`A NFC-e ${numero} já tem uma NF-e de reimpressão.`, "ids");
+      if (replacementOf(context, source)) throw invalid(`A NFC-e ${numero} já tem uma NF-e de reimpressão.`, "ids");
     }
     const nfe = makeNote(context, "nfe", {
       reimpressao: true,
