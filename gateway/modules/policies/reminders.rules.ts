@@ -66,6 +66,9 @@ function wayTo(context: Context, { customerName, customerPhone = "", customerEma
   const asked = name.toLowerCase();
   const phone = destination && asked !== "email" ? destination : customerPhone;
   const mail = destination && asked === "email" ? destination : customerEmail;
+  if (asked && destination && !(asked === "email" ? isEmailAddress(mail) : isPhoneNumber(phone))) {
+    throw invalid(`"${destination}" não é um ${asked === "email" ? "e-mail" : "celular"} completo.`, "destination");
+  }
   const byPhone = asked ? asked !== "email" : isPhoneNumber(phone) && (isLocal || hasWhatsApp(context) || !isEmailAddress(mail));
   if (byPhone) {
     if (!isPhoneNumber(phone)) throw invalid(`${customerName} está sem celular${asked ? "" : " e e-mail"}.`, "destination");

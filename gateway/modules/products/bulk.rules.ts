@@ -119,31 +119,32 @@ rule(ProdutoService.method.alteracoesConjuntas, async (request, context) => {
 });
 
 type PriceMember = (typeof priceMembers)[keyof typeof priceMembers];
-type Selection = Pick<AlteraPrecoRequestJson, "fabricante" | "categoria" | "descricao" | "ids"> & { member: PriceMember };
+type Selection = Pick<AlteraPrecoRequestJson, "fabricante" | "categoria" | "descricao" | "ids"> & { members: PriceMember[] };
 
 /** Children first: their parent, which keeps a copy of their prices, is read anew. */
-const findPriced = beside("products with a price", (context, { fabricante, categoria, descricao, member, ids: named = [] }: Selection) => {
+const findPriced = beside("products with a price", (context, { fabricante, categoria, descricao, members, ids: named = [] }: Selection) => {
   // Variations go along with the product that was chosen.
   const ids = (named.length ? listProducts(context, { ids: named }) : []).flatMap(({ id, variations = {} }) => [id!, ...Object.values(variations).flatMap((own) => own.id || [])]);
   if (named.length && !ids.length) return [];
   const found = listProducts(context, { ids, fabricanteId: fabricante, categoriaId: categoria, includeVariationChildren: true, filter: { main: descricao } });
   const isChild = ({ variation }: ProdutoJson) => Number(Boolean(variation?.parentId));
-  return found.filter((product) => product[member]).sort((a, b) => isChild(b) - isChild(a)).map(({ id }) => id!);
+  return found.filter((product) => members.some((member) => product[member])).sort((a, b) => isChild(b) - isChild(a)).map(({ id }) => id!);
 });
 
-const changePrices = inPieces("prices", "Alteração de preços", (context, { member, percentual }: { member: PriceMember; percentual: number }) => (id) => {
+const changePrices = inPieces("prices", "Alteração de preços", (context, { members, percentual }: { members: PriceMember[]; percentual: number }) => (id) => {
   const stored = context.records(ProdutoSchema).find(id);
-  if (stored) naming(stored.nome!, () => storeProduct(context, stored, { ...stored, [member]: scaled(stored[member], 1 + percentual / 100) }));
+  const raised = Object.fromEntries(members.flatMap((member) => (stored?.[member] ? [[member, scaled(stored[member], 1 + percentual / 100)]] : [])));
+  if (stored) naming(stored.nome!, () => storeProduct(context, stored, { ...stored, ...raised }));
   return Boolean(stored);
 });
 
 rule(ProdutoService.method.alteraPreco, async ({ tipoPrecoAlterar = "", percentual = 0, ...selection }, context) => {
-  const member = priceMembers[tipoPrecoAlterar as keyof typeof priceMembers];
-  if (!member) throw invalid("Escolha o preço que muda: à vista, a prazo ou atacado.", "tipoPrecoAlterar");
+  const members = priceKinds.filter((kind) => tipoPrecoAlterar === "todos" || kind === tipoPrecoAlterar).map((kind) => priceMembers[kind]);
+  if (!members.length) throw invalid("Escolha o preço que muda: à vista, a prazo ou atacado.", "tipoPrecoAlterar");
   if (!percentual) throw invalid("Informe o percentual da alteração.", "percentual");
   if (percentual <= -100) throw invalid("Uma redução de 100% ou mais deixaria os produtos sem preço.", "percentual");
-  const ids = await findPriced(context, { ...selection, member });
+  const ids = await findPriced(context, { ...selection, members });
   if (!ids.length) throw invalid("Nenhum produto com este preço corresponde à escolha.");
-  const { results, refused } = await changePrices(context, ids, { member, percentual });
+  const { results, refused } = await changePrices(context, ids, { members, percentual });
   return { sucesso: true, quantidadeAlterada: results.filter(Boolean).length, produtosSemAlteracao: refused.map(({ message }) => message) };
 });

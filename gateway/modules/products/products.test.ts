@@ -211,10 +211,12 @@ describe("changes of many", () => {
 
   it("by a percentage reach only the products that were selected, with their variations, once", async () => {
     const apron = await create({ nome: "Guarda-pó", valorUnitario: 80, variations: { a: { attributes: { Cor: "Azul" }, valorUnitario: 90 } } });
-    const other = await create({ nome: "Guarda-chuva", valorUnitario: 50 });
+    const other = await create({ nome: "Guarda-chuva", valorUnitario: 50, precoVendaAprazo: 60 });
     const [{ id = "" }] = Object.values(apron.variations!);
     expect(await call("POST", "/altera_preco", { ids: [apron.id], tipo_preco_alterar: "avista", percentual: 10 })).toMatchObject({ quantidadeAlterada: 2 });
     expect([apron.id, id, other.id].map((one) => get(one).valorUnitario)).toEqual([88, 99, 50]);
+    await call("POST", "/altera_preco", { ids: [other.id], tipo_preco_alterar: "todos", percentual: 10 });
+    expect(get(other.id)).toMatchObject({ valorUnitario: 55, precoVendaAprazo: 66 });
     expect(await outcome(call("POST", "/altera_preco", { ids: ["gone"], tipo_preco_alterar: "avista", percentual: 10 }))).toMatch(/Nenhum produto/);
   });
 
