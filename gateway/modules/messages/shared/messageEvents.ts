@@ -193,7 +193,9 @@ export const eventOf = (id = ""): EventTypeJson | undefined => eventTypes.find((
 export function systemText({ subject, text }: MessageEvent, channel: string): { subject: string; content: string } {
   const lines = text.split("\n");
   if (channel === "CHANNEL_EMAIL") {
-    const paragraphs = ["Olá, {{cliente.nome}}!", ...lines, "{{empresa.nome}}"];
+    // Not every mailbox turns an address into a link by itself.
+    const linked = lines.map((line) => line.replace(/\{\{(\w+\.link)\}\}/g, '<a href="{{$1}}">{{$1}}</a>'));
+    const paragraphs = ["Olá, {{cliente.nome}}!", ...linked, "{{empresa.nome}}"];
     return { subject, content: paragraphs.map((line) => `<p>${line}</p>`).join("") };
   }
   if (channel === "CHANNEL_SMS") return { subject: "", content: `{{empresa.nome}}: ${lines.join(" ")}` };
