@@ -87,10 +87,9 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
     else state.mostrarQrAcompanhamento = true;
   }
 
-  const documents: Record<string, [key: string, title: string, images?: boolean]> = {
+  const documents: Record<string, [key: string, title: string]> = {
     imprimirRecebimento: ["os_recebimento", "Nota de recebimento"],
     imprimirOrcamento: ["os_orcamento", "Orçamento da OS"],
-    imprimirOrcamentoComFotos: ["os_orcamento", "Orçamento da OS", true],
     imprimirRequisicaoPecas: ["os_requisicao_pecas", "Requisição de peças"],
     imprimirTermoGarantia: ["pedido_termo_garantia", "Termo de garantia"],
     imprimirOsLaboratorio: ["pedido_otica_os", "OS de laboratório"],
@@ -98,7 +97,8 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
 
   const all: Record<string, () => unknown> = {
     ...Object.fromEntries(Object.keys(dialogs).map((id) => [id, () => toggle(id as keyof typeof dialogs)])),
-    ...Object.fromEntries(Object.entries(documents).map(([id, [key, title, images]]) => [id, () => prints.imprimirDocumentoOs(key, title, images)])),
+    ...Object.fromEntries(Object.entries(documents).map(([id, [key, title]]) => [id, () => prints.imprimirDocumentoOs(key, title)])),
+    imprimirOrcamentoComFotos: () => prints.imprimirDocumentoOs("os_orcamento", service.tipoDocumento === "orc" ? "Orçamento com fotos" : "Orçamento da OS", true),
     gerarDevolucao: gerarDevolucaoFromPedido,
     enviarCobranca: abrirEnvioCobranca,
     copiarLinkAcompanhamento,
@@ -132,7 +132,7 @@ export function useOrderOptions({ service, form, prints, chosen, isInForm, may, 
       { text: "Enviar cobrança", icon: "ri-money-dollar-circle-line", cmd: "enviarCobranca", when: changes && !isOffer && Number(record.divida) > 0 },
       { text: "Nota de recebimento", icon: "ri-printer-line", cmd: "imprimirRecebimento", when: isOs },
       { text: "Orçamento da OS", icon: "ri-printer-line", cmd: "imprimirOrcamento", when: isOs },
-      { text: "Orçamento da OS com fotos", icon: "ri-printer-line", cmd: "imprimirOrcamentoComFotos", when: isOs && Boolean(files?.length) },
+      { text: isOs ? "Orçamento da OS com fotos" : "Orçamento com fotos", icon: "ri-printer-line", cmd: "imprimirOrcamentoComFotos", when: (isOs || isQuote) && Boolean(files?.length) },
       { text: "Requisição de peças", icon: "ri-printer-line", cmd: "imprimirRequisicaoPecas", when: isOs },
       { text: "OS de laboratório", icon: "ri-printer-line", cmd: "imprimirOsLaboratorio", when: Boolean(otica) },
       { text: "Termo de garantia", icon: "ri-shield-check-line", cmd: "imprimirTermoGarantia", when: !isOffer },
