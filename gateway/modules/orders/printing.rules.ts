@@ -102,6 +102,7 @@ rule(PedidoService.method.printPedido, async ({ ids = [], modelo = "", mostraCom
   const parts = { prescription, measures, composition: mostraComposicao || mostraMedidas || measures, images: incluirImagens };
   const data = ids.map((id, index) => printData(context, readOrder(context, id), parts, index));
   // Each page names its own document; the others have a name of their own, such as "Termo de garantia".
-  const title = modulo!.startsWith("pedido_impressao") ? { title: "" } : {};
+  const isPlain = modulo!.startsWith("pedido_impressao") || (modulo === "os_orcamento" && data.every(({ tipo }) => tipo === "orc"));
+  const title = isPlain ? { title: "" } : {};
   return { response: await reportAnswer(context, { modulo: modulo!, name: modelo, data: { ...title, data } }) };
 });
