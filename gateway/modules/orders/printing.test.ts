@@ -1,0 +1,26 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { collect } from "../../core/collect.ts";
+import type { Context } from "../../core/context.ts";
+import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { printData } from "./printing.rules.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  ana = shop.as("loja.admin");
+});
+afterAll(() => shop.close());
+
+it("names sides, materials and the customer's own numbers of what is cut to size", () => {
+  const sign = { nome: "Placa", un: "M2", quantidade: 1.92, comprimento: 1.2, largura: 0.8, pecas: 2, composicao: [{ nome: "Ilhós", un: "UN", quantidade: 4 }] };
+  const order: PedidoJson = { tipo: "ped", produtos: [sign], customerPurchase: { orderNumber: "OC-7", commitmentNumber: "NE-12" } };
+  const printed = (measures: boolean) => printData(ana, order, { composition: measures, images: false, measures });
+  expect(printed(true)).toMatchObject({ compraCliente: "Pedido OC-7 · Empenho NE-12", produtos: [{ medidas: "2 peças de 1,2 × 0,8 m", detalhes: "\n7,68 UN Ilhós" }] });
+  expect(printed(false).produtos[0]!.detalhes).toBe("\n2 peças de 1,2 × 0,8 m");
+});
