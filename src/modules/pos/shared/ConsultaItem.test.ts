@@ -18,7 +18,7 @@ beforeEach(() => {
   vi.spyOn(httpClient, "request").mockImplementation(async ({ url = "", data }) => {
     const { filter } = (data ?? {}) as { filter?: { main?: string } };
     const produtoList = [coffee, shirt].filter(({ nome = "" }) => nome.toLowerCase().includes((filter?.main ?? "").toLowerCase()));
-    return { data: url.includes("precos") ? { precos: [{ preco: tablePrice }] } : { produtoList }, headers: {} } as never;
+    return { data: url.includes("tabelas-preco") ? { precos: [{ preco: tablePrice }] } : { produtoList }, headers: {} } as never;
   });
 });
 
@@ -114,7 +114,7 @@ async function showOnSlowLine() {
   const add = vi.fn((_item: object) => new Promise<undefined>((resolve) => answers.push(() => resolve(undefined))));
   const shown = await show({ add, venda: { id: "order" } });
   vi.spyOn(httpClient, "request").mockImplementation(async ({ url = "", data }) => {
-    if (url.includes("precos")) return { data: { precos: [] }, headers: {} } as never;
+    if (url.includes("tabelas-preco")) return { data: { precos: [] }, headers: {} } as never;
     const code = (data as { filter: { main: string } }).filter.main;
     await new Promise<void>((resolve) => answers.push(resolve));
     return { data: { produtoList: [{ id: code, nome: `Caixa ${code}`, codigoProduto: code, valorUnitario: 10, un: "UN" }] }, headers: {} } as never;
@@ -195,4 +195,24 @@ it("pays nothing before what was confirmed is in, and gives back what was refuse
   await confirm();
   await answerAll();
   expect([vm.stuck.length, add.mock.calls.map(([item]) => (item as { quantidade: number }).quantidade)]).toEqual([0, [2, 50, 5]]);
+});
+
+it("leaves the quantity of the next item alone, which is typed while the price of this one is being asked for", async () => {
+  const { add, entry, field, enter, confirm, wait } = await show();
+  const quantity = entry.find<HTMLInputElement>(".item-entry__quantity input");
+  const answer = vi.mocked(httpClient.request).getMockImplementation()!;
+  let tell = () => undefined as void;
+  vi.mocked(httpClient.request).mockImplementation(async (request) => {
+    if (request.url?.includes("tabelas-preco")) await new Promise<void>((resolve) => (tell = resolve));
+    return answer(request);
+  });
+  await enter("café");
+  await confirm();
+  await field.setValue("1002");
+  quantity.element.focus();
+  await quantity.setValue("7");
+  expect(add).not.toHaveBeenCalled();
+  tell();
+  await wait();
+  expect([add.mock.calls.length, quantity.element.value, document.activeElement]).toEqual([1, "7", quantity.element]);
 });
