@@ -110,7 +110,7 @@ rule(ContasService.method.faturamentoConjunto, async (request, context) => {
 
 const MOST_INSTALMENTS = 120;
 
-rule(ContasService.method.mesclaContas, ({ ids = [], parcelas = 0, vencimento, valor }, context) => {
+rule(ContasService.method.mesclaContas, ({ ids = [], parcelas = 0, vencimento, valor, divida }, context) => {
   const list = readTitles(context, ids, "altera");
   if (parcelas) {
     if (!list.length) throw invalid("Selecione ao menos uma conta.", "ids");
@@ -118,7 +118,7 @@ rule(ContasService.method.mesclaContas, ({ ids = [], parcelas = 0, vencimento, v
     if (!vencimento || dayOf(vencimento) < today()) throw invalid("O primeiro vencimento não pode estar no passado.", "vencimento");
     if (toCents(valor) < 0) throw invalid("Informe um valor maior que zero.", "valor");
     demandTitleRight(context, list[0].tipo, "cria");
-    const made = renegotiateTitles(context, list, { count: parcelas, firstDay: dayOf(vencimento), total: toCents(valor) });
+    const made = renegotiateTitles(context, list, { count: parcelas, firstDay: dayOf(vencimento), total: toCents(valor), debt: toCents(divida) });
     return { result: `Contas nº ${made.map(({ numero }) => numero).join(", ")}` };
   }
   if (list.length < 2) throw invalid("Selecione ao menos duas contas.", "ids");

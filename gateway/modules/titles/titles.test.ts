@@ -153,6 +153,26 @@ it("merges debts into one title; cancelling it opens them again", async () => {
   expect(await reread(ids[0])).toMatchObject({ situacao: "PENDENTE", divida: 40 });
 });
 
+it("renegotiates a debt as it stands now: what was paid meanwhile is not owed again, and instalments are cancelled together", async () => {
+  const person = newPerson("Otávio");
+  const { id } = await create({ pessoaId: person.id, valor: 100 });
+  const agree = (divida: number) => send("/contas/mescla", { ids: [id], parcelas: 3, vencimento: startOf(today()), valor: divida, divida });
+  const pay = (title?: string) => send("/contas/add-pagamento", { id: title, pagamento: { valor: 20, formaPagamentoId: cash.id } });
+  await pay(id);
+  expect(await outcome(agree(100))).toContain("agora soma R$ 80,00");
+  await agree(80);
+  const parts = titles(admin).list({ match: { pessoaId: person.id, situacao: "PENDENTE" }, orderBy: [{ fieldName: "numero" }] });
+  expect(parts.map(({ valor }) => valor)).toEqual([26.68, 26.66, 26.66]);
+  const cancel = () => outcome(send("/contas/cancelar", { id: parts[1].id, motivo: "Cliente desistiu do acordo" }));
+  const { pagamentos } = (await pay(parts[0].id)).contas;
+  expect(await cancel()).toContain("tem pagamentos");
+  await send("/contas/delete-pagamento", { id: parts[0].id, pagamentoId: pagamentos![0].id });
+  expect(await cancel()).toBe("done");
+  expect((await Promise.all([...parts, { id }].map((title) => reread(title.id)))).map(({ situacao, valorAberto = 0 }) => [situacao, valorAberto])).toEqual([
+    ...parts.map(() => ["CANCELADO", 0]), ["PENDENTE", 80],
+  ]);
+});
+
 it("shows and changes only the kinds that the user may", async () => {
   const group = admin.records(UserGroupSchema).create({ name: "Cobrança", permissions: { "financeiro.contas_receber.consulta": {} } });
   system.users.create({ name: "Bia", email: "bia@x.example", username: "bia", defaultOrgId: "loja", orgs: { loja: { orgId: "loja", groupId: group.id, status: "USER_STATUS_ACTIVE" } } }, "bia");

@@ -142,10 +142,14 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
     }
   }
 
-  function renegociar() {
-    const { record } = service;
-    const chosen = selectedRecords.value.length ? selectedRecords.value : record.id ? [record] : [];
-    const open = chosen.filter(({ situacao }) => situacao === "PENDENTE");
+  async function renegociar() {
+    let open: ContasJson[];
+    try {
+      // The list may be hours old, and part of the debt paid meanwhile.
+      open = (await service.getRecordsByIds(titlesOfAction())).filter(({ situacao }) => situacao === "PENDENTE");
+    } catch (error) {
+      return tell("Renegociação", "error", messageOf(error), error);
+    }
     if (!open.length) return tell("Renegociação", "warning", "Selecione as contas em aberto que serão renegociadas.");
     const problem = open.length > 1 && personProblem(open);
     if (problem) return tell("Renegociação", "warning", "Selecione só contas da mesma pessoa.");

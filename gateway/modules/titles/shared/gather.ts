@@ -1,8 +1,9 @@
 /** New titles over others: a merge, the invoice of an agreement, or new instalments. What was owed on that day moves over to them. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { type Day, dueDates } from "../../../../src/core/money/dueDates.ts";
-import { fromCents, split } from "../../../../src/core/money/money.ts";
+import { fromCents, split, type Cents } from "../../../../src/core/money/money.ts";
 import { isCard } from "../../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -59,16 +60,20 @@ export interface Agreement {
   count: number;
   firstDay: Day;
   /** 0: what is owed today. */
-  total: number;
+  total: Cents;
+  /** What was owed when it was agreed on: a payment since then must not be owed again. 0: nobody says. */
+  debt: Cents;
 }
 
 /** Old debts become new instalments. The accounts of their sales no longer hold them: these stand for themselves. */
-export function renegotiateTitles(context: Context, list: readonly ContasJson[], { count, firstDay, total }: Agreement): ContasJson[] {
+export function renegotiateTitles(context: Context, list: readonly ContasJson[], { count, firstDay, total, debt }: Agreement): ContasJson[] {
   demandOpen(list);
   demandAlike(list);
   const card = list.find(({ tipoPagamento }) => isCard(tipoPagamento));
   if (card) throw invalid(`Nada foi feito: ${titleLabel(card)} é da operadora do cartão, que paga nos seus dias.`);
-  const amounts = split(total || debtOf(list), count, "first");
+  const owed = debtOf(list);
+  if (debt && debt !== owed) throw invalid(`A dívida mudou e agora soma ${formataDinheiro(fromCents(owed), list[0].tipoMoeda)}. Abra a renegociação de novo.`, "divida");
+  const amounts = split(total || owed, count, "first");
   if (amounts.some((cents) => cents <= 0)) throw invalid("O valor não chega para tantas parcelas.", "parcelas");
   const numbers = list.map(({ numero }) => numero).join(", ");
   return context.transaction(() => {

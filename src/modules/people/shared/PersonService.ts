@@ -95,7 +95,6 @@ export class PersonService extends BaseCrudService<PersonJson> {
     return { ...super.buildListRequest({ ...params, ...(conditions && { conditions }) }), ...(type ? { type } : {}) };
   }
 
-  /** Gives a seller to many customers. */
   /** Whoever bears this CPF or CNPJ. */
   listaPorDocumento(document: string, conditions: FilterConditionJson[] = []): Promise<PersonJson[]> {
     return this.crudList({ conditions: [{ fieldName: "cpfCnpj", value: document }, ...conditions], limit: 2 });
@@ -105,6 +104,7 @@ export class PersonService extends BaseCrudService<PersonJson> {
     return this.listaPorDocumento(document, [{ fieldName: "status", value: "PERSON_STATUS_ACTIVE" }]);
   }
 
+  /** Gives a seller to many customers. */
   async batchUpdate({ ids, seller }: { ids: string[]; seller: { id: string; name: string } }) {
     return this.call(calls.batchUpdate, { filter: { ids }, seller }, { timeout: FILE_TIMEOUT });
   }

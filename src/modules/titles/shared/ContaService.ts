@@ -46,7 +46,7 @@ export interface JointSettlement {
   faturamento: { formaPagamento?: Named; caixa?: Named | null; cartaCreditoId?: string; valorParcial?: number | null };
 }
 
-export type Renegotiation = Required<Pick<MesclaContasRequestJson, "parcelas" | "vencimento">> & { valor: number };
+export type Renegotiation = Required<Pick<MesclaContasRequestJson, "parcelas" | "vencimento">> & { valor: number; divida: number };
 
 /** A title as the dialog that sends charges lists it. */
 export interface ChargeRow {
