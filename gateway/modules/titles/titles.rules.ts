@@ -16,7 +16,7 @@ import { debtOn, isBooked, settled } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { followSale } from "./shared/receivables.ts";
 import { demandTitleRight, kindOf, readTitle } from "./shared/rights.ts";
-import { replacedBy } from "./shared/successors.ts";
+import { replacedBy, replacementText } from "./shared/successors.ts";
 import { bookPayment, cancelPayment, cancelTitle, describe, keepTitle, removeTitle, titles, withoutBoleto } from "./shared/titles.ts";
 
 // --- Reading
@@ -96,7 +96,7 @@ export function updateTitle(context: Context, stored: ContasJson, next: ContasJs
   }
   const paid = toCents(stored.valor) - debtOn(stored).open;
   if (toCents(next.valor) < paid) throw invalid("O valor não pode ser menor do que o que já foi pago.", "contas.valor");
-  if (stored.faturaId && moved.length) throw invalid(`A conta nº ${stored.numero} faz parte de uma fatura.`);
+  if (stored.faturaId && moved.length) throw invalid(`A conta nº ${stored.numero} ${replacementText(context, stored)}.`);
   const isRebilled = stored.boletoUrl && moved.some(([member]) => member !== "pessoaId");
   return context.transaction(() => {
     const kept = keepTitle(context, { ...next, tipo: stored.tipo, ...(isRebilled && withoutBoleto) }, stored);

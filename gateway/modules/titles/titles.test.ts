@@ -163,6 +163,7 @@ it("renegotiates a debt as it stands now: what was paid meanwhile is not owed ag
   await agree(80);
   const parts = titles(admin).list({ match: { pessoaId: person.id, situacao: "PENDENTE" }, orderBy: [{ fieldName: "numero" }] });
   expect(parts.map(({ valor }) => valor)).toEqual([26.68, 26.66, 26.66]);
+  expect(await outcome(pay(id))).toContain(`faz parte de uma renegociação (conta nº ${parts[0].numero})`);
   const cancel = () => outcome(send("/contas/cancelar", { id: parts[1].id, motivo: "Cliente desistiu do acordo" }));
   const { pagamentos } = (await pay(parts[0].id)).contas;
   expect(await cancel()).toContain("tem pagamentos");

@@ -10,6 +10,14 @@ export const successorId = ({ id = "", origem, origemId }: ContasJson): string =
 export const replacedBy = (context: Context, title: ContasJson): ContasJson[] =>
   context.records(ContasSchema).list({ match: { faturaId: successorId(title) } });
 
+/** "faz parte de uma fatura (conta nº 17)": where a replaced title is owed now. */
+export function replacementText(context: Context, { faturaId = "" }: ContasJson): string {
+  const titles = context.records(ContasSchema);
+  const gathered = titles.find(faturaId);
+  const successor = gathered ?? titles.first({ match: { origem: RENEGOTIATION, origemId: faturaId }, orderBy: [{ fieldName: "numero" }] });
+  return `faz parte de uma ${gathered || !successor ? "fatura" : "renegociação"}${successor ? ` (conta nº ${successor.numero})` : ""}`;
+}
+
 /** The title, and the other instalments of its renegotiation, in their order. */
 export const withSiblings = (context: Context, title: ContasJson): ContasJson[] =>
   successorId(title) === title.id

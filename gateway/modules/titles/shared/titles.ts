@@ -21,7 +21,7 @@ import { placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { returnCashback, spendCashback } from "./cashback.ts";
 import { ownLetter, returnToLetter, spendLetter } from "./creditLetters.ts";
 import { followSale, holdSales, releaseSales } from "./receivables.ts";
-import { replacedBy, withSiblings } from "./successors.ts";
+import { replacedBy, replacementText, withSiblings } from "./successors.ts";
 import { debtOn, divide, inReais, isBooked, settled } from "./debt.ts";
 
 export const titles = (context: Context): Records<typeof ContasSchema> => context.records(ContasSchema);
@@ -65,7 +65,7 @@ export function keepTitle(context: Context, title: ContasJson, before?: ContasJs
 }
 
 export function removeTitle(context: Context, title: ContasJson): void {
-  demandNoPayments(title, "excluída");
+  demandNoPayments(context, title, "excluída");
   context.transaction(() => {
     titles(context).hide(title.id!);
     if (title.tipo === "rec") tellPerson(context, title.pessoaId);
@@ -145,16 +145,16 @@ export function takeBackTitles(context: Context, origin: { origem: string; orige
   });
 }
 
-function demandNoPayments(title: ContasJson, done: string): void {
+function demandNoPayments(context: Context, title: ContasJson, done: string): void {
   if (title.pagamentos?.some(isBooked)) throw invalid(`${capital(titleLabel(title))} tem pagamentos. Cancele-os antes: assim o dinheiro também é estornado.`);
-  if (title.faturaId) throw invalid(`${capital(titleLabel(title))} faz parte de uma fatura e não pode ser ${done} sozinha. Cancele a fatura.`);
+  if (title.faturaId) throw invalid(`${capital(titleLabel(title))} ${replacementText(context, title)} e não pode ser ${done} sozinha. Cancele essa outra conta.`);
 }
 
 /** Cancels it, and all instalments of a renegotiation together; those that it stood for are open again. */
 export function cancelTitle(context: Context, title: ContasJson, motivo: string): ContasJson {
   if (title.situacao === "CANCELADO") return title;
   const all = withSiblings(context, title);
-  for (const one of all) demandNoPayments(one, "cancelada");
+  for (const one of all) demandNoPayments(context, one, "cancelada");
   const { user } = context.caller;
   const cancelled: ContasJson = {
     situacao: "CANCELADO", motivoCancelamento: motivo, cancelamentoPessoaId: user?.id, cancelamentoPessoa: user?.name ?? "Sistema",
@@ -185,10 +185,10 @@ export const methodOf = (context: Context, id = ""): PaymentMethodJson | undefin
 /** What it costs to pay the method's titles late. */
 export const lateCharges = ({ juros, multa }: PaymentMethodJson): Pick<ContasJson, "jurosMesPercentual" | "multaPercentual"> => ({ jurosMesPercentual: juros, multaPercentual: multa });
 
-function demandPayable(title: ContasJson): void {
+function demandPayable(context: Context, title: ContasJson): void {
   const name = capital(titleLabel(title));
   if (title.situacao === "CANCELADO") throw invalid(`${name} foi cancelada.`);
-  if (title.baixadoSistema && title.faturaId) throw invalid(`${name} faz parte de uma fatura. Pague a fatura.`);
+  if (title.baixadoSistema && title.faturaId) throw invalid(`${name} ${replacementText(context, title)}. Pague essa outra conta.`);
   if (title.situacao === "QUITADO") throw invalid(`${name} já está quitada.`);
 }
 
@@ -209,7 +209,7 @@ export function bookPayment(context: Context, titleId: string, payment: Payment)
     const title = titles(context).get(titleId);
     const known = payment.id ? title.pagamentos?.find(({ id }) => id === payment.id) : undefined;
     if (known) return { title, payment: known };
-    demandPayable(title);
+    demandPayable(context, title);
     const dataHora = paidAt(payment.dataHora);
     const debt = debtOn(title, dayOf(dataHora));
     const amount = payment.valor == null ? debt.total : toCents(payment.valor);
@@ -294,7 +294,7 @@ export function cancelPayment(context: Context, titleId: string, paymentId: stri
     const payment = title.pagamentos?.find(({ id }) => id === paymentId);
     // Another user, or a first try whose answer was lost, has taken it back.
     if (!payment || !isBooked(payment)) return title;
-    if (title.faturaId) throw invalid(`${capital(titleLabel(title))} faz parte de uma fatura. Cancele a fatura antes.`);
+    if (title.faturaId) throw invalid(`${capital(titleLabel(title))} ${replacementText(context, title)}. Cancele essa outra conta antes.`);
     if (payment.movimentoCaixaId) reverseMovement(context, payment.movimentoCaixaId, motivo, turnOf(title, payment));
     holdSales(context, title, paymentId, motivo);
     if (payment.cartaCreditoId) returnToLetter(context, payment.cartaCreditoId, paymentId);
