@@ -131,7 +131,14 @@ const findPriced = beside("products with a price", (context, { fabricante, categ
   return found.filter((product) => members.some((member) => product[member])).sort((a, b) => isChild(b) - isChild(a)).map(({ id }) => id!);
 });
 
-const changePrices = inPieces("prices", "Alteração de preços", (context, { members, percentual }: { members: PriceMember[]; percentual: number }) => (id) => {
+interface PriceChange {
+  members?: PriceMember[];
+  /** In place of `members`, in a change that was begun before an update and stopped by it. */
+  member?: PriceMember;
+  percentual: number;
+}
+
+const changePrices = inPieces("prices", "Alteração de preços", (context, { member, members = [member!], percentual }: PriceChange) => (id) => {
   const stored = context.records(ProdutoSchema).find(id);
   const raised = Object.fromEntries(members.flatMap((member) => (stored?.[member] ? [[member, scaled(stored[member], 1 + percentual / 100)]] : [])));
   if (stored) naming(stored.nome!, () => storeProduct(context, stored, { ...stored, ...raised }));
