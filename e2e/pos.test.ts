@@ -23,7 +23,7 @@ describe("point of sale", () => {
     assert.equal(pieces.reduce((sum, count) => sum + count, 0), 6);
 
     await page.keyboard.press("F2");
-    await page.getByText("Um item lido não entrou na venda.").waitFor();
+    await page.getByText("Um item lido não entrou no documento.").waitFor();
     await page.keyboard.press("Enter");
     await page.getByRole("button", { name: "Tirar" }).click();
 

@@ -20,7 +20,7 @@ type Frame = InstanceType<typeof CrudScreen> | null;
 
 const isRejection = (failure: unknown) => getErrorMessage(failure).includes("Rejeicao");
 
-export function useNote(service: NfeService, frame: () => Frame, selected: () => NfeJson[]) {
+export function useNote(service: NfeService, frame: () => Frame, selected: () => NfeJson[], settled: () => Promise<boolean | undefined>) {
   const state = reactive({
     currentTab: "0" as string | number,
     mostraPagamento: false,
@@ -72,6 +72,7 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
     if (!(await ensureOpen())) return;
     const detail = frame()?.formDetail;
     // What was typed last must be on the note that leaves.
+    if ((await settled()) === false) return;
     if (detail?.hasUnsavedChanges() && !(await detail.guardedSave())) return;
     if (isNfce && Number(note.value.totalPago ?? 0) < Number(note.value.total ?? 0)) {
       state.mostraPagamento = true;

@@ -78,7 +78,7 @@ export async function allEntered(entry: Arrivals | null | undefined, upToNow = f
   await (upToNow ? entry?.passed() : entry?.idle());
   const stuck = entry?.stuck.length ?? 0;
   if (!stuck) return true;
-  const text = stuck === 1 ? "Um item lido não entrou na venda. Complete-o ou tire-o antes de continuar." : `${stuck} itens lidos não entraram na venda. Complete-os ou tire-os antes de continuar.`;
+  const text = stuck === 1 ? "Um item lido não entrou no documento. Complete-o ou tire-o antes de continuar." : `${stuck} itens lidos não entraram no documento. Complete-os ou tire-os antes de continuar.`;
   await $alert({ title: "Itens pendentes", text, icon: "warning" });
   return false;
 }
