@@ -19,6 +19,7 @@ describe("messages", () => {
     [{ numeric: true, min: 1 }, "abc", ["O campo Nome deve ser maior ou igual a 1"]],
     [{ numeric: true, min: 1 }, "5", []],
     [{ type: "number", min: 0, max: 10 }, 11, ["O campo Nome deve estar entre 0 e 10"]],
+    [{ type: "number", min: 0.01, max: 8.2 }, 9, ["O campo Nome deve estar entre 0,01 e 8,2"]],
     [{ type: "number", max: 10 }, 11, ["O campo Nome deve ser menor ou igual a 10"]],
     [{ numeric: true }, "x", ["O campo Nome deve ser numérico"]],
     [{ email: true }, "abc", ["Email inválido"]],
