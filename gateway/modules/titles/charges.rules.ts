@@ -151,7 +151,8 @@ path(
     const facts = {
       empresa: org?.orgCodinome || org?.name || "",
       descricao: title.descricao ?? "",
-      situacao: title.situacao ?? "",
+      // Merged, invoiced or renegotiated, it is still owed, under another link.
+      situacao: title.baixadoSistema && title.situacao === "QUITADO" ? "SUBSTITUIDO" : (title.situacao ?? ""),
       vencimento: dayText(dayOf(title.vencimento!)),
       valor: formataDinheiro(fromCents(debt.total), title.tipoMoeda),
       encargos: debt.fine + debt.interest > 0 ? formataDinheiro(fromCents(debt.fine + debt.interest), title.tipoMoeda) : "",
@@ -213,7 +214,8 @@ definePage(PAY_PATH, () =>
         place.textContent = "";
         if (!answer.ok) return add("p", facts.message);
         add("strong", facts.empresa); add("p", facts.descricao, "muted");
-        if (facts.situacao !== "PENDENTE") return add("p", facts.situacao === "QUITADO" ? "Esta conta está paga. Obrigado!" : "Esta cobrança foi cancelada.", "value");
+        const closed = { QUITADO: "Esta conta está paga. Obrigado!", SUBSTITUIDO: "Esta cobrança foi substituída por outra. Peça o novo link à empresa." };
+        if (facts.situacao !== "PENDENTE") return add("p", closed[facts.situacao] ?? "Esta cobrança foi cancelada.", "value");
         add("p", facts.valor, "value");
         add("p", "Vencimento: " + facts.vencimento + (facts.encargos ? " · inclui " + facts.encargos + " de multa e juros" : ""), "muted");
         if (facts.pix) { add("div", "", "qr").innerHTML = facts.pixSvg; copy("Pix copia e cola", facts.pix); }

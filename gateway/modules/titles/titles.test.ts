@@ -199,6 +199,11 @@ it("sends each customer his own charges, and settles what he pays at his bank", 
   expect([await pay(), await pay()]).toEqual(["done", expect.stringContaining("já está quitada")]);
   expect(await reread(contasList[1].id)).toMatchObject({ situacao: "QUITADO" });
   expect(await reread(contasList[0].id)).toMatchObject({ situacao: "PENDENTE" });
+
+  // Renegotiated, its old link thanks nobody for a payment.
+  await send("/contas/mescla", { ids: [contasList[0].id], parcelas: 2, vencimento: startOf(today()) });
+  const old = /conta=(\w+)/.exec(contasList[0].checkoutUrl!)![1];
+  expect(await call(new Context(store), "GET", `/public/cobranca/${old}`)).toMatchObject({ situacao: "SUBSTITUIDO" });
 });
 
 it("makes one boleto, and a new one after the amount has changed", async () => {
