@@ -17,6 +17,8 @@ export interface FirstRowsOptions<Row extends object> {
   rowStyle?: (row: Row) => Record<string, string> | undefined;
 }
 
+/** The bar and the tabs of the page stand above every list, in pixels. */
+const ABOVE = 100;
 const CHECK_BOXES = "ag-Grid-SelectionColumn";
 const CONTROLS = "a, button, input, [data-action]";
 const EVENTS = ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "dblclick", "keydown"];
@@ -77,7 +79,7 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
       line.append(eGridCell);
     }
     body.append(line);
-    if ((height += options.rowHeight(data)) > innerHeight) break;
+    if ((height += options.rowHeight(data)) > innerHeight - ABOVE) break;
   }
   const layer = create("f-first", "grid", head, body);
   frame.parentElement!.append(layer);
