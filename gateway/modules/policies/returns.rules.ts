@@ -4,7 +4,7 @@ import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
-import { proportion, sum, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, proportion, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -23,14 +23,13 @@ import { ordersOf } from "../nfe/shared/orders.ts";
 import { beforeReturning } from "../nfe/shared/returns.ts";
 import { beforeCancelling } from "../orders/shared/cancel.ts";
 import { followOrders, orders, readOrder, salesSettings, storeOrder, tellPages } from "../orders/shared/orders.ts";
-import { owedByCustomer } from "../orders/shared/saleTitles.ts";
 import { partsBack } from "../orders/shared/stock.ts";
 import { moveStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
 import { takeBackCashback } from "../titles/shared/cashback.ts";
 import { cancelLetter, issueLetter, raiseLetter } from "../titles/shared/creditLetters.ts";
 import { isLiving, noteOfReturn } from "./shared/returnNotes.ts";
 import { endReturned, reviveReminders } from "./shared/reminders.ts";
-import { completed, customerOf, finishedReturnsOf, leftOf, offeredItems, pendingReturnOf, returns, saleKey, saleOf, withLateNote } from "./shared/returns.ts";
+import { completed, customerOf, finishedReturnsOf, leftOf, offeredItems, pendingReturnOf, refundOf, returns, saleKey, saleOf, withLateNote, type Refund } from "./shared/returns.ts";
 
 const ORIGIN = "DEVOLUCAO";
 const labelOf = ({ numero }: DevolucaoJson) => `A devolução nº ${numero}`;
@@ -109,6 +108,7 @@ rule(DevolucaoService.method.itensPedido, ({ pedidoId = "" }, context) => {
   // One that already has a return opens it, whatever became of the sale.
   if (!order.devolucaoId) saleOf(context, pedidoId);
   const pending = pendingReturnOf(context, pedidoId);
+  const refund = refundOf(context, order, Infinity);
   return {
     itens: offeredItems(context, order),
     pessoa: customerOf(order),
@@ -116,7 +116,9 @@ rule(DevolucaoService.method.itensPedido, ({ pedidoId = "" }, context) => {
     vendaNumero: String(order.numero ?? ""),
     devolucaoPendenteId: pending?.id,
     devolucaoPendenteNumero: pending?.numero,
-    valorEmAberto: owedByCustomer(context, order),
+    valorEmAberto: fromCents(refund.owed),
+    valorEmDinheiro: fromCents(refund.cash),
+    valorPago: fromCents(refund.whole),
   };
 });
 
@@ -183,35 +185,53 @@ defineApproval({
   },
 });
 
-/** The cash leaves the caller's till, and the sale's account of the chart. Where payments are taken back only with consent, so is this. */
+const refundFor = (context: Context, { id, vendaId, total, valorImpostos }: DevolucaoJson) =>
+  refundOf(context, vendaId ? orders(context).find(vendaId) : undefined, toCents(sum([total, valorImpostos])), id);
+
+function demandRefund({ whole }: Refund): void {
+  if (!whole) throw invalid("O cliente não pagou estas mercadorias, ou já recebeu de volta tudo o que pagou. Finalize a devolução sem carta de crédito e sem dinheiro.");
+}
+
+/**
+ * The cash leaves the caller's till, and the sale's account of the chart. What was not paid in money goes into a letter.
+ * Where payments are taken back only with consent, so is this.
+ */
 function withCash(context: Context, record: DevolucaoJson): DevolucaoJson {
   if (record.movimentoCaixaId) return record;
   if (record.cartaCreditoId) throw invalid(`O cliente já recebeu a carta de crédito nº ${record.cartaCreditoNumero} por esta devolução.`);
-  const { id = "", numero, total, valorImpostos, vendaId = "", vendaNumero, pessoa = {} } = record;
-  const sale = vendaId ? orders(context).find(vendaId) : undefined;
-  const owed = sale ? owedByCustomer(context, sale) : 0;
-  if (owed) throw invalid(`O cliente ainda deve ${formataDinheiro(owed)} desta venda. Emita a carta de crédito, que também paga as parcelas.`);
-  const valorDinheiro = sum([total, valorImpostos]);
+  const { id = "", numero, vendaNumero, pessoa = {} } = record;
+  const refund = refundFor(context, record);
+  if (refund.owed) throw invalid(`O cliente ainda deve ${formataDinheiro(fromCents(refund.owed))} desta venda. Emita a carta de crédito, que também paga as parcelas.`);
+  demandRefund(refund);
+  if (!refund.cash) throw invalid("O cliente pagou esta venda com carta de crédito ou cashback. Devolva o valor em carta de crédito.", "devolverDinheiro");
+  const valorDinheiro = fromCents(refund.cash);
   if (salesSettings(context).estornoPagamentoExigeLiberacao) {
     demandApproval(context, { type: CASH, recordId: id, reason: `Devolver ${formataDinheiro(valorDinheiro)} em dinheiro precisa de liberação.`, scope: { valor: valorDinheiro } });
   }
   const movement = postMovement(context, {
     ...usualPlaces(context, true),
-    amount: -toCents(valorDinheiro), source: ORIGIN, sourceId: id, key: id, tipoPagamento: "DINHEIRO",
+    amount: -refund.cash, source: ORIGIN, sourceId: id, key: id, tipoPagamento: "DINHEIRO",
     descricao: `Devolução nº ${numero}${vendaNumero ? ` do pedido nº ${vendaNumero}` : ""}`,
     pessoaId: pessoa.id, pessoaNome: pessoa.nome, docNumber: String(numero),
   });
-  return { ...record, valorDinheiro, movimentoCaixaId: movement.id };
+  const paid = { ...record, valorDinheiro, movimentoCaixaId: movement.id };
+  return refund.whole > refund.cash ? withLetterOf(context, paid, refund.whole - refund.cash) : paid;
 }
 
 function withLetter(context: Context, record: DevolucaoJson): DevolucaoJson {
   if (record.cartaCreditoId) return record;
   if (record.movimentoCaixaId) throw invalid(`O cliente já recebeu ${formataDinheiro(record.valorDinheiro)} em dinheiro por esta devolução.`);
-  const { pessoa = {}, total, valorImpostos, numero, id } = record;
+  const refund = refundFor(context, record);
+  demandRefund(refund);
+  return withLetterOf(context, record, refund.whole);
+}
+
+function withLetterOf(context: Context, record: DevolucaoJson, amount: Cents): DevolucaoJson {
+  const { pessoa = {}, numero, id } = record;
   if (!pessoa.id || !context.records(PersonSchema).find(pessoa.id)) throw invalid("Escolha um cliente do cadastro para emitir a carta de crédito.", "devolucao.pessoa");
   const letter = issueLetter(context, {
     pessoa: { id: pessoa.id, nome: pessoa.nome, cpfCnpj: pessoa.cpfCnpj },
-    valor: sum([total, valorImpostos]), obs: `Devolução nº ${numero}`, origem: ORIGIN, origemId: id, origemNumero: String(numero),
+    valor: fromCents(amount), obs: `Devolução nº ${numero}`, origem: ORIGIN, origemId: id, origemNumero: String(numero),
   });
   return { ...record, cartaCreditoId: letter.id, cartaCreditoNumero: letter.numero };
 }

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { DevolucaoJson, GeraFromPedidoResponseJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
 import type { DreJson } from "#schema/financial/financial_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
@@ -20,17 +21,18 @@ import { moneyFaults } from "../../checkMoney.ts";
 import { memberOf } from "../../core/access/companies.ts";
 import type { Context } from "../../core/context.ts";
 import { collect } from "../../core/collect.ts";
+import { newId } from "../../core/records.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { EVENT, sefaz } from "../nfe/shared/authority.ts";
 import { cancelNote } from "../nfe/shared/cancellation.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { withSurcharges } from "../nfe/shared/surcharges.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { findAccount, spendCashback } from "../titles/shared/cashback.ts";
-import { spendLetter } from "../titles/shared/creditLetters.ts";
+import { creditCashback, findAccount, spendCashback } from "../titles/shared/cashback.ts";
+import { issueLetter, returnToLetter, spendLetter } from "../titles/shared/creditLetters.ts";
 import { bookPayment, titles, titlesOf } from "../titles/shared/titles.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
-import { returns } from "./shared/returns.ts";
+import { returns, takenBack } from "./shared/returns.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -187,6 +189,74 @@ it("gives cash back only once and only with consent, where refunds need it", asy
   expect(returns(ana).get(third).situacao).toBe("PENDENTE");
   expect(await asked(third, { gerarCartaCredito: true })).toBe("done");
   configs.update("loja", { nome: "Loja" });
+});
+
+/** Four mugs of 10,00 for Rita. */
+async function soldMugs(payments: object[]): Promise<string> {
+  const { pedido } = await post("/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita Prado" }, produtos: [{ id: "c", produtoId: "caneca", quantidade: 4 }] } });
+  for (const payment of payments) await pay(pedido.id!, payment);
+  return pedido.id!;
+}
+const giveBack = async (pedidoId: string, quantidade: number, body: object) => {
+  const { id } = await back("/gera-from-pedido", { pedidoId, itens: [{ vendaItemId: "c", quantidade }] });
+  return back(`/${id}/finaliza`, body);
+};
+const letterOf = ({ cartaCreditoId = "" }: DevolucaoJson) => ana.records(CartaCreditoSchema).find(cartaCreditoId)?.valor;
+
+it("gives in cash no more than was paid in money: letters and cashback come back as a letter", async () => {
+  const methods = ana.records(PaymentMethodSchema);
+  methods.create({ nome: "Cashback", tipoPagamento: "OUTROS", usarCarteiraCashback: true }, "wallet");
+  creditCashback(ana, { personId: "rita" }, { originId: "presente", amount: 10_00 });
+  const { id: cartaCreditoId } = issueLetter(ana, { pessoa: { id: "rita" }, valor: 12 });
+  const id = await soldMugs([{ formaPagamentoId: "letter", cartaCreditoId, valorPago: 12 }, { formaPagamentoId: "wallet", valorPago: 10 }, { formaPagamentoId: "cash", valorPago: 20 }]);
+  const cash = () => ana.records(MovimentoCaixaSchema).sum("valor", { match: { tipoPagamento: "DINHEIRO" } });
+  const before = cash();
+  const first = await giveBack(id, 1, { devolverDinheiro: true });
+  const second = await giveBack(id, 2, { devolverDinheiro: true });
+  expect([first, second].map((record) => [record.valorDinheiro, letterOf(record)])).toEqual([[10, undefined], [8, 12]]);
+  expect(await outcome(giveBack(id, 1, { devolverDinheiro: true }))).toMatch("Devolva o valor em carta de crédito");
+  expect(cash()).toBe(before - 18);
+  // Sales lose the rest once the letter is spent.
+  const gone = () => [...takenBack(ana, "2000", "2100")].flatMap(({ record, cents }) => (record.id === second.id ? cents : []));
+  expect(gone()).toEqual([8_00]);
+  spendLetter(ana, { reference: second.cartaCreditoId!, amount: 5_00, key: "uso" });
+  expect(gone()).toEqual([8_00, 5_00]);
+  returnToLetter(ana, second.cartaCreditoId!, "uso");
+  await back(`/${second.id}/cancela`, { motivo: "Engano" });
+  expect([cash(), ana.records(CartaCreditoSchema).get(second.cartaCreditoId!).situacao]).toEqual([before - 10, "CANCELADA"]);
+  expect(moneyFaults(ana)).toEqual([]);
+});
+
+it.each<[string, (title: ContasJson) => unknown, [cash: number | string, letter: number | string]]>([
+  ["was paid in cash, with interest", ({ id = "" }) => {
+    titles(ana).update(id, { ...titles(ana).get(id), vencimento: new Date(Date.now() - 40 * 86_400_000).toISOString(), multaPercentual: 10 });
+    bookPayment(ana, id, { formaPagamentoId: "cash" });
+  }, [40, 40]],
+  ["was paid with a letter", ({ id = "" }) => {
+    const { id: cartaCreditoId } = issueLetter(ana, { pessoa: { id: "rita" }, valor: 30 });
+    bookPayment(ana, id, { formaPagamentoId: "letter", cartaCreditoId, valor: 30 });
+    bookPayment(ana, id, { formaPagamentoId: "cash" });
+  }, [10, 40]],
+  ["was given up", ({ id }) => post("/contas/cancelar", { id, motivo: "O cliente não vai pagar" }), ["não pagou", "não pagou"]],
+  ["moved into new instalments, one of them paid", ({ id }) => post("/contas/mescla", { ids: [id], parcelas: 2, vencimento: new Date().toISOString() }).then(() => {
+    bookPayment(ana, titles(ana).first({ match: { origem: "RENEGOCIACAO", situacao: "PENDENTE" } })!.id!, { formaPagamentoId: "cash" });
+  }), ["20,00 desta venda", 40]],
+])("a sale on credit whose debt %s", async (_, settle, [cash, letter]) => {
+  const methods = ana.records(PaymentMethodSchema);
+  if (!methods.find("book")) methods.create({ nome: "Caderneta", tipoPagamento: "CREDIARIO", lancarContasReceber: true }, "book");
+  const id = await soldMugs([{ id: newId(), formaPagamentoId: "book", valorPago: 40 }]);
+  await settle(titles(ana).first({ match: { numDocumento: `${orders(ana).get(id).numero}/1` } })!);
+  /** What the customer gets, or why not. */
+  const refund = async (body: object, amount: (record: DevolucaoJson) => number | undefined) => {
+    const { id: devolucaoId = "" } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "c", quantidade: 4 }] });
+    const answer = await outcome(back(`/${devolucaoId}/finaliza`, body));
+    const given = amount(returns(ana).get(devolucaoId));
+    if (answer === "done") await back(`/${devolucaoId}/cancela`, { motivo: "Engano" });
+    return given || answer;
+  };
+  const expected = (value: number | string) => (typeof value === "string" ? expect.stringContaining(value) : value);
+  expect(await refund({ devolverDinheiro: true }, ({ valorDinheiro }) => valorDinheiro)).toEqual(expected(cash));
+  expect(await refund({ gerarCartaCredito: true }, letterOf)).toEqual(expected(letter));
 });
 
 it("refuses an open sale, a stranger's goods and a letter for nobody", async () => {

@@ -14,6 +14,8 @@ import { newId, type Records } from "../../../core/records.ts";
 import { returnsOf } from "../../nfe/shared/returns.ts";
 import { taxesByLine } from "../../nfe/shared/surcharges.ts";
 import { orders } from "../../orders/shared/orders.ts";
+import { givenFor } from "../../orders/shared/saleTitles.ts";
+import { valueOfLetter } from "../../titles/shared/creditLetters.ts";
 
 export const returns = (context: Context): Records<typeof DevolucaoSchema> => context.records(DevolucaoSchema);
 
@@ -36,15 +38,19 @@ export function* takenBack(context: Context, from: string, to: string): Generato
   const letters = context.records(CartaCreditoSchema);
   const within = (fieldName: string) => [["GTE", from], ["LTE", to]].map(([operator, value]) => ({ fieldName, fieldType: "DATE_TIME", operator, value }) as FilterConditionJson);
   const withSale = (record: DevolucaoJson) => ({ record, sale: record.vendaId ? orders(context).find(record.vendaId) : undefined });
+  const atOnce = (record: DevolucaoJson) => {
+    const hasLetter = record.cartaCreditoId && letters.find(record.cartaCreditoId);
+    return hasLetter ? Math.min(toCents(record.total), toCents(record.valorDinheiro)) : toCents(record.total);
+  };
   for (const record of returns(context).iterate({ match: { situacao: "FINALIZADA" }, conditions: within("dataHoraFinalizacao") })) {
-    if (record.cartaCreditoId && letters.find(record.cartaCreditoId)) continue;
-    yield { at: record.dataHoraFinalizacao!, cents: toCents(record.total), ...withSale(record) };
+    const cents = atOnce(record);
+    if (cents) yield { at: record.dataHoraFinalizacao!, cents, ...withSale(record) };
   }
   for (const { origemId = "", historico = [] } of letters.iterate({ match: { origem: "DEVOLUCAO" }, conditions: within("updatedAt").slice(0, 1) })) {
     const record = returns(context).find(origemId);
     if (!record) continue;
     // Taxes that its note had added are in the letter too, but sales do not count them.
-    const goods = toCents(record.total);
+    const goods = toCents(record.total) - atOnce(record);
     let spent = 0;
     for (const { createdAt: at = "", valorUtilizado } of historico) {
       const before = Math.min(goods, spent);
@@ -53,6 +59,25 @@ export function* takenBack(context: Context, from: string, to: string): Generato
       if (cents && at >= from && at <= to) yield { at, cents, ...withSale(record) };
     }
   }
+}
+
+export interface Refund {
+  /** As much of it as can be given in cash; a credit letter has the rest. */
+  cash: Cents;
+  whole: Cents;
+  /** What the customer still owes of the sale. */
+  owed: Cents;
+}
+
+/** What the customer gets for goods worth `value`: no more than he has given for the sale, and no more cash than was money. */
+export function refundOf(context: Context, order: PedidoJson | undefined, value: Cents, except = ""): Refund {
+  if (!order) return { cash: value, whole: value, owed: 0 };
+  const { money, credit, owed } = givenFor(context, order);
+  const others = finishedReturnsOf(context, order.id!).filter(({ id }) => id !== except);
+  const cashBack = toCents(sum(others.map(({ valorDinheiro }) => valorDinheiro)));
+  const lettersBack = others.reduce((cents, { cartaCreditoId }) => cents + (cartaCreditoId ? valueOfLetter(context, cartaCreditoId) : 0), 0);
+  const whole = Math.max(0, Math.min(value, money + credit + owed - cashBack - lettersBack));
+  return { cash: Math.max(0, Math.min(whole, money - cashBack)), whole, owed };
 }
 
 export const pendingReturnOf = (context: Context, orderId: string): DevolucaoJson | undefined =>

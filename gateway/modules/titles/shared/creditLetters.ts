@@ -44,6 +44,10 @@ export function issueLetter(context: Context, letter: CartaCreditoJson): CartaCr
   });
 }
 
+/** What it was issued for, also where it was deleted since. */
+export const valueOfLetter = ({ store, orgId }: Context, id: string): Cents =>
+  toCents((store.get(CartaCreditoSchema.typeName, orgId, id)?.data as CartaCreditoJson | undefined)?.valor);
+
 /** Id, then code, then number. */
 export function findLetter(context: Context, reference: string): CartaCreditoJson | undefined {
   const typed = reference.trim();

@@ -10,12 +10,17 @@ export const successorId = ({ id = "", origem, origemId }: ContasJson): string =
 export const replacedBy = (context: Context, title: ContasJson): ContasJson[] =>
   context.records(ContasSchema).list({ match: { faturaId: successorId(title) } });
 
-/** "faz parte de uma fatura (conta nº 17)": where a replaced title is owed now. */
-export function replacementText(context: Context, { faturaId = "" }: ContasJson): string {
+/** What has taken the place of a replaced title: an invoice, or all instalments of a renegotiation. */
+export function successorsOf(context: Context, { faturaId = "" }: ContasJson): ContasJson[] {
   const titles = context.records(ContasSchema);
   const gathered = titles.find(faturaId);
-  const successor = gathered ?? titles.first({ match: { origem: RENEGOTIATION, origemId: faturaId }, orderBy: [{ fieldName: "numero" }] });
-  return `faz parte de uma ${gathered || !successor ? "fatura" : "renegociação"}${successor ? ` (conta nº ${successor.numero})` : ""}`;
+  return gathered ? [gathered] : titles.list({ match: { origem: RENEGOTIATION, origemId: faturaId }, orderBy: [{ fieldName: "numero" }] });
+}
+
+/** "faz parte de uma fatura (conta nº 17)": where a replaced title is owed now. */
+export function replacementText(context: Context, title: ContasJson): string {
+  const [successor] = successorsOf(context, title);
+  return `faz parte de uma ${successor?.origem === RENEGOTIATION ? "renegociação" : "fatura"}${successor ? ` (conta nº ${successor.numero})` : ""}`;
 }
 
 /** The title, and the other instalments of its renegotiation, in their order. */
