@@ -36,6 +36,9 @@ function sharersOf(store: Store, desc: DescMessage, orgId: string): { others: st
   return sync && { others: group!.orgIds!.filter((id) => id !== orgId), keeps: sync.onDelete === "ORG_GROUP_DELETE_KEEP" };
 }
 
+/** The company, and all that have its records of this kind too. */
+export const companiesWith = (store: Store, desc: DescMessage, orgId: string): string[] => [orgId, ...(sharersOf(store, desc, orgId)?.others ?? [])];
+
 const isStamp = ({ jsonName, message }: DescMessage["fields"][number]) =>
   message?.typeName === "metadata.RecordFields" || (message?.typeName === "google.protobuf.Timestamp" && /^(cre|upd)atedAt$/.test(jsonName));
 

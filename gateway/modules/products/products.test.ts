@@ -10,14 +10,17 @@ import type { FacetsResponseJson } from "#schema/filter/filter_pb.js";
 import type { ProdutoJson, VariationEntryJson } from "#schema/produto/produto_pb.js";
 import type { AlteracoesConjuntasResponseJson, ListProdutoRequestJson } from "#schema/produto/service_pb.js";
 import type { PrecoResolvidoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
+import { OrgGroupSchema } from "#schema/org/org_group_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { afterAll, describe, expect, it, vi } from "vitest";
+import { runners } from "../../core/beside.ts";
 import { findRoute } from "../../core/routes.ts";
+import { startClock } from "../../core/starting.ts";
 import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 
-const companies = makeTestCompanies([{ id: "emporio", name: "Empório" }], findRoute);
+const companies = makeTestCompanies([{ id: "emporio", name: "Empório", groupId: "grupo" }, { id: "filial", name: "Filial", groupId: "grupo" }], findRoute);
 afterAll(companies.close);
 const context = companies.as("emporio.admin");
 
@@ -64,6 +67,24 @@ it("a category's new name reaches its products without undoing what others chang
   await Promise.all([renaming, call("PUT", `/categorias/${categoria.id}`, { categoria: { ...categoria, nome: "Doçaria" } })]);
   clock.mockRestore();
   for (const { id } of products) expect(get(id)).toMatchObject({ categoriaNome: "Doçaria", valorUnitario: 9 });
+  // One comes into the category while its products are being looked for.
+  const other = await create({ nome: "Pudim" });
+  const search = { work: () => save({ ...other, categoriaId: categoria.id }).then(() => products.map(({ id }) => id)), call: vi.fn() };
+  runners.set(companies.store, search);
+  await call("PUT", `/categorias/${categoria.id}`, { categoria: { ...categoria, nome: "Sobremesas" } });
+  runners.delete(companies.store);
+  expect([other, ...products].map(({ id }) => get(id).categoriaNome)).toEqual(Array(4).fill("Sobremesas"));
+});
+
+it("a category that companies share has one name in the products of all of them", async () => {
+  const sync = [{ collection: "ORG_GROUP_COLLECTION_CATEGORIA" }];
+  companies.store.put(OrgGroupSchema.typeName, "", { id: "grupo", data: { id: "grupo", orgIds: ["emporio", "filial"], sync } });
+  const branch = companies.as("filial.admin");
+  const { categoria } = await call<{ categoria: CategoriaJson }>("POST", "/categorias", { categoria: { nome: "Chás" } });
+  const { produto } = await companies.call<{ produto: ProdutoJson }>(branch, "POST", "/produtos", { produto: { nome: "Erva-doce", categoriaId: categoria.id } });
+  await call("PUT", `/categorias/${categoria.id}`, { categoria: { ...categoria, nome: "Infusões" } });
+  expect(branch.records(ProdutoSchema).get(produto.id!).categoriaNome).toBe("Infusões");
+  companies.store.remove(OrgGroupSchema.typeName, "", "grupo");
 });
 
 it("what is made of a product follows its cost, also through a dough, where the company wants it", async () => {
@@ -99,6 +120,24 @@ it("what is made of a product follows its cost, also through a dough, where the 
   const loaf = await create({ nome: "Pão rústico", composto: true, composicaoFixa: true, composicao: [{ itemId: starter.id, quantidade: 500, valorUnitario: 0.0044 }] });
   await save({ ...get(yeast.id), precoCusto: 0.0075 });
   await expect.poll(() => [starter, loaf].map(({ id }) => get(id).precoCusto)).toEqual([0.006, 3]);
+  settings.remove("emporio");
+});
+
+it("recipes follow a cost also where a stop comes first, and a form that was read before brings no old one back", async () => {
+  const settings = context.records(ConfigSchema);
+  settings.create({ nome: "Empório", vendas: { propagaCustoFichaTecnica: true } }, "emporio");
+  const milk = await create({ nome: "Leite", precoCusto: 5 });
+  const cheese = await create({ nome: "Queijo", composto: true, composicaoFixa: true, composicao: [{ itemId: milk.id, quantidade: 10, valorUnitario: 5 }] });
+  // What comes after a change is never begun.
+  const stop = vi.spyOn(companies.store, "afterwards").mockImplementation(() => undefined);
+  await save({ ...get(milk.id), precoCusto: 6 });
+  stop.mockRestore();
+  expect(get(cheese.id).precoCusto).toBe(50);
+  await startClock(companies.store)();
+  await expect.poll(() => get(cheese.id).precoCusto).toBe(60);
+  const typed = cheese.composicao!.map(({ valorUnitario: _asRead, ...part }) => ({ ...part, quantidade: 8 }));
+  await call("PUT", "/produtos", { id: cheese.id, produto: { id: cheese.id, composicao: typed }, updateMask: { paths: ["composicao"] } });
+  expect(get(cheese.id)).toMatchObject({ precoCusto: 48, composicao: [{ valorUnitario: 6, quantidade: 8, total: 48 }] });
   settings.remove("emporio");
 });
 

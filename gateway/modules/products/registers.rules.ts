@@ -5,11 +5,13 @@ import { FabricanteSchema, FabricanteService, type FabricanteJson } from "#schem
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { VariationSchema, VariationService, type VariationJson } from "#schema/variation/variation_pb.js";
 import { beside } from "../../core/beside.ts";
-import type { Context } from "../../core/context.ts";
+import { companiesWith } from "../../core/access/orgGroups.ts";
+import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { inPieces } from "../../core/pieces.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
+import { followRecords } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 
@@ -42,14 +44,32 @@ const renameProducts = inPieces("names", "Troca de nome nos produtos", (context,
   context.store.put(ProdutoSchema.typeName, context.orgId, { id, data: { ...data, [`${register}Nome`]: nome } as JsonObject });
 });
 
-/** Saves changes of a register. New names go on into the products. */
+/** Of each renaming that is still looking for its products: what others write meanwhile. */
+const writtenMeanwhile = new Set<Set<string>>();
+followRecords((_store, { typeName }, { id }) => {
+  if (typeName === ProdutoSchema.typeName) for (const written of writtenMeanwhile) written.add(id);
+});
+
+/** Saves changes of a register. New names go on into the products, also of companies that share the register. */
 async function saveNames<Saved>(context: Context, register: Register, changes: readonly Named[], save: () => Saved): Promise<Saved> {
   const records = context.records(registers[register]);
   const renamed = changes.filter(({ id = "", nome }) => nome !== undefined && (records.find(id) as Named | undefined)?.nome !== nome.trim());
-  const products = renamed.length ? await findProducts(context, { register, ids: renamed.map(({ id }) => id!) }) : [];
-  const { saved, rest } = context.transaction(() => ({ saved: save(), rest: renameProducts(context, products, { register }) }));
-  await rest;
-  return saved;
+  if (!renamed.length) return context.transaction(save);
+  const written = new Set<string>();
+  writtenMeanwhile.add(written);
+  try {
+    const ids = renamed.map(({ id }) => id!);
+    const companies = companiesWith(context.store, registers[register], context.orgId).map((orgId) => new Context(context.store, { ...context.caller, orgId }));
+    const found = await Promise.all(companies.map(async (company) => ({ company, products: await findProducts(company, { register, ids }) })));
+    const { saved, rest } = context.transaction(() => ({
+      saved: save(),
+      rest: found.map(({ company, products }) => renameProducts(company, [...new Set([...products, ...written])], { register })),
+    }));
+    await Promise.all(rest);
+    return saved;
+  } finally {
+    writtenMeanwhile.delete(written);
+  }
 }
 
 // --- Categories

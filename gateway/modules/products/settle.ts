@@ -18,11 +18,10 @@ const shelves = (places: ProdutoJson["localizacoes"] = []) =>
     ({ estoqueNome, localizacao }) => estoqueNome && localizacao,
   );
 
-const partOf = (part: ComposicaoItemJson): ComposicaoItemJson => ({
-  ...part,
-  id: part.id || newId(),
-  total: multiply(part.valorUnitario, part.quantidade),
-});
+function partOf(part: ComposicaoItemJson, stored: ComposicaoItemJson[] = []): ComposicaoItemJson {
+  const valorUnitario = part.valorUnitario ?? stored.find(({ id }) => id === part.id)?.valorUnitario ?? 0;
+  return { ...part, id: part.id || newId(), valorUnitario, total: multiply(valorUnitario, part.quantidade) };
+}
 
 const MOST_CHANGES = 200;
 const prices = { avista: "valorUnitario", aprazo: "precoVendaAprazo", atacado: "precoVendaAtacado" } as const;
@@ -53,7 +52,7 @@ export const followsRecipes = (context: Context): boolean => Boolean(context.rec
 
 export function settleProduct(product: ProdutoJson, context: Context, stored: ProdutoJson = {}): ProdutoJson {
   const codes = trimmed(product.codes);
-  const composicao = product.composicao?.map(partOf) ?? [];
+  const composicao = product.composicao?.map((part) => partOf(part, stored.composicao)) ?? [];
   const parts = composicao.reduce((total, { total: value = 0 }) => total + value, 0);
   const precoComposicao = product.composto ? round(parts / rendimentoDe(product), 4) : 0;
   const isRecipeNews = precoComposicao > 0 && precoComposicao !== stored.precoComposicao;

@@ -2,9 +2,11 @@
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { custoNaReceita } from "../../../src/modules/products/shared/costs.ts";
 import { beside } from "../../core/beside.ts";
-import type { Context } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
 import { apart } from "../../core/once.ts";
 import { earlierPieces, inPieces } from "../../core/pieces.ts";
+import { newId } from "../../core/records.ts";
+import { everyMinute } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 import { mirrorChild, settleFamily } from "./family.ts";
 import { followsRecipes, settleProduct, withPriceChanges } from "./settle.ts";
@@ -52,32 +54,41 @@ const followCosts = inPieces("recipeCosts", "Custos pela ficha técnica", (conte
   };
 });
 
-/** Products whose costs have changed just now, by company. */
-const changedCosts = new WeakMap<Store, Map<string, Set<string>>>();
+/** Costs that recipes have still to follow: they are stored with the change, so that a stop forgets none. */
+const CHANGED = "gateway.ChangedCosts";
+const changesOf = ({ store, orgId }: Context) => store.list(CHANGED, "").filter(({ data }) => data.orgId === orgId);
+
+/** Companies whose recipes are about to follow. */
+const waiting = new WeakMap<Store, Set<string>>();
 
 /**
- * What is made of the product costs more or less with it. A note brings many products, and a thousand breads are made of
+ * What is made of a product costs more or less with it. A note brings many products, and a thousand breads are made of
  * flour: they follow together once all is stored, and nobody waits for them.
  */
-function passOnCost(context: Context, id: string): void {
+function passOnCosts(context: Context): void {
   const { store, orgId } = context;
-  context.afterwards(() => {
-    const changes = changedCosts.get(store) ?? new Map<string, Set<string>>();
-    changedCosts.set(store, changes);
-    const waiting = changes.get(orgId);
-    if (waiting) return void waiting.add(id);
-    const ids = new Set([id]);
-    changes.set(orgId, ids);
-    const follow = async () => {
-      // Where all costs rise by a tenth, flour and bread do so once: the bread's recipe waits until both have.
-      await earlierPieces(context, "products");
-      changes.delete(orgId);
-      const { changed, made } = await withMade(context, [...ids]);
-      await followCosts(context, made, { changed });
-    };
-    queueMicrotask(() => void apart(follow).catch((failure: unknown) => console.error("Os custos pela ficha técnica não foram atualizados:", failure)));
-  });
+  const orgs = waiting.get(store) ?? new Set();
+  waiting.set(store, orgs);
+  if (orgs.has(orgId)) return;
+  orgs.add(orgId);
+  const follow = async () => {
+    // Where all costs rise by a tenth, flour and bread do so once: the bread's recipe waits until both have.
+    await earlierPieces(context, "products");
+    orgs.delete(orgId);
+    const changes = changesOf(context);
+    const { changed, made } = await withMade(context, [...new Set(changes.map(({ data }) => String(data.produtoId)))]);
+    const { rest } = context.transaction(() => {
+      for (const { id } of changes) store.remove(CHANGED, "", id);
+      return { rest: followCosts(context, made, { changed }) };
+    });
+    await rest;
+  };
+  queueMicrotask(() => void apart(follow).catch((failure: unknown) => console.error("Os custos pela ficha técnica não foram atualizados:", failure)));
 }
+
+everyMinute((store) => {
+  for (const orgId of new Set(store.list(CHANGED, "").map(({ data }) => String(data.orgId)))) passOnCosts(new Context(store, { orgId }));
+});
 
 function write(context: Context, stored: ProdutoJson, next: ProdutoJson): ProdutoJson {
   const settled = withPriceChanges(settleProduct(next, context, stored), stored, context);
@@ -90,6 +101,9 @@ function write(context: Context, stored: ProdutoJson, next: ProdutoJson): Produt
 export function storeProduct(context: Context, stored: ProdutoJson, next: ProdutoJson): ProdutoJson {
   const updated = write(context, stored, next);
   const cost = custoNaReceita(updated);
-  if (cost && cost !== custoNaReceita(stored) && followsRecipes(context)) passOnCost(context, updated.id!);
+  if (cost && cost !== custoNaReceita(stored) && followsRecipes(context)) {
+    context.store.put(CHANGED, "", { id: newId(), data: { orgId: context.orgId, produtoId: updated.id } });
+    context.afterwards(() => passOnCosts(context));
+  }
   return updated;
 }

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { describe, expect, it, vi } from "vitest";
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { menuDoProduto, type MenuState } from "./actions";
 import { buildAiHints } from "./aiHints";
 import { changePart } from "./composition";
@@ -12,6 +13,7 @@ import { dadosDetalheProduto, posicaoPreview } from "./preview";
 import { inputsOfNoteItem, inputsOfProduct, perguntaVariacao } from "./shared/calculator";
 import { fieldsFor, readConfig, writeTemplate } from "./shared/labelTemplate";
 import { productListRequest } from "./shared/listRequest";
+import { ProdutoService } from "./shared/ProdutoService";
 import { normalizeProduct } from "./shared/record";
 import { htmlLocalizacaoEstoque } from "./shared/stockPlace";
 import { combinationKey } from "./shared/variations";
@@ -36,6 +38,18 @@ describe("the list asks", () => {
 it("the single reference of older records moves among the others", () => {
   expect(normalizeProduct({ codes: [], codigoReferencia: "A1" })).toMatchObject({ codes: ["A1"], codigoReferencia: "" });
   expect(normalizeProduct({ codes: ["B2"], codigoReferencia: "A1" })).toMatchObject({ codes: ["B2"], codigoReferencia: "" });
+});
+
+it("a recipe sends what a part costs only where somebody has typed it", () => {
+  const service = new ProdutoService();
+  service.setRecord({ id: "pao", composicao: [{ id: "1", valorUnitario: 4 }, { id: "2", valorUnitario: 7 }] });
+  const [flour, salt] = service.record.composicao!;
+  service.record.composicao = [{ ...flour, quantidade: 3 }, { ...salt, valorUnitario: 0 }, { id: "3", valorUnitario: 4 }];
+  const costs = ({ composicao }: ProdutoJson) => composicao!.map(({ valorUnitario }) => valorUnitario);
+  expect(costs(service.prepareRecord(service.record))).toEqual([undefined, 0, 4]);
+  // A copy has nothing to stay as it is.
+  service.cloneRecord();
+  expect(costs(service.prepareRecord(service.record))).toEqual([4, 0, 4]);
 });
 
 describe("stock", () => {

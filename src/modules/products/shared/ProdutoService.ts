@@ -1,5 +1,5 @@
 import { ProdutoService as calls } from "#schema/produto/service_calls.js";
-import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import type { ComposicaoItemJson, ProdutoJson } from "#schema/produto/produto_pb.js";
 import type {
   AjustarEstoqueRequestJson,
   AlteracoesConjuntasRequestJson,
@@ -174,6 +174,15 @@ export class ProdutoService extends BaseCrudService<ProdutoJson> {
 
   geraSeoComIa(request: { id: string; additionalInstructions?: string; aiIntegrationId?: string }) {
     return this.call(calls.generateSeoMeta, request, { timeout: LONG_TIMEOUT });
+  }
+
+  /** What a part costs is sent where somebody typed it: the cost may have followed its product since the record was read. */
+  override prepareRecord(product: ProdutoJson): AnyRecord {
+    const { id, composicao: received = [] } = this.receivedRecord;
+    if (!id || id !== product.id) return product;
+    const costs = new Map(received.map((part) => [part.id, part.valorUnitario]));
+    const withoutKnown = (part: ComposicaoItemJson) => (costs.get(part.id) === part.valorUnitario ? { ...part, valorUnitario: undefined } : part);
+    return { ...product, composicao: product.composicao?.map(withoutKnown) };
   }
 
   override mapRecord(record: AnyRecord): ProdutoJson {
