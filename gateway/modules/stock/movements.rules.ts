@@ -1,9 +1,11 @@
 /** Entries and exits by hand: lines enter one by one, and finalising moves the goods and makes the payables, once. */
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { StockMovementSchema, StockMovementService, type ItemJson, type ParcelaJson, type StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
-import { fromCents, lineTotal } from "../../../src/core/money/money.ts";
+import { fromCents, lineTotal, round } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
+import { oneByOne } from "../../core/imports.ts";
+import { earlierPieces, inPieces } from "../../core/pieces.ts";
 import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
@@ -11,7 +13,7 @@ import { GOODS } from "../cash/shared/standardChart.ts";
 import { accountCalled, placesOf } from "../cash/shared/usualPlaces.ts";
 import { keepLastPrice } from "../products/shared/change.ts";
 import { makeTitles, takeBackTitles } from "../titles/shared/titles.ts";
-import { moveStock, reverseStock, type StockDocument } from "./shared/moveStock.ts";
+import { movementOf, moveStock, reverseStock, type StockDocument } from "./shared/moveStock.ts";
 
 const movements = (context: Context) => context.records(StockMovementSchema);
 const nameOf = ({ type }: StockMovementJson) => (type === "OUTPUT" ? "Saída" : "Entrada");
@@ -57,7 +59,7 @@ function changeItems(context: Context, id: string, change: (items: ItemJson[], m
 function itemOf(context: Context, item: ItemJson): ItemJson {
   const product = context.records(ProdutoSchema).find(item.variationProductId || item.produtoId || "");
   if (!product) throw notFound("O produto não está mais no cadastro.");
-  if (!(Number(item.quantidade) > 0)) throw invalid("A quantidade deve ser maior que zero.", "item.quantidade");
+  if (!(round(Number(item.quantidade), 6) > 0)) throw invalid("A quantidade deve ser maior que zero.", "item.quantidade");
   return { ...item, id: item.id || newId(), produtoNome: item.produtoNome || product.nome, un: item.un || product.un, codigo: product.codigoProduto };
 }
 
@@ -106,11 +108,13 @@ rule(StockMovementService.method.update, ({ id = "", stockMovement = {}, updateM
   }),
 );
 
-rule(StockMovementService.method.delete, (request, context, generic) => {
-  const movement = movements(context).get(request.id ?? "");
-  if (movement.situacao === "FINALIZADA") throw invalid(`${labelOf(movement)} está finalizada. Cancele em vez de excluir.`);
-  return generic({ id: movement.id });
-});
+rule(StockMovementService.method.delete, async (request, context, generic) =>
+  inTurn(context, () => {
+    const movement = movements(context).get(request.id ?? "");
+    if (movement.situacao === "FINALIZADA") throw invalid(`${labelOf(movement)} está finalizada. Cancele em vez de excluir.`);
+    return generic({ id: movement.id });
+  }),
+);
 
 rule(StockMovementService.method.addProduto, ({ movementId = "", item = {} }, context) =>
   changeItems(context, movementId, (items) => {
@@ -135,44 +139,86 @@ rule(StockMovementService.method.deleteProduto, ({ movementId = "", itemId = "" 
   changeItems(context, movementId, (items) => items.filter(({ id }) => id !== itemId)),
 );
 
-rule(StockMovementService.method.finaliza, ({ movementId = "" }, context) =>
-  context.transaction(() => {
+/** The document changes no more, and what is owed for it has its payables. */
+function begin(context: Context, movement: StockMovementJson): void {
+  demandPending(movement);
+  const { id = "", produtos = [], parcelas = [], pessoa, type } = movement;
+  if (!produtos.length) throw invalid(`${labelOf(movement)} não tem produtos.`, "produtos");
+  const owed = type === "OUTPUT" ? [] : parcelas;
+  if (owed.length && !(pessoa?.id || pessoa?.nome)) throw invalid("Informe o fornecedor: as parcelas são contas a pagar a ele. Se nada é devido, tire as parcelas.", "pessoa");
+  const titles = makeTitles(
+    context,
+    { tipo: "pag", origem: ORIGIN, origemId: id },
+    owed.map(({ numero, vencimento, valor }, index) => ({
+      key: String(index + 1),
+      descricao: `${labelOf(movement)}${pessoa?.nome ? ` de ${pessoa.nome}` : ""}`,
+      parcela: numero, parcelas: parcelas.length, vencimento, valor,
+      pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, pessoaCpfCnpj: pessoa?.cpfCnpj,
+      ...placesOf(movement, accountCalled(context, GOODS)),
+    })),
+  );
+  movements(context).update(id, {
+    ...movement,
+    situacao: "FINALIZADA",
+    dataHoraMovimento: new Date().toISOString(),
+    parcelas: parcelas.map((parcela, index) => ({ ...parcela, contaPagarId: titles[index]?.id })),
+  });
+}
+
+function move(context: Context, movement: StockMovementJson, item: ItemJson): void {
+  const { id = "", produtoId = "", variationProductId, quantidade = 0, valorUnitario, serial, batch } = item;
+  const isEntry = movement.type !== "OUTPUT";
+  const line = { lineId: id, produtoId, variationProductId, valorUnitario, serial, batch, quantidade: isEntry ? quantidade : -quantidade };
+  moveStock(context, documentOf(movement), [{ ...line, ...(isEntry && { custoUnitario: valorUnitario }) }]);
+}
+
+/** A line was refused after others had moved: the document can be mended, and they go back. */
+function reopen(context: Context, movement: StockMovementJson): void {
+  const { dataHoraMovimento: _, ...rest } = movement;
+  try {
+    takeBackTitles(context, { origem: ORIGIN, origemId: movement.id! }, "Finalização recusada", { remove: true });
+  } catch (error) {
+    // One that somebody has paid already stays, and serves the next attempt.
+    if (!(error instanceof Refusal)) throw error;
+  }
+  movements(context).update(movement.id!, { ...rest, parcelas: numbered(rest.parcelas), situacao: "PENDENTE" });
+}
+
+type Step = [what: "begin" | "move" | "check" | "end", lineId?: string];
+
+/**
+ * Others sell while a large document is booked, line by line, and yet all of it happens or nothing: once every line has moved,
+ * what was paid becomes the last price of the products; where one could not, the others are taken back.
+ */
+const bookDocument = inPieces("stockDocument", "Entrada ou saída de estoque", (context, { movementId }: { movementId: string }) => (step) => {
+  const [what, lineId] = JSON.parse(step) as Step;
+  const movement = movements(context).get(movementId);
+  if (what === "begin") return begin(context, movement);
+  if (movement.situacao !== "FINALIZADA") return void (what === "end" && reverseStock(context, documentOf(movement), [lineId!]));
+  const { produtos = [], type } = movement;
+  if (what === "check") return produtos.every(({ id = "" }) => movementOf(context, documentOf(movement), id)) ? undefined : reopen(context, movement);
+  const item = produtos.find(({ id }) => id === lineId)!;
+  if (what === "move") return move(context, movement, item);
+  if (type !== "OUTPUT") keepLastPrice(context, item.variationProductId || item.produtoId!, item.valorUnitario);
+});
+
+/** One document after the other, and first what a stop has interrupted. */
+const inTurn = <Result>(context: Context, work: () => Result | Promise<Result>): Promise<Result> =>
+  oneByOne(context, "stockDocument", async () => {
+    await earlierPieces(context, "stockDocument");
+    return work();
+  });
+
+rule(StockMovementService.method.finaliza, async ({ movementId = "" }, context) =>
+  inTurn(context, async () => {
     const movement = movements(context).get(movementId);
     if (movement.situacao === "FINALIZADA") return { stockMovement: movement };
-    demandPending(movement);
-    const { produtos = [], parcelas = [], pessoa, type } = movement;
-    if (!produtos.length) throw invalid(`${labelOf(movement)} não tem produtos.`, "produtos");
-    const isEntry = type !== "OUTPUT";
-    if (isEntry && parcelas.length && !(pessoa?.id || pessoa?.nome)) throw invalid("Informe o fornecedor: as parcelas são contas a pagar a ele. Se nada é devido, tire as parcelas.", "pessoa");
-    moveStock(
-      context,
-      documentOf(movement),
-      produtos.map(({ id = "", produtoId = "", variationProductId, quantidade = 0, valorUnitario, serial, batch }) => ({
-        lineId: id, produtoId, variationProductId, valorUnitario, serial, batch,
-        quantidade: isEntry ? quantidade : -quantidade,
-        ...(isEntry && { custoUnitario: valorUnitario }),
-      })),
-    );
-    if (isEntry) for (const { produtoId = "", variationProductId, valorUnitario } of produtos) keepLastPrice(context, variationProductId || produtoId, valorUnitario);
-    const titles = makeTitles(
-      context,
-      { tipo: "pag", origem: ORIGIN, origemId: movementId },
-      (isEntry ? parcelas : []).map(({ numero, vencimento, valor }, index) => ({
-        key: String(index + 1),
-        descricao: `${labelOf(movement)}${pessoa?.nome ? ` de ${pessoa.nome}` : ""}`,
-        parcela: numero, parcelas: parcelas.length, vencimento, valor,
-        pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, pessoaCpfCnpj: pessoa?.cpfCnpj,
-        ...placesOf(movement, accountCalled(context, GOODS)),
-      })),
-    );
-    return {
-      stockMovement: movements(context).update(movementId, {
-        ...movement,
-        situacao: "FINALIZADA",
-        dataHoraMovimento: new Date().toISOString(),
-        parcelas: parcelas.map((parcela, index) => ({ ...parcela, contaPagarId: titles[index]?.id })),
-      }),
-    };
+    const lines = (movement.produtos ?? []).map(({ id }) => id!);
+    const steps: Step[] = [["begin"], ...lines.map((id): Step => ["move", id]), ["check"], ...lines.map((id): Step => ["end", id])];
+    const { refused } = await bookDocument(context, steps.map((step) => JSON.stringify(step)), { movementId });
+    const booked = movements(context).get(movementId);
+    if (booked.situacao !== "FINALIZADA") throw invalid(refused[0].message);
+    return { stockMovement: booked };
   }),
 );
 
@@ -185,24 +231,24 @@ function returnGoods(context: Context, movement: StockMovementJson): void {
   }
 }
 
-rule(StockMovementService.method.cancela, ({ movementId = "", motivo = "" }, context) =>
-  context.transaction(() => {
-    const movement = movements(context).get(movementId);
-    if (movement.situacao === "CANCELADA") return { stockMovement: movement };
-    if (!motivo.trim()) throw invalid("Informe o motivo do cancelamento.", "motivo");
-    if (movement.situacao === "FINALIZADA") {
-      takeBackTitles(context, { origem: ORIGIN, origemId: movementId }, motivo);
-      returnGoods(context, movement);
-    }
-    return {
-      stockMovement: movements(context).update(movementId, {
-        ...movement,
-        situacao: "CANCELADA",
-        motivoCancelamento: motivo.trim(),
-        dataHoraCancelamento: new Date().toISOString(),
-        cancelamentoUsuarioId: context.caller.user?.id,
-        cancelamentoUsuarioNome: context.caller.user?.name,
-      }),
-    };
-  }),
+function cancel(context: Context, movement: StockMovementJson, motivo: string): StockMovementJson {
+  if (movement.situacao === "CANCELADA") return movement;
+  if (!motivo) throw invalid("Informe o motivo do cancelamento.", "motivo");
+  const { id = "" } = movement;
+  if (movement.situacao === "FINALIZADA") {
+    takeBackTitles(context, { origem: ORIGIN, origemId: id }, motivo);
+    returnGoods(context, movement);
+  }
+  return movements(context).update(id, {
+    ...movement,
+    situacao: "CANCELADA",
+    motivoCancelamento: motivo,
+    dataHoraCancelamento: new Date().toISOString(),
+    cancelamentoUsuarioId: context.caller.user?.id,
+    cancelamentoUsuarioNome: context.caller.user?.name,
+  });
+}
+
+rule(StockMovementService.method.cancela, async ({ movementId = "", motivo = "" }, context) =>
+  inTurn(context, () => context.transaction(() => ({ stockMovement: cancel(context, movements(context).get(movementId), motivo.trim()) }))),
 );

@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -64,6 +64,33 @@ it("what was paid or has left again stands in the way of cancelling", async () =
   expect(await outcome(ask("/cancela", { movementId: id, motivo: "Engano" }))).toContain("tem pagamentos");
   expect([stock("mel"), payables(id).length]).toEqual([12, 2]);
   expect(ana.records(MovimentoEstoqueSchema).count({ match: { origemId: id } })).toBe(2);
+});
+
+it("a long entry is booked in pieces, and yet whole or not at all, whatever stops it", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Camiseta", variations: { azul: { active: true } } }, "camiseta");
+  const before = [stock("mel"), stock("cafe")];
+  const id = await entry();
+  await ask("/add-produto", { movementId: id, item: { id: "3", produtoId: "camiseta", quantidade: 1, valorUnitario: 9 } });
+  const { precoUltimaCompra } = ana.records(ProdutoSchema).get("mel");
+  // Every line has a turn of its own.
+  let now = 0;
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
+  expect(await outcome(ask("/finaliza", { movementId: id }))).toContain("Escolha a variação de Camiseta");
+  expect([stock("mel"), stock("cafe"), payables(id), ana.records(ProdutoSchema).get("mel").precoUltimaCompra]).toEqual([...before, [], precoUltimaCompra]);
+
+  expect(await ask("/delete-produto", { movementId: id, itemId: "3" })).toMatchObject({ situacao: "PENDENTE" });
+  const put = shop.store.put.bind(shop.store);
+  const stop = vi.spyOn(shop.store, "put").mockImplementation((kind, org, record, history) => {
+    if (record.id === "cafe") throw new Error("The power went off.");
+    put(kind, org, record, history);
+  });
+  await expect(ask("/finaliza", { movementId: id })).rejects.toThrow("power");
+  stop.mockRestore();
+  expect([stock("mel"), stock("cafe")]).toEqual([before[0]! + 12, before[1]]);
+  expect(await ask("/finaliza", { movementId: id })).toMatchObject({ situacao: "FINALIZADA" });
+  clock.mockRestore();
+  expect([stock("mel"), stock("cafe"), payables(id).length]).toEqual([before[0]! + 12, before[1]! + 20, 3]);
+  await ask("/cancela", { movementId: id, motivo: "Engano" });
 });
 
 it("an entry owes nothing to nobody", async () => {
