@@ -1,16 +1,19 @@
 /** Starts the embedded gateway with the settings of the environment: `node gateway/main.ts`. */
 import { resolve } from "node:path";
 import { fileURLToPath } from "node:url";
+import { today } from "../src/core/money/days.ts";
 import { StartFailure } from "./core/errors.ts";
 import { giveBackMemory } from "./core/memory.ts";
 import { startGateway } from "./gateway.ts";
 import { OUTBOX_PATH } from "./core/outbox.ts";
+import { firstDayWithoutCbs, readCbs } from "./modules/tax/shared/rates.ts";
 
-const { PORT = "", ORBIVA_DATA = "", ORBIVA_USER, ORBIVA_PASSWORD, ORBIVA_DEV } = process.env;
+const { PORT = "", ORBIVA_DATA = "", ORBIVA_USER, ORBIVA_PASSWORD, ORBIVA_CBS, ORBIVA_DEV } = process.env;
 
 try {
   const port = Number(PORT || 3000);
   if (!Number.isInteger(port) || port < 1 || port > 65535) throw new StartFailure(`PORT must be a number from 1 to 65535, not "${PORT}".`);
+  if (ORBIVA_CBS && !readCbs()) throw new StartFailure(`ORBIVA_CBS must be a rate in percent such as 8.8, not "${ORBIVA_CBS}".`);
   const { address, signIn, close } = await startGateway({
     port,
     dataFolder: ORBIVA_DATA ? resolve(ORBIVA_DATA) : fileURLToPath(new URL("../.data", import.meta.url)),
@@ -24,6 +27,8 @@ try {
     console.log(`Sign in with ${signIn.email} and ${password}.`);
   }
   console.log(`E-mails are not sent; they appear at ${address}${OUTBOX_PATH}`);
+  const withoutCbs = firstDayWithoutCbs(today());
+  if (withoutCbs) console.log(`From ${withoutCbs} on, companies of the normal regime issue no fiscal notes: give the year's CBS rate in percent in ORBIVA_CBS.`);
   setInterval(giveBackMemory, 10_000).unref();
   // Ctrl+C comes twice, from the terminal and from the script that started this: the second must not cut the first short.
   let end: Promise<void> | undefined;

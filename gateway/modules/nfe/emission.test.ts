@@ -4,7 +4,7 @@ import "./emission.rules.ts";
 import "./nfe.rules.ts";
 import "./returns.rules.ts";
 import "./voiding.rules.ts";
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { InutilizacaoSchema, type InutilizacaoJson, type ListNumerosFaltantesResponseJson } from "#schema/inutilizacao/inutilizacao_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
@@ -282,6 +282,21 @@ describe("cancelling", () => {
     for (let i = 0; i < 2; i++) await settleCancellations(companies.store);
     expect(await read(lost.id!)).toMatchObject({ situacao: "CANCELADA", motivoCancelamento: "Cliente desistiu da compra" });
     expect((await read(unseen.id!)).situacao).toBe("AUTORIZADA");
+  });
+
+  it("is kept though the certificate expires before the answer comes, and begins with no expired one", async () => {
+    const [asked, open] = [(await emit(await typed())).nfe, (await emit(await typed())).nfe];
+    beforeCancellingNote((_, { id }) => void (id === asked.id && be("silent")));
+    const cancel = (id = "") => outcome(ask("POST", `/nfe/${id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" }));
+    expect(await cancel(asked.id)).toContain("não respondeu");
+    be("ok");
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 366 * 24 * 3_600_000 });
+    try {
+      await settleCancellations(companies.store);
+      expect([(await read(asked.id!)).situacao, await cancel(open.id)]).toEqual(["CANCELADA", expect.stringContaining("O certificado venceu")]);
+    } finally {
+      vi.useRealTimers();
+    }
   });
 });
 

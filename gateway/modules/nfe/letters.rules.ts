@@ -11,7 +11,7 @@ import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { findReport } from "../reports/shared/store.ts";
 import { mailReport, makeReportFile, reportAnswer } from "../reports/shared/files.ts";
-import { signerOf } from "../settings/shared/installedCertificate.ts";
+import { proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
 import { askOnce, EVENT, type Verdict } from "./shared/authority.ts";
 import { danfeData } from "./shared/danfe.ts";
 import { correctionXml, TERMS } from "./shared/eventXml.ts";
@@ -95,7 +95,7 @@ function authorised(context: Context, id: string, verdict: Verdict): CceJson {
     const letter = letters(context).get(id);
     if (letter.situacao === "AUTORIZADA") return letter;
     const { chave = "", sequencia = 1, correcao = "" } = letter;
-    const signer = signerOf(context);
+    const signer = proofSigner(context);
     if (signer) keepXml(context.store, context.orgId, "corrected", `${chave}-${sequencia}`, correctionXml(chave, sequencia, correcao, issuerOf(context).cnpj, verdict, signer));
     const note = notes(context).first({ match: { tipo: "nfe", chave } });
     if (note) {
@@ -108,6 +108,8 @@ function authorised(context: Context, id: string, verdict: Verdict): CceJson {
 
 async function send(context: Context, id: string): Promise<CceJson> {
   const isFirstTry = letters(context).get(id).situacao === "DIGITADA";
+  // An expired certificate refuses before the authority is asked.
+  if (isFirstTry) signerOf(context);
   const letter = numbered(context, id);
   if (letter.situacao === "AUTORIZADA") return letter;
   const { chave = "", sequencia, correcao } = letter;

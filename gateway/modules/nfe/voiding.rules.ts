@@ -8,7 +8,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { signerOf } from "../settings/shared/installedCertificate.ts";
+import { proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
 import { askOnce, type Verdict } from "./shared/authority.ts";
 import { demandReason } from "./shared/cancellation.ts";
 import { forgetUnused, partsOf, unusedNumbers } from "./shared/emission.ts";
@@ -93,7 +93,7 @@ function done(context: Context, id: string, verdict: Verdict): InutilizacaoJson 
       const { model, serie, number } = partsOf(key);
       if (model === models[record.modelo as Model] && serie === record.serie && number >= record.numeroInicial! && number <= record.numeroFinal!) forgetUnused(context, key);
     }
-    const signer = signerOf(context);
+    const signer = proofSigner(context);
     if (signer) keepXml(context.store, context.orgId, "voided", voidingKey(id, verdict.at), voidingXml(record, issuerOf(context), verdict, signer));
     return voidings(context).update(id, { ...record, situacao: DONE, protocolo: verdict.protocol, dataHoraAutorizacao: verdict.at, rejeicoes: [] });
   });
@@ -114,6 +114,8 @@ const asked = (context: Context, sent: InutilizacaoJson): InutilizacaoJson =>
 async function send(context: Context, sent: InutilizacaoJson): Promise<InutilizacaoJson> {
   const { cnpj: issuer, cidadeCodigo } = issuerOf(context);
   const before = sent.id ? voidings(context).get(sent.id).situacao : "DIGITADA";
+  // An expired certificate refuses before the authority is asked.
+  if (before !== "PENDENTE" && before !== DONE) signerOf(context);
   const record = asked(context, sent);
   if (record.situacao === DONE) return record;
   const { id = "", modelo, serie: series = 0, numeroInicial: from = 0, numeroFinal: to = 0, justificativa: reason = "" } = record;
@@ -126,7 +128,8 @@ async function send(context: Context, sent: InutilizacaoJson): Promise<Inutiliza
   } catch (error) {
     if (!(error instanceof NoAnswer)) throw error;
     // Nothing went out: the numbers may still change.
-    if (before !== "PENDENTE" && error.reason === "down") settled(before);
+    // An expired certificate refuses before the authority is asked.
+  if (before !== "PENDENTE" && error.reason === "down") settled(before);
     throw invalid("A SEFAZ não respondeu. Envie de novo em alguns instantes: nada é inutilizado duas vezes.");
   }
 }

@@ -5,7 +5,7 @@ import { NoAnswer } from "../../../core/counterparts.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { everyMinute } from "../../../core/starting.ts";
 import type { Store } from "../../../core/store.ts";
-import { signerOf } from "../../settings/shared/installedCertificate.ts";
+import { proofSigner, signerOf } from "../../settings/shared/installedCertificate.ts";
 import { askOnce, EVENT, sefaz, type Verdict } from "./authority.ts";
 import { quietly } from "./emission.ts";
 import { cancellationXml } from "./eventXml.ts";
@@ -65,7 +65,7 @@ function cancelled(context: Context, id: string, motivoCancelamento: string, ver
       },
       { version: true },
     );
-    const signer = signerOf(context);
+    const signer = proofSigner(context);
     if (signer) keepXml(context.store, context.orgId, "cancelled", kept.chave!, cancellationXml(kept, motivoCancelamento, issuerOf(context).cnpj, verdict, signer));
     returnStock(context, kept);
     tellOrders(context, kept);
@@ -82,6 +82,8 @@ export async function cancelNote(context: Context, id: string, reason?: string):
   const key = `${EVENT.cancel} ${note.chave}`;
   try {
     const { answer, refused } = await askOnce(context, key, () => {
+      // An expired certificate refuses before the authority is asked.
+      signerOf(context);
       demandNoReturn(context, note);
       check(context, note);
       context.store.put(ASKED, "", { id, data: { orgId: context.orgId, reason: text } });

@@ -59,13 +59,22 @@ function ownCertificate(pfx: forge.pkcs12.Pkcs12Pfx): Signer | undefined {
   return certificate && { key, certificate };
 }
 
-/** Opens the file; refuses, in words for the user, one with which no document can be signed now. */
-export function readSigner(file: Buffer, password: string, now = new Date()): Signer {
+/** Opens the file; refuses, in words for the user, one with which nothing can ever be signed. */
+export function openSigner(file: Buffer, password: string): Signer {
   const signer = ownCertificate(open(file, password));
   if (!signer) throw invalid("O arquivo não traz a chave privada do certificado. Exporte o certificado A1 completo.");
-  const { validFrom, validTo } = signer.certificate;
+  return signer;
+}
+
+/** Refuses a certificate with which no document can be signed now. */
+export function demandValid({ certificate: { validFrom, validTo } }: Signer, now = new Date()): void {
   if (new Date(validTo) < now) throw invalid(`O certificado venceu em ${dayText(new Date(validTo))}. Use o certificado renovado.`);
   if (new Date(validFrom) > now) throw invalid(`O certificado só vale a partir de ${dayText(new Date(validFrom))}.`);
+}
+
+export function readSigner(file: Buffer, password: string, now = new Date()): Signer {
+  const signer = openSigner(file, password);
+  demandValid(signer, now);
   return signer;
 }
 

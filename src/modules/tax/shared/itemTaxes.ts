@@ -8,7 +8,7 @@ import type { Produto_DadosFiscaisJson } from "#schema/produto/produto_pb.js";
 import type { TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import type { Day } from "../../../core/money/dueDates.ts";
 import { fromCents, lineTotal, percentOf, round, toCents, type Cents, type Decimal, multiply } from "../../../core/money/money.ts";
-import { classificationOf, EXPORT, FULLY_TAXED, PIS_COFINS_END, reformRates, type ReformRates } from "./reform.ts";
+import { classificationOf, EXPORT, FULLY_TAXED, missingCbs, PIS_COFINS_END, reformRates, type ReformRates } from "./reform.ts";
 import { internalRate, isImported, standardRate } from "./states.ts";
 
 export type Regime = "INDIVIDUAL" | "SIMPLES" | "NORMAL";
@@ -271,9 +271,7 @@ export function itemTaxes(given: TaxCase): ItemTaxes {
     const isUnknown = rates.cbs === undefined && reform.cbs && !reform.aliquotasManuais;
     // Who shows them by choice goes on without, until the year's rate is known.
     if (isObliged || !isUnknown) impostos.ibsCbs = reform;
-    if (isObliged && isUnknown) {
-      faltas.push(`A alíquota da CBS em ${date.slice(0, 4)} ainda não está no sistema. Quem cuida do servidor a informa, ou atualiza o sistema.`);
-    }
+    if (isObliged && isUnknown) faltas.push(missingCbs(date));
   }
   if (ncm) impostos.aliquotasNacionais = burden(value, icms.origem, ncm);
   const total = value + ipiCents + toCents(icms.stValor) + toCents(icms.stFcpValor);

@@ -1,0 +1,66 @@
+/** Tells those who look after a company, in time, what is about to keep it from issuing notes. */
+import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
+import { addDays, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
+import { regimeOf } from "../../../src/modules/tax/shared/itemTaxes.ts";
+import { missingCbs } from "../../../src/modules/tax/shared/reform.ts";
+import { Context } from "../../core/context.ts";
+import { defineEvent, members, notify } from "../../core/notifications.ts";
+import { issuerOf } from "../nfe/shared/issuer.ts";
+import { everyDay } from "../titles/shared/daily.ts";
+import { firstDayWithoutCbs } from "./shared/rates.ts";
+
+const stopping = defineEvent({
+  key: "fiscal.emissao",
+  name: "Emissão de notas em risco",
+  description: "O certificado digital está para vencer, ou falta uma alíquota do próximo ano",
+  group: "fiscal",
+});
+
+/** How many days before people are told; once more when it is too late. */
+const STEPS = [-1, 1, 7, 15, 30];
+const TOLD = "gateway.EmissionWarning";
+
+interface Stop {
+  /** Until this day notes go out as usual. */
+  last: Day;
+  title: string;
+  body: string;
+  actionUrl?: string;
+}
+
+function stopsOf(context: Context, day: Day): Record<string, Stop> {
+  const { regime, config } = issuerOf(context);
+  const { validade } = config.dfe?.certificado ?? {};
+  // Without a certificate the company issues nothing anyway.
+  if (!validade) return {};
+  const last = dayOf(validade);
+  const certificate: Stop = {
+    last,
+    title: `O certificado digital ${last < day ? "venceu" : "vence"} em ${dayText(last)}`,
+    body: last < day ? "Instale o renovado para voltar a emitir notas." : "Renove e instale o novo antes disso para não parar de emitir notas.",
+    actionUrl: "/configuracoes?aba=fiscal",
+  };
+  const withoutCbs = regimeOf(regime) === "NORMAL" ? firstDayWithoutCbs(day) : undefined;
+  if (!withoutCbs) return { certificate };
+  const cbs: Stop = {
+    last: addDays(withoutCbs, -1),
+    title: `Sem a alíquota da CBS, a empresa não emite notas a partir de ${dayText(withoutCbs)}`,
+    body: missingCbs(withoutCbs),
+  };
+  return { certificate, cbs };
+}
+
+export function warnOfStops(context: Context, day: Day = today()): void {
+  const { store, orgId } = context;
+  for (const [id, { last, ...notice }] of Object.entries(stopsOf(context, day))) {
+    const step = STEPS.find((days) => daysBetween(day, last) <= days);
+    const told = store.get(TOLD, orgId, id)?.data;
+    if (step === undefined || (told?.last === last && Number(told.step) <= step)) continue;
+    const readers = members(context).filter((user) => new Context(store, { user, orgId }).can("sistema.config.altera"));
+    context.transaction(() => {
+      store.put(TOLD, orgId, { id, data: { last, step } });
+      notify(context, { event: stopping, priority: "PRIORITY_URGENT", tag: `fiscal.emissao.${id}`, ...notice }, readers.map((user) => user.id!));
+    });
+  }
+}
+everyDay(warnOfStops);

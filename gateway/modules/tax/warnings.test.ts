@@ -1,0 +1,45 @@
+import "../../core/zone.ts";
+import { afterAll, afterEach, expect, it, vi } from "vitest";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { findRoute } from "../../core/routes.ts";
+import { inboxOf } from "../../core/notifications.ts";
+import { makeTestCompanies } from "../../core/testCompanies.ts";
+import { warnOfStops } from "./warnings.rules.ts";
+
+const companies = makeTestCompanies([{ id: "normal", name: "Normal" }, { id: "simples", name: "Simples" }], findRoute);
+const start = (id: string, regimeTributario: string, validade?: string) => {
+  const context = companies.as(`${id}.admin`);
+  context.records(ConfigSchema).create({ nome: id, dfe: { regimeTributario, certificado: { validade } } }, id);
+  return context;
+};
+const normal = start("normal", "NORMAL", "2027-06-30T12:00:00Z");
+const simples = start("simples", "SIMPLES", "2027-01-10T12:00:00Z");
+afterEach(() => vi.unstubAllEnvs());
+afterAll(() => companies.close());
+
+/** What the administrator reads after these days have gone by. */
+function told(context: typeof normal, ...days: string[]): string[] {
+  const before = inboxOf(context, context.user.id!).length;
+  for (const day of days) warnOfStops(context, day);
+  return inboxOf(context, context.user.id!).slice(before).map(({ title = "" }) => title);
+}
+
+it("a missing rate is told before the year begins, a few times, and only to those whom it stops", () => {
+  const text = "Sem a alíquota da CBS, a empresa não emite notas a partir de 01/01/2027";
+  expect(told(normal, "2026-11-15")).toEqual([]);
+  expect(told(normal, "2026-12-03", "2026-12-04")).toEqual([text]);
+  expect(told(normal, "2026-12-28", "2026-12-29", "2026-12-31", "2027-01-01", "2027-01-02")).toEqual([text, text, text]);
+  expect(told(simples, "2026-12-04", "2027-01-02").join()).not.toContain("CBS");
+});
+
+it("with the rate there is nothing to tell", () => {
+  vi.stubEnv("ORBIVA_CBS", "8,8");
+  companies.store.remove("gateway.EmissionWarning", "normal", "cbs");
+  expect(told(normal, "2026-12-28", "2027-01-02")).toEqual([]);
+});
+
+it("a certificate is told of before it expires and once afterwards, and its successor anew", () => {
+  expect(told(simples, "2027-01-03", "2027-01-04", "2027-01-11", "2027-01-12")).toEqual(["O certificado digital vence em 10/01/2027", "O certificado digital venceu em 10/01/2027"]);
+  simples.records(ConfigSchema).update("simples", { nome: "simples", dfe: { regimeTributario: "SIMPLES", certificado: { validade: "2028-01-10T12:00:00Z" } } });
+  expect(told(simples, "2027-01-13", "2028-01-08")).toEqual(["O certificado digital vence em 10/01/2028"]);
+});
