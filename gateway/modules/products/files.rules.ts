@@ -1,9 +1,10 @@
 /** Products from files, and files of products: tables, and what label scales load. */
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
-import { ProdutoSchema, type BatchInfoJson, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type BatchInfoJson, type ProdutoJson, type ProdutoLocalizacaoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService, type ImportRequestJson } from "#schema/produto/service_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { isDeepStrictEqual } from "node:util";
@@ -20,9 +21,11 @@ import { oneByOne, readTable, takeManyLines } from "../../core/imports.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { countBatch, openBatch } from "../stock/shared/openingBatches.ts";
+import { stockLocation } from "../stock/shared/locations.ts";
 import { bookCounted } from "../stock/shared/openCounts.ts";
 import { createProduct, listProducts } from "./products.rules.ts";
 import { scaleFault, scaleLine } from "./scaleFile.ts";
+import { shelves } from "./settle.ts";
 import { findByOwnCode } from "./shared/find.ts";
 import { storeProduct } from "./storing.ts";
 
@@ -68,6 +71,19 @@ const isSame = (one: unknown, other: unknown) => (isEmpty(one) && isEmpty(other)
 function completed(stored: ProdutoJson, brought: ProdutoJson, overwrites: boolean): ProdutoJson {
   const missing = Object.entries(brought).filter(([member]) => isEmpty(stored[member as keyof ProdutoJson]));
   return { ...stored, ...(overwrites ? brought : Object.fromEntries(missing)) };
+}
+
+/** Its places in each stock location with those of the file: "A-12" is in the standard one, "Loja 2: B-3" in the other. */
+function makePlacer(context: Context) {
+  const locations = context.records(EstoqueSchema).list();
+  return (stored: ProdutoJson | undefined, places: ProdutoLocalizacaoJson[]) => {
+    const brought = places.map(({ localizacao = "" }) => {
+      const [named = "", place] = localizacao.split(/:\s*(.*)/);
+      const location = place ? locations.find(({ nome = "" }) => fold(nome) === fold(named.trim())) : undefined;
+      return { estoqueNome: (location ?? stockLocation(context)).nome, localizacao: location ? place : localizacao };
+    });
+    return shelves([...(stored?.localizacoes ?? []), ...brought]);
+  };
 }
 
 const codeMembers = ["codigoBarra", "codigoProduto"] as const;
@@ -131,6 +147,7 @@ async function importProducts(context: Context, request: ImportRequestJson) {
   checkTwins(lines);
   const document = { origem: "AJUSTE", origemId: newId(), referencia: `Importação ${fileName}`.trim(), motivo: "Estoque do arquivo importado" };
   const name = makeNamer(context, request);
+  const place = makePlacer(context);
 
   const take = (record: ImportedProduct, stored: ProdutoJson | undefined) => {
     const { quantidadeEstoqueTotal: wanted, batch, ...brought } = record;
@@ -138,6 +155,7 @@ async function importProducts(context: Context, request: ImportRequestJson) {
     const known = stored && batch && findBatch(context, stored, batch);
     if (isKept && (!batch || known)) return "unchanged";
     if (batch) brought.hasBatchControl = true;
+    if (brought.localizacoes) brought.localizacoes = place(stored, brought.localizacoes);
     // Zeros that a spreadsheet took away stay in the register.
     for (const member of codeMembers) {
       const [code = "", own = ""] = [brought[member], stored?.[member]];

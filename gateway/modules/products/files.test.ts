@@ -5,10 +5,12 @@ import { BatchSchema } from "#schema/batch/batch_pb.js";
 import type { ListResponseJson } from "#schema/etiqueta/etiqueta_pb.js";
 import type { ImportResponseJson } from "#schema/produto/service_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { afterAll, describe, expect, it, vi } from "vitest";
+import { productColumns } from "../../../src/modules/products/shared/columns.ts";
 import { writeTemplate } from "../../../src/modules/products/shared/labelTemplate.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies } from "../../core/testCompanies.ts";
@@ -77,6 +79,20 @@ describe("import", () => {
     expect(await run({ overwriteIfExists: true }, next)).toMatchObject({ updated: 1 });
     expect(await run({ overwriteIfExists: true }, next)).toMatchObject({ updated: 0, unchanged: 1 });
     expect(find("Pão de queijo mineiro")).toMatchObject({ valorUnitario: 13, categoriaNome: "Quitandas", quantidadeEstoqueTotal: 8 });
+  });
+
+  it("puts goods on the shelves of each stock location, and hands them out so that they come back the same", async () => {
+    context.records(EstoqueSchema).create({ nome: "Loja 2" });
+    await run({}, `Nome;Código;Localização\r\nBieleta;B1;A-12\r\nCoxim;B2;"A: 3; loja 2: C-7"`);
+    expect(find("Bieleta").localizacoes).toEqual([{ estoqueNome: "PADRAO", localizacao: "A-12" }]);
+    const places = [{ estoqueNome: "PADRAO", localizacao: "A: 3" }, { estoqueNome: "Loja 2", localizacao: "C-7" }];
+    expect(find("Coxim").localizacoes).toEqual(places);
+    const column = productColumns.find(({ key }) => key === "localizacoes")!;
+    const again = `Código;Localização\r\nB2;"${column.read(find("Coxim"))}"`;
+    expect(await run({ overwriteIfExists: true }, again)).toMatchObject({ updated: 0, unchanged: 1 });
+    await run({ overwriteIfExists: true }, "Código;Prateleira\r\nB2;D-1");
+    expect(find("Coxim").localizacoes).toEqual([{ estoqueNome: "PADRAO", localizacao: "D-1" }, places[1]]);
+    for (const nome of ["Bieleta", "Coxim"]) records.remove(find(nome).id!);
   });
 
   it("takes a count that names goods by their codes alone", async () => {

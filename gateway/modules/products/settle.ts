@@ -13,7 +13,7 @@ import { findByOwnCode } from "./shared/find.ts";
 const trimmed = (texts: readonly string[] = []) => [...new Set(texts.map((text) => text.trim()).filter(Boolean))];
 
 /** The last entry of a list wins, and one without a place is gone. */
-const shelves = (places: ProdutoJson["localizacoes"] = []) =>
+export const shelves = (places: ProdutoJson["localizacoes"] = []) =>
   [...new Map(places.map((place) => [place.estoqueNome, { ...place, localizacao: place.localizacao?.trim() }])).values()].filter(
     ({ estoqueNome, localizacao }) => estoqueNome && localizacao,
   );

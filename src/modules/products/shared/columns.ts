@@ -68,6 +68,23 @@ const choice = (member: "classeTerapeutica" | "tipoReceituario", caption: string
   },
 });
 
+/** The location that counts where a file names none stands without its name: "A-12; Loja 2: B-3". */
+const shelves: ProductColumn = {
+  key: "localizacoes",
+  caption: "Localização",
+  aliases: ["Localização no estoque", "Prateleira", "Endereço no estoque", "Local"],
+  example: "A-12",
+  read: ({ localizacoes = [] }) =>
+    localizacoes.map(({ estoqueNome, localizacao }) => (estoqueNome === "PADRAO" ? localizacao : `${estoqueNome}: ${localizacao}`)).join("; "),
+  write(product, value) {
+    const places = value.split(";").map((place) => place.trim()).filter(Boolean);
+    const long = places.find((place) => place.length > 60);
+    if (long) return `a localização "${long}" tem mais de 60 letras`;
+    product.localizacoes = places.map((localizacao) => ({ localizacao }));
+    return undefined;
+  },
+};
+
 const counted = ["Contado", "Contagem", "Quantidade contada"];
 
 export const productColumns: ProductColumn[] = [
@@ -109,6 +126,7 @@ export const productColumns: ProductColumn[] = [
   },
   number("quantidadeMinima", "Estoque mínimo", "", ["Quantidade mínima"]),
   number("quantidadeMaxima", "Estoque máximo", "", ["Quantidade máxima"]),
+  shelves,
   taxCode("ncm", 8, "04069020", ["Código NCM", "NCM/SH", "Classificação fiscal"]),
   taxCode("cest", 7),
   text("tributacaoNome", "Tributação", "", ["Perfil de tributação", "Perfil tributário"]),
