@@ -1,4 +1,4 @@
-/** What a closed sale owes to those who sold it: payables, for products and services as the company's settings say. */
+/** What a closed sale owes to those who sold it or did its work: payables, for products and services as the company's settings say. */
 import type { VendasJson } from "#schema/config/sales_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -11,7 +11,7 @@ import type { Context } from "../../core/context.ts";
 import { accountNamed } from "../cash/shared/usualPlaces.ts";
 import { isBooked } from "../titles/shared/debt.ts";
 import { cancelTitle, keepTitle, makeTitles, methodOf, titlesOf, type TitleLine } from "../titles/shared/titles.ts";
-import { completeOrders, followOrders, personOf, salesSettings, withSellersCommissions } from "./shared/orders.ts";
+import { completeOrders, earnerOf, followOrders, personOf, salesSettings, withSellersCommissions } from "./shared/orders.ts";
 
 const SOURCE = "COMISSAO";
 
@@ -43,22 +43,19 @@ function commissionsOf(context: Context, order: PedidoJson, owed: readonly Conta
       name: "produtos",
       isOn: settings.geraComissaoProduto,
       due: commissionDay(sold, settings.comissaoProdutoTipoVencimento, settings.comissaoProdutoVencimentoValor),
-      lines: (order.produtos ?? []).map((line) => ({ sellerId: line.vendedorId, cents: earned(order, line, toCents(line.valorTotal)) })),
+      lines: (order.produtos ?? []).map((line) => ({ id: earnerOf(order, line), cents: earned(order, line, toCents(line.valorTotal)) })),
     },
     {
       name: "serviços",
       isOn: settings.geraComissaoServico,
       due: commissionDay(sold, settings.comissaoServicoTipoVencimento, settings.comissaoServicoVencimentoValor),
-      lines: (order.servicos ?? []).map((line) => ({ sellerId: "", cents: earned(order, line, toCents(line.total)) })),
+      lines: (order.servicos ?? []).map((line) => ({ id: earnerOf(order, line), cents: earned(order, line, toCents(line.total)) })),
     },
   ];
   return kinds.flatMap(({ name, isOn, due, lines }) => {
     if (!isOn && !owed.some(({ origemChave }) => origemChave?.startsWith(`${SOURCE}:${order.id}:${name}:`))) return [];
     const sums = new Map<string, Cents>();
-    for (const { sellerId, cents } of lines) {
-      const id = sellerId || order.vendedor?.id || "";
-      sums.set(id, (sums.get(id) ?? 0) + cents);
-    }
+    for (const { id, cents } of lines) sums.set(id, (sums.get(id) ?? 0) + cents);
     return [...sums].flatMap(([id, cents]): TitleLine[] => {
       const seller = personOf(context, id);
       const valor = fromCents(whole ? proportion(cents, part, whole) : cents);

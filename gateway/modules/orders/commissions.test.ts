@@ -106,6 +106,25 @@ it("what is owed already stays owed when the company ends its commissions, less 
   configs.update("loja", config);
 });
 
+it("owes a mechanic his part of the work that he did, also when his rate or the seller change later", async () => {
+  const people = ana.records(PersonSchema);
+  people.create({ name: "Tião", vendedor: { comissao: 10 } }, "tiao");
+  people.create({ name: "Aprendiz" }, "aprendiz");
+  const servicos = ["tiao", "tiao", "aprendiz", ""].map((tecnicoId) => ({ servicoId: "hora", quantidade: 1, tecnicoId }));
+  const pedido = { tipo: "os", vendedor: { id: "silvia" }, produtos: [{ produtoId: "correia", quantidade: 3 }], servicos };
+  sale = (await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido })).pedido;
+  await pay("m", 696.7);
+  const all = () => titles(ana).list({ match: { tipo: "pag", situacao: "PENDENTE" } }).map(({ pessoaNome, valor }) => [pessoaNome, valor]).toSorted();
+  const due = [["Sílvia", 4.4], ["Sílvia", 8.26], ["Tião", 27.5]];
+  expect(all()).toEqual(due);
+  people.update("tiao", { ...people.get("tiao"), vendedor: {} });
+  const sell = (id: string) => shop.call(ana, "PUT", `/pedidos/${sale.id}`, { pedido: { vendedor: { id } }, updateMask: { paths: ["vendedor"] } });
+  await sell("");
+  expect(all()).toEqual([due[0], due[2]]);
+  await sell("silvia");
+  expect(all()).toEqual(due);
+});
+
 it("a workshop's sales stand in the reports, cash without its change", async () => {
   await pay("f", 450);
   const conditions = [{ fieldName: "id", value: sale.id }];

@@ -5,14 +5,14 @@
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { VendasJson } from "#schema/config/sales_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
-import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoPagamentoJson, PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoAlteracaoJson, type PedidoEventJson, type PedidoEventTypeJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { newConfig } from "../../../../src/core/config/model.ts";
 import { fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
 import { channelAddress } from "../../../../src/core/realtime/channels.ts";
 import { documentLabel, documentType, documentTypes } from "../../../../src/modules/orders/shared/documentTypes.ts";
-import { isCovered, isEffective, paidCents, settleOrder, type CommissionRate } from "../../../../src/modules/orders/shared/totals.ts";
+import { isCovered, isEffective, paidCents, settleOrder } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../../core/errors.ts";
 import { readMessage } from "../../../core/protoJson.ts";
@@ -63,26 +63,32 @@ export function demandOpen(order: PedidoJson): void {
 export const personOf = (context: Context, id: string | undefined): PersonJson | undefined =>
   id ? context.records(PersonSchema).find(id) : undefined;
 
-function commissionRate(context: Context, order: PedidoJson): CommissionRate {
-  const rates = new Map<string, number>();
-  const rateOf = (id: string) => {
-    let rate = rates.get(id);
-    if (rate === undefined) rates.set(id, (rate = Number(personOf(context, id)?.vendedor?.comissao ?? 0)));
-    return rate;
-  };
-  return (line) => rateOf(("vendedorId" in line && line.vendedorId) || order.vendedor?.id || "");
-}
+const rateOf = (context: Context, id: string | undefined): number => Number(personOf(context, id)?.vendedor?.comissao ?? 0);
+
+/** Who earns with a line other than the document's own seller. */
+const ownEarner = (line: PedidoProdutoJson | PedidoServicoJson): string =>
+  ("vendedorId" in line ? line.vendedorId : "comissionadoId" in line ? line.comissionadoId : "") ?? "";
+
+export const earnerOf = (order: PedidoJson, line: PedidoProdutoJson | PedidoServicoJson): string => ownEarner(line) || (order.vendedor?.id ?? "");
 
 /** What a closed sale earned stays, whatever its seller's rate is by now. */
 export const settled = (context: Context, order: PedidoJson): PedidoJson =>
-  settleOrder(order, order.situacao === "FECHADO" ? undefined : commissionRate(context, order));
+  order.situacao === "FECHADO" ? settleOrder(order) : withCommissions(context, order);
 
-export const withCommissions = (context: Context, order: PedidoJson): PedidoJson => settleOrder(order, commissionRate(context, order));
+export function withCommissions(context: Context, order: PedidoJson): PedidoJson {
+  const rates = new Map<string, number>();
+  const rate = (id = ""): number => {
+    if (!rates.has(id)) rates.set(id, rateOf(context, id));
+    return rates.get(id)!;
+  };
+  const servicos = order.servicos?.map((line) => ({ ...line, comissionadoId: rate(line.tecnicoId) ? line.tecnicoId : "" }));
+  return settleOrder({ ...order, servicos }, (line) => rate(earnerOf(order, line)));
+}
 
-/** The lines that nobody sold but the sale's own seller earn what he gets, also after the sale was closed. */
+/** The lines with which nobody earns but the sale's own seller earn what he gets, also after the sale was closed. */
 export function withSellersCommissions(context: Context, order: PedidoJson): PedidoJson {
-  const rateOf = commissionRate(context, order);
-  return settleOrder(order, (line) => ("vendedorId" in line && line.vendedorId ? undefined : rateOf(line)));
+  const rate = rateOf(context, order.vendedor?.id);
+  return settleOrder(order, (line) => (ownEarner(line) ? undefined : rate));
 }
 
 // --- What happened
