@@ -12,13 +12,16 @@ import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
+import { fromCents, sum } from "../../../src/core/money/money.ts";
+import { moneyFaults } from "../../checkMoney.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { earnings } from "../cash/earnings.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
-import { bookPayment } from "../titles/shared/titles.ts";
+import { bookPayment, titles, titlesOf } from "../titles/shared/titles.ts";
 import { expectNote } from "./shared/incoming.ts";
 import { notes } from "./shared/notes.ts";
 
@@ -106,8 +109,36 @@ it("a note goes from its issuer to the buyer's stock and payables, once, and all
   const tooMuch = { ids: [note.id], force: true, itensADevolver: [{ id: item.id, un: "UN", quantidadeDevolver: 91 }] };
   expect(await outcome(ask("shop", "POST", "/nfe-entrada/gerar-devolucao", tooMuch))).toContain("restam 90 UN");
   bookPayment(shop, shop.records(ContasSchema).first({ match: { tipo: "pag" } })!.id!, { valor: 100 });
-  expect(await outcome(ask("shop", "POST", `/nfe-entrada/${note.id}/desfazer-aceite`))).toContain("tem pagamentos");
+  expect(await outcome(ask("shop", "POST", `/nfe-entrada/${note.id}/desfazer-aceite`))).toContain("tem uma devolução");
   expect(shop.records(ProdutoSchema).get(product.id!).quantidadeEstoqueTotal).toBe(90);
+});
+
+it("goods that go back are no longer owed to their supplier, and he owes what was paid for them", async () => {
+  const sent = await sendNote();
+  const shop = companies.as("shop.admin");
+  const { nfe: { id, produtos: [item] = [] } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: sent.chave });
+  await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados: true });
+  const result = () => sum(Array.from(earnings(shop, { start: new Date(0), end: new Date("2100"), isCash: false, currency: "BRL" }), ({ amount }) => fromCents(amount)));
+  const spent = result();
+  const own = titlesOf(shop, "NFE_ENTRADA", id!).toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!)).map((title) => title.id!);
+  const open = () => own.map((title) => titles(shop).get(title).valorAberto ?? 0);
+  const giveBack = async (quantidadeDevolver: number) => {
+    const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [id], force: true, itensADevolver: [{ id: item.id, un: "CX", quantidadeDevolver }] });
+    return (await ask("shop", "POST", `/nfe/${nfe.id}/emitir`)).nfe;
+  };
+  const credits = () => titles(shop).list({ match: { tipo: "rec", situacao: "PENDENTE" } }).map(({ valor, pessoaCpfCnpj }) => [valor, pessoaCpfCnpj]);
+
+  await giveBack(2);
+  expect([open(), credits(), result() - spent]).toEqual([[360, 600], [], 240]);
+  bookPayment(shop, own[0], {});
+  expect(await outcome(ask("shop", "POST", `/nfe-entrada/${id}/desfazer-aceite`))).toContain("tem uma devolução");
+  const rest = await giveBack(8);
+  expect([open(), credits(), result() - spent]).toEqual([[0, 0], [[360, "12345678000195"]], 1200]);
+  expect(rest.eventos!.map(({ descricao }) => descricao).join()).toMatch(/600,00 a menos na conta a pagar nº \d+, R\$.360,00 a receber do fornecedor/);
+  expect(moneyFaults(shop)).toEqual([]);
+  await ask("shop", "POST", `/nfe/${rest.id}/cancelar`, { motivoCancelamento: "Mercadoria ficou na loja" });
+  expect([open(), credits(), result() - spent]).toEqual([[0, 600], [], 240]);
+  expect(moneyFaults(shop)).toEqual([]);
 });
 
 it("prices follow the unit when a note was accepted without its conversion, and the supplier's amounts are his", async () => {

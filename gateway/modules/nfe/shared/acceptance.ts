@@ -28,6 +28,7 @@ import { keepNote, noteEvent, noteOf } from "./notes.ts";
 import { readNote } from "./reading.ts";
 import { demandNoReturn } from "./returns.ts";
 import { receiveStock, returnStock } from "./stock.ts";
+import { PURCHASE } from "./supplierCredits.ts";
 import { readXmlFile } from "./xmlFiles.ts";
 
 /** Operations whose goods don't enter stock. */
@@ -234,8 +235,6 @@ function missingReturn(context: Context, { naturezaOperacao, referencias = [] }:
   return isThere ? [] : ["As mercadorias voltam ao estoque, e o cliente recebe o crédito, com a devolução da venda. Gere-a nas opções do pedido."];
 }
 
-const ORIGIN = "NFE_ENTRADA";
-
 function makePayables(context: Context, note: NfeJson): void {
   const { id = "", numero, pessoa, duplicatas = [], naturezaOperacao } = note;
   // What came back is settled with the customer by the return of the sale.
@@ -244,7 +243,7 @@ function makePayables(context: Context, note: NfeJson): void {
   const account = stockLines(note).length ? accountCalled(context, GOODS) : {};
   makeTitles(
     context,
-    { tipo: "pag", origem: ORIGIN, origemId: id },
+    { tipo: "pag", origem: PURCHASE, origemId: id },
     duplicatas.map((row, index) => ({
       key: row.id!, valor: row.valor, vencimento: row.vencimento, descricao: `NF-e ${numero}, parcela ${index + 1} de ${duplicatas.length}`,
       numDocumento: `${numero}/${row.numero || index + 1}`, pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, pessoaCpfCnpj: pessoa?.cpfCnpj,
@@ -266,8 +265,8 @@ export function undoAcceptance(context: Context, id: string | undefined): NfeJso
     const note = noteOf(context, id, "nfeentrada");
     if (note.situacao === "PENDENTE") return note;
     if (note.situacao !== "ACEITA") throw invalid(`A nota está ${note.situacao}.`);
-    takeBackTitles(context, { origem: ORIGIN, origemId: note.id! }, "Aceite da nota desfeito", { remove: true });
     demandNoReturn(context, note);
+    takeBackTitles(context, { origem: PURCHASE, origemId: note.id! }, "Aceite da nota desfeito", { remove: true });
     returnStock(context, note);
     returnPrices(context, note);
     takeBackCodes(context, note);

@@ -14,6 +14,7 @@ import { keepNote, labelOf, noteEvent, notes } from "./notes.ts";
 import { tellOrders } from "./orders.ts";
 import { beforeReturning, demandNoReturn } from "./returns.ts";
 import { returnStock } from "./stock.ts";
+import { withoutSupplierCredit } from "./supplierCredits.ts";
 import { withoutSurcharges } from "./surcharges.ts";
 import { keepXml } from "./xmlFiles.ts";
 
@@ -56,7 +57,7 @@ function cancelled(context: Context, id: string, motivoCancelamento: string, ver
     if (note.situacao === "CANCELADA") return note;
     const event = noteEvent(context, EVENT.cancel, "Cancelamento", { protocolo: verdict.protocol, dataHoraEvento: verdict.at });
     // Meanwhile a return may have given back what this would give back again.
-    const undone = withoutSurcharges(context, note, () => check(context, note));
+    const undone = withoutSupplierCredit(context, withoutSurcharges(context, note, () => check(context, note)));
     const kept = keepNote(
       context,
       {

@@ -28,6 +28,7 @@ import { completedRecipient } from "./recipients.ts";
 import { returnFaults } from "./returns.ts";
 import { signatureOf } from "./signature.ts";
 import { moveStock, stockFaults } from "./stock.ts";
+import { withSupplierCredit } from "./supplierCredits.ts";
 import { billedWithSurcharges, withSurcharges } from "./surcharges.ts";
 import { taxFaults } from "./taxes.ts";
 import { keepXml, readXmlFile } from "./xmlFiles.ts";
@@ -127,7 +128,7 @@ function authorised(context: Context, note: NfeJson, verdict: Verdict): NfeJson 
   const { store, orgId } = context;
   const chave = note.chave!;
   keepXml(store, orgId, "authorised", chave, withProtocol(readXmlFile(store, orgId, "sent", chave), chave, verdict));
-  return { ...withSurcharges(context, withStockMoved(context, note)), situacao: "AUTORIZADA", protocolo: verdict.protocol, dataHoraAutorizacao: verdict.at, rejeicoes: [] };
+  return { ...withSupplierCredit(context, withSurcharges(context, withStockMoved(context, note))), situacao: "AUTORIZADA", protocolo: verdict.protocol, dataHoraAutorizacao: verdict.at, rejeicoes: [] };
 }
 
 /** Refusals that no correction helps against: the number is gone. */

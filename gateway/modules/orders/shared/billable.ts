@@ -5,6 +5,7 @@ import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { canCarryBoleto } from "../../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../../core/context.ts";
+import { CREDIT } from "../../nfe/shared/supplierCredits.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { orders } from "./orders.ts";
 
@@ -28,7 +29,9 @@ export const typeOf = ({ tipoDocumento }: BillingPlanJson): string => tipoDocume
 export function* openDocuments(context: Context, plan: BillingPlanJson): Generator<Billable> {
   const tipo = typeOf(plan);
   if (tipo === TITLES) {
-    for (const title of titles(context).iterate({ match: { tipo: "rec", situacao: "PENDENTE" } })) {
+    // With suppliers it is settled otherwise.
+    const conditions = [{ fieldName: "origem", value: CREDIT, not: true }];
+    for (const title of titles(context).iterate({ match: { tipo: "rec", situacao: "PENDENTE" }, conditions })) {
       if (!canCarryBoleto(title) || !title.vencimento) continue;
       const { id = "", numero = 0, pessoaId = "", pessoaNome: nome = "", divida, valor } = title;
       yield { id, numero, pessoaId, nome, vendedorId: "", valor: Number(divida ?? valor ?? 0), date: dayOf(title.vencimento), email: "", phone: "" };

@@ -17,6 +17,10 @@ export function successorsOf(context: Context, { faturaId = "" }: ContasJson): C
   return gathered ? [gathered] : titles.list({ match: { origem: RENEGOTIATION, origemId: faturaId }, orderBy: [{ fieldName: "numero" }] });
 }
 
+/** Where the title is owed now. */
+export const livingOf = (context: Context, title: ContasJson): ContasJson[] =>
+  title.baixadoSistema ? successorsOf(context, title).flatMap((successor) => livingOf(context, successor)) : [title];
+
 /** "faz parte de uma fatura (conta nº 17)": where a replaced title is owed now. */
 export function replacementText(context: Context, title: ContasJson): string {
   const [successor] = successorsOf(context, title);

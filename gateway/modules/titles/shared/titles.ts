@@ -241,6 +241,19 @@ export function bookPayment(context: Context, titleId: string, payment: Payment)
   });
 }
 
+/** Takes off a payable what is no longer owed though nobody paid it, such as goods that went back. Booked once under its id. */
+export function lowerPayable(context: Context, titleId: string, { id, amount, reason }: { id: string; amount: Cents; reason: string }): ContasJson {
+  return context.transaction(() => {
+    const title = titles(context).get(titleId);
+    if (title.pagamentos?.some((payment) => payment.id === id)) return title;
+    demandPayable(context, title);
+    const { user } = context.caller;
+    const now = new Date().toISOString();
+    const payment: PagamentoJson = { id, situacao: "EFETIVADO", valorDesconto: fromCents(amount), formaPagamentoNome: reason, dataHora: now, createdAt: now, userId: user?.id, userName: user?.name };
+    return keepTitle(context, { ...title, pagamentos: [...(title.pagamentos ?? []), payment] }, title);
+  });
+}
+
 /** A bill paid by Pix or card passes no till: whoever closes one finds nothing of it to count. */
 const turnOf = ({ tipo }: ContasJson, { tipoPagamento = "DINHEIRO" }: PagamentoJson) => (tipo === "pag" && tipoPagamento !== "DINHEIRO" ? "" : undefined);
 
