@@ -2,7 +2,7 @@
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { invalid, unavailable } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
-import { completeOrders, readOrder } from "../orders/shared/orders.ts";
+import { followGoods, readOrder } from "../orders/shared/orders.ts";
 import { seriesOfTill } from "../pos/shared/terminals.ts";
 import { followUp } from "./shared/emission.ts";
 import { issueFromOrders, readdressNotes, updateNotes } from "./shared/fromOrders.ts";
@@ -49,9 +49,8 @@ rule(PedidoService.method.sincronizaNFe, async ({ id = "" }, context) => {
   return { pedido: readOrder(context, id) };
 });
 
-completeOrders((context, order, before) => {
-  if (!before || !(order.nfeId || order.nfceId)) return order;
+followGoods((context, order, before) => {
+  if (!(order.nfeId || order.nfceId)) return undefined;
   if (JSON.stringify(order.pessoa) !== JSON.stringify(before.pessoa)) readdressNotes(context, order, before);
-  updateNotes(context, order, before);
-  return order;
+  return updateNotes(context, order, before);
 });

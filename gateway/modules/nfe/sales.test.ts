@@ -141,6 +141,30 @@ it("a refused note follows what changes in its sale, and keeps what was typed ab
   expect(await outcome(change(order.produtos![0]!, { quantidade: 2 }))).toContain("Cancele a nota antes");
 });
 
+it("a note that was not sent yet names the batches that leave with its sale, whatever changes", async () => {
+  settings({ baixaEstoqueMomento: "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO" });
+  const produtoId = ana.records(ProdutoSchema).create({ nome: "Soro", un: "UN", valorUnitario: 10, ncm: "04069020", situacao: "ATIVO", hasBatchControl: true }).id!;
+  const batch = (batchNumber: string, year: number) => ({ batchNumber, manufacturingDate: "2026-01-10T03:00:00Z", expirationDate: `${year}-01-10T03:00:00Z` });
+  const entry = [batch("A", 2031), batch("B", 2032)].map((own, index) => ({ lineId: String(index), produtoId, quantidade: 5, batch: own }));
+  const [, second] = moveStock(ana, { origem: "ENTRADA", origemId: "serum" }, entry);
+  const order = await sale([{ produtoId, quantidade: 2 }]);
+  const { nfeId } = (await ask("POST", "/pedidos/gera-nf", { ids: [order.id], tipo: "nfe", apenasGerar: true })).pedido;
+  const lots = async () => (await ask<{ nfe: NfeJson }>("GET", `/nfe/${nfeId}`)).nfe.produtos![0]!.rastro?.map(({ lote, quantidade }) => [lote, quantidade]);
+  const change = async (more: object) => {
+    const { pedido } = await ask("GET", `/pedidos/${order.id}`);
+    await ask("PUT", `/pedidos/${order.id}/produtos/${order.produtos![0]!.id}`, { product: { ...pedido.produtos![0], ...more } });
+  };
+  expect(await lots()).toBeUndefined();
+  const { id } = second!.lotes![0]!;
+  await change({ batch: { id, batchNumber: "B" } });
+  expect(await lots()).toEqual([["B", 2]]);
+  await change({ quantidade: 3 });
+  expect(await lots()).toEqual([["B", 3]]);
+  await change({ batch: {} });
+  await ask("POST", `/pedidos/${order.id}/payments`, { payments: [{ id: newId(), formaPagamentoId: "cash", valorPago: 30 }] });
+  expect(await lots()).toEqual([["A", 3]]);
+});
+
 it("the note names the units that were sold", async () => {
   const produtoId = ana.records(ProdutoSchema).create({ nome: "Celular", un: "UN", valorUnitario: 900, ncm: "85171300", situacao: "ATIVO", hasSerialControl: true }).id!;
   moveStock(ana, { origem: "ENTRADA", origemId: "phones" }, [{ lineId: "1", produtoId, quantidade: 2, serial: { serialNumbers: ["356842117301015", "356842117301387"] } }]);

@@ -21,7 +21,7 @@ import { parentOf } from "../../products/shared/prices.ts";
 import type { StockLine } from "../../stock/shared/moveStock.ts";
 import { makeTitles, takeBackTitles } from "../../titles/shared/titles.ts";
 import { entryOperation } from "../../tax/shared/tables.ts";
-import { giveBarcodes, goodsOf, newBarcode, takeBackBarcode } from "./barcodes.ts";
+import { giveBarcodes, goodsOf, newBarcode, sharedCodes, takeBackBarcode } from "./barcodes.ts";
 import { saleTaxes } from "./incoming.ts";
 import { issuerOf } from "./issuer.ts";
 import { keepNote, noteEvent, noteOf } from "./notes.ts";
@@ -98,13 +98,14 @@ function takeBackCodes(context: Context, { produtos = [] }: NfeJson): void {
 
 /** Items without a product get a new one. What stands in two items, such as two batches, is one product. */
 function registerMissing(context: Context, items: readonly NfeProdutoJson[], natureza: string): NfeProdutoJson[] {
-  const entering = items.filter((item) => !staysOut(item, natureza));
+  const entering = new Set(items.filter((item) => !staysOut(item, natureza)));
+  const shared = sharedCodes([...entering]);
   const made = new Map<string, ProdutoJson>();
   return items.map((item) => {
-    if (item.produtoId || !entering.includes(item)) return item;
+    if (item.produtoId || !entering.has(item)) return item;
     const un = item.conversaoUn || item.un;
     const goods = `${goodsOf(item)} ${un}`;
-    const produto = made.get(goods) ?? register(context, { ...item, conversaoUn: un }, newBarcode(context, item, entering));
+    const produto = made.get(goods) ?? register(context, { ...item, conversaoUn: un }, newBarcode(context, item, shared));
     made.set(goods, produto);
     return {
       ...item, ...saleTaxes(context, produto), produtoId: produto.id, produtoNome: produto.nome, conversaoUn: un,

@@ -15,16 +15,16 @@ export const goodsOf = ({ variationProductId, produtoId, codigo, produtoNomeNfe 
   variationProductId || produtoId || `${codigo} ${produtoNomeNfe}`;
 
 /** Codes under which the supplier sends different goods, such as all sizes of a shirt: they tell none of them. */
-function sharedCodes(items: readonly NfeProdutoJson[]): Set<string> {
+export function sharedCodes(items: readonly NfeProdutoJson[]): Set<string> {
   const byCode = Map.groupBy(items.filter(barcodeOf), barcodeOf);
   return new Set([...byCode].flatMap(([code, alike]) => (new Set(alike.map(goodsOf)).size > 1 ? code : [])));
 }
 
-/** What a product that is registered from an item gets as its barcode. */
-export function newBarcode(context: Context, item: NfeProdutoJson, items: readonly NfeProdutoJson[]): string {
+/** What a product that is registered from an item gets as its barcode. `shared` are the `sharedCodes` of the note. */
+export function newBarcode(context: Context, item: NfeProdutoJson, shared: ReadonlySet<string>): string {
   const code = barcodeOf(item);
   const isTaken = Number(item.conversaoFator) > 1 && findByOwnCode(context, code).length > 0;
-  return isTaken || sharedCodes(items).has(code) ? "" : code;
+  return isTaken || shared.has(code) ? "" : code;
 }
 
 /**

@@ -252,32 +252,42 @@ const isSame = (one: unknown, other: unknown): boolean => {
 const goodsOf = ({ produtos = [] }: PedidoJson): string[] =>
   produtos.map(({ id, produtoId, variationProductId = "", quantidade, valorUnitario }) => [id, produtoId, variationProductId, Number(quantidade ?? 0), Number(valorUnitario ?? 0)].join()).sort();
 
+const withoutLots = (items: readonly NfeProdutoJson[]): NfeProdutoJson[] => items.map(({ rastro: _, ...item }) => item);
+
+/** The note with what has changed in its sales. What somebody typed into it about everything else stays. */
+function followed(context: Context, note: NfeJson, was: Content, is: Content): NfeJson {
+  const { produtos = [] } = note;
+  const itemsFor = (items: readonly NfeProdutoJson[], line = "") => items.filter(({ vendaItemId = "" }) => vendaItemId === line);
+  const lines = [...new Set(is.produtos.map(({ vendaItemId }) => vendaItemId))];
+  const changed = Object.fromEntries(Object.entries(is).filter(([name, value]) => !isSame(was[name as keyof Content], value)));
+  const sold = lines.flatMap((line) => {
+    const [own, old, fresh] = [produtos, was.produtos, is.produtos].map((items) => itemsFor(items, line)) as [NfeProdutoJson[], NfeProdutoJson[], NfeProdutoJson[]];
+    if (isSame(old, fresh)) return own;
+    if (!isSame(withoutLots(old), withoutLots(fresh))) return fresh.map((item) => completed(context, item));
+    return own.map((item, index) => ({ ...item, rastro: fresh[index]?.rastro ?? item.rastro }));
+  });
+  return { ...note, ...changed, produtos: [...sold, ...itemsFor(produtos)] };
+}
+
 /**
- * Notes that were not sent yet follow what changes in their sale. What somebody typed into them about everything else stays.
- * Under a note that was sent, the goods and their prices stay as they are.
+ * Notes that were not sent yet follow what changes in their sale, once its goods have moved: that tells their lots. Under a note
+ * that was sent, the goods and their prices stay as they are.
  */
-export function updateNotes(context: Context, order: PedidoJson, before: PedidoJson): void {
-  for (const id of [order.nfeId, order.nfceId]) {
+export function updateNotes(context: Context, order: PedidoJson, before: PedidoJson): () => void {
+  const open = [order.nfeId, order.nfceId].flatMap((id) => {
     const note = id ? notes(context).find(id) : undefined;
-    const { produtos = [] } = note ?? {};
-    if (!note || !produtos.some(({ vendaItemId }) => vendaItemId)) continue;
-    if (!mayChange(note)) {
-      if (replaced.has(note.situacao!) || isSame(goodsOf(before), goodsOf(order))) continue;
-      throw new Refusal(409, "NOTA_VALIDA", `Os produtos não podem mais mudar: ${documentLabel(order)} tem a ${labelOf(note)} emitida. Cancele a nota antes.`);
-    }
+    if (!note?.produtos?.some(({ vendaItemId }) => vendaItemId)) return [];
     const contentWith = (sale: PedidoJson) => contentOf(context, ordersOf(note).map((one) => (one === sale.id ? sale : orders(context).get(one))), note.tipo);
-    const [was, is] = [contentWith(before), contentWith(order)];
-    if (isSame(was, is)) continue;
-    const itemsFor = (items: readonly NfeProdutoJson[], line = "") => items.filter(({ vendaItemId = "" }) => vendaItemId === line);
-    const lines = [...new Set(is.produtos.map(({ vendaItemId }) => vendaItemId))];
-    const changed = Object.fromEntries(Object.entries(is).filter(([name, value]) => !isSame(was[name as keyof Content], value)));
-    const followed = lines.flatMap((line) => {
-      const [old, fresh] = [was.produtos, is.produtos].map((items) => itemsFor(items, line));
-      // Its lots are those of the goods that have left, if any have.
-      return isSame(old, fresh) ? itemsFor(produtos, line) : fresh!.map((item) => completed(context, { ...item, rastro: [] }));
-    });
-    keepNote(context, computed(context, { ...note, ...changed, produtos: [...followed, ...itemsFor(produtos)] }));
-  }
+    if (mayChange(note)) return { id: note.id!, was: contentWith(before), contentWith };
+    if (replaced.has(note.situacao!) || isSame(goodsOf(before), goodsOf(order))) return [];
+    throw new Refusal(409, "NOTA_VALIDA", `Os produtos não podem mais mudar: ${documentLabel(order)} tem a ${labelOf(note)} emitida. Cancele a nota antes.`);
+  });
+  return () => {
+    for (const { id, was, contentWith } of open) {
+      const is = contentWith(order);
+      if (!isSame(was, is)) keepNote(context, computed(context, followed(context, notes(context).get(id), was, is)));
+    }
+  };
 }
 
 const ONLY_MADE = 2;

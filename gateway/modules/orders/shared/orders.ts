@@ -200,6 +200,13 @@ const listeners: ((context: Context, order: PedidoJson, before: PedidoJson | und
 /** Adds what follows from the whole document before it is stored, such as the need for a release. */
 export const completeOrders = (complete: (typeof listeners)[number]): void => void listeners.push(complete);
 
+/** What follows once the goods have moved; nothing where they are none of its business. */
+type GoodsFollower = (context: Context, order: PedidoJson, before: PedidoJson) => (() => void) | undefined;
+const goodsFollowers: GoodsFollower[] = [];
+
+/** Looks at each changed document while its goods are where they were before the change. */
+export const followGoods = (follower: GoodsFollower): void => void goodsFollowers.push(follower);
+
 /** A surcharge in percent, such as the service fee of a restaurant, grows with the items. */
 function withSurcharge(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
   const { acrescimoPercentual, acrescimoValor, valorSubtotal } = order;
@@ -219,12 +226,14 @@ export function storeOrder(context: Context, changed: PedidoJson, before: Pedido
     if (order.situacao !== "CANCELADO") checkOverpaid(order);
     order = withSituation(context, order);
     for (const complete of listeners) order = complete(context, order, before);
+    const following = before ? goodsFollowers.map((follow) => follow(context, order, before)) : [];
     order = settleStock(context, order, before);
     order = { ...order, revisao: (before?.revisao ?? 0) + 1, updatedAt: new Date().toISOString() };
     // Also leaves out what holds its default.
     const data = readMessage(PedidoSchema, order);
     const author = { id: caller.user?.id ?? "", name: caller.user?.name ?? "Sistema" };
     store.put(PedidoSchema.typeName, orgId, { id: order.id!, data }, action && { action, author });
+    for (const follow of following) follow?.();
     tellFollowers(context, data as PedidoJson, before);
     return data as PedidoJson;
   });
