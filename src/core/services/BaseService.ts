@@ -165,7 +165,7 @@ export class BaseService<RecordType extends object = AnyRecord> extends ServiceT
   protected readonly creation = new OnceKey();
   private isCreating = false;
   /** The new record as the server was asked to store it; nobody knows which of these tries it has. */
-  private tries: RecordType[] = [];
+  protected tries: RecordType[] = [];
   private readonly children: AnyService[] = [];
   private readonly listeners: Record<string, EventHandler[]> = {};
   private lastFilter: ListParams = {};

@@ -407,6 +407,8 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   /** A sale that begins with a product needs one trip to the server for both. Nothing: the product is still to be sent. */
   private async createWith(product: PedidoProdutoJson): Promise<PedidoProdutoJson | undefined> {
     this.firstProduct = product;
+    // A page that is loaded anew sends the same line, and finds the sale that it began.
+    if (!this.tries.length) this.creation.id = product.id!;
     try {
       await this.ensureCreated();
       // What an earlier try has stored may have another quantity.

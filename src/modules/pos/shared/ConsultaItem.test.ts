@@ -93,6 +93,17 @@ it("at tables, the first item asks where it goes; a number with a plus chooses t
   expect(entry.find(".item-entry__table").exists()).toBe(false);
 });
 
+it("a barcode scanned where the table is said sells both at the counter", async () => {
+  const { add, entry, enter, confirm, wait } = await show({ mesaMode: true, leituraDireta: true });
+  await enter("2*", "café");
+  await confirm();
+  await entry.find<HTMLInputElement>(".item-entry__table input").setValue("7891000100103");
+  await confirm("table");
+  await wait();
+  expect([entry.emitted("update:mesaNumero"), add.mock.calls.length]).toEqual([undefined, 1]);
+  expect(entry.text()).toContain("7891000100103");
+});
+
 it("says nothing of services before the agreement is chosen", async () => {
   const { entry, field, enter } = await show({ produto: false, partnershipLookup: true, lookupDisabled: true });
   await enter();

@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
 import { type Typed, useEntryQueue } from "./entryQueue";
 import type { Hit } from "./itemLookup";
@@ -87,4 +88,23 @@ it("keeps what is unknown or refused until somebody decides, and lets the others
   queue.remove(queue.stuck.value[0]!);
   await queue.idle();
   expect([taken, queue.entries.value.length]).toEqual([["a", "x"], 0]);
+});
+
+it("brings what a reload has interrupted into the document, and as the same line what may have arrived", async () => {
+  const sent: unknown[] = [];
+  const options = { find: async (text: string) => [hit(text)], keepAs: "kept", take: ({ id, lineId }: Hit, { mesa }: Typed) => (sent.push([id, lineId, mesa]), new Promise(() => undefined)) };
+  const before = useEntryQueue(options);
+  before.push("a", { mesa: 5 });
+  before.push("b", { mesa: 5 });
+  before.push("c", { mesa: 7 });
+  await vi.waitFor(() => expect(sent.length).toBe(1));
+
+  const after = useEntryQueue({ ...options, take: async ({ id, lineId }: Hit, { mesa }: Typed) => sent.push([id, lineId, mesa]) });
+  after.push("new");
+  const tables: unknown[] = [];
+  after.resume(({ mesa }) => tables.push(mesa));
+  await after.idle();
+  expect(tables).toEqual([5, 5, 7]);
+  expect(sent.slice(1)).toEqual([["new", expect.any(String), undefined], sent[0], ["b", expect.any(String), 5], ["c", expect.any(String), 7]]);
+  expect(sessionStorage.length).toBe(0);
 });

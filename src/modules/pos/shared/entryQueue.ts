@@ -15,6 +15,10 @@ export interface Typed {
   quantidade?: number;
   valorUnitario?: number;
   total?: number;
+  /** The product itself, where it was chosen from its picture. */
+  produtoId?: string;
+  /** The table or card for which it was entered. */
+  mesa?: number;
   /** The user asked for it again, so he is there to answer what it still needs. */
   isAsked?: boolean;
   /** The user has said all there is to say. */
@@ -36,8 +40,7 @@ export interface Entry extends Typed {
 
 interface Stored {
   entry: Entry;
-  find: () => Promise<Hit[]>;
-  hits: Promise<Hit[]>;
+  hits?: Promise<Hit[]>;
   /** Keeps its line's id through every try. */
   item?: Hit;
   /** It is on its way to the document, so the next one may follow. */
@@ -50,7 +53,7 @@ interface Stored {
 }
 
 interface QueueOptions {
-  find: (text: string) => Promise<Hit[]>;
+  find: (text: string, typed: Typed) => Promise<Hit[]>;
   /** Resolves when the item is in the document, or was handed to the user. */
   take: (hit: Hit, typed: Typed) => Promise<unknown>;
   onStuck?: (entry: Entry) => void;
@@ -58,6 +61,23 @@ interface QueueOptions {
   atOnce?: number;
   /** Pause after the first lost answer; later ones take up to three times as long. */
   retryMs?: number;
+  /** Under this name the browser tab keeps what has not arrived yet, for a page that is loaded anew. */
+  keepAs?: string;
+}
+
+interface Kept {
+  typed: Typed;
+  text: string;
+  /** It may have arrived already: as the same line it enters once. */
+  item?: Hit;
+}
+
+function readKept(name: string): Kept[] {
+  try {
+    return JSON.parse(sessionStorage.getItem(name) ?? "[]") as Kept[];
+  } catch {
+    return [];
+  }
 }
 
 const later = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
@@ -83,26 +103,41 @@ export async function allEntered(entry: Arrivals | null | undefined, upToNow = f
   return false;
 }
 
-export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500 }: QueueOptions) {
+export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500, keepAs }: QueueOptions) {
   const entries = ref<Entry[]>([]);
   const waiting: Stored[] = [];
-  const stuckOnes = new Map<string, Stored>();
+  const known = new Map<string, Stored>();
+  /** What the page before a reload had not brought into the document. */
+  let left = keepAs ? readKept(keepAs) : [];
 
-  const lookUp = (search: () => Promise<Hit[]>) => {
-    const hits = search();
+  function keep() {
+    if (!keepAs) return;
+    const open = [...known.values()].map(({ entry, item }): Kept => {
+      const { key: _1, text, nome: _2, valor: _3, state: _4, message: _5, isAsked: _6, ...typed } = entry;
+      return { text, typed, ...(item?.lineId && { item: { ...item, produto: undefined } }) };
+    });
+    try {
+      if (left.length + open.length) sessionStorage.setItem(keepAs, JSON.stringify([...left, ...open]));
+      else sessionStorage.removeItem(keepAs);
+    } catch {
+      // Without storage the browser's question before a reload has to do.
+    }
+  }
+
+  function lookUp(stored: Stored) {
+    stored.hits = find(stored.entry.text, stored.entry);
     // It is read in its turn; until then nobody listens.
-    hits.catch(() => undefined);
-    return hits;
-  };
+    stored.hits.catch(() => undefined);
+  }
 
   function remove(entry: Entry) {
-    stuckOnes.delete(entry.key);
+    known.delete(entry.key);
     entries.value = entries.value.filter(({ key }) => key !== entry.key);
+    keep();
   }
 
   function stop(stored: Stored, message: string) {
     Object.assign(stored.entry, { state: "stuck", message });
-    stuckOnes.set(stored.entry.key, stored);
     onStuck?.(stored.entry);
   }
 
@@ -114,16 +149,17 @@ export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500 }
     const { entry } = stored;
     try {
       if (!stored.item) {
-        const hits = await stored.hits;
+        const hits = (await stored.hits) ?? [];
         if (hits.length !== 1) {
           stop(stored, hits.length ? "Há vários parecidos, e nenhum com este código" : "Não encontrado");
           return true;
         }
-        stored.item = { ...hits[0]! };
+        stored.item = { ...hits[0]!, lineId: newUuid() };
       }
       entry.nome = stored.item.nome;
       entry.valor = entry.total ?? fromCents(lineTotal(entry.valorUnitario ?? stored.item.valorUnitario, entry.quantidade ?? stored.item.quantidade ?? 1));
       const taken = take(stored.item, entry);
+      keep();
       stored.send?.();
       await taken;
       remove(entry);
@@ -136,7 +172,7 @@ export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500 }
       if (stored.item) holdUp(stored);
       Object.assign(entry, { state: "offline", message: "Sem conexão: entra assim que ela voltar" });
       await later(retryMs * Math.min(++stored.failures, 3));
-      if (!stored.item) stored.hits = lookUp(stored.find);
+      if (!stored.item) lookUp(stored);
       return false;
     }
   }
@@ -155,20 +191,33 @@ export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500 }
     })();
   }
 
-  /** `own` finds what no code names, such as a product that was chosen from a picture. */
-  function push(text: string, typed: Typed = {}, own: () => Promise<Hit[]> = () => find(text)) {
+  /** `item`: it was found already. */
+  function push(text: string, typed: Typed = {}, item?: Hit) {
     const entry = reactive<Entry>({ ...typed, key: newUuid(), text, nome: text, state: "working", message: "" });
+    const stored: Stored = { entry, item, failures: 0 };
     entries.value.push(entry);
-    start({ entry, find: own, hits: lookUp(own), failures: 0 });
+    known.set(entry.key, stored);
+    keep();
+    if (!item) lookUp(stored);
+    start(stored);
+  }
+
+  /** `before` prepares the way for each. */
+  function resume(before: (typed: Typed) => void) {
+    const entering = left;
+    left = [];
+    for (const { text, typed, item } of entering) {
+      before(typed);
+      push(text, { ...typed, isComplete: typed.isComplete || Boolean(item) }, item);
+    }
   }
 
   /** What had been found keeps its line: if it did get into the document, it does not enter a second time. */
   function retry(entry: Entry) {
-    const stored = stuckOnes.get(entry.key);
-    if (!stored) return;
-    stuckOnes.delete(entry.key);
+    const stored = known.get(entry.key);
+    if (!stored || entry.state !== "stuck") return;
     Object.assign(entry, { state: "working", message: "", isAsked: true });
-    if (!stored.item) stored.hits = lookUp(stored.find);
+    if (!stored.item) lookUp(stored);
     start(stored);
   }
 
@@ -181,5 +230,5 @@ export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500 }
   }
 
   const stuck = computed(() => entries.value.filter(({ state }) => state === "stuck"));
-  return { entries, stuck, push, retry, remove, idle, passed };
+  return { entries, stuck, push, resume, retry, remove, idle, passed };
 }

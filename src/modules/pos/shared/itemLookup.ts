@@ -9,7 +9,7 @@ import { fromCents, lineTotal, round, toCents } from "@/core/money/money";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
 import { useConfigStore } from "@/core/stores/config";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
-import { isEan13 } from "@/modules/products/shared/barcodes";
+import { isEan13, isGtin } from "@/modules/products/shared/barcodes";
 import { isKit } from "@/modules/products/shared/composition";
 import { precoDeVenda } from "@/modules/products/shared/prices";
 import { activeVariations, variationLineName } from "@/modules/products/shared/variations";
@@ -40,6 +40,9 @@ export function readScaleLabel(text: string, coding = ""): ScaleLabel | undefine
 
 /** What scanners and practised hands enter: a code, and no word. */
 export const isCode = (text: string): boolean => text.length > 2 && !/\s/.test(text) && /^[\d./_-]*\d[\d./_-]*$|^[A-Z]{1,4}[-.]?\d[\w.-]*$/i.test(text);
+
+/** Goods that were scanned where a table or card is said; the cards' own barcodes are short numbers behind zeros. */
+export const isOfGoods = (text: unknown): boolean => isGtin(String(text ?? "").trim()) && Number(text) >= 1e6;
 
 /** What the line comes to. */
 export const calculaTotal = ({ valorUnitario, quantidade, descontoValor }: ItemModel): number =>

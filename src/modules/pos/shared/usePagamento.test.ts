@@ -73,3 +73,38 @@ it("takes no small sale by a method that is kept for larger ones, even when a di
   expect(record).toHaveBeenCalledOnce();
   scope.stop();
 });
+
+it("asks for the whole bill when a waiter brings another round, with its service fee, while the guests are paying", async () => {
+  vi.useFakeTimers({ toFake: ["performance"] });
+  setActivePinia(createPinia());
+  const paid: unknown[] = [];
+  const surcharge = vi.fn();
+  const props = reactive<PagamentoProps>({
+    modelValue: true, subtotal: 200, acrescimoValor: 20, aplicaAcrescimoCallback: surcharge, aplicaDescontoCallback: async (value) => void (props.descontoValor = value),
+    inserePagamentosCallback: async (forms) => paid.push(...forms.map(({ valor }) => valor)),
+  });
+  const scope = effectScope();
+  const payment = scope.run(() => usePagamento({ props, concluido: vi.fn(), focusForm: vi.fn(), pixPresencial: vi.fn() }))!;
+  payment.takeAmounts();
+  payment.formasPagamentos.value = ["CARTAO DEBITO", "PIX"].map((tipoPagamento) => ({ ...formOf({ id: tipoPagamento, nome: tipoPagamento, tipoPagamento }), tefOuPos: "" as const }));
+  const [card, pix] = payment.formasPagamentos.value;
+  pix!.valor = 50;
+  payment.onFocusFormaPagamento(card!);
+  payment.state.descontoP = 10;
+  payment.processaTecla("descontoP");
+  expect(card!.valor).toBe(150);
+
+  Object.assign(props, { subtotal: 300, acrescimoValor: 30 });
+  await nextTick();
+  expect([card!.valor, pix!.valor, payment.state.descontoR]).toEqual([250, 50, 30]);
+  // The key was on its way when the amount changed.
+  pix!.valor = null;
+  payment.onFocusFormaPagamento(card!);
+  await payment.finalizaPagamento();
+  expect(paid).toEqual([]);
+  vi.advanceTimersByTime(1500);
+  await payment.finalizaPagamento();
+  expect([paid, props.descontoValor, surcharge.mock.calls.length]).toEqual([[300], 30, 0]);
+  scope.stop();
+  vi.useRealTimers();
+});

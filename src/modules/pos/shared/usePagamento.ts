@@ -41,6 +41,9 @@ export interface PagamentoProps {
 export const FORMS_KEY = "formasPagamentoVenda";
 const ECHO_MS = 1000;
 
+const pairs = ["desconto", "acrescimo"] as const;
+type ChangeField = `${(typeof pairs)[number]}${"R" | "P"}`;
+
 function remembered(): string | null {
   try {
     return sessionStorage.getItem(FORMS_KEY);
@@ -100,12 +103,15 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
 
   // --- Opening
 
-  const takeAmounts = () => {
-    const [discount, surcharge] = [toCents(props.descontoValor), toCents(props.acrescimoValor)];
-    Object.assign(state, {
-      descontoR: fromCents(discount), descontoP: asPercent(discount, subtotal.value), acrescimoR: fromCents(surcharge), acrescimoP: asPercent(surcharge, subtotal.value),
-    });
-  };
+  /** Which field of a pair was typed here; without any, the sale says both. */
+  const typed: { desconto?: ChangeField; acrescimo?: ChangeField } = {};
+  function takeAmount(name: "desconto" | "acrescimo") {
+    const amount = toCents(props[`${name}Valor`]);
+    state[`${name}R`] = fromCents(amount);
+    state[`${name}P`] = asPercent(amount, subtotal.value);
+    typed[name] = undefined;
+  }
+  const takeAmounts = () => pairs.forEach(takeAmount);
 
   async function getFormasPagamentoDisponiveis() {
     formasPagamentos.value = readForms(remembered(), tefOuPosPadrao());
@@ -129,7 +135,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
 
   function start() {
     hasLeft = false;
-    partPaidAt = -Infinity;
+    proposedAt = -Infinity;
     takeAmounts();
     void corvane.verificaConexao();
     void settleCharges(corvane, org, isBusyCharge);
@@ -144,13 +150,33 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
   }
 
   /** One of the four fields was typed; its partner and the placed amount follow. */
-  function processaTecla(field: "descontoP" | "descontoR" | "acrescimoP" | "acrescimoR") {
+  function processaTecla(field: ChangeField) {
     const name = field.startsWith("desconto") ? "desconto" : "acrescimo";
+    typed[name] = field;
     if (field.endsWith("P")) state[`${name}R`] = fromCents(percentOf(subtotal.value, state[`${name}P`]));
     else state[`${name}P`] = asPercent(toCents(state[`${name}R`]), subtotal.value);
+    placeAgain();
+  }
+
+  function placeAgain() {
     const placed = formasPagamentos.value.find(({ valorAutoPreenchido }) => valorAutoPreenchido !== null);
     if (placed && placed.valorCobrado === undefined) placeRest(formasPagamentos.value, placed, open.value, withDiscount.value);
   }
+
+  // A waiter may bring another round, and its service fee, while the guests are paying.
+  const sale = () => [props.subtotal, props.descontoValor, props.acrescimoValor, props.totalPago].map(toCents).join();
+  watch([sale, () => state.loading, () => props.modelValue], ([, isLoading, isOpen], [, wasLoading, wasOpen]) => {
+    if (isLoading || !isOpen || !wasOpen) return;
+    for (const name of pairs) {
+      if (typed[name]) processaTecla(typed[name]);
+      else takeAmount(name);
+    }
+    placeAgain();
+    // What changed while the dialog worked was changed by it.
+    if (wasLoading || !open.value) return;
+    proposedAt = performance.now();
+    $showMessage({ title: "A conta mudou", type: "info", message: `Agora são ${money(open.value)} a pagar.` });
+  });
 
   /** What was typed for the whole sale has to be on the sale before anything is charged. */
   async function aplicaValoresDaVenda(): Promise<void> {
@@ -197,9 +223,9 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
 
   // --- Recording
 
-  /** When a part was paid last. The dialog then proposes the rest, which the second press of a hurried hand must not pay. */
-  let partPaidAt = -Infinity;
-  const isEcho = () => performance.now() - partPaidAt < ECHO_MS && formasPagamentos.value.every(({ valor, valorAutoPreenchido }) => !Number(valor) || valor === valorAutoPreenchido);
+  /** When the dialog proposed another amount: the rest of a part payment, or a bill that grew. A hurried hand must not pay it unseen. */
+  let proposedAt = -Infinity;
+  const isEcho = () => performance.now() - proposedAt < ECHO_MS && formasPagamentos.value.every(({ valor, valorAutoPreenchido }) => !Number(valor) || valor === valorAutoPreenchido);
 
   /** Records copies with the counted amounts; a recorded form is empty at once, so that no later try repeats it. */
   async function record(forms: readonly PaymentForm[]): Promise<boolean> {
@@ -210,7 +236,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
     });
     const answer = await props.inserePagamentosCallback(sent, Boolean(props.skipFinancialPostings));
     forms.forEach(emptyForm);
-    partPaidAt = performance.now();
+    proposedAt = performance.now();
     await nextTick();
     takeAmounts();
     return answer !== false;
