@@ -103,7 +103,8 @@ rule(method.replicateGoal, ({ goalId = "", months = 0 }, context) =>
   context.transaction(() => {
     const { id, createdAt: _1, updatedAt: _2, ...goal } = goals(context).get(goalId);
     const start = new Date(goal.startDate!);
-    const count = months || 11 - start.getMonth();
+    // Up to December; those of December go on through the next year.
+    const count = months || 11 - start.getMonth() || 12;
     const monthOf = (date: Date) => date.getFullYear() * 12 + date.getMonth();
     const taken = new Set(goals(context).list({ match: { name: goal.name } }).filter(({ teamId = "" }) => teamId === (goal.teamId ?? "")).map(({ startDate }) => monthOf(new Date(startDate!))));
     const { id: userId, name: userName } = context.user;

@@ -68,6 +68,12 @@ it("counts closed sales of the team, less what came back, on the first and the l
   const replicate = async () => (await post<ReplicateGoalResponseJson>(`/sales/goals/${goal.id}/replicate`, {})).goals;
   expect((await replicate())!.map(({ startDate, endDate }) => [startDate!.slice(0, 10), endDate!.slice(0, 10)])).toEqual([["2026-11-01", "2026-11-30"], ["2026-12-01", "2026-12-31"]]);
   expect(await replicate()).toEqual([]);
+  // Those of December go on through the next year.
+  const december = { name: "Do ano novo", startDate: "2026-12-01T03:00:00Z", endDate: "2026-12-31T03:00:00Z", teamConfiguration: { useValueAsCriteria: true, monthlyValueGoal: 1 } };
+  const { goal: { id } } = await post<{ goal: GoalJson }>("/sales/goals", { goal: december });
+  const { goals = [] } = await post<ReplicateGoalResponseJson>(`/sales/goals/${id}/replicate`, {});
+  expect(goals.map(({ endDate }) => endDate!.slice(0, 10)).filter((_, index) => index < 2 || index > 10)).toEqual(["2027-01-31", "2027-02-28", "2027-12-31"]);
+  for (const made of [id, ...goals.map((copy) => copy.id)]) await shop.call(ana, "DELETE", `/sales/goals/${made}`);
   // Who follows the active goals sees this month's first.
   at("2026-11-15T10:00");
   const active = await post<{ goalList: GoalJson[] }>("/sales/goals/list", { filter: {}, onlyActive: true });
