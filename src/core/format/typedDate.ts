@@ -18,9 +18,10 @@ function dayParts(text: string): string[] | undefined {
 const TIME = /[ T,]+(\d{1,2})(?:[:h]?(\d{2}))?(?::(\d{2}))?h?$/;
 
 /**
- * The date that a person typed: "31/12/2024", "31/12/24", "311224", "31/12" (this year), with a time after a blank where
+ * The date that a person typed: "31/12/2024", "31/12/24", "311224", "31/12", with a time after a blank where
  * one is asked for; elsewhere a time that was copied along counts for nothing. Null for a text that is no date.
- * Where days to come are typed, "05/01" in December is that of the next year.
+ * Without a year, "31/12" in January is that of the last year, and where days to come are typed, "05/01" in December that
+ * of the next one.
  */
 export function readDate(text: string, withTime = false, now = new Date(), isUpcoming = false): Date | null {
   const typed = text.trim();
@@ -29,8 +30,9 @@ export function readDate(text: string, withTime = false, now = new Date(), isUpc
   const parts = whole ?? (time ? dayParts(typed.slice(0, time.index)) : undefined);
   if (!parts) return null;
   const [day, month] = [Number(parts[0]), Number(parts[1])];
-  const isNextYear = isUpcoming && now.getMonth() - (month - 1) > 6;
-  const year = parts[2] ? fullYear(parts[2], now) : now.getFullYear() + Number(isNextYear);
+  const monthsAhead = month - 1 - now.getMonth();
+  const otherYear = isUpcoming ? Number(monthsAhead < -6) : -Number(monthsAhead > 6);
+  const year = parts[2] ? fullYear(parts[2], now) : now.getFullYear() + otherYear;
   const [hours, minutes, seconds] = [1, 2, 3].map((at) => Number((withTime && time?.[at]) || 0)) as [number, number, number];
   const date = new Date(year, month - 1, day, hours, minutes, seconds);
   const isReal = year >= 1000 && date.getDate() === day && date.getMonth() === month - 1 && hours < 24 && minutes < 60 && seconds < 60;

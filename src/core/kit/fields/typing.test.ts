@@ -101,6 +101,16 @@ describe("dates", () => {
   });
 
   it.each([
+    ["31/12", "2027-01-04", "31/12/2026", "31/12/2027"],
+    ["05/01", "2027-01-04", "05/01/2027", "05/01/2027"],
+    ["05/01", "2026-12-30", "05/01/2026", "05/01/2027"],
+    ["30/06", "2026-12-30", "30/06/2026", "30/06/2026"],
+  ])("finds the year of %o on %s", (text, day, past, upcoming) => {
+    const read = (isUpcoming: boolean) => readDate(text, false, new Date(`${day}T12:00`), isUpcoming)?.toLocaleDateString("pt-BR");
+    expect([read(false), read(true)]).toEqual([past, upcoming]);
+  });
+
+  it.each([
     ["31/12/24 14:30", "31/12/2024, 14:30:00"],
     ["311224 1430", "31/12/2024, 14:30:00"],
     ["31/12/24 8h", "31/12/2024, 08:00:00"],
