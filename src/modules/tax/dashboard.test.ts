@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { DashboardMesJson, DashboardResponseJson } from "#schema/dfe/dashboard_pb.js";
-import { countTooltip, lastMonths, monthRange } from "./dashboard";
+import { lastMonths } from "@/core/dashboard/months";
+import { countTooltip, monthRange } from "./dashboard";
 import { useDfeDashboard } from "./useDfeDashboard";
 
 const notices = vi.hoisted(() => [] as { message: string }[]);
@@ -9,7 +10,7 @@ vi.mock("@/core/dialogs", () => ({ $showMessage: (notice: { message: string }) =
 beforeEach(() => void notices.splice(0));
 
 it("offers 24 months back over the turn of the year", () => {
-  const months = lastMonths(new Date(2026, 0, 15));
+  const months = lastMonths(24, new Date(2026, 0, 15));
   expect(months).toHaveLength(24);
   expect(months.slice(0, 2)).toEqual([{ value: "2026-01", text: "Janeiro de 2026" }, { value: "2025-12", text: "Dezembro de 2025" }]);
   expect(monthRange("2028-02")).toEqual({ inicio: "2028-02-01", fim: "2028-02-29" });
@@ -34,7 +35,7 @@ describe("the figures", () => {
     const choose = (month: string) => ((dashboard.filter.month = month), dashboard.load());
     return { dashboard, answers, choose };
   }
-  const [now, before] = lastMonths();
+  const [now, before] = lastMonths(2);
 
   it("are those of the last choice, however late the earlier one is answered", async () => {
     const { dashboard, answers, choose } = open();

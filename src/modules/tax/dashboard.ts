@@ -2,25 +2,6 @@
 import { formataDinheiro } from "@/core/format";
 import { escapeHtml } from "@/core/format/html";
 
-export interface MonthOption {
-  /** "2026-12" */
-  value: string;
-  text: string;
-}
-
-/** The last 24 months, the current one first. */
-export function lastMonths(now = new Date(), count = 24): MonthOption[] {
-  return Array.from({ length: count }, (_, back) => {
-    const date = new Date(now.getFullYear(), now.getMonth() - back, 1);
-    return { value: `${date.getFullYear()}-${String(date.getMonth() + 1).padStart(2, "0")}`, text: monthText(date) };
-  });
-}
-
-export function monthText(date: Date): string {
-  const text = date.toLocaleDateString("pt-BR", { month: "long", year: "numeric" });
-  return text.charAt(0).toUpperCase() + text.slice(1);
-}
-
 /** First and last day of a month. */
 export function monthRange(month: string): { inicio: string; fim: string } {
   const [year, number] = month.split("-").map(Number);
