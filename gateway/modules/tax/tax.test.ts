@@ -55,9 +55,9 @@ describe("standard tables", () => {
   it("tell how purchases enter", () => {
     const context = new Context(shops.store, { orgId: "loja" });
     expect(entryOperation(context, "6405")).toEqual({ cfop: "2403", icmsCst: "60", icmsCsosn: "500" });
-    expect(entryOperation(context, "5102", { ownUse: true }).cfop).toBe("1556");
+    expect(["Uso e consumo", "Ativo imobilizado"].map((purpose) => ["5102", "6405"].map((cfop) => entryOperation(context, cfop, purpose).cfop))).toEqual([["1556", "2407"], ["1551", "2406"]]);
     expect(entryOperation(context, "5777").cfop).toBe("1777");
-    expect(["6101", "5102", "5405", "5949"].map((cfop) => entryOperation(context, cfop, { industry: true }).cfop)).toEqual(["2101", "1101", "1401", "1949"]);
+    expect(["6101", "5102", "5405", "5949"].map((cfop) => entryOperation(context, cfop, "Compra para industrialização").cfop)).toEqual(["2101", "1101", "1401", "1949"]);
   });
 
   it("answer operations that there are", async () => {

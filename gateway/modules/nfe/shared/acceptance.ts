@@ -33,7 +33,6 @@ import { readXmlFile } from "./xmlFiles.ts";
 
 /** Operations whose goods don't enter stock. */
 const withoutStock = /uso e consumo|ativo imobilizado|despesa|^devolução de venda$/i;
-const forIndustry = /industrializa/i;
 const staysOut = (item: NfeProdutoJson, natureza: string) => withoutStock.test(item.naturezaOperacao || natureza);
 
 const marginOf = (context: Context, item: NfeProdutoJson, product: ProdutoJson, usual: number): number => {
@@ -218,10 +217,9 @@ export const stockLines = ({ produtos = [], naturezaOperacao = "" }: NfeJson): S
   }));
 
 function accepted(context: Context, item: NfeProdutoJson, { naturezaOperacao, entradaAplicaCalculoVendaCusto, usualMargin, isSimples }: Terms): NfeProdutoJson {
-  const ownUse = staysOut(item, naturezaOperacao);
-  const { cfop, icmsCst, icmsCsosn } = entryOperation(context, item.cfop ?? "", { ownUse, industry: forIndustry.test(item.naturezaOperacao || naturezaOperacao) });
+  const { cfop, icmsCst, icmsCsosn } = entryOperation(context, item.cfop ?? "", item.naturezaOperacao || naturezaOperacao);
   const entered = { ...item, cfop, entradaIcmsCst: isSimples ? icmsCsosn : icmsCst, custoUnitario: unitCost(item) };
-  const product = !ownUse && item.produtoId ? context.records(ProdutoSchema).find(item.variationProductId || item.produtoId) : undefined;
+  const product = !staysOut(item, naturezaOperacao) && item.produtoId ? context.records(ProdutoSchema).find(item.variationProductId || item.produtoId) : undefined;
   if (!product) return entered;
   const next = entradaAplicaCalculoVendaCusto ? priced(context, entered, product, usualMargin) : entered;
   updateProduct(context, next, product, Boolean(entradaAplicaCalculoVendaCusto));

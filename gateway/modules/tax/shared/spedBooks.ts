@@ -114,7 +114,7 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
     const business = (value: Decimal) => (isConsumer ? "" : amount(value));
     const rows = (note.produtos ?? []).map((item) => {
       const { icms = {} } = item.impostos ?? {};
-      const cfop = isIncoming ? entryOperation(context, item.cfop ?? "", { ownUse: item.naturezaOperacao === "Uso e consumo" }).cfop : (item.cfop ?? "");
+      const cfop = isIncoming ? entryOperation(context, item.cfop ?? "", item.naturezaOperacao || note.naturezaOperacao).cfop : (item.cfop ?? "");
       const code = situationOf(icms.origem, isSaleReturn ? returnedUnder(item) : isIncoming ? enteredUnder(item) : icms.cst);
       const counts = !isIncoming || !(isSimples || withoutCredit(cfop, code));
       return { item, cfop, code, rate: counts && icms.valor ? icms.aliquota : 0, base: counts ? toCents(icms.baseValor as Decimal) : 0, icms: counts ? toCents(icms.valor as Decimal) : 0 };

@@ -15,16 +15,21 @@ export interface EntryOperation extends Pick<CfopEntradaJson, "icmsCst" | "icmsC
 
 const groups: Record<string, string> = { "5": "1", "6": "2", "7": "3" };
 
-/** What is bought to be resold, and its counterpart for what is bought to make goods of it. */
-const forIndustry: Record<string, string> = { "102": "101", "117": "116", "121": "120", "403": "401", "652": "651" };
+/** What the table gives for goods that are resold, or used, and its counterpart for those that are bought for something else. */
+const counterparts: [purpose: RegExp, suffixes: Record<string, string>][] = [
+  [/industrializa/i, { "102": "101", "117": "116", "121": "120", "403": "401", "652": "651" }],
+  [/ativo imobilizado/i, { "102": "551", "403": "406", "556": "551", "407": "406", "557": "552" }],
+];
+const ownUse = /uso e consumo|ativo imobilizado|despesa/i;
 
-/** Under which CFOP goods enter that a supplier sent under his. A code that the table does not know keeps its suffix. */
-export function entryOperation(context: Context, cfop: string, { ownUse = false, industry = false } = {}): EntryOperation {
+/** Under which CFOP goods enter that a supplier sent under his, by what they are bought for. A code that the table does not know keeps its suffix. */
+export function entryOperation(context: Context, cfop: string, naturezaOperacao = ""): EntryOperation {
   const group = groups[cfop[0]];
   if (!group) return { cfop };
   const suffix = cfop.slice(1);
   const row = entryTable(context).find(suffix);
   const { icmsCst, icmsCsosn } = row ?? {};
-  const entered = (ownUse && row?.sufixoUsoConsumo) || row?.sufixoEntrada || suffix;
-  return { cfop: group + ((industry && forIndustry[entered]) || entered), icmsCst, icmsCsosn };
+  const entered = (ownUse.test(naturezaOperacao) && row?.sufixoUsoConsumo) || row?.sufixoEntrada || suffix;
+  const [, own = {}] = counterparts.find(([purpose]) => purpose.test(naturezaOperacao)) ?? [];
+  return { cfop: group + (own[entered] ?? entered), icmsCst, icmsCsosn };
 }
