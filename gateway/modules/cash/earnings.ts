@@ -4,13 +4,13 @@
  * sale on credit does with its titles.
  */
 import type { DescMessage } from "@bufbuild/protobuf";
-import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
+import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { DreEntryJson } from "#schema/financial/financial_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
-import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, percentOf, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Posting } from "../../../src/modules/cash/shared/incomeStatement.ts";
 import { isCard } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
@@ -164,7 +164,32 @@ function* gatheredExtras(context: Context, { start, end, isCash, currency, centr
   }
 }
 
-const allExtras = (context: Context, wanted: Wanted): Extra[] => [...extrasOf(context, wanted), ...gatheredExtras(context, wanted)];
+/** What of a title belongs to other accounts moves over to them, with the title or with its payments. */
+function* dividedAmounts(context: Context, { start, end, isCash, currency, centroCustoId }: Wanted): Generator<Extra> {
+  const movements = context.records(MovimentoCaixaSchema);
+  const moments = isCash ? [{ fieldName: "ultimoPagamentoEm", fieldType: "DATE_TIME", operator: "GTE", value: start.toISOString() } as const] : during(["GTE", start], ["LTE", end]);
+  const found = context.records(ContasSchema).iterate({
+    match: { situacao: ["PENDENTE", "QUITADO"], tipoMoeda: currency === "BRL" ? ["BRL", ""] : currency, ...(centroCustoId && { centroCustoId }) },
+    conditions: [...moments, { fieldName: "rateio[*].planoContaId", operator: "NOT_NULL" }],
+  });
+  for (const title of found) {
+    if (!isCash && noEarnings.has(fold(title.origem ?? ""))) continue;
+    // What somebody has put on another account since stands there as a whole.
+    const isOnItsAccount = ({ movimentoCaixaId = "" }: PagamentoJson) => movements.find(movimentoCaixaId)?.planoContaId === title.planoContaId;
+    const within = ({ dataHora = "" }: PagamentoJson) => new Date(dataHora) >= start && new Date(dataHora) <= end;
+    const counted = isCash ? (title.pagamentos ?? []).filter((payment) => isBooked(payment) && within(payment) && isOnItsAccount(payment)) : [{ valor: title.valor, dataHora: title.createdAt }];
+    for (const { valor, dataHora: date } of counted) {
+      for (const { planoContaId, percentual } of title.rateio ?? []) {
+        const amount = percentOf(toCents(valor), percentual) * (title.tipo === "pag" ? -1 : 1);
+        yield { title, what: "Parte de outra conta", date, amount: -amount };
+        yield { title: { ...title, planoContaId }, what: "Parte desta conta", date, amount };
+      }
+    }
+  }
+}
+
+const allExtras = (context: Context, wanted: Wanted): Extra[] =>
+  [...extrasOf(context, wanted), ...gatheredExtras(context, wanted), ...dividedAmounts(context, wanted)];
 
 /** Added up by accounts, entries and exits apart: hundreds of thousands take a moment. */
 export function* earnings(context: Context, wanted: Wanted): Generator<Posting> {

@@ -10,8 +10,10 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
+import { today } from "../../../src/core/money/days.ts";
 import { fromCents, sum } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
@@ -21,7 +23,8 @@ import { earnings } from "../cash/earnings.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
-import { bookPayment, titles, titlesOf } from "../titles/shared/titles.ts";
+import { renegotiateTitles } from "../titles/shared/gather.ts";
+import { bookPayment, keepTitle, titles, titlesOf } from "../titles/shared/titles.ts";
 import { expectNote } from "./shared/incoming.ts";
 import { notes } from "./shared/notes.ts";
 
@@ -46,18 +49,20 @@ beforeAll(() => {
 });
 afterAll(() => companies.close());
 
-/** Ten boxes at 120.00 in two instalments, from one company to the other. */
-async function sendNote(): Promise<NfeJson> {
+/** From one company to the other: unless told otherwise, ten boxes at 120.00 in two instalments. */
+async function sendNote(goods: object[] = [{ codigo: "Q1", produtoNomeNfe: "Queijo em caixa", un: "CX", quantidade: 10, valorUnitario: 120 }], instalments = [600, 600]): Promise<NfeJson> {
   const taxes = { manual: true, icms: { origem: "0", cst: "102" }, pis: { cst: "49" }, cofins: { cst: "49" } };
   const { nfe } = await ask("maker", "POST", "/nfe", {
     nfe: {
       pessoa: { nome: "Shop", cpfCnpj: "11444777000161", endCidadeCod, ...place }, naturezaOperacao: "VENDA",
-      produtos: [{ codigo: "Q1", produtoNomeNfe: "Queijo em caixa", un: "CX", quantidade: 10, valorUnitario: 120, ncm: "04069020", cfop: "5102", impostos: taxes }],
+      produtos: goods.map((item) => ({ ...item, ncm: "04069020", cfop: "5102", impostos: taxes })),
     },
   });
-  for (const times of [1, 2]) await ask("maker", "POST", "/nfe/duplicatas", { nfeId: nfe.id, duplicata: { valor: 600, vencimento: in30Days(times) } });
+  for (const [index, valor] of instalments.entries()) await ask("maker", "POST", "/nfe/duplicatas", { nfeId: nfe.id, duplicata: { valor, vencimento: in30Days(index + 1) } });
   return (await ask("maker", "POST", `/nfe/${nfe.id}/emitir`)).nfe;
 }
+
+const payablesOf = (id = "") => titlesOf(companies.as("shop.admin"), "NFE_ENTRADA", id).toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!));
 
 it("a note goes from its issuer to the buyer's stock and payables, once, and all the way back", async () => {
   const sent = await sendNote();
@@ -120,7 +125,7 @@ it("goods that go back are no longer owed to their supplier, and he owes what wa
   await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados: true });
   const result = () => sum(Array.from(earnings(shop, { start: new Date(0), end: new Date("2100"), isCash: false, currency: "BRL" }), ({ amount }) => fromCents(amount)));
   const spent = result();
-  const own = titlesOf(shop, "NFE_ENTRADA", id!).toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!)).map((title) => title.id!);
+  const own = payablesOf(id).map((title) => title.id!);
   const open = () => own.map((title) => titles(shop).get(title).valorAberto ?? 0);
   const giveBack = async (quantidadeDevolver: number) => {
     const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [id], force: true, itensADevolver: [{ id: item.id, un: "CX", quantidadeDevolver }] });
@@ -139,6 +144,32 @@ it("goods that go back are no longer owed to their supplier, and he owes what wa
   await ask("shop", "POST", `/nfe/${rest.id}/cancelar`, { motivoCancelamento: "Mercadoria ficou na loja" });
   expect([open(), credits(), result() - spent]).toEqual([[0, 600], [], 240]);
   expect(moneyFaults(shop)).toEqual([]);
+});
+
+it("a note with goods for sale and for own use is one payable for each instalment, on both accounts", async () => {
+  const shop = companies.as("shop.admin");
+  const plan = shop.records(PlanoContaSchema);
+  const [goods, costs] = ["Compra para revenda", "Outras despesas"].map((nome, index) => plan.create({ nome, codigo: `2.${index}`, tipo: "D" }).id!);
+  const configs = shop.records(ConfigSchema);
+  configs.update("shop", { ...configs.get("shop"), vendas: { ...configs.get("shop").vendas, planoContaSaidaId: costs } });
+  const { chave } = await sendNote([["Queijo", 7], ["Detergente", 3]].map(([name, quantidade]) => ({ codigo: name, produtoNomeNfe: name, un: "UN", quantidade, valorUnitario: 10 })), [33.33, 66.67]);
+  const { nfe: { id, produtos = [] } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+  await ask("shop", "PUT", `/nfe-entrada/produtos/${produtos[1].id}`, { nfeId: id, id: produtos[1].id, produto: { ...produtos[1], naturezaOperacao: "Uso e consumo" } });
+  const spent = (isCash: boolean) => {
+    const postings = [...earnings(shop, { start: new Date(0), end: new Date("2100"), isCash, currency: "BRL" })];
+    return [goods, costs].map((account) => sum(postings.filter(({ accountId }) => accountId === account).map(({ amount }) => fromCents(-amount))));
+  };
+  await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados: true });
+  const payables = payablesOf(id);
+  expect([payables.map(({ valor }) => valor), spent(false), spent(true)]).toEqual([[33.33, 66.67], [70, 30], [0, 0]]);
+  bookPayment(shop, payables[0].id!, {});
+  expect(spent(true)).toEqual([23.33, 10]);
+  const [merged] = renegotiateTitles(shop, [titles(shop).get(payables[1].id!)], { count: 2, firstDay: today(), total: 0, debt: 0 });
+  bookPayment(shop, merged.id!, {});
+  expect([spent(false), spent(true)]).toEqual([[70, 30], [46.67, 20]]);
+  // Whoever moves it moves all of it.
+  keepTitle(shop, { ...titles(shop).get(payables[0].id!), planoContaId: costs }, titles(shop).get(payables[0].id!));
+  expect(spent(false)).toEqual([46.67, 53.33]);
 });
 
 it("prices follow the unit when a note was accepted without its conversion, and the supplier's amounts are his", async () => {

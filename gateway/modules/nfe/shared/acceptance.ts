@@ -1,4 +1,5 @@
 /** Accepting a supplier's note: products, stock, prices and payables change together or not at all. */
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { AceitaNotaEntradaRequestJson } from "#schema/nfe/service_pb.js";
@@ -6,7 +7,7 @@ import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService } from "#schema/produto/service_pb.js";
-import { toCents } from "../../../../src/core/money/money.ts";
+import { lineTotal, toCents } from "../../../../src/core/money/money.ts";
 import { precoPeloCusto } from "../../../../src/modules/products/shared/costs.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { SALE_RETURN, STOCK_EVENT } from "../../../../src/modules/nfe/shared/codes.ts";
@@ -15,7 +16,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { callRuleNow } from "../../../core/rules.ts";
 import { GOODS } from "../../cash/shared/standardChart.ts";
-import { accountCalled } from "../../cash/shared/usualPlaces.ts";
+import { accountCalled, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { changeProduct } from "../../products/shared/change.ts";
 import { parentOf } from "../../products/shared/prices.ts";
 import type { StockLine } from "../../stock/shared/moveStock.ts";
@@ -234,19 +235,29 @@ function missingReturn(context: Context, { naturezaOperacao, referencias = [] }:
   return isThere ? [] : ["As mercadorias voltam ao estoque, e o cliente recebe o crédito, com a devolução da venda. Gere-a nas opções do pedido."];
 }
 
+/** Merchandise has an account of its own; what the company uses itself stands in the usual one. A note may bring both. */
+function accountsOf(context: Context, note: NfeJson): ContasJson {
+  const entering = new Set(stockLines(note).map(({ lineId }) => lineId));
+  if (!entering.size) return {};
+  const costOf = (items: readonly NfeProdutoJson[] = []) => items.reduce((cents, item) => cents + lineTotal(unitCost(item), stockQuantity(item)), 0);
+  const own = costOf(note.produtos?.filter(({ id = "" }) => !entering.has(id)));
+  const [goods, { planoContaId, planoContaNome }] = [accountCalled(context, GOODS), usualPlaces(context, false)];
+  const isDivided = own > 0 && goods.planoContaId && planoContaId && planoContaId !== goods.planoContaId;
+  return { ...goods, ...(isDivided && { rateio: [{ planoContaId, planoContaNome, percentual: (own / costOf(note.produtos)) * 100 }] }) };
+}
+
 function makePayables(context: Context, note: NfeJson): void {
   const { id = "", numero, pessoa, duplicatas = [], naturezaOperacao } = note;
   // What came back is settled with the customer by the return of the sale.
   if (naturezaOperacao === SALE_RETURN) return;
-  // What the company uses itself is no merchandise.
-  const account = stockLines(note).length ? accountCalled(context, GOODS) : {};
+  const accounts = accountsOf(context, note);
   makeTitles(
     context,
     { tipo: "pag", origem: PURCHASE, origemId: id },
     duplicatas.map((row, index) => ({
       key: row.id!, valor: row.valor, vencimento: row.vencimento, descricao: `NF-e ${numero}, parcela ${index + 1} de ${duplicatas.length}`,
       numDocumento: `${numero}/${row.numero || index + 1}`, pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, pessoaCpfCnpj: pessoa?.cpfCnpj,
-      ...account,
+      ...accounts,
     })),
   );
 }

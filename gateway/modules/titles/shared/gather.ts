@@ -8,7 +8,7 @@ import { isCard } from "../../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
-import { debtOn, settled } from "./debt.ts";
+import { debtOn, principalLeft, settled } from "./debt.ts";
 import { followSale } from "./receivables.ts";
 import { RENEGOTIATION } from "./successors.ts";
 import { describe, keepTitle, titleLabel, titles } from "./titles.ts";
@@ -33,6 +33,13 @@ function demandAlike(list: readonly ContasJson[]): void {
 
 const debtOf = (list: readonly ContasJson[]) => list.reduce((sum, title) => sum + debtOn(title).total, 0);
 
+/** The parts that belong to other accounts, each weighed by what its title is worth. */
+function dividedLike(list: readonly ContasJson[]): ContasJson["rateio"] {
+  const whole = list.reduce((sum, title) => sum + principalLeft(title), 0);
+  const parts = list.flatMap((title) => (title.rateio ?? []).map((part) => ({ ...part, percentual: (Number(part.percentual) * principalLeft(title)) / whole })));
+  return [...Map.groupBy(parts, ({ planoContaId }) => planoContaId).values()].map((same) => ({ ...same[0], percentual: same.reduce((sum, { percentual }) => sum + percentual, 0) }));
+}
+
 /** What a new title has of those that it stands for, where they agree. */
 function inherited(list: readonly ContasJson[]): ContasJson {
   const [first] = list;
@@ -41,7 +48,7 @@ function inherited(list: readonly ContasJson[]): ContasJson {
     tipo: first.tipo,
     pessoaId: first.pessoaId, pessoaNome: first.pessoaNome, pessoaCpfCnpj: first.pessoaCpfCnpj,
     tipoMoeda: first.tipoMoeda, cotacaoMoeda: first.cotacaoMoeda,
-    ...(same("planoContaId") && { planoContaId: first.planoContaId, planoContaNome: first.planoContaNome }),
+    ...(same("planoContaId") && { planoContaId: first.planoContaId, planoContaNome: first.planoContaNome, rateio: dividedLike(list) }),
     ...(same("centroCustoId") && { centroCustoId: first.centroCustoId, centroCustoNome: first.centroCustoNome }),
     ...(same("multaPercentual") && { multaPercentual: first.multaPercentual }),
     ...(same("jurosMesPercentual") && { jurosMesPercentual: first.jurosMesPercentual }),

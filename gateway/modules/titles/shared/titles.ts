@@ -56,7 +56,8 @@ export function tellPerson(context: Context, pessoaId = ""): void {
 /** Stores a title with all that follows from it. */
 export function keepTitle(context: Context, title: ContasJson, before?: ContasJson): ContasJson {
   return context.transaction(() => {
-    const next = settled(title);
+    const isMoved = before && (before.planoContaId ?? "") !== (title.planoContaId ?? "");
+    const next = settled(isMoved ? { ...title, rateio: [] } : title);
     const kept = before ? titles(context).update(before.id!, next) : titles(context).create(next, title.id || newId());
     if (kept.tipo === "rec") tellPerson(context, kept.pessoaId);
     if (before?.tipo === "rec" && before.pessoaId !== kept.pessoaId) tellPerson(context, before.pessoaId);
