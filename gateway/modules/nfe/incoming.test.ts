@@ -336,7 +336,8 @@ it("goods go back in the words of the buyer's own regime, out of the batch that 
   await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, { nfeId: id, id: item.id, produto: { ...item, produtoId } });
   await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda" });
   const { nfe: back } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [id], itensADevolver: [{ id: item.id, un: "CX", quantidadeDevolver: 4 }] });
-  expect(back.produtos).toMatchObject([{ rastro: [{ lote: "RC1", quantidade: 4 }], impostos: { icms: { cst: "900", valor: 86.4 } } }]);
+  expect(back.produtos).toMatchObject([{ rastro: [{ lote: "RC1", quantidade: 4 }], impostos: { icms: { cst: "900", valor: 86.4, stValor: 21.6 } } }]);
+  expect(back).toMatchObject({ total: 501.6, pessoa: { revenda: true } });
   expect((await ask("shop", "POST", `/nfe/${back.id}/emitir`)).nfe.situacao).toBe("AUTORIZADA");
   const batches = shop.records(BatchSchema).list({ match: { productId: produtoId } });
   expect(batches.map(({ batchNumber, quantity }) => [batchNumber, quantity]).sort()).toEqual([["RC0", 5], ["RC1", 6]]);

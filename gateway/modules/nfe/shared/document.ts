@@ -378,7 +378,7 @@ function payments(note: NfeJson): Xml {
     const code = paymentCode(tipoPagamento);
     const isCard = code === "03" || code === "04" || code === "17";
     return {
-      indPag: code === "05" || code === "15" ? "1" : "0",
+      indPag: code === "05" || code === "15" || (code === "02" && note.duplicatas?.length) ? "1" : "0",
       tPag: code,
       xPag: code === "99" ? (text(formaPagamentoNome) ?? "Outros") : undefined,
       vPag: money(valor),

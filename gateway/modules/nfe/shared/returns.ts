@@ -1,5 +1,5 @@
 /** Notes that give goods back: made from the notes that brought them, never for more than is left. */
-import type { ItemRastroJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import type { ImpostoIcmsJson, ItemRastroJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { GerarDevolucaoNfeRequestJson, ItemDevolucaoJson, TributacaoItensJson } from "#schema/nfe/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -87,6 +87,14 @@ function situationBack(cst = "", isSimples: boolean): string {
   return !cst || isOfSimples === isSimples ? cst : isSimples ? "900" : "90";
 }
 
+/** The margin on which the supplier withheld ICMS: some notes say only what came of it. */
+function marginOf(source: NfeProdutoJson): Pick<ImpostoIcmsJson, "stMva" | "stReducaoBase"> {
+  const { icms = {}, ipi } = source.impostos ?? {};
+  if (!Number(icms.stBaseValor) || Number(icms.stMva)) return {};
+  const charged = sum([source.total, -Number(source.descontoRateado ?? 0), source.valorFrete, source.valorSeguro, source.valorOutrasDespesas, ipi?.valor]);
+  return { stMva: round((Number(icms.stBaseValor) / charged - 1) * 100, 4), stReducaoBase: 0 };
+}
+
 /** Which batches go back. Where some of several do, only a person can tell. */
 function lotsBack({ rastro = [] }: NfeProdutoJson, part: number, quantidade: number): ItemRastroJson[] {
   if (rastro.length === 1) return [{ ...rastro[0], quantidade }];
@@ -130,7 +138,7 @@ function itemBack(note: NfeJson, source: NfeProdutoJson, wanted: ItemDevolucaoJs
       manual: true,
       // A return bears the rates of the sale, whatever the new year has brought.
       ...(impostos.ibsCbs?.cbs && { ibsCbs: { ...impostos.ibsCbs, aliquotasManuais: true } }),
-      icms: { ...impostos.icms, cst: taxation.icmsCst || situationBack(impostos.icms?.cst, isSimples), aliquota: taxation.icmsAliquota ?? impostos.icms?.aliquota },
+      icms: { ...impostos.icms, ...marginOf(source), cst: taxation.icmsCst || situationBack(impostos.icms?.cst, isSimples), aliquota: taxation.icmsAliquota ?? impostos.icms?.aliquota },
     },
   };
 }
@@ -191,7 +199,8 @@ export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJs
       finalidadeEmissao: "dev",
       tipoOperacao: isToSupplier ? "s" : "e",
       naturezaOperacao: isToSupplier ? "DEVOLUÇÃO DE COMPRA" : "DEVOLUÇÃO DE VENDA",
-      pessoa: recipientOf(context, sources[0], destinatarioId),
+      // A supplier sells again what he gets back.
+      pessoa: { ...recipientOf(context, sources[0], destinatarioId), ...(isToSupplier && { revenda: true }) },
       produtos: items,
       referencias,
     });

@@ -75,7 +75,7 @@ const paymentCodes: Record<string, string> = {
 export const paymentCode = (type = ""): string => paymentCodes[type] ?? "99";
 
 /** What is paid later, so that its instalments stand on the note. */
-export const isDeferred = (type = ""): boolean => type === "BOLETO" || type === "CREDIARIO";
+export const isDeferred = (type = ""): boolean => ["BOLETO", "CREDIARIO", "CHEQUE"].includes(type);
 
 /** "1" contributes to ICMS, "2" is exempt from registration, "9" does not contribute. */
 export function taxpayerKind({ contribuinte, isentoIe, ie = "" }: { contribuinte?: string; isentoIe?: boolean; ie?: string }): string {

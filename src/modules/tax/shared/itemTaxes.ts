@@ -77,6 +77,8 @@ export const regimeOf = (regime: string | undefined): Regime =>
 /** Codes under which the issuer charges ICMS himself, and those with tax substitution. */
 const charging = new Set(["00", "10", "20", "51", "70", "90", "900"]);
 export const substituting = new Set(["10", "30", "70", "201", "202", "203"]);
+/** Anything else, also substitution where its rate is named: goods go back with what was charged for them. */
+const others = new Set(["90", "900"]);
 /** ICMS was withheld when the goods came in. */
 export const withheld = new Set(["60", "500"]);
 /** Nobody sells on what a consumer in another state buys: there is nothing to substitute, and his state gets its difference. */
@@ -165,7 +167,7 @@ function icmsOf(given: ImpostoIcmsJson, value: Cents, ipi: Cents, { issuer, buye
   }
   if (Number(rules.creditoAliquota)) taxes.creditoValor = fromCents(percentOf(value, rules.creditoAliquota));
 
-  if (substituting.has(cst)) {
+  if (substituting.has(cst) || (others.has(cst) && Number(rules.stAliquota))) {
     const atTheEnd = value + ipi;
     const stBase = reduced(atTheEnd + percentOf(atTheEnd, rules.stMva), rules.stReducaoBase);
     // Companies of the Simples do not charge their own part, but it is taken off all the same.
