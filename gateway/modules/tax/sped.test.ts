@@ -102,6 +102,26 @@ it("tells what each state gets beyond the company's own ICMS, and calls goods by
   expect(lines.filter((line) => line.startsWith("|0200|")).map((line) => line.split("|")[2])).toEqual(["7", "98765432000198-001", "45723174000110-001"]);
 });
 
+it("takes no credit of withheld taxes that entered before the company left the Simples, and owes none for goods that go back", async () => {
+  const notes = context.records(NfeSchema);
+  const entered = { tipo: "nfeentrada", situacao: "ACEITA", entradaDataHoraAceiteRejeicao: "2026-11-10T12:00:00-03:00" };
+  const charged = { aliquota: 18, baseValor: 100, valor: 18, stBaseValor: 170, stValor: 12.6 };
+  const goods = (cfop: string, icms: object, more = {}) => [{ cfop, subtotal: 100, total: 100, impostos: { icms }, ...more }];
+  context.transaction(() => {
+    notes.create(sale(1, { ...entered, produtos: goods("1403", { cst: "10", ...charged }, { entradaIcmsCst: "500" }) }));
+    notes.create(sale(2, { ...entered, produtos: goods("1102", { cst: "00", aliquota: 18, baseValor: 100, valor: 18 }, { entradaIcmsCst: "102" }) }));
+    notes.create(sale(3, { finalidadeEmissao: "dev", produtos: goods("5411", { cst: "900", ...charged }) }));
+    notes.create(sale(4, { produtos: goods("5405", { cst: "500" }) }));
+    notes.create(sale(5));
+  });
+  const lines = (await textOf((await generate(await create("2026-11"))).spedFiscal)).split("\r\n");
+  expect(lines.filter((line) => line.startsWith("|C190|")).map((line) => line.split("|").slice(2, 8).join(" ")).toSorted()).toEqual([
+    "000 1102 18,00 100,00 100,00 18,00", "000 5102 18,00 100,00 100,00 18,00", "060 1403 0,00 112,60 0,00 0,00", "060 5405 0,00 100,00 0,00 0,00", "090 5411 0,00 112,60 0,00 0,00",
+  ]);
+  expect(lines.find((line) => line.startsWith("|E110|"))).toMatch(/^\|E110\|18,00\|0,00\|0,00\|0,00\|18,00\|/);
+  expect(lines.filter((line) => line.startsWith("|E2"))).toEqual([]);
+});
+
 it("belongs to one month, and shows accountants only those who let them", async () => {
   expect(await outcome(create("2026-13"))).toContain("Escolha o mês");
   const record = await create("2026-10");

@@ -25,10 +25,15 @@ const bought: Record<string, string> = {
   "10": "60", "30": "60", "70": "60", "103": "40", "201": "60", "202": "60", "203": "60", "300": "41", "400": "41", "500": "60",
 };
 /** The company's table of entries decides, unless it only says that goods are taxed: how, the supplier knows better. */
-function enteredUnder({ entradaIcmsCst = "", impostos }: NfeProdutoJson): string {
+function enteredUnder({ entradaIcmsCst = "", impostos }: NfeProdutoJson, isSimples: boolean): string {
   const cst = impostos?.icms?.cst ?? "";
-  return entradaIcmsCst && !["00", "102"].includes(entradaIcmsCst) ? entradaIcmsCst : (bought[cst] ?? (cst.length === 3 ? "90" : cst));
+  // It may have spoken in the words of the Simples, which the company has left since.
+  const own = entradaIcmsCst.length === 3 && !isSimples ? bought[entradaIcmsCst] : entradaIcmsCst;
+  return own && !["00", "102"].includes(own) ? own : (bought[cst] ?? (cst.length === 3 ? "90" : cst));
 }
+/** The company's own code, also on notes of the time when it was in the Simples. */
+const issuedUnder = (cst = "", isSimples: boolean): string =>
+  isSimples || cst.length !== 3 ? cst : /^20/.test(cst) ? "10" : (bought[cst] ?? "90");
 /** Goods that come back take back what their sale was charged, under its own code; returns of the Simples say it in other ones. */
 const returnedUnder = ({ impostos }: NfeProdutoJson): string => {
   const cst = impostos?.icms?.cst ?? "";
@@ -36,6 +41,8 @@ const returnedUnder = ({ impostos }: NfeProdutoJson): string => {
 };
 /** What the company uses itself, and what carries no ICMS or one that is paid for good, gives no credit. */
 const withoutCredit = (cfop: string, code: string): boolean => /^[123](40[67]|55[1267])$/.test(cfop) || /(40|41|50|60)$/.test(code);
+/** Nor does any of it become due when such goods go back to their supplier. */
+const withoutDebit = (cfop: string): boolean => /^[56](41[0-3]|66[0-2])$/.test(cfop);
 /** Codes of the Simples have three digits, and no origin before them. */
 const situationOf = (origin = "", cst = ""): string => (cst.length === 3 ? cst : `${origin || "0"}${cst || "90"}`);
 const freights: Record<string, string> = { emi: "0", des: "1", ter: "2" };
@@ -99,6 +106,7 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
     const isIncoming = note.tipo === "nfeentrada";
     const isConsumer = note.tipo === "nfce";
     const isSaleReturn = isIncoming && note.naturezaOperacao === SALE_RETURN;
+    const isToSupplier = !isIncoming && note.finalidadeEmissao === "dev" && note.tipoOperacao === "s";
     const situation = isIncoming ? "00" : situations[note.situacao ?? ""]!;
     const head = [isIncoming || note.tipoOperacao === "e" ? "0" : "1", isIncoming ? "1" : "0"];
     const model = isConsumer ? "65" : "55";
@@ -115,8 +123,8 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
     const rows = (note.produtos ?? []).map((item) => {
       const { icms = {} } = item.impostos ?? {};
       const cfop = isIncoming ? entryOperation(context, item.cfop ?? "", item.naturezaOperacao || note.naturezaOperacao).cfop : (item.cfop ?? "");
-      const code = situationOf(icms.origem, isSaleReturn ? returnedUnder(item) : isIncoming ? enteredUnder(item) : icms.cst);
-      const counts = !isIncoming || !(isSimples || withoutCredit(cfop, code));
+      const code = situationOf(icms.origem, isSaleReturn ? returnedUnder(item) : isIncoming ? enteredUnder(item, isSimples) : issuedUnder(icms.cst, isSimples));
+      const counts = isIncoming ? !(isSimples || withoutCredit(cfop, code)) : !(isToSupplier && withoutDebit(cfop));
       return { item, cfop, code, rate: counts && icms.valor ? icms.aliquota : 0, base: counts ? toCents(icms.baseValor as Decimal) : 0, icms: counts ? toCents(icms.valor as Decimal) : 0 };
     });
     const inAll = (member: "base" | "icms") => money(fromCents(rows.reduce((cents, row) => cents + row[member], 0)));
@@ -128,7 +136,8 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
       business(note.valorIcmsStBc as Decimal), business(note.valorIcmsSt as Decimal), business(note.valorIpi as Decimal), business(note.valorPis as Decimal), business(note.valorCofins as Decimal), business(0), business(0),
     );
     if (isSaleReturn) states.add({ ...note, tipoOperacao: "e" });
-    if (!isIncoming) {
+    // What a supplier had withheld goes back to him, and is not owed to a state.
+    if (!isIncoming && !isToSupplier) {
       const { destination, origin, poverty } = states.add(note);
       if (destination || poverty) file.add("C101", ...[poverty, destination, origin].map((cents) => money(fromCents(cents))));
     }
