@@ -60,8 +60,8 @@ async function sale(lines: object[], more: PedidoJson = {}): Promise<PedidoJson>
   const paths = Object.keys(more).map((name) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`));
   return paths.length ? (await ask("PUT", `/pedidos/${id}`, { id, pedido: more, updateMask: { paths } })).pedido : (await ask("GET", `/pedidos/${id}`)).pedido;
 }
-async function noteOf({ id }: PedidoJson): Promise<NfeJson> {
-  const { pedido } = await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfe" });
+async function noteOf(...sales: PedidoJson[]): Promise<NfeJson> {
+  const { pedido } = await ask("POST", "/pedidos/gera-nf", { ids: sales.map(({ id }) => id), tipo: "nfe" });
   return (await ask<{ nfe: NfeJson }>("GET", `/nfe/${pedido.nfeId}`)).nfe;
 }
 
@@ -208,16 +208,23 @@ it("a sale that is paid in part gets its note as well", async () => {
 it("of instalments that pay for services too, the note names what is for the goods", async () => {
   ana.records(PaymentMethodSchema).create({ nome: "Boleto 3x", tipoPagamento: "BOLETO", lancarContasReceber: true, parcelas: [30, 60, 90].map((dias, index) => ({ numeroParcela: index + 1, dias })) }, "bill");
   const { id } = ana.records(PersonSchema).create({ name: "Mercearia", cpfCnpj: "11444777000161" });
-  const noteAfter = async (payments: object[]) => {
+  const paid = async (payments: object[]) => {
     const order = await sale([{ produtoId: product(100), quantidade: 1 }], { pessoa: { ...pessoa, id } });
     await ask("POST", `/pedidos/${order.id}/servicos`, { serviceId: newId(), service: { servicoNome: "Montagem", un: "UN", quantidade: 1, valorUnitario: 400 } });
     await ask("POST", `/pedidos/${order.id}/payments`, { payments });
-    const { situacao, total, pagamentos = [], duplicatas = [] } = await noteOf(order);
+    return order;
+  };
+  const noteAfter = async (...payments: object[][]) => {
+    const sales = await Promise.all(payments.map(paid));
+    const { situacao, total, pagamentos = [], duplicatas = [] } = await noteOf(...sales);
     return [situacao, total, pagamentos.map(({ valor }) => valor), duplicatas.map(({ valor }) => valor)];
   };
   const bill = { formaPagamentoId: "bill", numeroParcelas: 3 };
   expect(await noteAfter([{ id: "a", ...bill, valorPago: 500 }])).toEqual(["AUTORIZADA", 100, [100], [33.34, 33.33, 33.33]]);
   expect(await noteAfter([{ id: "a", formaPagamentoId: "cash", valorPago: 200 }, { id: "b", ...bill, valorPago: 300 }])).toEqual(["AUTORIZADA", 100, [100], []]);
+  // One note for what a customer had in a month.
+  const month = [1, 2, 3].map((turn) => [{ id: `m${turn}`, ...bill, valorPago: 500 }]);
+  expect(await noteAfter(...month)).toEqual(["AUTORIZADA", 300, [100, 100, 100], [100.02, 99.99, 99.99]]);
 });
 
 it("what is hired is no sale: the note has the other goods, and what was paid for them", async () => {

@@ -121,11 +121,15 @@ function buyerOf(context: Context, { pessoa = {} }: PedidoJson, pessoaId = ""): 
 /** Lent and hired things stay the company's own: no sale, and no tax on one. */
 const isSold = ({ comodato, locacao, quantidade }: PedidoProdutoJson): boolean => !comodato && !locacao && Number(quantidade) > 0;
 
+type Part = { payment: PedidoPagamentoJson; cents: number };
+
 /** What was paid, or is still to be paid, for the goods. Where services or a hire are paid along, the goods take no more than they cost. */
-function forGoods(sales: readonly PedidoJson[], goods: number): { payment: PedidoPagamentoJson; cents: number }[] {
-  const hasMore = sales.some(({ servicos, produtos }) => servicos?.length || produtos?.some(({ locacao }) => locacao));
-  const living = sales.flatMap(({ pagamentos = [] }) => pagamentos.filter(({ situacao }) => situacao !== "CANCELADO" && situacao !== "FALHA"));
-  let left = toCents(goods);
+function forGoods(order: PedidoJson): Part[] {
+  const { produtos = [], servicos, pagamentos = [], acrescimoValor, valorFrete } = order;
+  const hasMore = servicos?.length || produtos.some(({ locacao }) => locacao);
+  const living = pagamentos.filter(({ situacao }) => situacao !== "CANCELADO" && situacao !== "FALHA");
+  const goods = produtos.filter(isSold).flatMap(({ valorTotal, descontoRateado }) => [valorTotal, -Number(descontoRateado ?? 0)]);
+  let left = toCents(sum([...goods, acrescimoValor, valorFrete]));
   return [...living.filter(isEffective), ...living.filter((payment) => !isEffective(payment))].flatMap((payment) => {
     const cents = hasMore ? Math.min(left, toCents(payment.valorPago)) : toCents(payment.valorPago);
     left -= cents;
@@ -133,7 +137,7 @@ function forGoods(sales: readonly PedidoJson[], goods: number): { payment: Pedid
   });
 }
 
-const paymentsOf = (parts: ReturnType<typeof forGoods>): NfePagamentoJson[] =>
+const paymentsOf = (parts: Part[]): NfePagamentoJson[] =>
   parts
     .filter(({ payment }) => isEffective(payment))
     .map(({ payment, cents }) => {
@@ -142,15 +146,17 @@ const paymentsOf = (parts: ReturnType<typeof forGoods>): NfePagamentoJson[] =>
     });
 
 /** Instalments that are still to come, with what they hold of the goods. One that is due today counts as paid at sight. */
-const instalmentsOf = (parts: ReturnType<typeof forGoods>): NfeDuplicataJson[] =>
-  parts
-    .filter(({ payment }) => isDeferred(payment.tipoPagamento))
-    .flatMap(({ payment: { parcelas = [] }, cents }) => {
-      const shares = share(cents, parcelas.map(({ valor }) => valor));
-      return parcelas.map(({ vencimento }, index) => ({ vencimento, valor: fromCents(shares[index]!) }));
-    })
-    .filter(({ vencimento, valor }) => valor && vencimento && dayOf(vencimento) > today())
-    .map((instalment, index) => ({ id: newId(), numero: String(index + 1), ...instalment }));
+function instalmentsOf(parts: Part[]): NfeDuplicataJson[] {
+  const instalments = parts.flatMap(({ payment: { tipoPagamento, parcelas = [] }, cents }) => {
+    const shares = share(cents, parcelas.map(({ valor }) => valor));
+    return isDeferred(tipoPagamento) ? parcelas.map(({ vencimento = "" }, index) => ({ vencimento, cents: shares[index]! })) : [];
+  });
+  // Sales that are billed together are paid together.
+  const byDay = Map.groupBy(instalments.filter(({ vencimento, cents }) => cents && vencimento && dayOf(vencimento) > today()), ({ vencimento }) => dayOf(vencimento));
+  return [...byDay.values()].map((due, index) => ({
+    id: newId(), numero: String(index + 1), vencimento: due[0]!.vencimento, valor: fromCents(due.reduce((total, { cents }) => total + cents, 0)),
+  }));
+}
 
 function demandOneCustomer(sales: readonly PedidoJson[]): void {
   const customers = new Set(sales.map(({ pessoa }) => onlyCpfCnpj(pessoa?.cpfCnpj) || pessoa?.id || pessoa?.nome));
@@ -165,8 +171,7 @@ function contentOf(context: Context, sales: readonly PedidoJson[], tipo?: string
   const sold = sales.flatMap((order) => (order.produtos ?? []).flatMap((line) => (isSold(line) ? { ...line, lots: lotsOf(context, order, line) } : [])));
   const extra = sum(sales.map(({ acrescimoValor }) => acrescimoValor));
   const valorFrete = sum(sales.map((order) => order.valorFrete));
-  const goods = sum([...sold.map((line) => Number(line.valorTotal ?? 0) - Number(line.descontoRateado ?? 0)), extra, valorFrete]);
-  const payments = forGoods(sales, goods);
+  const payments = sales.flatMap(forGoods);
   const shares = share(toCents(extra), sold.map(({ valorTotal }) => valorTotal));
   const lines = sold.map((line, index) => ({ ...line, acrescimoValor: sum([line.acrescimoValor, fromCents(shares[index])]) }));
   return {
