@@ -2,6 +2,7 @@
 import { strToU8, zipSync } from "fflate";
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { InutilizacaoSchema } from "#schema/inutilizacao/inutilizacao_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { NfeEventoJson, NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService, NfeEntradaService, NfeService, type NfeEnviaXmlRequestJson } from "#schema/nfe/service_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
@@ -19,6 +20,7 @@ import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { send, whatsAppOf } from "../messages/shared/sending.ts";
 import { readOrder } from "../orders/shared/orders.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
+import { boundDay } from "../titles/shared/queries.ts";
 import { danfeData, danfeName, danfePdf, reportKey } from "./shared/danfe.ts";
 import { linkOf, publicPath } from "./shared/links.ts";
 import { keepNote, labelOf, noteEvent, noteOf, notes } from "./shared/notes.ts";
@@ -125,22 +127,20 @@ serve("nfe", NfeService);
 serve("nfce", NfceService);
 serve("nfeentrada", NfeEntradaService);
 
-/** Bounds are clock time with a "Z" behind it. */
-const local = (time = "") => new Date(time.replace(/Z$/, "")).toISOString();
-
 rule(NfeService.method.enviaXmlsPeriodo, ({ email = "", dataInicial, dataFinal, tipoDocumento }, context) => {
   if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
   if (!dataInicial || !dataFinal) throw invalid("Informe o período.", "dataInicial");
+  const [first, last] = [dataInicial, dataFinal].map(boundDay);
+  const during = (fieldName: string): FilterConditionJson[] => [
+    { fieldName, fieldType: "DATE_TIME", operator: "GTE", value: first },
+    { fieldName, fieldType: "DATE_TIME", operator: "LTE", value: last },
+  ];
   const files: Record<string, Uint8Array> = {};
   let cancelled = 0;
   const count = (tipo: TipoDocumento): number => {
     if (tipoDocumento && tipoDocumento !== tipo) return 0;
     let found = 0;
-    const conditions = [
-      { fieldName: "dataHoraEmissao", operator: "GTE", value: local(dataInicial) } as const,
-      { fieldName: "dataHoraEmissao", operator: "LTE", value: local(dataFinal) } as const,
-    ];
-    for (const note of notes(context).iterate({ match: { tipo }, conditions })) {
+    for (const note of notes(context).iterate({ match: { tipo }, conditions: during("dataHoraEmissao") })) {
       const xml = xmlOf(context, note);
       if (!xml) continue;
       // Whoever books all files of a folder must not book these.
@@ -160,10 +160,7 @@ rule(NfeService.method.enviaXmlsPeriodo, ({ email = "", dataInicial, dataFinal, 
   const [qtdeNfe, qtdeNfce, qtdeNfeEntrada] = [count("nfe"), count("nfce"), count("nfeentrada")];
   const voidings = context.records(InutilizacaoSchema).list({
     match: { situacao: "AUTORIZADA", ...(tipoDocumento && { modelo: tipoDocumento }) },
-    conditions: [
-      { fieldName: "dataHoraAutorizacao", operator: "GTE", value: local(dataInicial) },
-      { fieldName: "dataHoraAutorizacao", operator: "LTE", value: local(dataFinal) },
-    ],
+    conditions: during("dataHoraAutorizacao"),
   });
   let qtdeInutilizacao = 0;
   for (const { id, modelo, serie, numeroInicial, numeroFinal, dataHoraAutorizacao } of voidings) {
@@ -173,12 +170,11 @@ rule(NfeService.method.enviaXmlsPeriodo, ({ email = "", dataInicial, dataFinal, 
     qtdeInutilizacao++;
   }
   if (!Object.keys(files).length) throw invalid("Não há XML de notas neste período.");
-  const period = `${dataInicial.slice(0, 10)}_${dataFinal.slice(0, 10)}`;
   sendMail(context, {
     to: email,
     subject: "XMLs das notas fiscais",
     text: `Seguem os XMLs das notas de ${context.orgs.get(context.orgId).name}: ${qtdeNfe} NF-e, ${qtdeNfce} NFC-e e ${qtdeNfeEntrada} notas de entrada.${cancelled ? ` As canceladas (${cancelled}) estão em pastas próprias, com os XMLs do cancelamento.` : ""}${qtdeInutilizacao ? ` Há também ${qtdeInutilizacao} de números inutilizados.` : ""}`,
-    files: [{ name: `xmls_${period}.zip`, contentType: "application/zip", content: zipSync(files) }],
+    files: [{ name: `xmls_${first}_${last}.zip`, contentType: "application/zip", content: zipSync(files) }],
   });
   return { status: "ENVIADO", qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeInutilizacao };
 });

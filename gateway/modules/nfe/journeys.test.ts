@@ -8,7 +8,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { strFromU8, unzipSync } from "fflate";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
-import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { TributacaoSchema, type TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { moneyFaults } from "../../checkMoney.ts";
@@ -115,6 +115,22 @@ it("accountants get cancelled notes apart from the others, with the events that 
   const event = strFromU8(files[`nfe/canceladas/nfe-${keys[1].chave}-cancelamento.xml`]);
   const signature = at(readXml(event), "procEventoNFe.evento.Signature");
   expect(signerOfXml(signedPart(event, "infEvento"), `ID110111${keys[1].chave}01`, signature)).toBeDefined();
+});
+
+it("accountants get the notes of whole days, by the clock of the shop", async () => {
+  const records = companies.as("shop.admin").records(NfeSchema);
+  const times = ["2026-10-31T23:30:00-03:00", "2026-11-01T00:30:00-03:00", "2026-11-30T23:30:00-03:00", "2026-12-01T01:00:00-03:00"];
+  const keys: string[] = [];
+  for (const dataHoraEmissao of times) {
+    const { id = "", chave = "" } = await issueTo(reseller, [{ ...goods, valorUnitario: 10, tributacaoId: "plain" }]);
+    records.update(id, { ...records.get(id), dataHoraEmissao });
+    keys.push(chave);
+  }
+  await ask("POST", "/nfe/envia-xmls-periodo", { email: "noturno@exemplo.com.br", dataInicial: "2026-11-01T00:00:00.000-03:00", dataFinal: "2026-11-30T23:59:59.000-03:00" });
+  const [mail] = mailsTo(companies.store, "noturno@exemplo.com.br");
+  expect(mail.files![0].name).toBe("xmls_2026-11-01_2026-11-30.zip");
+  const files = unzipSync(readFileSync(join(companies.store.folder, "mail", mail.files![0].id)));
+  expect(Object.keys(files).toSorted()).toEqual(keys.slice(1, 3).map((key) => `nfe/nfe-${key}.xml`).toSorted());
 });
 
 it("a long note stays quick and exact", async () => {
