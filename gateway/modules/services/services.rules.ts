@@ -4,7 +4,7 @@ import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { fromCents, lineTotal } from "../../../src/core/money/money.ts";
 import { checkTwins } from "../../../src/modules/services/shared/fields.ts";
 import { type Context, MAKER } from "../../core/context.ts";
-import { forbidden, invalid } from "../../core/errors.ts";
+import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { fold, speaksOf } from "../../core/filter.ts";
 import { oneByOne, takeManyLines } from "../../core/imports.ts";
 import { isObject, type JsonObject } from "../../core/protoJson.ts";
@@ -14,6 +14,8 @@ import { moduleServices } from "./moduleServices.ts";
 
 const { method } = ServicoService;
 const services = (context: Context) => context.records(ServicoSchema);
+
+const keyed = (text = "") => fold(text.trim());
 
 /** Whoever sells products and services alike reads one price of both. */
 const shown = (servico: ServicoJson): ServicoJson => ({ ...servico, valorVenda: servico.valorUnitario });
@@ -37,7 +39,19 @@ rule(method.list, ({ filter = {}, ids = [], ignoreSituacaoPadrao }, _context, ge
 
 rule(method.get, (request, _context, generic) => ({ servico: shown(generic(request).servico!) }));
 
-rule(method.create, ({ servico = {} }, _context, generic) => ({ servico: shown(generic({ servico: settled(servico) }).servico!) }));
+/** A code stands for one service. What an earlier import brought does not keep the rest from being changed. */
+function saved(context: Context, save: () => ServicoJson, before: ServicoJson = {}): { servico: ServicoJson } {
+  return context.transaction(() => {
+    const servico = save();
+    const { id, codigo } = servico;
+    const isNews = codigo && keyed(codigo) !== keyed(before.codigo);
+    const other = isNews ? services(context).list({ match: { codigo } }).find((found) => found.id !== id) : undefined;
+    if (other) throw new Refusal(409, "SERVICO_JA_CADASTRADO", `O código ${codigo} já está em ${other.nome}.`);
+    return { servico: shown(servico) };
+  });
+}
+
+rule(method.create, ({ servico = {} }, context, generic) => saved(context, () => generic({ servico: settled(servico) }).servico!));
 
 const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
 
@@ -62,7 +76,7 @@ function merged(context: Context, id: string, sent: ServicoJson): ServicoJson {
 rule(method.update, ({ id = "", servico = {}, updateMask }, context, generic) => {
   const target = id || servico.id || "";
   const next = updateMask?.paths?.length ? servico : merged(context, target, settled({ ...servico, id: target }));
-  return { servico: shown(generic({ id: target, servico: next, updateMask }).servico!) };
+  return saved(context, () => generic({ id: target, servico: next, updateMask }).servico!, services(context).find(target));
 });
 
 rule(method.clone, ({ id = "" }, context) => {
@@ -98,8 +112,6 @@ function overlaid(known: JsonObject, brought: JsonObject): JsonObject {
   const filled = Object.entries(brought).filter(([, value]) => !isEmpty(value));
   return { ...known, ...Object.fromEntries(filled.map(([name, value]) => [name, isObject(value) ? overlaid((known[name] ?? {}) as JsonObject, value) : value])) };
 }
-
-const keyed = (text = "") => fold(text.trim());
 
 async function importServices(context: Context, { validateOnly, updateIfExists, servicos = [] }: ImportServicoRequestJson) {
   const records = services(context);

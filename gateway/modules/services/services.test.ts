@@ -42,6 +42,16 @@ it("keeps what two people change in one service", async () => {
   expect(ana.records(ServicoSchema).get("s0")).toMatchObject({ nome: "Troca de tela", valorUnitario: 25, tributacao: { cnaeCodigo: "9521500", codigoNbs: "123456789" } });
 });
 
+it("lets a code stand for one service, and twins from an earlier import be changed", async () => {
+  const records = ana.records(ServicoSchema);
+  const save = (id: string, changes: ServicoJson) => outcome(shop.call(ana, "PUT", "/servicos", { id, servico: { ...records.get(id), ...changes } }));
+  expect(await save("s2", { codigo: "TR-1" })).toBe("done");
+  expect(await save("s4", { codigo: "tr-1 " })).toMatch(/SERVICO_JA_CADASTRADO.*já está em Reparo 2/);
+  expect(await outcome(shop.call(ana, "POST", "/servicos", { servico: { nome: "Outro", codigo: "TR-1" } }))).toContain("já está em Reparo 2");
+  records.update("s6", { ...records.get("s6"), codigo: "TR-1" });
+  expect(await save("s6", { valorUnitario: 12 })).toBe("done");
+});
+
 it("gives 60 services a taxation profile and leaves their CNAE", async () => {
   const profile = ana.records(TributacaoSchema).create({ nome: "Serviços 5%" });
   const change = (body: object) => shop.call<AlteracoesConjuntasServicoResponseJson>(ana, "POST", "/servicos/alteracoes-conjuntas", body);

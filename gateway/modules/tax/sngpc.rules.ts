@@ -97,6 +97,15 @@ function demandPrescriptions(context: Context, { movimentoIds = [] }: SngpcEnvio
   throw invalid(`Falta a receita ${sales}. Preencha-a no pedido, em Receita, gere o arquivo de novo e transmita o novo.`);
 }
 
+/** An entry of stock does not tell under which note the goods came. */
+function demandNotes(context: Context, { movimentoIds = [] }: SngpcEnvioJson): void {
+  const entries = movimentoIds.flatMap((id) => context.records(SngpcMovimentoSchema).find(id) ?? []);
+  const lacking = entries.filter(({ tipo, origem, numeroNota }) => tipo === "COMPRA" && origem && !numeroNota);
+  if (!lacking.length) return;
+  const names = [...new Set(lacking.map(({ produtoNome, lote }) => `${produtoNome} (lote ${lote})`))].join(", ");
+  throw invalid(`Falta o número da nota do fornecedor na entrada de ${names}. Preencha-o em Movimentos de controlados, gere o arquivo de novo e transmita o novo.`);
+}
+
 const unanswered = (error: unknown): never => {
   if (!(error instanceof NoAnswer)) throw error;
   throw new Refusal(503, "UNAVAILABLE", `${error.message} Tente de novo: o que já chegou à ANVISA não é enviado duas vezes.`);
@@ -112,6 +121,7 @@ rule(method.transmite, async ({ id = "" }, context) => {
   if (!known?.answer) {
     demandCurrent(context, envio);
     demandPrescriptions(context, envio);
+    demandNotes(context, envio);
     envios(context).update(id, { ...envio, transmitidoEm: new Date().toISOString() });
   }
   const { answer, refused } = known?.answer ? known : await anvisa.ask(context, id, { xml: envio.xml ?? "" }).catch(unanswered);

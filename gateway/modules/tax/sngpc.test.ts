@@ -6,6 +6,7 @@ import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { SngpcMovimentoSchema, type SngpcEnvioJson, type SngpcMovimentoJson } from "#schema/sngpc/sngpc_pb.js";
+import { StockMovementSchema } from "#schema/stockmovement/stock_movement_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { Context } from "../../core/context.ts";
@@ -109,6 +110,22 @@ it("reports what was written off or sent back by itself, but not beside what som
   expect(xml).toMatch(/<numeroNotaFiscal>11<.*?<cnpjOrigem>11444777000161</s);
   expect(xml.match(/<motivoPerdaMedicamento>.*?</g)).toEqual(expect.arrayContaining(["<motivoPerdaMedicamento>Vencimento<", "<motivoPerdaMedicamento>Quebra<"]));
   expect(xml).toContain("<dataNotaFiscal>2026-01-05</dataNotaFiscal><cnpjOrigem>12345678000195</cnpjOrigem><cnpjDestino>11444777000161</cnpjDestino>");
+});
+
+it("reports what came in as an entry of stock once its note has a number, and what no company has sent not at all", async () => {
+  const { id: produtoId = "" } = context.records(ProdutoSchema).create({ nome: "Clonazepam", classeTerapeutica: 2, registroMs: "1234567890123", hasBatchControl: true });
+  for (const [lote, cpfCnpj] of [["E1", "11.444.777/0001-61"], ["E2", ""]] as const) {
+    const { id = "" } = context.records(StockMovementSchema).create({ type: "INPUT", pessoa: { nome: "Distribuidora", cpfCnpj } });
+    moveStock(context, { origem: "MANUAL", origemId: id }, [{ lineId: "1", produtoId, quantidade: 2, batch: { batchNumber: lote } }]);
+  }
+  const early = await call("/sngpc/gera", week);
+  expect(early.quantidadeMovimentos).toBe(1);
+  expect(await outcome(call(`/sngpc/${early.id}/transmite`))).toContain("Falta o número da nota do fornecedor na entrada de Clonazepam (lote E1)");
+  const movimento = context.records(SngpcMovimentoSchema).first({ match: { lote: "E1" } })!;
+  await shops.call(shops.as("farma.admin"), "PUT", `/sngpc-movimentos/${movimento.id}`, { id: movimento.id, movimento: { ...movimento, numeroNota: "55" } });
+  const complete = await call("/sngpc/gera", week);
+  expect(complete.xml).toMatch(/<numeroNotaFiscal>55<.*?<cnpjOrigem>11444777000161</s);
+  expect((await call(`/sngpc/${complete.id}/transmite`)).status).toBe("TRANSMITIDO");
 });
 
 it("refuses an old file and medicines without registration", async () => {

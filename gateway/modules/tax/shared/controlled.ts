@@ -6,6 +6,7 @@ import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SngpcMovimentoSchema, type SngpcMovimentoJson } from "#schema/sngpc/sngpc_pb.js";
+import { StockMovementSchema } from "#schema/stockmovement/stock_movement_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
 import { round } from "../../../../src/core/money/money.ts";
@@ -39,6 +40,12 @@ function reported(context: Context, movement: MovimentoEstoqueJson): Partial<Sng
     const [receipt] = receipts.toSorted((a, b) => distance(a) - distance(b));
     return { tipo: "COMPRA", data: dayOf(createdAt), cnpjOrigem: onlyCpfCnpj(vendorTaxId), numeroNota: receipt?.invoiceNumber?.slice(0, 20) };
   }
+  // Typed as an entry of stock. What no company has sent was there before, or was found.
+  if (origem === "MANUAL" && tipo === "ENTRADA") {
+    const { cpfCnpj } = context.records(StockMovementSchema).find(origemId)?.pessoa ?? {};
+    const cnpjOrigem = onlyCpfCnpj(cpfCnpj);
+    return cnpjOrigem.length === 14 ? { tipo: "COMPRA", data: dayOf(createdAt), cnpjOrigem } : undefined;
+  }
   if (origem === "VENCIMENTO") return { tipo: "PERDA", data: dayOf(createdAt), motivo };
   // Sent back to the supplier, or to another company.
   if (origem === "NFE" && tipo === "SAIDA") {
@@ -52,7 +59,7 @@ function reported(context: Context, movement: MovimentoEstoqueJson): Partial<Sng
 /** What is no sale may have been typed before the goods moved, some days earlier at most. */
 function isTyped(context: Context, { tipo, data = "", produtoId, lote, quantidade, numeroNota }: SngpcMovimentoJson): boolean {
   if (tipo === "VENDA") return false;
-  const match = { tipo, produtoId, lote, quantidade, origem: undefined, ...(tipo === "COMPRA" && { numeroNota }) };
+  const match = { tipo, produtoId, lote, quantidade, origem: undefined, ...(tipo === "COMPRA" && numeroNota && { numeroNota }) };
   return context.records(SngpcMovimentoSchema).exists({ match, conditions: [{ fieldName: "data", operator: "GTE", value: addDays(data, -7) }] });
 }
 
