@@ -32,7 +32,22 @@ function keyed(variations: Record<string, VariationEntryJson>): Map<string, Vari
   return entries;
 }
 
-function childOf(parent: ProdutoJson, stored: ProdutoJson | undefined, key: string, entry: VariationEntryJson): ProdutoJson {
+type Recipe = Pick<ProdutoJson, "composto" | "composicaoFixa" | "composicao" | "rendimento" | "precoCusto">;
+
+/** How a product is made before it is sold. A kit's variations are goods themselves, not put together at the sale. */
+const recipeOf = ({ composto, composicaoFixa, composicao = [], rendimento, precoCusto }: ProdutoJson = {}): Recipe | undefined =>
+  composto && composicaoFixa && composicao.length ? { composto, composicaoFixa, composicao, rendimento, precoCusto } : undefined;
+
+const amountsOf = ({ composicao = [], rendimento }: Recipe) => [rendimento || 1, composicao.map(({ itemId, quantidade, perdaPercentual }) => [itemId, quantidade, perdaPercentual || 0])];
+
+/** A variation is made as its product is, until it gets a recipe of its own: a larger size takes more cloth. */
+function recipeFor(parent: ProdutoJson, before: ProdutoJson, stored: ProdutoJson | undefined): Recipe {
+  const [own, followed] = [recipeOf(stored), recipeOf(before)];
+  const isOwn = own && !(followed && isDeepStrictEqual(amountsOf(own), amountsOf(followed)));
+  return (isOwn ? own : recipeOf(parent)) ?? { composto: false, composicao: [] };
+}
+
+function childOf(parent: ProdutoJson, before: ProdutoJson, stored: ProdutoJson | undefined, key: string, entry: VariationEntryJson): ProdutoJson {
   const { templateId, templateName } = parent.variation ?? {};
   const { sku, code, barcode = "", displayName = "", attributes } = entry;
   const variation: ProdutoVariationJson = {
@@ -51,8 +66,7 @@ function childOf(parent: ProdutoJson, stored: ProdutoJson | undefined, key: stri
     precoVendaAtacado: entry.precoVendaAtacado ?? 0,
     variation,
     variations: {},
-    composto: false,
-    composicao: [],
+    ...recipeFor(parent, before, stored),
   };
 }
 
@@ -78,7 +92,7 @@ export function settleFamily(context: Context, parent: ProdutoJson, stored: Prod
   for (const [key, entry] of keyed(wanted)) {
     const known = entry.id ? records.find(entry.id) : undefined;
     if (entry.id && known?.variation?.parentId !== parent.id) throw invalid("Esta variação é de outro produto.", "produto.variations");
-    const child = settleProduct(childOf(parent, known, key, entry), context, known);
+    const child = settleProduct(childOf(parent, stored, known, key, entry), context, known);
     const id = known?.id ?? newId();
     if (!known) records.create({ ...child, quantidadeEstoqueTotal: 0, estoques: {}, estoquesList: [], historicoPreco: [], custoMedio: 0 }, id);
     else if (!isAlike(known, child)) records.update(id, withPriceChanges(child, known, context));

@@ -186,6 +186,22 @@ describe("variations", () => {
     expect(get(medium.id).nome).toBe("Avental - Azul, GG");
   });
 
+  it("are made by the recipe of their product, until one of them has its own", async () => {
+    const cloth = await create({ nome: "Malha", un: "M", precoCusto: 10 });
+    const recipe = (quantidade: number) => ({ composto: true, composicaoFixa: true, composicao: [{ itemId: cloth.id, quantidade, valorUnitario: 10 }] });
+    const shirt = await create({ nome: "Regata", ...recipe(1), variations: { a: entry("Azul", "M"), b: entry("Azul", "GG") } });
+    const cloths = () => ["Azul, M", "Azul, GG"].map((name) => get(inFamily(get(shirt.id), name).id).composicao?.[0]?.quantidade);
+    expect(cloths()).toEqual([1, 1]);
+    await save({ ...get(inFamily(shirt, "Azul, GG").id), ...recipe(1.3) });
+    await save({ ...get(shirt.id), ...recipe(0.9) });
+    expect(cloths()).toEqual([0.9, 1.3]);
+    await save({ ...get(shirt.id), composto: false, composicao: [] });
+    expect(cloths()).toEqual([undefined, 1.3]);
+    // A set that is put together at the sale is no recipe.
+    const set = await create({ nome: "Conjunto", ...recipe(1), composicaoFixa: false, variations: { a: entry("Azul", "M") } });
+    expect(get(inFamily(set, "Azul, M").id).composto).toBe(false);
+  });
+
   it("are each there once, hide from searches and show on request", async () => {
     const twice = { nome: "Boné", variations: { a: entry("Azul", "M"), b: entry("azul ", "m") } };
     expect(await outcome(create(twice))).toMatch(/Já existe uma variação com essa combinação/);
