@@ -67,6 +67,22 @@ it("keeps the price that was typed when the variation is chosen afterwards", asy
   expect(add.mock.calls[0]![0]).toMatchObject({ variationProductId: "s-m", valorUnitario: 39 });
 });
 
+it("an order takes a run of sizes at once, each at the customer's price; the till asks for one", async () => {
+  const { add, entry, enter, wait } = await show({ venda: { id: "v" } });
+  tablePrice = 45;
+  await enter("camiseta");
+  await wait();
+  entry.findComponent({ name: "VariationGridDialog" }).vm.$emit("selected", [["s-m", "M", 12], ["s-g", "G", 6]].map(([id, displayName, quantity]) => ({ id, displayName, quantity, valorUnitario: 50 })));
+  await vi.waitFor(() => expect(add).toHaveBeenCalledTimes(2));
+  expect(add.mock.calls.map(([item]) => item)).toMatchObject([
+    { id: "s", nome: "Camiseta - M", variationProductId: "s-m", quantidade: 12, valorUnitario: 45, valorUnitarioOriginal: 45 },
+    { id: "s", nome: "Camiseta - G", variationProductId: "s-g", quantidade: 6 },
+  ]);
+  await entry.setProps({ leituraDireta: true });
+  await enter("camiseta");
+  expect(entry.findComponent({ name: "SelectVariationDialog" }).props("modelValue")).toBe(true);
+});
+
 it("Enter finds the word as it stands now, not what was listed for its beginning", async () => {
   const { entry, field, enter } = await show();
   await field.setValue("ca");
