@@ -63,6 +63,9 @@ const cases: [string, TaxCase, Record<string, number>][] = [
   ["Simples that shows IBS and CBS", sale(1000, { issuer: { ...simples, destacaIbsCbs: true } }), { ibsUf: 1, cbs: 9, total: 1000 }],
   // 500 × 1,4 × 18 % − 500 × 18 %
   ["Simples with substitution", sale(500, { issuer: simples, profile: coded("202", { icmsStMargemValorAdicional: 40 }) }), { st: 36, total: 536 }],
+  // From 12 % to 18 %, a margin of 40 % becomes 50.24 %: 500 × 1.5024 × 18 % − 500 × 12 %
+  ["substitution in São Paulo", sale(500, { profile: coded("10", { icmsStMargemValorAdicional: 40 }), buyer: { uf: "SP", revenda: true, contribuinte: "1" } }), { icms: 60, st: 75.22, pis: 7.26, cofins: 33.44, ibsUf: 0.4, cbs: 3.59, total: 575.22 }],
+  ["Simples with substitution in São Paulo", sale(500, { issuer: simples, profile: coded("202", { icmsStMargemValorAdicional: 40 }), buyer: { uf: "SP", revenda: true, contribuinte: "1" } }), { st: 66, total: 566 }],
   ["half the base", sale(1000, { profile: coded("00", { icmsPorUf: { MG: { aliquota: 18, reducaoBase: 50 } } }) }), { icms: 90, pis: 15.02, cofins: 69.16, ibsUf: 0.83, cbs: 7.43, total: 1000 }],
   ["exempt", sale(1000, { profile: coded("40") }), { pis: 16.5, cofins: 76, ibsUf: 0.91, cbs: 8.17, total: 1000 }],
   ["to a reseller in Bahia", sale(1000, { buyer: { uf: "BA", revenda: true, contribuinte: "1" } }), { icms: 70, pis: 15.35, cofins: 70.68, ibsUf: 0.84, cbs: 7.6, total: 1000 }],

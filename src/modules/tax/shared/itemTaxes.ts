@@ -95,6 +95,15 @@ const freeOfPisCofins = new Set(["04", "05", "06", "07", "08", "09"]);
 const above0 = (...values: Decimal[]): number => values.map(Number).find((value) => value > 0) ?? 0;
 const reduced = (amount: Cents, percent: Decimal): Cents => amount - percentOf(amount, percent);
 
+/**
+ * The added margin is written for sales within a state. From a state with a lower rate it grows, so that both pay the same
+ * in the end; companies of the Simples keep it as it is.
+ */
+function marginTo(margin: number, regime: Regime, own: Decimal, final: Decimal): number {
+  const [charged, atTheEnd] = [Number(own), Number(final)];
+  return margin && regime === "NORMAL" && charged < atTheEnd ? round(((100 + margin) * (100 - charged)) / (100 - atTheEnd) - 100) : margin;
+}
+
 /** Codes and rates as the profile says them. */
 function rulesOf({ issuer, buyer, profile, product = {} }: TaxCase): ImpostosJson {
   const regime = regimeOf(issuer.regime);
@@ -112,15 +121,18 @@ function rulesOf({ issuer, buyer, profile, product = {} }: TaxCase): ImpostosJso
   const contributions = profile.pisCofinsPorRegime?.[regime];
   const contributionCode = isExport && regime === "NORMAL" ? "08" : contributions?.cst || (regime === "NORMAL" ? "01" : "49");
   const ipi = regime === "NORMAL" && !isExport ? above0(product.ipiAliquota, profile.ipiAliquota) : 0;
+  const aliquota = charging.has(cst) && cst !== "900" || substituting.has(cst) ? state?.aliquota || standardRate(issuer.uf, uf, origem) : 0;
+  const stAliquota = above0(product.icmsStAliquota, state?.stAliquota, internalRate(uf));
+  const stMva = above0(product.icmsStMargemValorAdicional, profile.icmsStMargemValorAdicional);
   return {
     icms: {
       origem,
       cst,
-      aliquota: charging.has(cst) && cst !== "900" || substituting.has(cst) ? state?.aliquota || standardRate(issuer.uf, uf, origem) : 0,
+      aliquota,
       reducaoBase,
       ...(substituting.has(cst) && {
-        stMva: above0(product.icmsStMargemValorAdicional, profile.icmsStMargemValorAdicional),
-        stAliquota: above0(product.icmsStAliquota, state?.stAliquota, internalRate(uf)),
+        stMva: uf === issuer.uf ? stMva : marginTo(stMva, regime, aliquota, stAliquota),
+        stAliquota,
         stReducaoBase: above0(product.icmsStReducaoBase, profile.icmsStReducaoBase),
       }),
     },
