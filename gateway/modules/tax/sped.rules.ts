@@ -7,7 +7,7 @@ import { sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
 import { removeFile, readContent, signedAddress, storeFile } from "../files/shared/contents.ts";
 import { follows } from "../partner/shared/followed.ts";
-import { writeBooks } from "./shared/spedBooks.ts";
+import { writeBooks, type Credits } from "./shared/spedBooks.ts";
 
 const { method } = SpedFiscalService;
 
@@ -32,11 +32,12 @@ rule(method.update, (request, context, generic) => {
 });
 
 /** What the month before left over. */
-const creditBefore = (context: Context, competencia: string): number => {
+const creditBefore = (context: Context, competencia: string): Credits => {
   const [year, month] = competencia.split("-").map(Number);
   const before = month === 1 ? `${year - 1}-12` : `${year}-${String(month - 1).padStart(2, "0")}`;
   const query = { match: { competencia: before }, conditions: [{ fieldName: "geradoEm", operator: "NOT_NULL" as const }] };
-  return Number(context.records(SpedFiscalSchema).first(query)?.saldoCredor ?? 0);
+  const { saldoCredor, saldoCredorIpi } = context.records(SpedFiscalSchema).first(query) ?? {};
+  return { icms: Number(saldoCredor ?? 0), ipi: Number(saldoCredorIpi ?? 0) };
 };
 
 rule(method.gera, ({ id = "" }, context) => {
@@ -57,7 +58,7 @@ rule(method.gera, ({ id = "" }, context) => {
   const spedFiscal = context.transaction(() => {
     if (old) removeFile(context, old, true);
     return records.update(id, {
-      ...record, arquivoNome, avisos, arquivoFilePath: file.path, geradoEm: new Date().toISOString(), quantidadeNotas: notes, quantidadeLinhas: lines, saldoCredor: credit,
+      ...record, arquivoNome, avisos, arquivoFilePath: file.path, geradoEm: new Date().toISOString(), quantidadeNotas: notes, quantidadeLinhas: lines, saldoCredor: credit.icms, saldoCredorIpi: credit.ipi,
       // The accountant has an older one.
       enviadoContadorEm: undefined, enviadoPara: "",
     });

@@ -122,6 +122,28 @@ it("takes no credit of withheld taxes that entered before the company left the S
   expect(lines.filter((line) => line.startsWith("|E2"))).toEqual([]);
 });
 
+it("industries get their IPI book, and take off what they paid for materials", async () => {
+  const notes = context.records(NfeSchema);
+  const item = (cfop: string, valor: number, cst = "50") => ({ cfop, subtotal: 100, total: 100, impostos: { icms: { cst: "00" }, ...(valor && { ipi: { cst, aliquota: valor, baseValor: 100, valor } }) } });
+  const bought = (valor: number, ...cfops: string[]) =>
+    sale(9, { tipo: "nfeentrada", situacao: "ACEITA", entradaDataHoraAceiteRejeicao: "2026-11-10T12:00:00-03:00", produtos: cfops.map((cfop) => item(cfop, valor)) });
+  context.transaction(() => {
+    notes.create(sale(1, { valorIpi: 10, produtos: [item("5101", 10), item("5101", 0)] }));
+    // What is bought to be sold again gives no credit.
+    notes.create(bought(15, "1101", "1102"));
+  });
+  const books = async (month: string) => (await textOf((await generate(await create(month))).spedFiscal)).split("\r\n");
+  const november = await books("2026-11");
+  expect(november[0]).toMatch(/\|0\|$/);
+  expect(november.filter((line) => /^\|(0002|E5..)/.test(line))).toEqual([
+    "|0002|00|", "|E500|0|01112026|30112026|", "|E510|1101|00|115,00|100,00|15,00|", "|E510|1102|49|115,00|0,00|0,00|",
+    "|E510|5101|50|110,00|100,00|10,00|", "|E510|5101|53|100,00|0,00|0,00|", "|E520|0,00|10,00|15,00|0,00|0,00|5,00|0,00|",
+  ]);
+  notes.create(sale(2, { valorIpi: 10, dataHoraEmissao: "2026-12-05T10:00:00-03:00", produtos: [item("6101", 10)] }));
+  expect((await books("2026-12")).find((line) => line.startsWith("|E520"))).toBe("|E520|5,00|10,00|0,00|0,00|0,00|0,00|5,00|");
+  expect((await books("2026-10")).some((line) => /^\|(0002|E5)/.test(line))).toBe(false);
+});
+
 it("belongs to one month, and shows accountants only those who let them", async () => {
   expect(await outcome(create("2026-13"))).toContain("Escolha o mês");
   const record = await create("2026-10");

@@ -13,6 +13,7 @@ import type { Context } from "../../../core/context.ts";
 import { issuerOf } from "../../nfe/shared/issuer.ts";
 import { bookValue } from "./bookValue.ts";
 import { amount, fileDay, SpedFile } from "./spedFile.ts";
+import { IpiBook, makesGoods } from "./spedIpi.ts";
 import { StateBooks } from "./spedStates.ts";
 import { entryOperation } from "./tables.ts";
 
@@ -47,12 +48,17 @@ const withoutDebit = (cfop: string): boolean => /^[56](41[0-3]|66[0-2])$/.test(c
 const situationOf = (origin = "", cst = ""): string => (cst.length === 3 ? cst : `${origin || "0"}${cst || "90"}`);
 const freights: Record<string, string> = { emi: "0", des: "1", ter: "2" };
 
+/** Taxes that were not used up. */
+export interface Credits {
+  icms: number;
+  ipi: number;
+}
+
 export interface Books {
   text: string;
   lines: number;
   notes: number;
-  /** ICMS that was not used up. */
-  credit: number;
+  credit: Credits;
   avisos: string[];
 }
 
@@ -68,7 +74,7 @@ interface Sums {
 
 const names = (list: readonly string[], most = 5) => `${list.slice(0, most).join(", ")}${list.length > most ? ` e mais ${list.length - most}` : ""}`;
 
-export function writeBooks(context: Context, { competencia = "", finalidade, perfil }: SpedFiscalJson, creditBefore: number): Books {
+export function writeBooks(context: Context, { competencia = "", finalidade, perfil }: SpedFiscalJson, creditBefore: Credits): Books {
   const first = `${competencia}-01`;
   const last = addDays(addMonths(first, 1), -1);
   const issuer = issuerOf(context);
@@ -79,6 +85,7 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
   const items = new Map<string, NfeProdutoJson>();
   const units = new Set<string>();
   const states = new StateBooks(issuer.uf);
+  const ipiBook = new IpiBook();
   let [debits, credits, notes] = [0, 0, 0];
 
   const partner = (pessoa: NfePessoaJson = {}): string => {
@@ -101,6 +108,16 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
     codes.set(produtoId, code);
     return code;
   }
+
+  const during = (fieldName: string): FilterConditionJson[] => [
+    { fieldName, fieldType: "DATE_TIME", operator: "GTE", value: first },
+    { fieldName, fieldType: "DATE_TIME", operator: "LTE", value: last },
+  ];
+  const orderBy = [{ fieldName: "dataHoraEmissao" }];
+  const store = context.records(NfeSchema);
+  const chargesIpi = (): boolean =>
+    store.exists({ match: { tipo: "nfe", situacao: "AUTORIZADA" }, conditions: [...during("dataHoraEmissao"), { fieldName: "valorIpi", operator: "GTE", value: "0.01" }] });
+  const isIndustry = !isSimples && (makesGoods(issuer.config.dfe?.cnaePrincipal?.codigo) || chargesIpi());
 
   function book(note: NfeJson): void {
     const isIncoming = note.tipo === "nfeentrada";
@@ -145,6 +162,8 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
     const sums = new Map<string, Sums>();
     rows.forEach(({ item, cfop, code, rate, ...own }, index) => {
       const { icms = {}, ipi = {}, pis = {}, cofins = {} } = item.impostos ?? {};
+      // Consumer notes have no place for it.
+      const ipiCode = isIndustry && !isConsumer ? ipiBook.add(item, cfop) : "";
       if (isIncoming) {
         const key = codeOf(item, onlyCpfCnpj(note.pessoa?.cpfCnpj), index + 1);
         if (!items.has(key)) items.set(key, item);
@@ -153,7 +172,7 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
         file.add(
           "C170", index + 1, key, "", amount(item.quantidade as Decimal, 5), unit, money(item.total as Decimal), money(item.descontoRateado as Decimal), "0", code, cfop, "",
           money(fromCents(own.base)), money(rate as Decimal), money(fromCents(own.icms)), money(icms.stBaseValor as Decimal), money(icms.stAliquota as Decimal), money(icms.stValor as Decimal), "0",
-          "", "", money(ipi.baseValor as Decimal), money(ipi.aliquota as Decimal), money(ipi.valor as Decimal),
+          ipiCode, "", money(ipi.baseValor as Decimal), money(ipi.aliquota as Decimal), money(ipi.valor as Decimal),
           "", money(pis.baseValor as Decimal), amount(pis.aliquota as Decimal, 4), "", "", money(pis.valor as Decimal),
           "", money(cofins.baseValor as Decimal), amount(cofins.aliquota as Decimal, 4), "", "", money(cofins.valor as Decimal), "", "",
         );
@@ -178,12 +197,6 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
     }
   }
 
-  const during = (fieldName: string): FilterConditionJson[] => [
-    { fieldName, fieldType: "DATE_TIME", operator: "GTE", value: first },
-    { fieldName, fieldType: "DATE_TIME", operator: "LTE", value: last },
-  ];
-  const orderBy = [{ fieldName: "dataHoraEmissao" }];
-  const store = context.records(NfeSchema);
   for (const note of store.iterate({ match: { tipo: ["nfe", "nfce"], situacao: Object.keys(situations) }, conditions: during("dataHoraEmissao"), orderBy })) book(note);
   for (const note of store.iterate({ match: { tipo: "nfeentrada", situacao: "ACEITA" }, conditions: during("entradaDataHoraAceiteRejeicao"), orderBy })) book(note);
 
@@ -193,7 +206,9 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
   const [since, version] = versions.find(([from]) => competencia >= from)!;
   const year = competencia.slice(0, 4);
   const isCompany = issuer.cnpj.length === 14;
-  file.add("0000", version, finalidade || "0", fileDay(first), fileDay(last), issuer.nome, isCompany ? issuer.cnpj : "", isCompany ? "" : issuer.cnpj, issuer.uf, issuer.ie, issuer.cidadeCodigo, issuer.im, "", perfil || "A", "1");
+  file.add("0000", version, finalidade || "0", fileDay(first), fileDay(last), issuer.nome, isCompany ? issuer.cnpj : "", isCompany ? "" : issuer.cnpj, issuer.uf, issuer.ie, issuer.cidadeCodigo, issuer.im, "", perfil || "A", isIndustry ? "0" : "1");
+  // Made from other goods, as most industries do.
+  if (isIndustry) file.add("0002", "00");
   file.add("0005", issuer.fantasia || issuer.nome, issuer.cep.replace(/\D/g, ""), issuer.endereco, issuer.numero, "", issuer.bairro, issuer.telefone, "", issuer.config.email);
   const accountant = onlyCpfCnpj(contador.cpfCnpj);
   file.add("0100", contador.nome, accountant.length === 11 ? accountant : "", contador.crc, accountant.length === 14 ? accountant : "", "", "", "", "", "", contador.telefone, "", contador.email, issuer.cidadeCodigo);
@@ -216,15 +231,16 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
 
   // --- What is owed
 
-  const before = toCents(creditBefore);
+  const before = toCents(creditBefore.icms);
   const balance = debits - credits - before;
   const [due, credit] = [Math.max(0, balance), Math.max(0, -balance)].map(fromCents);
   const zero = "0,00";
   file.add("E100", fileDay(first), fileDay(last));
-  file.add("E110", amount(fromCents(debits)), zero, zero, zero, amount(fromCents(credits)), zero, zero, zero, amount(creditBefore), amount(due), zero, amount(due), amount(credit), zero);
+  file.add("E110", amount(fromCents(debits)), zero, zero, zero, amount(fromCents(credits)), zero, zero, zero, amount(creditBefore.icms), amount(due), zero, amount(due), amount(credit), zero);
   const payment = addDays(addMonths(first, 1), 7);
   if (due) file.add("E116", "000", amount(due), fileDay(payment), "", "", "", "", "", competencia.split("-").reverse().join(""));
   const isOwing = states.write(file, { first, last, due: payment }) || due > 0;
+  const ipiCredit = isIndustry ? ipiBook.write(file, { first, last }, creditBefore.ipi) : 0;
   file.add("1010", ...Array<string>(13).fill("N"));
 
   const avisos = [
@@ -233,10 +249,11 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
     // Each year has a version of its own.
     ...(since && since.slice(0, 4) < year ? [`A versão do leiaute do SPED para ${year} ainda não está no sistema, e o arquivo saiu com a ${version}. Confira no validador da Receita antes de entregar, ou atualize o sistema.`] : []),
     ...(contador.nome && accountant && contador.crc ? [] : ["Faltam dados do contador (nome, CPF ou CNPJ e CRC) nas configurações da empresa."]),
+    ...(isIndustry ? ["Indústrias informam também o estoque do fim do mês (bloco K), que este arquivo não traz. Combine com o contador."] : []),
     ...(issuer.ie ? [] : ["Falta a inscrição estadual da empresa."]),
     ...(withoutNcm.length ? [`Itens sem NCM: ${names(withoutNcm)}.`] : []),
     ...(withoutCity.length ? [`Participantes sem o código do município: ${names(withoutCity)}.`] : []),
     ...(isOwing ? ["Informe no programa validador o código de receita e o vencimento do ICMS a recolher, que mudam em cada estado."] : []),
   ];
-  return { ...file.finish(), notes, credit, avisos };
+  return { ...file.finish(), notes, credit: { icms: credit, ipi: ipiCredit }, avisos };
 }
