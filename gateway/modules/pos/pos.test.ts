@@ -168,7 +168,37 @@ it("tells the kitchen the difference when a dish is ordered once more", async ()
   expect([await told({ reimprimir: true, itemIds: ["more"] }), await told()]).toEqual([[2], [1]]);
   await confirm();
   await order(1);
-  expect([await told(), await told({ reimprimir: true, itemIds: ["more"] })]).toEqual([[], [1]]);
+  expect(await told({ reimprimir: true, itemIds: ["more"] })).toEqual([1]);
+});
+
+it("tells the kitchen and the bar what a combo brings them, and what is taken back after they had it", async () => {
+  const products = ana.records(ProdutoSchema);
+  ana.records(ImpressoraSchema).create({ nome: "Bar", grupo: "BAR", tipoConexao: "REDE", host: "192.168.0.8", porta: 9100, ativo: true });
+  products.create({ nome: "Laranja", un: "KG", situacao: "ATIVO", insumo: true }, "laranja");
+  products.create({ nome: "Suco", un: "UN", valorUnitario: 12, situacao: "ATIVO", grupoProducao: "Bar", composto: true, composicao: [{ id: "1", itemId: "laranja", quantidade: 0.4 }] }, "suco");
+  products.create({ nome: "Combo", un: "UN", valorUnitario: 50, situacao: "ATIVO", grupoProducao: "Cozinha", composto: true, composicao: [{ id: "1", itemId: "pizza", nome: "Pizza", quantidade: 1 }, { id: "2", itemId: "suco", nome: "Suco", quantidade: 2 }] }, "combo");
+  const stock = () => ["laranja", "suco"].map((id) => Number(products.get(id).quantidadeEstoqueTotal ?? 0));
+  const id = await sale();
+  interface Job { impressora: { nome: string }; itens: { itemId: string; nome: string; quantidade: number; obs: string; cancelado?: boolean }[] }
+  const send = async (impresso = true) => {
+    const { jobs = [] } = await shop.call<{ jobs?: Job[] }>(ana, "POST", `/pedidos/${id}/producao`, {});
+    // The bar's printer may be off.
+    const itens = jobs.flatMap(({ impressora, itens: items }) => items.map(({ itemId }) => ({ itemId, impresso: impresso || impressora.nome !== "Bar" })));
+    if (jobs.length) await shop.call(ana, "POST", `/pedidos/${id}/producao/confirma`, { itens });
+    return jobs.flatMap(({ impressora, itens: items }) => items.map(({ nome, quantidade, obs, cancelado = false }) => [impressora.nome, quantidade, nome, obs, cancelado]));
+  };
+  const { produtos = [] } = await post(`/${id}/produtos`, { productId: "combo", product: { produtoId: "combo", quantidade: 2 } });
+  const want = (quantidade: number) => shop.call(ana, "PUT", `/pedidos/${id}/produtos/combo`, { product: { ...produtos.at(-1), quantidade } });
+  expect(stock()).toEqual([-1.6, 0]);
+  const tickets = [["Cozinha", 2, "Combo", "2 Pizza, 4 Suco", false], ["Bar", 4, "Suco", "Combo", false]];
+  expect([await send(false), await send(), await send()]).toEqual([tickets, tickets, []]);
+
+  await want(1);
+  expect(await send()).toEqual([["Cozinha", 1, "Combo", "1 Pizza, 2 Suco", true], ["Bar", 2, "Suco", "Combo", true]]);
+  await want(2);
+  expect((await send())[0]).toEqual(["Cozinha", 1, "Combo", "1 Pizza, 2 Suco", false]);
+  await shop.call(ana, "DELETE", `/pedidos/${id}/produtos/combo`);
+  expect([(await send())[0], await send(), stock()]).toEqual([["Cozinha", 2, "Combo", "2 Pizza, 4 Suco", true], [], [0, 0]]);
 });
 
 it("takes a Pix once, with its discount, and lets nobody pay what is paid", async () => {

@@ -9,11 +9,13 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProducaoService, type ProducaoItemJson, type ProducaoJobJson } from "#schema/pedido/production_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { round } from "../../../src/core/money/money.ts";
 import { toldQuantity, untoldQuantity } from "../../../src/modules/pos/shared/kitchen.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { changeOrder, readOrder } from "../orders/shared/orders.ts";
+import { changeOrder, completeOrders, readOrder } from "../orders/shared/orders.ts";
 
 const same = (a = "", b = "") => a.trim().toLowerCase() === b.trim().toLowerCase();
 
@@ -30,6 +32,39 @@ function printerOf(context: Context, line: PedidoProdutoJson, printers: readonly
   const missing = group || product.impressoraId || category?.impressoraId ? { nome: group || "Impressora de produção", grupo: group } : undefined;
   return byId(product.impressoraId) ?? byId(category?.impressoraId) ?? (group ? printers.find(({ grupo }) => same(grupo, group)) : undefined) ?? missing;
 }
+
+interface Ticket {
+  printer: ImpressoraJson;
+  item: ProducaoItemJson;
+}
+
+/** A combo goes to its own printer with what is in it, and what others prepare of it goes to theirs. */
+function ticketsOf(context: Context, line: PedidoProdutoJson, quantidade: number, printers: readonly ImpressoraJson[]): Ticket[] {
+  const printer = printerOf(context, line, printers);
+  const parts = (line.composicao ?? []).flatMap((part) => {
+    const own = printerOf(context, { produtoId: part.produtoId }, printers);
+    return own ? [{ part, own, amount: round(Number(part.quantidade ?? 0) * quantidade, 4) }] : [];
+  });
+  const inside = parts.map(({ part, amount }) => `${amount.toLocaleString("pt-BR")} ${part.nome}`).join(", ");
+  const obs = [inside, line.obs, line.observacao].filter(Boolean).join(" · ");
+  const whole = printer ? [{ printer, item: { itemId: line.id, nome: line.nome, quantidade, un: line.un, obs } }] : [];
+  const elsewhere = parts.filter(({ own }) => (own.id ?? own.nome) !== (printer?.id ?? printer?.nome));
+  return [...whole, ...elsewhere.map(({ part, own, amount }) => ({ printer: own, item: { itemId: line.id, nome: part.nome, quantidade: amount, un: part.un, obs: [line.nome, line.obs, line.observacao].filter(Boolean).join(" · ") } }))];
+}
+
+// What is taken back after the kitchen had it stays with the order until the kitchen knows.
+completeOrders((_context, order, before) => {
+  if (before?.situacao !== "PENDENTE" || order.situacao === "USADO EM MESCLAGEM") return order;
+  const left = new Map((order.situacao === "CANCELADO" ? [] : order.produtos)?.map((line) => [line.id, toldQuantity(line)]));
+  const withdrawn = (before.produtos ?? []).flatMap((line) => {
+    const less = round(toldQuantity(line) - (left.get(line.id) ?? 0), 4);
+    return less > 0 && !line.entregue ? [{ ...line, id: newId(), quantidade: less }] : [];
+  });
+  if (!withdrawn.length) return order;
+  // Whoever orders it once more means another one.
+  const produtos = order.produtos?.map((line) => (line.producaoEnviada ? { ...line, producaoQuantidade: toldQuantity(line) } : line));
+  return { ...order, produtos, producaoRetirada: [...(order.producaoRetirada ?? []), ...withdrawn] };
+});
 
 const place = (order: PedidoJson) => order.consumptionControl?.displayName || documentLabel(order);
 
@@ -61,23 +96,27 @@ rule(ProducaoService.method.enviar, ({ pedidoId = "", reimprimir = false, itemId
   const jobs = new Map<string, ProducaoJobJson & { itens: ProducaoItemJson[] }>();
   const sent: PedidoProdutoJson[] = [];
   let busy = "";
-  for (const line of order.produtos ?? []) {
+  const withdrawn = reimprimir ? [] : (order.producaoRetirada ?? []);
+  for (const line of [...withdrawn, ...(order.situacao === "CANCELADO" ? [] : (order.produtos ?? []))]) {
     if (itemIds.length && !itemIds.includes(line.id!)) continue;
+    const cancelado = withdrawn.includes(line);
     // Of a dish that was ordered once more, the kitchen hears the difference.
-    const quantidade = reimprimir ? toldQuantity(line) || line.quantidade : untoldQuantity(line);
-    if (!(Number(quantidade) > 0)) continue;
-    const printer = printerOf(context, line, printers);
-    if (!printer) continue;
+    const quantidade = Number(cancelado ? line.quantidade : reimprimir ? toldQuantity(line) || line.quantidade : untoldQuantity(line));
+    if (!(quantidade > 0)) continue;
+    const tickets = ticketsOf(context, line, quantidade, printers);
+    if (!tickets.length) continue;
     const other = reimprimir ? "" : printingBy(context, line.id);
     if (other) {
       busy = other;
       continue;
     }
-    const { id, nome, tipoConexao, host, porta, modelo, grupo, setorNome } = printer;
-    const key = id ?? nome!;
-    const job = jobs.get(key) ?? { impressora: { id, nome, tipoConexao, host, porta, modelo, grupo }, mesaCartao: place(order), setor: setorNome || grupo || nome, dataHora: now, itens: [] };
-    job.itens.push({ itemId: line.id, nome: line.nome, quantidade, un: line.un, obs: [line.obs, line.observacao].filter(Boolean).join(" · ") });
-    jobs.set(key, job);
+    for (const { printer, item } of tickets) {
+      const { id, nome, tipoConexao, host, porta, modelo, grupo, setorNome } = printer;
+      const key = id ?? nome!;
+      const job = jobs.get(key) ?? { impressora: { id, nome, tipoConexao, host, porta, modelo, grupo }, mesaCartao: place(order), setor: setorNome || grupo || nome, dataHora: now, itens: [] };
+      job.itens.push({ ...item, ...(cancelado && { cancelado }) });
+      jobs.set(key, job);
+    }
     sent.push(line);
   }
   if (busy && !jobs.size) throw new Refusal(409, "PRODUCAO_EM_ENVIO", `${busy} está enviando estes itens agora. Confira em um minuto se saíram.`);
@@ -92,9 +131,19 @@ function changeLines(context: Context, pedidoId: string, change: (line: PedidoPr
   });
 }
 
+/** The kitchen has it on paper that these are not wanted any more. */
+const dropWithdrawn = (context: Context, pedidoId: string, ids: ReadonlySet<string>): void =>
+  void changeOrder(context, pedidoId, (order) => {
+    const producaoRetirada = order.producaoRetirada?.filter(({ id }) => !ids.has(id!));
+    return producaoRetirada?.length === order.producaoRetirada?.length ? order : { ...order, producaoRetirada };
+  });
+
 rule(ProducaoService.method.confirmar, ({ pedidoId = "", itens = [] }, context) => {
   context.transaction(() => {
-    const printed = new Map(itens.flatMap(({ impresso, itemId = "" }) => (impresso ? [[itemId, printingOf(context, itemId).quantity]] : [])));
+    // A combo is known once all who prepare a part of it have their tickets.
+    const failed = new Set(itens.flatMap(({ impresso, itemId }) => (impresso ? [] : itemId)));
+    const printed = new Map(itens.flatMap(({ itemId = "" }) => (failed.has(itemId) ? [] : [[itemId, printingOf(context, itemId).quantity]])));
+    dropWithdrawn(context, pedidoId, new Set(printed.keys()));
     for (const { itemId = "" } of itens) context.store.remove(PRINTING, context.orgId, itemId);
     changeLines(context, pedidoId, (line) => {
       const quantity = printed.get(line.id!);

@@ -19,6 +19,8 @@ const rules = {
   approvals: {},
   /** A sales document was changed by somebody: `org`. */
   orders: {},
+  /** A ticket waits for a machine that reaches the printers: `org`. */
+  printing: {},
   "job-export": {},
   "campaign-dispatch": {},
   forecourt: {},

@@ -48,6 +48,16 @@ function partsOf(product: ProdutoJson): ItemComposicaoJson[] {
   });
 }
 
+/** Combos hold dishes, and those what they are cooked of; nothing goes deeper. */
+const DEPTH = 3;
+
+/** A part that is put together itself brings what it is made of. */
+function withInner(context: Context, part: ItemComposicaoJson, depth = 1): ItemComposicaoJson {
+  const id = part.produtoId || part.itemId;
+  const product = id && !part.composicao?.length && depth < DEPTH ? context.records(ProdutoSchema).find(id) : undefined;
+  return product && isKit(product) ? { ...part, composicao: partsOf(product).map((inner) => withInner(context, inner, depth + 1)) } : part;
+}
+
 const settledPart = (part: ItemComposicaoJson): ItemComposicaoJson => {
   const id = part.id || newId();
   const total = fromCents(lineTotal(part.valorUnitario, part.quantidade));
@@ -104,7 +114,7 @@ export function productLine(context: Context, order: PedidoJson, line: PedidoPro
     imagemUrl: product.primaryMedia?.url || line.imagemUrl,
     pesoUnitario: product.pesoBruto,
     composto: product.composto,
-    composicao: base.composicao?.length ? base.composicao : isKit(product) && !isSame ? partsOf(product) : base.composicao,
+    composicao: (base.composicao?.length ? base.composicao : isKit(product) && !isSame ? partsOf(product) : base.composicao)?.map((part) => withInner(context, part)),
     valorUnitario: price,
     valorUnitarioOriginal: original,
     precoManual: !isFree && price !== original,

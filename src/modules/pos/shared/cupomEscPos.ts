@@ -159,7 +159,8 @@ export function geraComandaProducao({ mesaCartao, setor, dataHora, itens = [] }:
   // Nobody shall cook it a second time.
   if (isReprint) ticket.centro("SEGUNDA VIA - JA PEDIDO ANTES", true);
   ticket.centro(joined(" - ", setor ?? "", dataHora ?? "")).separador();
-  for (const { nome, quantidade, un, obs } of itens) {
+  for (const { nome, quantidade, un, obs, cancelado } of itens) {
+    if (cancelado) ticket.centro("CANCELADO", true);
     ticket.paragrafo(`${amountText(quantidade, un)} ${un ?? ""} ${nome ?? ""}`);
     if (obs) ticket.paragrafo(`  >> ${obs}`);
   }

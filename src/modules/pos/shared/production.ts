@@ -2,7 +2,7 @@
 import { ProducaoService as calls } from "#schema/pedido/production_calls.js";
 import type { ConfirmacaoImpressaoItemJson, ProducaoJobJson } from "#schema/pedido/production_pb.js";
 import { CorvaneService } from "@/core/connector/CorvaneService";
-import { getErrorMessage } from "@/core/services/errors";
+import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import { OnceKey } from "@/core/services/once";
 import type { ServiceTransport } from "@/core/services/ServiceTransport";
 import { geraComandaProducao } from "./cupomEscPos";
@@ -20,19 +20,43 @@ const unconfirmed = new Map<string, ConfirmacaoImpressaoItemJson[]>();
 /** An answer that was lost is asked for again, and names the same tickets, for as long as the server keeps them for us. */
 const unanswered = new Map<string, { once: OnceKey; at: number }>();
 const KEPT_MS = 60_000;
+/** Longer than the server waits for another machine. */
+const ELSEWHERE_MS = 80_000;
 
-async function print(printer: Printer, job: ProducaoJobJson, isReprint: boolean): Promise<void> {
-  const { tipoConexao, host = "", porta = 9100 } = job.impressora ?? {};
+function demandPrinter({ impressora: { tipoConexao } = {} }: ProducaoJobJson): void {
   if (!tipoConexao) throw new Error("nenhuma impressora em uso recebe estes itens. Cadastre em Empresa, Impressoras de produção.");
-  if (tipoConexao !== "REDE") throw new Error(`O tipo de conexão "${tipoConexao ?? ""}" não imprime por aqui.`);
+  if (tipoConexao !== "REDE") throw new Error(`O tipo de conexão "${tipoConexao}" não imprime por aqui.`);
+}
+
+/** A phone reaches no printer: a machine of the company that does prints for it. */
+async function printElsewhere(transport: Pick<ServiceTransport, "call">, job: ProducaoJobJson, reimprimir: boolean): Promise<void> {
+  const once = new OnceKey();
+  for (let tries = 1; ; tries++) {
+    try {
+      return void (await transport.call(calls.imprimir, { job, ...(reimprimir && { reimprimir }) }, { once, timeout: ELSEWHERE_MS }));
+    } catch (failure) {
+      // Under the same key the ticket is printed once.
+      if (!hasErrorCode(failure, "NO_RESPONSE") || tries === 3) throw failure;
+    }
+  }
+}
+
+/** Prints with the connector of this machine. */
+export async function printTicket(printer: Printer, job: ProducaoJobJson, isReprint: boolean): Promise<void> {
+  const { host = "", porta = 9100 } = job.impressora ?? {};
   await printer.imprimeBytes({ host, porta }, geraComandaProducao(job, undefined, isReprint));
+}
+
+async function connectorHere(): Promise<Printer | undefined> {
+  const connector = new CorvaneService();
+  return (await connector.verificaConexao()) ? connector : undefined;
 }
 
 export async function enviaParaProducao(
   transport: Pick<ServiceTransport, "call">,
   pedidoId: string,
   { reimprimir = false, itemIds = [] as string[] } = {},
-  printer: Printer = new CorvaneService(),
+  printer?: Printer,
 ): Promise<ProductionResult> {
   const confirm = async (itens: ConfirmacaoImpressaoItemJson[]) => {
     unconfirmed.set(pedidoId, itens);
@@ -53,13 +77,15 @@ export async function enviaParaProducao(
   unanswered.delete(key);
   if (!jobs.length) return isRepeat ? enviaParaProducao(transport, pedidoId, { reimprimir, itemIds }, printer) : { semItens: true, falhas: [] };
 
+  const own = printer ?? (await connectorHere());
   const falhas: ProductionResult["falhas"] = [];
   const itens: ConfirmacaoImpressaoItemJson[] = [];
   await Promise.all(
     jobs.map(async (job) => {
       let erro = "";
       try {
-        await print(printer, job, reimprimir);
+        demandPrinter(job);
+        await (own ? printTicket(own, job, reimprimir) : printElsewhere(transport, job, reimprimir));
       } catch (failure) {
         erro = getErrorMessage(failure);
         falhas.push({ impressora: job.impressora?.nome ?? "", erro });

@@ -2,7 +2,7 @@
 import { ref } from "vue";
 import { ProducaoService as calls } from "#schema/pedido/production_calls.js";
 import { $alert, $showMessage } from "@/core/dialogs";
-import { getErrorMessage } from "@/core/services/errors";
+import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 import { enviaParaProducao } from "./production";
 
@@ -38,6 +38,21 @@ export function useProducao(service: PedidoService, stored: Stored = (step) => s
     }
   }
 
+  /** Dishes were taken back after the kitchen had them: it must not go on cooking. */
+  async function avisaRetirados(): Promise<void> {
+    const { id, producaoRetirada = [] } = service.record;
+    if (!id || !producaoRetirada.length) return;
+    const tell = (text: string) => void $alert({ title: "Avise a cozinha do cancelamento", text, icon: "error" });
+    try {
+      const { falhas } = await enviaParaProducao(service, id, { itemIds: producaoRetirada.flatMap((line) => line.id || []) });
+      if (falhas.length) tell(falhas.map(({ impressora, erro }) => `${impressora}: ${erro}`).join("\n"));
+      await renew();
+    } catch (failure) {
+      // A colleague's machine has the same order open, and tells it.
+      if (!hasErrorCode(failure, "PRODUCAO_EM_ENVIO")) tell(getErrorMessage(failure));
+    }
+  }
+
   async function marcarEntregue(itemIds: string[], entregue: boolean): Promise<void> {
     const { id } = service.record;
     if (!id || !itemIds.length || isBusy.value) return;
@@ -52,5 +67,5 @@ export function useProducao(service: PedidoService, stored: Stored = (step) => s
     }
   }
 
-  return { isBusy, enviarProducao, marcarEntregue };
+  return { isBusy, enviarProducao, avisaRetirados, marcarEntregue };
 }

@@ -11,6 +11,8 @@ export interface Part {
   /** In an order item's own copy. */
   produtoId?: string;
   quantidade?: number;
+  /** In an order item's copy: what a part is made of that is put together at the sale itself. */
+  composicao?: readonly Part[];
 }
 
 /** For how many units a composition is written; without a yield, for one. */
@@ -38,7 +40,10 @@ export function stockParts(product: ProdutoJson, quantity: number, parts?: reado
   const yields = parts?.length ? 1 : rendimentoDe(product);
   const taken = list.flatMap((part, index) => {
     const produtoId = part.produtoId || part.itemId;
-    return produtoId ? { partId: part.id || String(index + 1), produtoId, quantidade: round((toNumber(part.quantidade) / yields) * quantity, 6) } : [];
+    if (!produtoId) return [];
+    const own = { partId: part.id || String(index + 1), produtoId, quantidade: round((toNumber(part.quantidade) / yields) * quantity, 6) };
+    if (!part.composicao?.length) return own;
+    return stockParts({ id: produtoId, composto: true }, own.quantidade, part.composicao).map((inner) => ({ ...inner, partId: `${own.partId}/${inner.partId}` }));
   });
   return taken.length ? taken : [own];
 }

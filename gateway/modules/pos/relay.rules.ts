@@ -1,0 +1,64 @@
+/** Phones reach no printer. What they send to the kitchen is printed by a machine of the company that does. */
+import { ProducaoService, type ImprimirProducaoRequestJson } from "#schema/pedido/production_pb.js";
+import { channelAddress } from "../../../src/core/realtime/channels.ts";
+import { Refusal } from "../../core/errors.ts";
+import { publish } from "../../core/realtime.ts";
+import { newId } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+
+/** A machine that is there takes the ticket at once. */
+const TAKE_MS = 5_000;
+/** Longer than the connector waits for a printer. */
+const PRINT_MS = 65_000;
+
+interface Waiting {
+  org: string;
+  request: ImprimirProducaoRequestJson;
+  isTaken?: true;
+  take: () => void;
+  /** With what went wrong, or nothing. */
+  end: (erro: string) => void;
+}
+const waiting = new Map<string, Waiting>();
+const after = <Value>(ms: number, value: Value) => new Promise<Value>((resolve) => void setTimeout(() => resolve(value), ms).unref());
+
+/** Offers the ticket to all machines once: the first one that takes it says how it went. */
+async function offer(id: string, org: string, request: ImprimirProducaoRequestJson): Promise<string | "nobody" | undefined> {
+  let [take, end]: [() => void, (erro: string) => void] = [() => undefined, () => undefined];
+  const taken = new Promise<boolean>((resolve) => (take = () => resolve(true)));
+  const ended = new Promise<string>((resolve) => (end = resolve));
+  waiting.set(id, { org, request, take, end });
+  publish(channelAddress("printing", { org }), "waiting", { id });
+  try {
+    if (!(await Promise.race([taken, after(TAKE_MS, false)]))) return "nobody";
+    return await Promise.race([ended, after(PRINT_MS, undefined)]);
+  } finally {
+    waiting.delete(id);
+  }
+}
+
+rule(ProducaoService.method.imprimir, async (request, context) => {
+  const id = newId();
+  for (let fault = "Nenhum computador com impressora está com o sistema aberto. Abra o ponto de venda no caixa e envie de novo."; ; ) {
+    const answer = await offer(id, context.orgId, request);
+    if (answer === undefined) throw new Refusal(409, "IMPRESSAO_INCERTA", "A impressora não respondeu. Confira lá se o pedido saiu.");
+    if (answer === "nobody") throw new Refusal(409, "SEM_IMPRESSORA", fault);
+    if (!answer) return {};
+    // Another machine may reach the printer.
+    fault = answer;
+  }
+});
+
+rule(ProducaoService.method.assumir, ({ id = "" }, context) => {
+  const entry = waiting.get(id);
+  if (!entry || entry.isTaken || entry.org !== context.orgId) return {};
+  entry.isTaken = true;
+  entry.take();
+  return { job: entry.request.job, reimprimir: entry.request.reimprimir };
+});
+
+rule(ProducaoService.method.concluir, ({ id = "", erro = "" }, context) => {
+  const entry = waiting.get(id);
+  if (entry?.org === context.orgId) entry.end(erro);
+  return {};
+});

@@ -1,0 +1,48 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { collect } from "../../core/collect.ts";
+import type { Context } from "../../core/context.ts";
+import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+
+/** The machines that hear of a ticket. */
+const machines = vi.hoisted(() => [] as ((id: string) => void)[]);
+vi.mock(import("../../core/realtime.ts"), async (original) => ({
+  ...(await original()),
+  publish: (_channel, _event, data) => machines.forEach((hear) => hear((data as { id: string }).id)),
+}));
+
+let shop: TestCompanies;
+let ana: Context;
+beforeAll(async () => {
+  await collect("rules");
+  const { findRoute } = await import("../../core/routes.ts");
+  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  ana = shop.as("loja.admin");
+});
+afterAll(() => shop.close());
+
+it("prints once what a phone sends, on the machine that can, and tells the phone how it went", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  const printed: string[] = [];
+  const machine = (name: string, erro = "") => {
+    const failed = new Set<string>();
+    return async (id: string) => {
+      if (failed.has(id)) return;
+      const { job } = await shop.call<{ job?: { mesaCartao: string } }>(ana, "POST", `/producao/impressoes/${id}/assume`, {});
+      if (!job) return;
+      if (erro) failed.add(id);
+      else printed.push(`${name}: ${job.mesaCartao}`);
+      await shop.call(ana, "POST", `/producao/impressoes/${id}/conclui`, { erro });
+    };
+  };
+  const send = async (...there: ((id: string) => Promise<void>)[]) => {
+    machines.splice(0, machines.length, ...there);
+    const sent = outcome(shop.call(ana, "POST", "/producao/impressoes", { job: { mesaCartao: "Mesa 5" } }));
+    await vi.advanceTimersByTimeAsync(6000);
+    return sent;
+  };
+  expect(await send(machine("Casa", "Sem rede"), machine("Caixa 1"), machine("Caixa 2"))).not.toMatch("IMPRESS");
+  expect(printed).toEqual(["Caixa 1: Mesa 5"]);
+  expect([await send(), await send(machine("Casa", "Sem papel"))]).toEqual([expect.stringMatching("SEM_IMPRESSORA"), expect.stringMatching("SEM_IMPRESSORA")]);
+  vi.useRealTimers();
+});

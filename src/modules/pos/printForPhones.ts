@@ -1,0 +1,33 @@
+import { ProducaoService as calls } from "#schema/pedido/production_calls.js";
+import { CorvaneService, mayHaveConnector } from "@/core/connector/CorvaneService";
+import { subscribeRealtime } from "@/core/realtime";
+import { getErrorMessage } from "@/core/services/errors";
+import { ServiceTransport } from "@/core/services/ServiceTransport";
+import { printTicket } from "./shared/production";
+
+/** Waiters send to the kitchen from their phones, and a machine that reaches the printers prints for them. */
+export function printForPhones(): () => void {
+  if (!mayHaveConnector()) return () => undefined;
+  const transport = new ServiceTransport();
+  const connector = new CorvaneService();
+  /** What could not be printed from here is for another machine. */
+  const failed = new Set<string>();
+
+  async function work(id: string) {
+    if (failed.has(id) || !(await connector.verificaConexao())) return;
+    const { job, reimprimir = false } = await transport.call(calls.assumir, { id }, { skipDedup: true });
+    if (!job) return;
+    let erro = "";
+    try {
+      await printTicket(connector, job, reimprimir);
+    } catch (failure) {
+      failed.add(id);
+      erro = getErrorMessage(failure);
+    }
+    await transport.call(calls.concluir, { id, erro }, { skipDedup: true });
+  }
+
+  return subscribeRealtime("printing", {
+    onMessage: ({ id = "" }: { id?: string }) => void work(id).catch((failure: unknown) => console.warn("Impressão para outro aparelho:", getErrorMessage(failure))),
+  });
+}
