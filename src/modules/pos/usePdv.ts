@@ -64,6 +64,8 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     valorUnitarioItemEdicao: 0,
     descontoItemValor: 0,
     obsItemEdicao: "",
+    /** What the kitchen has to know of the dish, such as "sem cebola". */
+    observacaoItemEdicao: "",
   });
   const currentSelectedRow = ref<PedidoProdutoJson | null>(null);
   /** The sale before this one, for as long as the customer may still ask about it. */
@@ -195,7 +197,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     if (!podeEditarItem.value || !row?.id) return;
     currentSelectedRow.value = row;
     Object.assign(state, {
-      descontoItemValor: row.descontoValor || 0, quantidadeItemEdicao: row.quantidade || 0, valorUnitarioItemEdicao: row.valorUnitario || 0, obsItemEdicao: row.obs || "", mostraDescontoItem: true,
+      descontoItemValor: row.descontoValor || 0, quantidadeItemEdicao: row.quantidade || 0, valorUnitarioItemEdicao: row.valorUnitario || 0, obsItemEdicao: row.obs || "", observacaoItemEdicao: row.observacao || "", mostraDescontoItem: true,
     });
   }
 
@@ -218,7 +220,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     try {
       items.select(items.getIndexByRecord(row));
       Object.assign(items.record, {
-        descontoValor: state.descontoItemValor ?? 0, quantidade: state.quantidadeItemEdicao, valorUnitario: state.valorUnitarioItemEdicao, ...(row.obs && { obs: state.obsItemEdicao.trim() }),
+        descontoValor: state.descontoItemValor ?? 0, quantidade: state.quantidadeItemEdicao, valorUnitario: state.valorUnitarioItemEdicao, observacao: state.observacaoItemEdicao.trim(), ...(row.obs && { obs: state.obsItemEdicao.trim() }),
       });
       await items.save();
       currentSelectedRow.value = sale.value.produtos?.find(({ id }) => id === row.id) ?? null;

@@ -47,13 +47,14 @@ it("goes on by itself after a lost connection, with the same line", async () => 
     find: async (text) => [hit(text)],
     take: async (item) => {
       lines.push((item.lineId ??= `line ${lines.length}`));
-      if (isDown) fail({ code: "NO_RESPONSE", message: "Network Error" });
+      // After a power cut the server first answers that it is starting.
+      if (isDown) fail(lines.length < 3 ? { code: "NO_RESPONSE", message: "Network Error" } : { code: "UNAVAILABLE", message: "O sistema ainda está iniciando." });
     },
     retryMs: 5, atOnce: 4,
   });
   queue.push("a");
   queue.push("b");
-  await vi.waitFor(() => expect(queue.entries.value[0]!.state).toBe("offline"));
+  await vi.waitFor(() => expect(lines.length).toBeGreaterThan(3));
   isDown = false;
   await queue.idle();
   expect(new Set(lines).size).toBe(2);

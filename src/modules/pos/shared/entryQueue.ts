@@ -81,7 +81,8 @@ function readKept(name: string): Kept[] {
 }
 
 const later = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
-const isOffline = (failure: unknown) => hasErrorCode(failure, "NO_RESPONSE");
+/** Without a connection, or while the server is starting after a power cut. */
+export const isOffline = (failure: unknown): boolean => hasErrorCode(failure, "NO_RESPONSE") || hasErrorCode(failure, "UNAVAILABLE");
 
 /** Of an entry widget: what is on its way, and what waits for the user. */
 export interface Arrivals {
