@@ -16,8 +16,8 @@ main(() => {
     cwd: root,
     stdio: "inherit",
     // Compiled scripts are kept, so that the next start is ready sooner. On Linux every thread would hold on to freed
-    // memory of its own.
-    env: { MALLOC_ARENA_MAX: "2", NODE_COMPILE_CACHE: join(root, "node_modules/.cache/node"), ...process.env, ORBIVA_DEV: dev ? "1" : "" },
+    // memory of its own, and all of them to that of large files.
+    env: { MALLOC_ARENA_MAX: "2", MALLOC_TRIM_THRESHOLD_: "1000000", NODE_COMPILE_CACHE: join(root, "node_modules/.cache/node"), ...process.env, ORBIVA_DEV: dev ? "1" : "" },
   });
   const end = (signal) => {
     gateway.kill(signal);

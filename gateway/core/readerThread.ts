@@ -15,13 +15,15 @@ const MOST_MEMORY = 500_000_000;
 /** After so much time without work a thread gives back the memory that it needs no more. */
 const REST = 1000;
 
-const tidy = () => giveBackMemory({ thoroughly: true });
-
 const { folder, origin } = workerData as { folder: string; origin: string };
 setOrigin(origin);
 await collect("rules");
 const { findRoute } = await import("./routes.ts");
 const store = new Store(folder, undefined, { readOnly: true });
+function tidy(): void {
+  store.rest();
+  giveBackMemory({ thoroughly: true });
+}
 let resting = setTimeout(tidy, REST);
 
 async function answer(question: Question): Promise<unknown> {

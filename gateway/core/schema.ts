@@ -2,6 +2,7 @@
 import { getOption, hasOption, type DescField, type DescFile, type DescMessage, type DescMethod, type DescService } from "@bufbuild/protobuf";
 import { readdirSync } from "node:fs";
 import { register, route } from "#schema/api/options_pb.js";
+import { optionOf } from "./options.ts";
 import { readMessage, type JsonObject } from "./protoJson.ts";
 
 export type Verb = "GET" | "POST" | "PUT" | "DELETE";
@@ -66,7 +67,7 @@ export function renew(kind: string, data: JsonObject): JsonObject {
 }
 
 export function routeOf(method: DescMethod): MethodRoute {
-  const { verb, public: isPublic, permission, makerOnly, aside } = getOption(method, route);
+  const { verb, public: isPublic, permission, makerOnly, aside } = optionOf(method, route);
   return { verb: verb.case!.toUpperCase() as Verb, path: verb.value!, public: isPublic, permission, makerOnly, aside };
 }
 

@@ -592,15 +592,20 @@ export class Store {
     }
   }
 
+  /** Lets go of the records that it keeps in memory. */
+  rest(): void {
+    this.kept.clear();
+    this.keptSize = 0;
+  }
+
   /** For a thread that only reads: its work finds all records as they are now, whatever others write meanwhile. */
   async snapshot<T>(work: () => Promise<T>): Promise<T> {
     this.db.exec("BEGIN");
     try {
       const { data_version: version } = this.run("PRAGMA data_version").get()!;
       if (version !== this.dataVersion) {
-        this.kept.clear();
+        this.rest();
         this.kinds.clear();
-        this.keptSize = 0;
         this.dataVersion = version;
       }
       return await work();

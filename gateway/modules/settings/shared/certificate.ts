@@ -1,7 +1,8 @@
 /** Reads A1 certificates: PKCS#12 files with a company's certificate and its private key. */
 import { createPrivateKey, X509Certificate, type KeyObject } from "node:crypto";
-import forge from "node-forge";
+import type forge from "node-forge";
 import { invalid } from "../../../core/errors.ts";
+import { loadForge } from "./forge.ts";
 
 export interface CertificateFacts {
   /** Whom the certificate names. */
@@ -19,16 +20,17 @@ export interface Signer {
 
 const dayText = (date: Date) => date.toLocaleDateString("pt-BR", { timeZone: "America/Sao_Paulo" });
 
-const derOf = (asn1: forge.asn1.Asn1) => Buffer.from(forge.asn1.toDer(asn1).getBytes(), "binary");
+const derOf = (asn1: forge.asn1.Asn1) => Buffer.from(loadForge().asn1.toDer(asn1).getBytes(), "binary");
 
 function open(file: Buffer, password: string): forge.pkcs12.Pkcs12Pfx {
+  const { asn1, pkcs12, util } = loadForge();
   let content: forge.asn1.Asn1;
   try {
-    content = forge.asn1.fromDer(forge.util.createBuffer(file.toString("binary")));
+    content = asn1.fromDer(util.createBuffer(file.toString("binary")));
   } catch {
     throw invalid("O arquivo não é um certificado A1. Use o arquivo .pfx ou .p12 que a certificadora entregou.");
   }
-  const read = (typed: string) => forge.pkcs12.pkcs12FromAsn1(content, typed);
+  const read = (typed: string) => pkcs12.pkcs12FromAsn1(content, typed);
   try {
     try {
       return read(password);
@@ -36,7 +38,7 @@ function open(file: Buffer, password: string): forge.pkcs12.Pkcs12Pfx {
       if (!/decrypt/i.test((error as Error).message)) throw error;
       // The password was right, and the contents were encrypted with its UTF-8 form, which is another with accents.
       (content.value as forge.asn1.Asn1[]).length = 2;
-      return read(forge.util.encodeUtf8(password));
+      return read(util.encodeUtf8(password));
     }
   } catch (error) {
     const isWrongPassword = /password|mac could not be verified|decrypt/i.test((error as Error).message);
@@ -46,15 +48,16 @@ function open(file: Buffer, password: string): forge.pkcs12.Pkcs12Pfx {
 
 /** The certificate that belongs to the private key; the others in the file are those of the authorities. */
 function ownCertificate(pfx: forge.pkcs12.Pkcs12Pfx): Signer | undefined {
+  const { pki } = loadForge();
   const bags = (type: string) => pfx.getBags({ bagType: type })[type] ?? [];
-  const { pkcs8ShroudedKeyBag, keyBag, certBag } = forge.pki.oids as Record<string, string>;
+  const { pkcs8ShroudedKeyBag, keyBag, certBag } = pki.oids as Record<string, string>;
   const [keyed] = [...bags(pkcs8ShroudedKeyBag), ...bags(keyBag)];
   if (!keyed) return undefined;
   // Keys and certificates of kinds that the reader does not know come as they stand in the file.
-  const keyInfo = keyed.key ? forge.pki.wrapRsaPrivateKey(forge.pki.privateKeyToAsn1(keyed.key)) : keyed.asn1;
+  const keyInfo = keyed.key ? pki.wrapRsaPrivateKey(pki.privateKeyToAsn1(keyed.key)) : keyed.asn1;
   const key = createPrivateKey({ key: derOf(keyInfo), format: "der", type: "pkcs8" });
   const certificate = bags(certBag)
-    .map(({ cert, asn1 }) => new X509Certificate(derOf(cert ? forge.pki.certificateToAsn1(cert) : asn1)))
+    .map(({ cert, asn1 }) => new X509Certificate(derOf(cert ? pki.certificateToAsn1(cert) : asn1)))
     .find((certificate) => certificate.checkPrivateKey(key));
   return certificate && { key, certificate };
 }
