@@ -72,8 +72,8 @@ beforeAll(async () => {
     ...extras, pessoa: consumer, transpModFrete: "ter", transpNome: "Transportes Reis", transpUf: "MG", transpVeicPlaca: "ABC1D23", transpVeicUf: "MG", obs: "Linha 1\nLinha 2", compra: { pedido: "12" },
     produtos: [{ ...goods, cfop: "" }, { ...goods, cfop: "", ncm: "30049069", cprodAnvisa: "1234567890123", vpmc: 10, rastro }],
   });
-  const back = await ask("normal", "POST", "/nfe/gerar-devolucao", { ids: [sold.id], itensADevolver: sold.produtos!.map(({ id, un }) => ({ id, un, quantidadeDevolver: 1 })) });
-  await leave("normal", back.nfe);
+  const giveBack = async () => (await ask("normal", "POST", "/nfe/gerar-devolucao", { force: true, ids: [sold.id], itensADevolver: sold.produtos!.map(({ id, un }) => ({ id, un, quantidadeDevolver: 1 })) })).nfe;
+  await leave("normal", await giveBack());
   for (const org of ["normal", "simples"]) {
     for (const mode of ["ok", "down"] as const) {
       for (const [pessoa, path] of [[{}, "nfce"], [consumer, "nfce"], [reseller, "nfe"]] as const) {
@@ -82,10 +82,17 @@ beforeAll(async () => {
       }
     }
   }
+  // In 2027 the CBS takes the place of PIS and COFINS.
+  vi.setSystemTime("2027-01-04T15:00:00Z");
+  vi.stubEnv("ORBIVA_CBS", "8,8");
+  await leave("normal", { ...extras, produtos: codes.map((cst) => taxed(cst)) });
+  await leave("normal", await giveBack());
+  for (const org of ["normal", "simples"]) for (const [pessoa, path] of [[{}, "nfce"], [consumer, "nfe"]] as const) await leave(org, { pessoa, produtos: [goods] }, path);
 });
 afterAll(() => {
   companies.close();
   vi.useRealTimers();
+  vi.unstubAllEnvs();
 });
 
 it("documents pass the official schemas", async () => {
