@@ -22,7 +22,7 @@ const ask = async (path: string, body: object, verb = "POST") =>
   (await shop.call<{ inventario: InventarioJson }>(ana, verb, `/inventarios${path}`, body)).inventario;
 const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
 
-it("tells what there was at the end of a day, of variations too, at today's prices", async () => {
+it("tells what there was at the end of a day, of variations too, at the cost of that day and today's prices", async () => {
   const products = ana.records(ProdutoSchema);
   const [, depot] = ["PADRAO", "DEPÓSITO"].map((nome) => ana.records(EstoqueSchema).create({ nome }).id);
   const add = (id: string, more: ProdutoJson = {}) => products.create({ nome: id, un: "UN", valorUnitario: 30, precoVendaAtacado: 27, precoVendaAprazo: 31.5, ...more }, id);
@@ -52,6 +52,8 @@ it("tells what there was at the end of a day, of variations too, at today's pric
   // 6 × 18,333 = 110,00; 12 × = 220,00; 4 × = 73,33
   expect(before).toMatchObject({ totalItens: 3, totalCusto: 403.33, totalAtacado: 594, total: 660, totalAprazo: 693 });
   expect((await list({ data: daysAgo(20), estoqueId: depot })).lines).toEqual(["mel 4"]);
+  move("cafe", 7, 1, { custoUnitario: 40 });
+  expect([(await list({ data: daysAgo(20) })).totalCusto, (await list({ data: daysAgo(2) })).totalCusto, (await list({})).totalCusto]).toEqual([403.33, 403.33, 665]);
 
   const [shown] = (await shop.call<{ inventarioList: InventarioJson[] }>(ana, "POST", "/inventarios/list", { ids: [before.id] })).inventarioList;
   expect([shown.itens, (await ask(`/${before.id}`, {}, "GET")).itens!.length]).toEqual([undefined, 3]);

@@ -21,11 +21,23 @@ function movedSince(context: Context, moment: number, estoqueId = ""): (product:
   return ({ id = "" }) => (came.get(fold(id)) ?? 0) - (went.get(fold(id)) ?? 0);
 }
 
+/** The average cost at that moment of what has come in since; everything else costs what it did then. */
+function costsThen(context: Context, moment: number): Map<string, number> {
+  const costs = new Map<string, number>();
+  if (moment >= Date.now()) return costs;
+  const conditions = [{ fieldName: "createdAt", operator: "GT" as const, value: new Date(moment).toISOString() }];
+  for (const { produtoId = "", estornoDeId, custoMedioAnterior = 0 } of context.records(MovimentoEstoqueSchema).iterate({ match: { tipo: "ENTRADA" }, conditions, orderBy: [{ fieldName: "createdAt" }] })) {
+    // What comes back in comes at the cost of the day on which it left.
+    if (!estornoDeId && !costs.has(produtoId)) costs.set(produtoId, custoMedioAnterior);
+  }
+  return costs;
+}
+
 const held = ({ estoques = {}, quantidadeEstoqueTotal = 0 }: ProdutoJson, estoqueId = "") => (estoqueId ? (estoques[estoqueId]?.quantidade ?? 0) : quantidadeEstoqueTotal);
 
-function lineOf(product: ProdutoJson, quantidade: number, parent?: ProdutoJson): InventarioItemJson {
+function lineOf(product: ProdutoJson, quantidade: number, cost = product.custoMedio, parent?: ProdutoJson): InventarioItemJson {
   const prices = {
-    precoCusto: product.custoMedio || product.precoCusto || parent?.precoCusto || 0,
+    precoCusto: cost || product.precoCusto || parent?.precoCusto || 0,
     precoVendaAtacado: precoDeVenda(product, "atacado", parent),
     valorUnitario: precoDeVenda(product, "avista", parent),
     precoVendaAprazo: precoDeVenda(product, "aprazo", parent),
@@ -38,7 +50,8 @@ function lineOf(product: ProdutoJson, quantidade: number, parent?: ProdutoJson):
 }
 
 function makeLines(context: Context, { data, estoqueId, categoriaId }: InventarioJson): InventarioItemJson[] {
-  const moved = movedSince(context, localDay(Date.parse(data!)).end, estoqueId);
+  const { end } = localDay(Date.parse(data!));
+  const [moved, costs] = [movedSince(context, end, estoqueId), costsThen(context, end)];
   const quantityOf = (product: ProdutoJson) => round(held(product, estoqueId) - moved(product), 6);
   const family = new Map<string, ProdutoJson>();
   const children: [ProdutoJson, number][] = [];
@@ -47,16 +60,16 @@ function makeLines(context: Context, { data, estoqueId, categoriaId }: Inventari
     const quantity = quantityOf(product);
     if (product.variation?.parentId) children.push([product, quantity]);
     else if (Object.keys(product.variations ?? {}).length) family.set(product.id!, product);
-    else if (quantity) lines.push(lineOf(product, quantity));
+    else if (quantity) lines.push(lineOf(product, quantity, costs.get(product.id!)));
   }
   // A parent's balance holds those of its variations; what is left lies on none of them.
   const rest = new Map([...family].map(([id, parent]) => [id, quantityOf(parent)]));
   for (const [product, quantity] of children) {
     const parentId = product.variation!.parentId!;
     if (rest.has(parentId)) rest.set(parentId, round(rest.get(parentId)! - held(product, estoqueId), 6));
-    if (quantity) lines.push(lineOf(product, quantity, family.get(parentId)));
+    if (quantity) lines.push(lineOf(product, quantity, costs.get(product.id!), family.get(parentId)));
   }
-  for (const [id, quantity] of rest) if (quantity) lines.push(lineOf(family.get(id)!, quantity));
+  for (const [id, quantity] of rest) if (quantity) lines.push(lineOf(family.get(id)!, quantity, costs.get(id)));
   const order = new Intl.Collator("pt-BR");
   return lines.sort((a, b) => order.compare(a.produtoNome!, b.produtoNome!));
 }
