@@ -151,6 +151,7 @@ it("belongs to one month, and shows accountants only those who let them", async 
   expect(avisos!.join()).toContain("Não há notas");
   expect(avisos!.join()).not.toContain("leiaute");
   expect((await generate(await create("2031-01"))).avisos!.join()).toContain("leiaute do SPED para 2031 ainda não está no sistema");
+  expect((await generate(await create("2026-02"))).avisos!.join()).toContain("o inventário de 31/12/2025 (bloco H)");
   const changed = await call<{ spedFiscal: SpedFiscalJson }>("PUT", "/sped-fiscal", { id: record.id, spedFiscal: { ...spedFiscal, competencia: "2026-09" } });
   expect(changed.spedFiscal.arquivoFilePath).toBeFalsy();
   const { itens } = await call<ListSituacaoCarteiraResponseJson>("POST", "/sped-fiscal/carteira", { orgIds: ["loja", "outra"] });

@@ -248,6 +248,7 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
     ...(notes ? [] : ["Não há notas neste mês: o arquivo sai sem movimento."]),
     // Each year has a version of its own.
     ...(since && since.slice(0, 4) < year ? [`A versão do leiaute do SPED para ${year} ainda não está no sistema, e o arquivo saiu com a ${version}. Confira no validador da Receita antes de entregar, ou atualize o sistema.`] : []),
+    ...(competencia.endsWith("-02") && !isSimples ? [`O arquivo de fevereiro entrega também o inventário de 31/12/${Number(year) - 1} (bloco H), que não sai neste arquivo. Gere a lista em Inventários e inclua no validador da Receita.`] : []),
     ...(contador.nome && accountant && contador.crc ? [] : ["Faltam dados do contador (nome, CPF ou CNPJ e CRC) nas configurações da empresa."]),
     ...(isIndustry ? ["Indústrias informam também o estoque do fim do mês (bloco K), que este arquivo não traz. Combine com o contador."] : []),
     ...(issuer.ie ? [] : ["Falta a inscrição estadual da empresa."]),
