@@ -47,9 +47,13 @@ function actions(context: Context, roll: (sides: number) => number): (() => unkn
   const own = () => pick(titles.list({ match: { situacao: "PENDENTE" } }).filter(({ tipoPagamento }) => tipoPagamento !== "CARTAO CREDITO"));
   const pessoa = { id: "rita", nome: "Rita Prado" };
   const sell = async () => {
-    const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", pessoa, produtos: [{ produtoId: "vaso", quantidade: 1 + roll(4) }] } });
-    const formaPagamentoId = pick(["credit", "credit", "boleto", "card"]);
-    await post(`/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId, valorPago: pedido.valorTotal, numeroParcelas: 1 + roll(3) }] });
+    const extra = { descontoValor: roll(300) / 100, acrescimoValor: roll(500) / 100, valorFrete: pick([0, 12.9]) };
+    const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", pessoa, produtos: [{ produtoId: "vaso", quantidade: 1 + roll(4) }], ...extra } });
+    // Often a part is paid at once, or with what came back earlier.
+    const [letter] = context.records(CartaCreditoSchema).list({ match: { situacao: "ABERTA" } });
+    const first = pick([{ valorPago: 0 }, { formaPagamentoId: "cash", valorPago: 10 }, { formaPagamentoId: "card", valorPago: 20.55 }, { formaPagamentoId: "letter", cartaCreditoId: letter?.id, valorPago: Math.min(30, letter?.saldo ?? 0) }]);
+    const rest = { formaPagamentoId: pick(["credit", "credit", "boleto", "card", "cash"]), valorPago: round(pedido.valorTotal! - first.valorPago), numeroParcelas: 1 + roll(3) };
+    await post(`/pedidos/${pedido.id}/payments`, { payments: [first, rest].filter(({ valorPago }) => valorPago) });
   };
   const late = ({ id = "", ...title }: ContasJson) => titles.update(id, { ...title, vencimento: new Date(Date.now() - 50 * 86_400_000).toISOString() });
   return [
@@ -78,6 +82,7 @@ function actions(context: Context, roll: (sides: number) => number): (() => unkn
       const { id: pedidoId, produtos } = pick(orders(context).list());
       const { devolucao } = await post<{ devolucao: { id: string } }>("/devolucao/gera-from-pedido", { pedidoId, itens: [{ vendaItemId: produtos![0]!.id, quantidade: 1 }] });
       await post(`/devolucao/${devolucao.id}/finaliza`, pick([{ gerarCartaCredito: true }, { devolverDinheiro: true }]));
+      if (!roll(4)) await post(`/devolucao/${devolucao.id}/cancela`, { motivo: "Engano" });
     },
     () => post("/cartas-credito", { cartaCredito: { pessoa, valor: 30, formaPagamentoId: "cash" } }),
     () => {
