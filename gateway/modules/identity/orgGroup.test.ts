@@ -11,6 +11,7 @@ import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
+import { demandCredit, makeTitles } from "../titles/shared/titles.ts";
 import "./org.rules.ts";
 import "./orgGroup.rules.ts";
 import "../people/person.rules.ts";
@@ -91,6 +92,16 @@ describe("shared registers", () => {
     const versions = people("loja").versions(id).length;
     people("filial").update(id, { ...people("filial").get(id), cliente: { limiteCredito: 500, saldoDevedor: 90 } });
     expect(people("loja").versions(id)).toHaveLength(versions);
+  });
+
+  it("consume one credit limit together where the group says so", async () => {
+    const { id } = (await save()).group;
+    const { id: customer = "" } = await add({ name: "Marina", cliente: { limiteCredito: 500 } });
+    makeTitles(new Context(store, { orgId: "filial" }), { tipo: "rec", origem: "PEDIDO", origemId: "1" }, [{ key: "1", descricao: "Venda", valor: 450, pessoaId: customer }]);
+    expect(() => demandCredit(dono, customer, 500_00)).not.toThrow();
+    await save({ id, creditLimit: "ORG_GROUP_CREDIT_LIMIT_GROUP_TOTAL" });
+    expect(() => demandCredit(dono, customer, 50_00)).not.toThrow();
+    expect(() => demandCredit(dono, customer, 50_01)).toThrow("50,00 de crédito disponível");
   });
 
   it("keep each person in the company's own group of that name", async () => {

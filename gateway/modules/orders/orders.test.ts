@@ -404,6 +404,17 @@ it("charges an agreement's customer nothing for being late before his invoice is
   ana.records(ContasSchema).update(title.id!, { ...title, vencimento: new Date(Date.now() - 20 * 86_400_000).toISOString() });
   const { contaId, valor } = await shop.call<{ contaId: string; valor: number }>(ana, "POST", `/convenios-frota/${agreement.id}/fatura`, {});
   expect([toCents(valor), ana.records(ContasSchema).get(contaId)]).toMatchObject([cents, { multaPercentual: 2, jurosMesPercentual: 1 }]);
+
+  // Nor is he blocked before, but for an invoice that is later than the agreement allows.
+  ana.records(ConvenioSchema).update(agreement.id!, { ...agreement, bloqueiaAtrasoDias: 5 });
+  const { parts: [waiting] } = await onCredit("fleet-2", 1, formaPagamentoId);
+  const late = (id = "", days = 0) => ana.records(ContasSchema).update(id, { ...ana.records(ContasSchema).get(id), vencimento: new Date(Date.now() - days * 86_400_000).toISOString() });
+  late(waiting.id, 20);
+  late(contaId, 5);
+  await onCredit("fleet-3", 1, formaPagamentoId);
+  late(contaId, 6);
+  expect(await outcome(onCredit("fleet-4", 1, formaPagamentoId))).toMatch(/convênio do cliente está bloqueado: a conta nº \d+ .* há mais de 5 dias/);
+  await onCredit("other", 1);
 });
 
 it("earns a sale on credit once where its instalment got a boleto, and by cash nothing of one that was cancelled later", async () => {

@@ -17,7 +17,7 @@ import { findMovement, postMovement, reverseMovement } from "../cash/shared/move
 import { returnCashback, spendCashback } from "../titles/shared/cashback.ts";
 import { returnToLetter, spendLetter } from "../titles/shared/creditLetters.ts";
 import { followSale } from "../titles/shared/receivables.ts";
-import { dateBack, demandCredit, lateCharges, makeTitles, methodOf, takeBackTitles, titles, type TitleLine } from "../titles/shared/titles.ts";
+import { dateBack, demandCredit, demandPunctuality, lateCharges, makeTitles, methodOf, takeBackTitles, titles, type TitleLine } from "../titles/shared/titles.ts";
 import { followOrders, followPayments } from "./shared/orders.ts";
 import { SALE, titleKey } from "./shared/saleTitles.ts";
 
@@ -78,13 +78,14 @@ export function post(context: Context, order: PedidoJson, payment: PedidoPagamen
 function owe(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, method: PaymentMethodJson, isPast: boolean): void {
   const { pessoa = {} } = order;
   const byAcquirer = isCard(payment.tipoPagamento);
+  const agreement = byAcquirer ? undefined : context.records(ConvenioSchema).first({ match: { pessoaId: pessoa.id, formaPagamentoId: method.id, ativo: true } });
   if (!byAcquirer) {
     demandCustomer(order, payment);
     if (!isPast) demandCredit(context, pessoa.id!, toCents(payment.valorPago), method);
+    if (!isPast && agreement) demandPunctuality(context, agreement);
   }
   // What an agreement gathers is late only once its invoice is.
-  const isGathered = !byAcquirer && context.records(ConvenioSchema).exists({ match: { pessoaId: pessoa.id, formaPagamentoId: method.id, ativo: true } });
-  const customer = { pessoaId: pessoa.id, pessoaNome: pessoa.nome, pessoaCpfCnpj: pessoa.cpfCnpj, ...(!isGathered && lateCharges(method)) };
+  const customer = { pessoaId: pessoa.id, pessoaNome: pessoa.nome, pessoaCpfCnpj: pessoa.cpfCnpj, ...(!agreement && lateCharges(method)) };
   const debtor = byAcquirer
     ? {
         pessoaId: method.adquirenteId, pessoaNome: method.adquirenteNome || payment.cartaoRedeAdquirente || method.nome, pessoaCpfCnpj: method.adquirenteCnpj,

@@ -5,13 +5,16 @@
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
+import type { ConvenioJson } from "#schema/convenio/convenio_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
-import { PersonSchema } from "#schema/person/person_pb.js";
-import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { countText, formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../../src/core/money/days.ts";
+import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { TitleKind } from "../../../../src/modules/titles/shared/kinds.ts";
-import type { Context } from "../../../core/context.ts";
+import { groupOfOrg } from "../../../core/access/orgGroups.ts";
+import { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId, type Records } from "../../../core/records.ts";
@@ -323,15 +326,43 @@ export function cancelPayment(context: Context, titleId: string, paymentId: stri
 
 // --- Credit
 
+/** What uses up a customer's limit. Companies of a group may have one limit together. */
+function usedCredit(context: Context, { id = "", cpfCnpj }: PersonJson): Cents {
+  const group = groupOfOrg(context.store, context.orgId);
+  const orgIds = group?.creditLimit === "ORG_GROUP_CREDIT_LIMIT_GROUP_TOTAL" ? group.orgIds! : [context.orgId];
+  return orgIds.reduce((sum, orgId) => {
+    const there = new Context(context.store, { orgId });
+    const people = there.records(PersonSchema);
+    const person = people.find(id) ?? (cpfCnpj ? people.first({ match: { cpfCnpj } }) : undefined);
+    return sum + toCents(outstandingBalance(there, person?.id ?? ""));
+  }, 0);
+}
+
 /** Refuses a sale on credit beyond the customer's limit, unless the company or the payment method says otherwise. */
 export function demandCredit(context: Context, personId: string, amount: Cents, method?: PaymentMethodJson): void {
-  const limit = toCents(context.records(PersonSchema).find(personId)?.cliente?.limiteCredito);
+  const person = context.records(PersonSchema).find(personId);
+  const limit = toCents(person?.cliente?.limiteCredito);
   const { vendas } = context.records(ConfigSchema).find(context.orgId) ?? {};
-  if (!limit || method?.naoVerificaLimiteCredito || vendas?.naoVerificaLimiteCredito) return;
-  const left = limit - toCents(outstandingBalance(context, personId));
+  if (!person || !limit || method?.naoVerificaLimiteCredito || vendas?.naoVerificaLimiteCredito) return;
+  const left = limit - usedCredit(context, person);
   if (amount > left) {
     throw invalid(`O cliente tem ${formataDinheiro(fromCents(Math.max(0, left)))} de crédito disponível, e esta venda pede ${formataDinheiro(fromCents(amount))}.`, "formaPagamentoId");
   }
+}
+
+/** Refuses a sale by an agreement whose customer is late for more days than it allows. What waits for its invoice is not late. */
+export function demandPunctuality(context: Context, { pessoaId, formaPagamentoId, bloqueiaAtrasoDias = 0 }: ConvenioJson): void {
+  if (bloqueiaAtrasoDias <= 0) return;
+  const late = titles(context).first({
+    match: { tipo: "rec", situacao: "PENDENTE", pessoaId },
+    conditions: [
+      ownDebt,
+      { fieldName: "formaPagamentoPadrao.formaPagamentoId", value: formaPagamentoId, not: true },
+      { fieldName: "vencimento", fieldType: "DATE", operator: "LT", value: addDays(today(), -bloqueiaAtrasoDias) },
+    ],
+    orderBy: [{ fieldName: "vencimento" }],
+  });
+  if (late) throw invalid(`O convênio do cliente está bloqueado: ${titleLabel(late)} está atrasada há mais de ${countText(bloqueiaAtrasoDias, "dia", "dias")}.`, "formaPagamentoId");
 }
 
 /** The account's name, where a title proposes one. */
