@@ -92,6 +92,9 @@ describe("issuing", () => {
     expect((await settings()).proximoNumero).toBe(next + 1);
     expect((await emit(id)).nfe).toMatchObject({ situacao: "AUTORIZADA", numero: next + 1 });
     expect((await settings()).proximoNumero).toBe(next + 2);
+    // Nobody has to void it.
+    const { faltantes = [] } = await ask<ListNumerosFaltantesResponseJson>("POST", "/inutilizacoes/faltantes");
+    expect(faltantes.filter(({ serie, numeroInicial = 0, numeroFinal = 0 }) => serie === 1 && numeroInicial <= next && next <= numeroFinal)).toEqual([]);
   });
 
   it("issues a whole note once for each key", async () => {
@@ -327,6 +330,13 @@ describe("numbers that no note has", () => {
     for (const { inutilizacao } of [...(await Promise.all([again(), again()])), await again()]) expect(inutilizacao).toMatchObject({ situacao: "AUTORIZADA", protocolo: expect.stringMatching(/^\d+$/) });
     expect([open.length, await missing(), (await read(rejected.id!)).situacao]).toEqual([1, [], "INUTILIZADA"]);
     expect((await send(2, 2)).inutilizacao).toMatchObject({ situacao: "REJEITADA", rejeicoes: [{ cstat: "256" }] });
+
+    // One that another system has voided is missing until the authority says so.
+    await issueIn(2);
+    await issueIn();
+    await sefaz.ask(admin(), "outro sistema", { kind: "void", issuer: "12345678000195", state: "31", model: "55", series: 7, from: 4, to: 4, reason: "Número pulado" });
+    expect(await missing()).toMatchObject([{ numeroInicial: 4, numeroFinal: 4 }]);
+    expect([(await send(4, 4)).inutilizacao.situacao, await missing()]).toEqual(["REJEITADA", []]);
   });
 });
 

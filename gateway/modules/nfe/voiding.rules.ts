@@ -15,7 +15,7 @@ import { forgetUnused, partsOf, unusedNumbers } from "./shared/emission.ts";
 import { models, voidingXml } from "./shared/eventXml.ts";
 import { issuerOf } from "./shared/issuer.ts";
 import { keepNote, labelOf, noteEvent, notes, rejection } from "./shared/notes.ts";
-import { comingNumber } from "./shared/numbers.ts";
+import { comingNumber, numbersElsewhere, takenElsewhere } from "./shared/numbers.ts";
 import { tellOrders } from "./shared/orders.ts";
 import { keepXml, voidingKey } from "./shared/xmlFiles.ts";
 
@@ -111,6 +111,9 @@ const asked = (context: Context, sent: InutilizacaoJson): InutilizacaoJson =>
     return stored ? voidings(context).update(stored.id!, next) : voidings(context).create(next);
   });
 
+/** Refusals by which a number turns out to be used or voided by another system: it is not missing. */
+const takenCodes = new Set(["241", "256"]);
+
 async function send(context: Context, sent: InutilizacaoJson): Promise<InutilizacaoJson> {
   const { cnpj: issuer, cidadeCodigo } = issuerOf(context);
   const before = sent.id ? voidings(context).get(sent.id).situacao : "DIGITADA";
@@ -124,12 +127,13 @@ async function send(context: Context, sent: InutilizacaoJson): Promise<Inutiliza
     // Another range under the same record is another matter.
     const { answer, refused } = await askOnce(context, `inutiliza ${id} ${modelo} ${series} ${from}-${to}`, () =>
       ({ kind: "void", issuer, state: cidadeCodigo.slice(0, 2), model: models[modelo as Model], series, from, to, reason }));
-    return answer ? done(context, id, answer) : settled("REJEITADA", [rejection(refused.code, `Rejeicao ${refused.code}: ${refused.text}`)]);
+    if (answer) return done(context, id, answer);
+    if (takenCodes.has(refused.code) && from === to) takenElsewhere(context, modelo!, series, from);
+    return settled("REJEITADA", [rejection(refused.code, `Rejeicao ${refused.code}: ${refused.text}`)]);
   } catch (error) {
     if (!(error instanceof NoAnswer)) throw error;
     // Nothing went out: the numbers may still change.
-    // An expired certificate refuses before the authority is asked.
-  if (before !== "PENDENTE" && error.reason === "down") settled(before);
+    if (before !== "PENDENTE" && error.reason === "down") settled(before);
     throw invalid("A SEFAZ não respondeu. Envie de novo em alguns instantes: nada é inutilizado duas vezes.");
   }
 }
@@ -138,7 +142,7 @@ rule(method.envia, async ({ inutilizacao = {} }, context) => ({ inutilizacao: aw
 
 // --- What is missing
 
-/** Gaps between the first and the last number of a series; a rejected note that nobody mends is one too. */
+/** Gaps between the first and the last number of a series, but for what the authority knows from elsewhere; a rejected note that nobody mends is one too. */
 function gapsOf(context: Context, modelo: Model, serie: number): NumerosFaltantesJson[] {
   const numbers = (situacao?: string[], fieldName = "numero") =>
     [...context.records(NfeSchema).countValues({ fieldName }, { match: { tipo: modelo, serie, ...(situacao && { situacao }) } }).keys()].map(Number).filter((number) => number > 0);
@@ -150,7 +154,7 @@ function gapsOf(context: Context, modelo: Model, serie: number): NumerosFaltante
     .flatMap(({ numeroInicial = 0, numeroFinal = 0 }) => Array.from({ length: numeroFinal - numeroInicial + 1 }, (_, index) => numeroInicial + index));
   const all = numbers().toSorted((a, b) => a - b);
   const [first, last] = [all[0] ?? 1, all.at(-1) ?? 0];
-  const taken = [...new Set([...numbers([...used, "INUTILIZADA"]), ...leftBehind, ...voided])].filter((number) => number >= first && number <= last).toSorted((a, b) => a - b);
+  const taken = [...new Set([...numbers([...used, "INUTILIZADA"]), ...leftBehind, ...voided, ...numbersElsewhere(context, modelo, serie)])].filter((number) => number >= first && number <= last).toSorted((a, b) => a - b);
   return [...taken, last + 1].flatMap((number, index) => {
     const numeroInicial = (taken[index - 1] ?? first - 1) + 1;
     return numeroInicial < number ? { modelo, serie, numeroInicial, numeroFinal: number - 1 } : [];

@@ -11,17 +11,22 @@ const memberOf = { nfe: "nfeConfig", nfce: "nfceConfig" } as const;
 const TAKEN = "gateway.NfeTakenNumber";
 const seriesKey = (tipo: string, serie: number) => `${tipo}-${serie}`;
 
-const lastTaken = ({ store }: Context, orgId: string, tipo: string, serie: number) => Number(store.get(TAKEN, orgId, seriesKey(tipo, serie))?.data.numero ?? 0);
+/** Those of a series, without order. */
+export function numbersElsewhere({ store, orgId: own }: Context, tipo: string, serie: number, orgId = own): number[] {
+  // `numero` is the last one, from when no others were kept.
+  const { numero = 0, numeros = [numero] } = (store.get(TAKEN, orgId, seriesKey(tipo, serie))?.data ?? {}) as { numero?: number; numeros?: number[] };
+  return numeros;
+}
 
 export function takenElsewhere(context: Context, tipo: string, serie: number, numero: number): void {
-  const { store, orgId } = context;
-  store.put(TAKEN, orgId, { id: seriesKey(tipo, serie), data: { numero: Math.max(numero, lastTaken(context, orgId, tipo, serie)) } });
+  const numeros = [...new Set([...numbersElsewhere(context, tipo, serie), numero])];
+  context.store.put(TAKEN, context.orgId, { id: seriesKey(tipo, serie), data: { numeros } });
 }
 
 /** The next free number after the last one of a series: that of the settings, where it is ahead of what was issued. */
 function after(last: number, context: Context, tipo: Family, serie: number, dfe: Settings = {}, orgId = context.orgId): number {
   const { seriePadrao, proximoNumero } = dfe[memberOf[tipo]] ?? {};
-  return Math.max(last + 1, lastTaken(context, orgId, tipo, serie) + 1, serie === Number(seriePadrao || 1) ? Number(proximoNumero ?? 0) : 0);
+  return Math.max(last + 1, Math.max(...numbersElsewhere(context, tipo, serie, orgId)) + 1, serie === Number(seriePadrao || 1) ? Number(proximoNumero ?? 0) : 0);
 }
 
 /** Draws the number of a note that is about to be sent. */
