@@ -164,13 +164,13 @@ function* gatheredExtras(context: Context, { start, end, isCash, currency, centr
   }
 }
 
-/** What of a title belongs to other accounts moves over to them, with the title or with its payments. */
+/** What of a title belongs to another account moves over to it, with the title or with its payments. */
 function* dividedAmounts(context: Context, { start, end, isCash, currency, centroCustoId }: Wanted): Generator<Extra> {
   const movements = context.records(MovimentoCaixaSchema);
   const moments = isCash ? [{ fieldName: "ultimoPagamentoEm", fieldType: "DATE_TIME", operator: "GTE", value: start.toISOString() } as const] : during(["GTE", start], ["LTE", end]);
   const found = context.records(ContasSchema).iterate({
     match: { situacao: ["PENDENTE", "QUITADO"], tipoMoeda: currency === "BRL" ? ["BRL", ""] : currency, ...(centroCustoId && { centroCustoId }) },
-    conditions: [...moments, { fieldName: "rateio[*].planoContaId", operator: "NOT_NULL" }],
+    conditions: [...moments, { fieldName: "rateioContaId", operator: "NOT_NULL" }],
   });
   for (const title of found) {
     if (!isCash && noEarnings.has(fold(title.origem ?? ""))) continue;
@@ -179,11 +179,9 @@ function* dividedAmounts(context: Context, { start, end, isCash, currency, centr
     const within = ({ dataHora = "" }: PagamentoJson) => new Date(dataHora) >= start && new Date(dataHora) <= end;
     const counted = isCash ? (title.pagamentos ?? []).filter((payment) => isBooked(payment) && within(payment) && isOnItsAccount(payment)) : [{ valor: title.valor, dataHora: title.createdAt }];
     for (const { valor, dataHora: date } of counted) {
-      for (const { planoContaId, percentual } of title.rateio ?? []) {
-        const amount = percentOf(toCents(valor), percentual) * (title.tipo === "pag" ? -1 : 1);
-        yield { title, what: "Parte de outra conta", date, amount: -amount };
-        yield { title: { ...title, planoContaId }, what: "Parte desta conta", date, amount };
-      }
+      const amount = percentOf(toCents(valor), title.rateioPercentual) * (title.tipo === "pag" ? -1 : 1);
+      yield { title, what: "Parte de outra conta", date, amount: -amount };
+      yield { title: { ...title, planoContaId: title.rateioContaId }, what: "Parte desta conta", date, amount };
     }
   }
 }

@@ -241,9 +241,9 @@ function accountsOf(context: Context, note: NfeJson): ContasJson {
   if (!entering.size) return {};
   const costOf = (items: readonly NfeProdutoJson[] = []) => items.reduce((cents, item) => cents + lineTotal(unitCost(item), stockQuantity(item)), 0);
   const own = costOf(note.produtos?.filter(({ id = "" }) => !entering.has(id)));
-  const [goods, { planoContaId, planoContaNome }] = [accountCalled(context, GOODS), usualPlaces(context, false)];
-  const isDivided = own > 0 && goods.planoContaId && planoContaId && planoContaId !== goods.planoContaId;
-  return { ...goods, ...(isDivided && { rateio: [{ planoContaId, planoContaNome, percentual: (own / costOf(note.produtos)) * 100 }] }) };
+  const [goods, { planoContaId: rateioContaId, planoContaNome: rateioContaNome }] = [accountCalled(context, GOODS), usualPlaces(context, false)];
+  const isDivided = own > 0 && goods.planoContaId && rateioContaId && rateioContaId !== goods.planoContaId;
+  return { ...goods, ...(isDivided && { rateioContaId, rateioContaNome, rateioPercentual: (own / costOf(note.produtos)) * 100 }) };
 }
 
 function makePayables(context: Context, note: NfeJson): void {

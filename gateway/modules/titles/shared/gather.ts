@@ -33,11 +33,13 @@ function demandAlike(list: readonly ContasJson[]): void {
 
 const debtOf = (list: readonly ContasJson[]) => list.reduce((sum, title) => sum + debtOn(title).total, 0);
 
-/** The parts that belong to other accounts, each weighed by what its title is worth. */
-function dividedLike(list: readonly ContasJson[]): ContasJson["rateio"] {
-  const whole = list.reduce((sum, title) => sum + principalLeft(title), 0);
-  const parts = list.flatMap((title) => (title.rateio ?? []).map((part) => ({ ...part, percentual: (Number(part.percentual) * principalLeft(title)) / whole })));
-  return [...Map.groupBy(parts, ({ planoContaId }) => planoContaId).values()].map((same) => ({ ...same[0], percentual: same.reduce((sum, { percentual }) => sum + percentual, 0) }));
+/** The part that belongs to another account, of all of them together. */
+function dividedLike(list: readonly ContasJson[]): ContasJson {
+  const { rateioContaId, rateioContaNome } = list.find((title) => title.rateioContaId) ?? {};
+  if (!rateioContaId) return {};
+  const cents = (titles: readonly ContasJson[], partOf: (title: ContasJson) => number) => titles.reduce((sum, title) => sum + principalLeft(title) * partOf(title), 0);
+  const there = cents(list.filter((title) => title.rateioContaId === rateioContaId), ({ rateioPercentual = 0 }) => rateioPercentual);
+  return { rateioContaId, rateioContaNome, rateioPercentual: there / cents(list, () => 1) };
 }
 
 /** What a new title has of those that it stands for, where they agree. */
@@ -48,7 +50,7 @@ function inherited(list: readonly ContasJson[]): ContasJson {
     tipo: first.tipo,
     pessoaId: first.pessoaId, pessoaNome: first.pessoaNome, pessoaCpfCnpj: first.pessoaCpfCnpj,
     tipoMoeda: first.tipoMoeda, cotacaoMoeda: first.cotacaoMoeda,
-    ...(same("planoContaId") && { planoContaId: first.planoContaId, planoContaNome: first.planoContaNome, rateio: dividedLike(list) }),
+    ...(same("planoContaId") && { planoContaId: first.planoContaId, planoContaNome: first.planoContaNome, ...dividedLike(list) }),
     ...(same("centroCustoId") && { centroCustoId: first.centroCustoId, centroCustoNome: first.centroCustoNome }),
     ...(same("multaPercentual") && { multaPercentual: first.multaPercentual }),
     ...(same("jurosMesPercentual") && { jurosMesPercentual: first.jurosMesPercentual }),

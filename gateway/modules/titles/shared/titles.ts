@@ -60,7 +60,7 @@ export function tellPerson(context: Context, pessoaId = ""): void {
 export function keepTitle(context: Context, title: ContasJson, before?: ContasJson): ContasJson {
   return context.transaction(() => {
     const isMoved = before && (before.planoContaId ?? "") !== (title.planoContaId ?? "");
-    const next = settled(isMoved ? { ...title, rateio: [] } : title);
+    const next = settled(isMoved ? { ...title, rateioContaId: "", rateioContaNome: "", rateioPercentual: 0 } : title);
     const kept = before ? titles(context).update(before.id!, next) : titles(context).create(next, title.id || newId());
     if (kept.tipo === "rec") tellPerson(context, kept.pessoaId);
     if (before?.tipo === "rec" && before.pessoaId !== kept.pessoaId) tellPerson(context, before.pessoaId);
