@@ -101,7 +101,7 @@ describe("shared registers", () => {
     expect(() => demandCredit(dono, customer, 500_00)).not.toThrow();
     await save({ id, creditLimit: "ORG_GROUP_CREDIT_LIMIT_GROUP_TOTAL" });
     expect(() => demandCredit(dono, customer, 50_00)).not.toThrow();
-    expect(() => demandCredit(dono, customer, 50_01)).toThrow("50,00 de crédito disponível");
+    expect(() => demandCredit(dono, customer, 50_01)).toThrow("50,00 de crédito disponível, descontado o que deve nas outras empresas");
   });
 
   it("keep each person in the company's own group of that name", async () => {

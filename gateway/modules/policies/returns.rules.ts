@@ -189,7 +189,7 @@ const refundFor = (context: Context, { id, vendaId, total, valorImpostos }: Devo
   refundOf(context, vendaId ? orders(context).find(vendaId) : undefined, toCents(sum([total, valorImpostos])), id);
 
 function demandRefund({ whole }: Refund): void {
-  if (!whole) throw invalid("O cliente não pagou estas mercadorias, ou já recebeu de volta tudo o que pagou. Finalize a devolução sem carta de crédito e sem dinheiro.");
+  if (!whole) throw invalid("O cliente não pagou estas mercadorias, ou já recebeu de volta tudo o que pagou. Não há valor a devolver.");
 }
 
 /**

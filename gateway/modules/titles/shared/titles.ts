@@ -344,9 +344,11 @@ export function demandCredit(context: Context, personId: string, amount: Cents, 
   const limit = toCents(person?.cliente?.limiteCredito);
   const { vendas } = context.records(ConfigSchema).find(context.orgId) ?? {};
   if (!person || !limit || method?.naoVerificaLimiteCredito || vendas?.naoVerificaLimiteCredito) return;
-  const left = limit - usedCredit(context, person);
+  const used = usedCredit(context, person);
+  const left = limit - used;
   if (amount > left) {
-    throw invalid(`O cliente tem ${formataDinheiro(fromCents(Math.max(0, left)))} de crédito disponível, e esta venda pede ${formataDinheiro(fromCents(amount))}.`, "formaPagamentoId");
+    const others = used > toCents(outstandingBalance(context, personId)) ? ", descontado o que deve nas outras empresas do grupo" : "";
+    throw invalid(`O cliente tem ${formataDinheiro(fromCents(Math.max(0, left)))} de crédito disponível${others}, e esta venda pede ${formataDinheiro(fromCents(amount))}.`, "formaPagamentoId");
   }
 }
 
