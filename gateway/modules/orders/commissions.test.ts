@@ -110,13 +110,18 @@ it("owes a mechanic his part of the work that he did, also when his rate or the 
   const people = ana.records(PersonSchema);
   people.create({ name: "Tião", vendedor: { comissao: 10 } }, "tiao");
   people.create({ name: "Aprendiz" }, "aprendiz");
-  const servicos = ["tiao", "tiao", "aprendiz", ""].map((tecnicoId) => ({ servicoId: "hora", quantidade: 1, tecnicoId }));
-  const pedido = { tipo: "os", vendedor: { id: "silvia" }, produtos: [{ produtoId: "correia", quantidade: 3 }], servicos };
+  const servicos = ["tiao", "tiao", "aprendiz", ""].map((tecnicoId) => ({ servicoId: "hora", quantidade: 1, tecnicoId, tecnicoNome: tecnicoId && people.get(tecnicoId).name }));
+  const pedido = { tipo: "os", vendedor: { id: "silvia", nome: "Sílvia" }, produtos: [{ produtoId: "correia", quantidade: 3 }], servicos };
   sale = (await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido })).pedido;
   await pay("m", 696.7);
   const all = () => titles(ana).list({ match: { tipo: "pag", situacao: "PENDENTE" } }).map(({ pessoaNome, valor }) => [pessoaNome, valor]).toSorted();
   const due = [["Sílvia", 4.4], ["Sílvia", 8.26], ["Tião", 27.5]];
   expect(all()).toEqual(due);
+  const part = async (id: string) => {
+    const conditions = [{ fieldName: "id", value: sale.id }, { fieldName: "vendedor.id", value: id }];
+    return (await readSource(ana, "vendasVendedores", { conditions }) as PedidoJson[]).map(({ vendedor, valorTotal, comissaoValor }) => [vendedor!.nome, valorTotal, comissaoValor]);
+  };
+  expect([...await part("silvia"), ...await part("tiao")]).toEqual([["Sílvia", 421.7, 12.66], ["Tião", 275, 27.5]]);
   people.update("tiao", { ...people.get("tiao"), vendedor: {} });
   const sell = (id: string) => shop.call(ana, "PUT", `/pedidos/${sale.id}`, { pedido: { vendedor: { id } }, updateMask: { paths: ["vendedor"] } });
   await sell("");

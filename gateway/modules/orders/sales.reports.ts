@@ -21,6 +21,7 @@ const reports: ReportDefinition[] = [
   },
   {
     ...common,
+    datasource: "vendasVendedores",
     nome: "VendasPorVendedor",
     descricao: "Vendas e comissões por vendedor",
     template: listLayout([number, day, customer, state, total, { title: "Comissão", value: "{comissaoValor|moeda}", width: 14, total: true }], ["vendedor.nome"]),

@@ -4,7 +4,7 @@ import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService, type ReportTypeJson } from "#schema/pedido/tools_pb.js";
 import { fromCents, round, toCents } from "../../../src/core/money/money.ts";
-import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
+import { earned, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { applyConditions } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -15,7 +15,7 @@ import { defineSource, readSource } from "../reports/shared/sources.ts";
 import { findReport } from "../reports/shared/store.ts";
 import { findLetter } from "../titles/shared/creditLetters.ts";
 import { listed, orderFilter, visibleSales, visibleTypes } from "./orders.rules.ts";
-import { orders } from "./shared/orders.ts";
+import { earnerOf, orders } from "./shared/orders.ts";
 
 /** Sales that stand, unless others are asked for: their sums must not count what was cancelled or merged. */
 function* sales(context: Context, { conditions = [], ...filter }: FilterJson) {
@@ -48,6 +48,37 @@ function returned(context: Context, filter: FilterJson): PedidoJson[] {
 defineSource("vendas", {
   permission: "vendas.pedido.consulta",
   run: (context, filter) => [...sales(context, filter), ...returned(context, filter)].map((order) => listed(order)),
+});
+
+/** A sale as each of those who earn with it has it: his goods and his work, and the seller all the rest. */
+function shared(order: PedidoJson): PedidoJson[] {
+  const { produtos = [], servicos = [], vendedor = {} } = order;
+  const shares = new Map([[vendedor.id ?? "", { nome: vendedor.nome, cents: toCents(order.valorTotal), commission: 0 }]]);
+  const seller = [...shares.values()][0]!;
+  const lines = [
+    ...produtos.map((line) => ({ line, nome: line.vendedorNome, total: toCents(line.valorTotal) })),
+    ...servicos.map((line) => ({ line, nome: line.tecnicoNome, total: toCents(line.total) })),
+  ];
+  for (const { line, nome, total } of lines) {
+    const id = earnerOf(order, line);
+    const own = shares.get(id) ?? { nome, cents: 0, commission: 0 };
+    const paid = total - toCents(line.descontoRateado);
+    seller.cents -= paid;
+    own.cents += paid;
+    own.commission += earned(order, line, total);
+    shares.set(id, own);
+  }
+  return [...shares].flatMap(([id, { nome, cents, commission }]) =>
+    cents || commission || shares.size === 1 ? { ...order, vendedor: { id, nome }, valorTotal: fromCents(cents), comissaoValor: fromCents(commission) } : []);
+}
+
+defineSource("vendasVendedores", {
+  permission: "vendas.pedido.consulta",
+  run(context, { conditions = [], ...filter }) {
+    const { seller = [], sale = [] } = Object.groupBy(conditions, ({ fieldName = "" }) => (fieldName.startsWith("vendedor.") ? "seller" : "sale"));
+    const rows = [...[...sales(context, { ...filter, conditions: sale })].flatMap(shared), ...returned(context, { ...filter, conditions: sale })];
+    return (applyConditions(PedidoSchema, rows as JsonObject[], { conditions: seller }) as PedidoJson[]).map((order) => listed(order));
+  },
 });
 
 defineSource("vendasProdutos", {
