@@ -27,6 +27,7 @@ import { renegotiateTitles } from "../titles/shared/gather.ts";
 import { bookPayment, keepTitle, titles, titlesOf } from "../titles/shared/titles.ts";
 import { expectNote } from "./shared/incoming.ts";
 import { notes } from "./shared/notes.ts";
+import { situationBack } from "./shared/returns.ts";
 
 const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endUf: "MG", endCidadeCodigo: "3106200" };
 const { endCidadeCodigo: endCidadeCod, ...place } = address;
@@ -345,6 +346,11 @@ it("goods go back in the words of the buyer's own regime, out of the batch that 
   expect(await outcome(ask("shop", "POST", `/nfe-entrada/${id}/desfazer-aceite`))).toContain("Cancele a devolução antes");
   expect(shop.records(ProdutoSchema).get(produtoId).quantidadeEstoqueTotal).toBe(11);
 });
+
+it.each([["10", true, "900"], ["60", true, "500"], ["500", false, "60"], ["102", false, "90"], ["20", false, "20"], ["101", true, "101"]])(
+  "what came or went under %s goes back from a company (Simples: %s) under %s",
+  (cst, isSimples, back) => expect(situationBack(cst, isSimples)).toBe(back),
+);
 
 it("instalments that are added or removed again after a lost answer count once", async () => {
   const { nfe: { id: nfeId } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: (await sendNote()).chave });

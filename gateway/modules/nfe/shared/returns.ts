@@ -6,6 +6,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { round, sum } from "../../../../src/core/money/money.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
+import { withheld } from "../../../../src/modules/tax/shared/itemTaxes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
@@ -81,10 +82,12 @@ function inProportion<T>(value: T, part: number): T {
   ) as T;
 }
 
-/** The supplier's situation in the words of the company's own regime: "others", which bears the same taxes. */
-function situationBack(cst = "", isSimples: boolean): string {
+/** The note's situation in the words of the company's regime of today: what was withheld before stays so, all else is "others", which bears the same taxes. */
+export function situationBack(cst = "", isSimples: boolean): string {
   const isOfSimples = cst.length === 3;
-  return !cst || isOfSimples === isSimples ? cst : isSimples ? "900" : "90";
+  if (!cst || isOfSimples === isSimples) return cst;
+  const [simples, normal] = withheld.has(cst) ? ["500", "60"] : ["900", "90"];
+  return isSimples ? simples : normal;
 }
 
 /** The margin on which the supplier withheld ICMS: some notes say only what came of it. */
