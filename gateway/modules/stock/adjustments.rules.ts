@@ -87,7 +87,7 @@ function added(line: LineJson, more: LineJson): LineJson {
 function soldTooMuch(context: Context, adjustment: AjusteEstoqueJson, { batch, produtoId, variationProductId }: LineJson): LineJson[] {
   const rest: LineJson = { produtoId, variationProductId };
   if (!batch?.id || lineOfGoods(context, adjustment, rest)) return [];
-  const line = counted(context, adjustment, { ...lineOf(context, rest), id: newId(), quantidade: 0, obs: "Saiu sem lote" });
+  const line = counted(context, adjustment, { ...lineOf(context, adjustment, rest), id: newId(), quantidade: 0, obs: "Saiu sem lote" });
   return line.saldo! < 0 ? [line] : [];
 }
 
@@ -135,7 +135,7 @@ rule(AjusteEstoqueService.method.addProduto, ({ ajusteId = "", produto = {}, rev
     const stored = lineOfGoods(context, adjustment, produto);
     // The answer got lost: this count stands in the list already.
     if (stored?.contagens?.includes(id)) return {};
-    const line = lineOf(context, { ...produto, id, contagens: isCounted(produto) ? [id] : [] });
+    const line = lineOf(context, adjustment, { ...produto, id, contagens: isCounted(produto) ? [id] : [] });
     if (!isCounted(line)) return stored ? {} : { saved: [{ ...line, saldo: expected(context, adjustment, line) }] };
     if (stored && isCounted(stored)) return { saved: [added(stored, line)] };
     return { saved: [{ ...counted(context, adjustment, line), id: stored?.id ?? id }, ...soldTooMuch(context, adjustment, line)] };

@@ -48,7 +48,7 @@ it("books what was missing when it was counted, so that sales during the count s
 
 it("a category brings what is still to count; 0 is a count, and a blank none", async () => {
   const categoriaId = ana.records(CategoriaSchema).create({ nome: "Doces" }).id;
-  for (const id of ["goiabada", "rapadura"]) product(id, 10, { categoriaId });
+  for (const id of ["goiabada", "rapadura"]) product(id, 10, { categoriaId, localizacoes: [{ estoqueNome: "Outra loja", localizacao: "Z-9" }, { estoqueNome: "PADRAO", localizacao: "B-2" }] });
   // Made by a recipe it lies on the shelf; put together at the sale it doesn't.
   product("geleia", 10, { categoriaId, composto: true, composicaoFixa: true });
   product("cesta", 0, { categoriaId, composto: true });
@@ -56,6 +56,7 @@ it("a category brings what is still to count; 0 is a count, and a blank none", a
   for (let i = 0; i < 2; i++) await ask("/categoria", { ajusteId, categoria: { categoriaId } });
   const { produtos = [], categorias } = await ask(`/${ajusteId}`, {}, "GET");
   expect([produtos.length, categorias!.length]).toEqual([3, 1]);
+  expect(produtos.find(({ produtoId }) => produtoId === "rapadura")).toMatchObject({ localizacao: "B-2" });
   const set = (index: number, quantidade?: number) => ask("/produto", { ajusteId, itemId: produtos[index].id, produto: { quantidade } }, "PUT");
   await set(0, 0);
   await set(1, 4);

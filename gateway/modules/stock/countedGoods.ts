@@ -22,7 +22,7 @@ export function expected(context: Context, { estoqueId = "" }: AjusteEstoqueJson
   return balanceAt(context, variationProductId || produtoId, estoqueId, contadoEm);
 }
 
-export function lineOf(context: Context, line: LineJson): LineJson {
+export function lineOf(context: Context, { estoqueNome }: AjusteEstoqueJson, line: LineJson): LineJson {
   const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId || "");
   if (!product) throw notFound("O produto não está mais no cadastro.");
   if (!line.variationProductId && activeVariations(product).length) throw invalid(`Escolha a variação de ${product.nome}: o estoque é de cada uma delas.`, "produto.variationProductId");
@@ -31,6 +31,7 @@ export function lineOf(context: Context, line: LineJson): LineJson {
     produtoNome: product.nome,
     codigo: product.variation?.sku || product.codigoProduto,
     un: product.un,
+    localizacao: product.localizacoes?.find((place) => place.estoqueNome === estoqueNome)?.localizacao,
     categoriaId: product.categoriaId,
     custoUnitario: product.custoMedio || product.precoCusto,
   };
@@ -71,6 +72,6 @@ export function takeProduct(context: Context, ajusteId: string, id: string): voi
   const product = context.records(ProdutoSchema).find(id);
   if (isDone(adjustment) || !product) return;
   const lines = toCount(context, adjustment, product).filter((line) => !lineOfGoods(context, adjustment, line));
-  const saved = lines.map((line) => ({ ...lineOf(context, line), id: newId(), saldo: expected(context, adjustment, line) }));
+  const saved = lines.map((line) => ({ ...lineOf(context, adjustment, line), id: newId(), saldo: expected(context, adjustment, line) }));
   if (saved.length) adjustments.update(ajusteId, saveLines(context, adjustment, saved), { version: false });
 }
