@@ -54,8 +54,10 @@ const neutral = new Set(neutralSources.map(fold));
 /** Cards were settled with a sale that the till has; an invoice stands for the titles that it gathers. */
 const noEarnings = new Set(["CARTAO", INVOICE, MERGE, RENEGOTIATION].map(fold));
 
-/** "PEDIDO:payment" and "PEDIDO:PEDIDO:payment:estorno" move a payment; "PEDIDO:payment-2:payment-2" is owed for its second instalment. */
-const paymentOf = (key: string) => (fold(key).split(":").find((part) => part !== SALE) ?? "").replace(/-\d+$/, "");
+/** "PEDIDO:payment" and "PEDIDO:PEDIDO:payment:estorno" move a payment, whose id may end in "-123" as well. */
+const movedBy = (key: string) => fold(key).split(":").find((part) => part !== SALE) ?? "";
+/** "PEDIDO:payment-2:payment-2" is owed for its second instalment. */
+const owedFor = (key: string) => movedBy(key).replace(/-\d+$/, "");
 
 function partsOf(context: Context, { start, end, isCash, currency, centroCustoId }: Wanted): Part[] {
   const movements = context.records(MovimentoCaixaSchema);
@@ -71,14 +73,14 @@ function partsOf(context: Context, { start, end, isCash, currency, centroCustoId
   const creditSales: Part["match"] = { tipoMoeda: currency, source: "PEDIDO", tipoPagamento: creditTypes };
   let owed: Set<string> | undefined;
   const findOwed = () => {
-    const known = titles.groupBy("valor", ["origemChave"], { match: owedSales }).map(({ values: [own = ""] }) => paymentOf(own));
+    const known = titles.groupBy("valor", ["origemChave"], { match: owedSales }).map(({ values: [own = ""] }) => owedFor(own));
     // Taken back with its sale, a title has no key any more. By cash neither the sale nor its end has moved anything.
     const gone = isCash ? titles.groupBy("valor", ["origemId"], { match: { ...owedSales, situacao: "CANCELADO" } }) : [];
-    return new Set([...known, ...gone.map(({ values: [id = ""] }) => paymentOf(id))]);
+    return new Set([...known, ...gone.map(({ values: [id = ""] }) => owedFor(id))]);
   };
-  const isOwed = (key: string) => (owed ??= findOwed()).has(paymentOf(key));
+  const isOwed = (key: string) => (owed ??= findOwed()).has(movedBy(key));
   let sold: Set<string> | undefined;
-  const isSold = (key: string) => (sold ??= new Set(movements.groupBy("valor", ["sourceKey"], { match: creditSales }).map(({ values: [own = ""] }) => paymentOf(own)))).has(paymentOf(key));
+  const isSold = (key: string) => (sold ??= new Set(movements.groupBy("valor", ["sourceKey"], { match: creditSales }).map(({ values: [own = ""] }) => movedBy(own)))).has(owedFor(key));
 
   const date = isCash ? "createdAt" : "competence";
   const moved: Part = {

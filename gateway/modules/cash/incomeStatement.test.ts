@@ -171,3 +171,16 @@ it("counts a sold credit when it is paid for, and what is bought with it no more
   expect(await grown()).toEqual([150, 150]);
   expect(moneyFaults(ana)).toEqual([]);
 });
+
+it.each(["6b2cca5e509b61e4d703336c", "a016d647-a7e3-42d5-aee5-463699327083"])("counts a sale on credit once, whatever the id of its payment (%s)", async (id) => {
+  const results = () => Promise.all(["COMPETENCIA", "CAIXA"].map(async (regime) => (await report(regime)).dre!.result!));
+  const before = await results();
+  const produtoId = ana.records(ProdutoSchema).create({ nome: "Filtro", un: "UN", valorUnitario: 173.58, situacao: "ATIVO" }).id;
+  const formaPagamentoId = ana.records(PaymentMethodSchema).create({ nome: "Boleto 28/56", tipoPagamento: "BOLETO", lancarContasReceber: true, parcelas: [{ numeroParcela: 1, dias: 28 }, { numeroParcela: 2, dias: 56 }] }).id;
+  const pessoa = { id: ana.records(PersonSchema).create({ name: "Oficina" }).id, nome: "Oficina" };
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: { tipo: "ped", pessoa, produtos: [{ produtoId, quantidade: 1 }] } });
+  await shop.call(ana, "POST", `/pedidos/${pedido.id}/payments`, { payments: [{ id, formaPagamentoId, valorPago: 173.58, numeroParcelas: 2 }] });
+  expect((await results()).map((result, index) => round(result - before[index]))).toEqual([173.58, 0]);
+  for (const title of ana.records(ContasSchema).list({ match: { origem: "PEDIDO", valor: 86.79, situacao: "PENDENTE" } })) bookPayment(ana, title.id!, {});
+  expect((await results()).map((result, index) => round(result - before[index]))).toEqual([173.58, 173.58]);
+});
