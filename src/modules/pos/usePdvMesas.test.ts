@@ -31,3 +31,23 @@ it("items typed for a card that did not open never enter the one before, and ent
   expect(entered).toEqual([9]);
   scope.stop();
 });
+
+it("brings the service fee by itself when a table is paid, and not to guests who refused it at another device", async () => {
+  setActivePinia(createPinia());
+  const sale = ref<PedidoJson>({ id: "a", situacao: "PENDENTE", valorSubtotal: 80, valorTotal: 80, consumptionControl: { number: 3 } });
+  const consumo = { autoApplyServiceFee: true, defaultServiceFeePercent: 10, sectors: [{ code: "PRINCIPAL", startNumber: 1, endNumber: 9, active: true }] };
+  const pdv = {
+    service: { get record() { return sale.value; }, atualizaEtapaEHistorico: async () => undefined }, sale: computed(() => sale.value), sales: ref({ consumo }), form: {}, state: {},
+    fechadaPorColega: ref(""), ultimaVenda: ref(), vendaAberta: ref(true), settled: async () => true, salvarPedido: async () => undefined, fecharVenda: async () => undefined,
+  } as unknown as Pdv;
+  const scope = effectScope();
+  const tables = scope.run(() => usePdvMesas(pdv, () => undefined))!;
+  await tables.fecharVenda();
+  expect(sale.value.acrescimoValor).toBe(8);
+  await tables.toggleTaxaServico(false);
+  // Read anew, as at the till.
+  sale.value = JSON.parse(JSON.stringify(sale.value)) as PedidoJson;
+  await tables.fecharVenda();
+  expect([sale.value.acrescimoValor, tables.temTaxa.value]).toEqual([0, false]);
+  scope.stop();
+});

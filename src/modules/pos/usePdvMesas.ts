@@ -208,26 +208,29 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
 
   const feeOf = (percent: number) => fromCents(percentOf(toCents(sale.value.valorSubtotal), percent));
 
-  /** Sales whose guests do not want to pay the fee: it must not come back when they pay. */
-  const semTaxa = ref(new Set<string>());
   /** The percentage that the sale will still get by itself when it is paid, and that its guests are told before. */
   const taxaDevida = computed(() => {
-    const { id = "", situacao, acrescimoPercentual } = sale.value;
+    const { id, situacao, acrescimoPercentual } = sale.value;
     const percent = Number(consumptionControlConfig.value?.defaultServiceFeePercent ?? 0);
     const isDue = temControleConsumo.value && control.value?.number && consumptionControlConfig.value?.autoApplyServiceFee && !Number(acrescimoPercentual ?? 0);
-    return isDue && id && situacao === "PENDENTE" && !semTaxa.value.has(id) ? Math.max(0, percent) : 0;
+    return isDue && id && situacao === "PENDENTE" && !control.value?.semTaxa ? Math.max(0, percent) : 0;
   });
 
   async function applyFee(percent: number) {
-    const { acrescimoPercentual, acrescimoValor } = service.record;
-    Object.assign(service.record, { acrescimoPercentual: percent, acrescimoValor: feeOf(percent) });
+    const { acrescimoPercentual, acrescimoValor, consumptionControl } = service.record;
+    Object.assign(service.record, { acrescimoPercentual: percent, acrescimoValor: feeOf(percent), consumptionControl: { ...consumptionControl, semTaxa: !percent } });
     try {
       await pdv.salvarPedido();
     } catch (failure) {
-      Object.assign(service.record, { acrescimoPercentual, acrescimoValor });
+      Object.assign(service.record, { acrescimoPercentual, acrescimoValor, consumptionControl });
       fail("Taxa de serviço", failure);
       throw failure;
     }
+  }
+  /** Typed while the guests are paying; without any they have refused the fee. */
+  function aplicaAcrescimo(value: number) {
+    if (control.value?.number) service.record.consumptionControl = { ...control.value, semTaxa: !value };
+    return form.aplicaAcrescimo(value);
   }
   const applyDueFee = async () => void (taxaDevida.value && (await pdv.settled()) && (await applyFee(taxaDevida.value)));
 
@@ -235,10 +238,8 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   async function toggleTaxaServico(on = !temTaxa.value) {
     const { id } = sale.value;
     if (on === temTaxa.value || !id) return;
-    if (on) semTaxa.value.delete(id);
-    else semTaxa.value.add(id);
     const percent = Number(consumptionControlConfig.value?.defaultServiceFeePercent ?? 0);
-    if (on || Number(sale.value.acrescimoValor ?? 0)) await applyFee(on ? (percent > 0 ? percent : USUAL_FEE) : 0).catch(() => undefined);
+    await applyFee(on ? (percent > 0 ? percent : USUAL_FEE) : 0).catch(() => undefined);
   }
 
   /** The paper that the guests get holds what they will pay. */
@@ -263,6 +264,6 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
 
   return {
     vendaEmDialog, carregandoVendaDialog, fechaVendaDialog, mesaNumero, mostraInfoConsumo, dividirPara, temControleConsumo, consumptionTypeLabel, control, tempoMesa, valorPorPessoa, temTaxa, addProduto, chooseTable, consultaMesa, createOrderFromConsumption,
-    openOrderFromConsumption, openInfoForMesa, liberarMesa, reatribuirMesa, toggleTaxaServico, imprimeComanda, fecharVenda, toUnit,
+    openOrderFromConsumption, openInfoForMesa, liberarMesa, reatribuirMesa, toggleTaxaServico, aplicaAcrescimo, imprimeComanda, fecharVenda, toUnit,
   };
 }
