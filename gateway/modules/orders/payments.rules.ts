@@ -3,6 +3,7 @@ import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMeth
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
+import { today } from "../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { discountsOfForms, inOrderOfCounting, instalmentsOf } from "../../../src/modules/orders/shared/payments.ts";
@@ -18,10 +19,6 @@ import { cancelOrder } from "./shared/cancel.ts";
 import { receiveBy } from "./shared/receiving.ts";
 
 const money = (cents: Cents) => fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
-const today = () => {
-  const now = new Date();
-  return [now.getFullYear(), String(now.getMonth() + 1).padStart(2, "0"), String(now.getDate()).padStart(2, "0")].join("-");
-};
 
 function methodOf(context: Context, { formaPagamentoId = "", formaPagamentoNome }: PedidoPagamentoJson): PaymentMethodJson {
   const method = formaPagamentoId ? context.records(PaymentMethodSchema).find(formaPagamentoId) : undefined;

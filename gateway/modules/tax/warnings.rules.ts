@@ -46,6 +46,7 @@ function stopsOf(context: Context, day: Day): Record<string, Stop> {
     last: addDays(withoutCbs, -1),
     title: `Sem a alíquota da CBS, a empresa não emite notas a partir de ${dayText(withoutCbs)}`,
     body: missingCbs(withoutCbs),
+    actionUrl: "/assistente-fiscal",
   };
   return { certificate, cbs };
 }
