@@ -8,6 +8,7 @@ let status = 200;
 
 /** The page as it is after a reload: the start script has run, the application has just loaded. */
 async function load() {
+  dispatchEvent(new Event("pagehide"));
   vi.resetModules();
   fetched.length = 0;
   delete (globalThis as { firstReads?: unknown }).firstReads;

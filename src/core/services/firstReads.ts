@@ -22,12 +22,15 @@ function keep(read: Read): void {
   if (page.address !== address) Object.assign(page, { address, reads: [] });
   if (page.reads.length >= MOST) return;
   page.reads.push(read);
+}
+
+globalThis.addEventListener?.("pagehide", () => {
   try {
     sessionStorage.setItem("firstReads", JSON.stringify(page));
   } catch {
     // The next start asks later.
   }
-}
+});
 
 /**
  * Keeps what a page reads first, for its next start. The answer, if it is on its way already; it holds for a page that
