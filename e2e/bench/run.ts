@@ -70,7 +70,9 @@ async function signedIn(): Promise<BrowserContext> {
   const session = await page.evaluate(() => ({ ...sessionStorage }));
   await context.close();
   const profile = await mkdtemp(join(process.env.ORBIVA_DATA!, "browser-"));
-  const fresh = await chromium.launchPersistentContext(profile, { ...browserOptions, viewport: { width: 1366, height: 768 }, locale: "pt-BR" });
+  // Without the emulated colours that every new page would be told about.
+  const asItIs = { colorScheme: null, reducedMotion: null, forcedColors: null, contrast: null } as const;
+  const fresh = await chromium.launchPersistentContext(profile, { ...browserOptions, ...asItIs, viewport: { width: 1366, height: 768 }, locale: "pt-BR" });
   await fresh.addInitScript((stored) => {
     // Only at the first visit: what a page leaves behind is there at the next.
     if (!sessionStorage.length) for (const [key, value] of Object.entries(stored)) sessionStorage.setItem(key, value as string);
@@ -125,8 +127,9 @@ async function measure({ path, cell, search, field }: Subject) {
   const page = await context.newPage();
   const visit = async () => {
     await page.goto(gateway.address + path);
-    const rowsAt = await page.waitForFunction(() => (window as { rowsAt?: number }).rowsAt);
+    // The first question brings the tool's own 300 kB of script into the page, so it waits until the page rests.
     await page.waitForTimeout(1500);
+    const rowsAt = await page.waitForFunction(() => (window as { rowsAt?: number }).rowsAt);
     return (await rowsAt.jsonValue())!;
   };
   const cold = await visit();
