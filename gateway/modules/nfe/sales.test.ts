@@ -11,7 +11,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
@@ -64,6 +64,14 @@ async function noteOf(...sales: PedidoJson[]): Promise<NfeJson> {
   const { pedido } = await ask("POST", "/pedidos/gera-nf", { ids: sales.map(({ id }) => id), tipo: "nfe" });
   return (await ask<{ nfe: NfeJson }>("GET", `/nfe/${pedido.nfeId}`)).nfe;
 }
+
+it("a note tells the sizes of a product apart by their own codes", async () => {
+  settings({});
+  const variations = Object.fromEntries(["P", "M"].map((Tamanho) => [Tamanho, { attributes: { Tamanho }, sku: `CAM-${Tamanho}` }]));
+  const { produto } = await ask<{ produto: ProdutoJson }>("POST", "/produtos", { produto: { nome: "Camiseta", codigoProduto: "CAM", ncm: "61091000", valorUnitario: 50, variations } });
+  const sizes = Object.values(produto.variations!).map(({ id }) => ({ produtoId: produto.id, variationProductId: id, codigo: "CAM", quantidade: 1 }));
+  expect((await noteOf(await sale(sizes))).produtos!.map(({ codigo }) => codigo).toSorted()).toEqual(["CAM-M", "CAM-P"]);
+});
 
 it("goods leave stock once, whether the note or the closing comes first", async () => {
   settings({ baixaEstoqueMomento: "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO" });

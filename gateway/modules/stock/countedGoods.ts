@@ -11,6 +11,7 @@ import { newId } from "../../core/records.ts";
 import { lineOfGoods, saveLines } from "./shared/countLines.ts";
 import { balanceAt } from "./shared/balances.ts";
 import { besideBatches, heldBatches } from "./shared/batches.ts";
+import { ownCode } from "../products/shared/find.ts";
 
 export const isDone = ({ situacao }: AjusteEstoqueJson) => situacao === "SITUACAO_FINALIZADO";
 
@@ -29,7 +30,7 @@ export function lineOf(context: Context, { estoqueNome }: AjusteEstoqueJson, lin
   return {
     ...line,
     produtoNome: product.nome,
-    codigo: product.variation?.sku || product.codigoProduto,
+    codigo: ownCode(product),
     un: product.un,
     localizacao: product.localizacoes?.find((place) => place.estoqueNome === estoqueNome)?.localizacao,
     categoriaId: product.categoriaId,

@@ -10,6 +10,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { localDay } from "../../core/zone.ts";
+import { ownCode } from "../products/shared/find.ts";
 
 /** What has moved since, by product; for a variation, not for its parent. */
 function movedSince(context: Context, moment: number, estoqueId = ""): (product: ProdutoJson) => number {
@@ -44,7 +45,7 @@ function lineOf(product: ProdutoJson, quantidade: number, cost = product.custoMe
   };
   const total = (price: number) => fromCents(lineTotal(price, quantidade));
   return {
-    id: product.id, produtoId: product.id, produtoNome: product.nome, codigo: product.codigoProduto || parent?.codigoProduto, un: product.un, quantidade, ...prices,
+    id: product.id, produtoId: product.id, produtoNome: product.nome, codigo: ownCode(product) || parent?.codigoProduto, un: product.un, quantidade, ...prices,
     totalCusto: total(prices.precoCusto), totalAtacado: total(prices.precoVendaAtacado), total: total(prices.valorUnitario), totalAprazo: total(prices.precoVendaAprazo),
   };
 }

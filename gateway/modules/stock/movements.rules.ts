@@ -14,6 +14,7 @@ import { accountCalled, placesOf } from "../cash/shared/usualPlaces.ts";
 import { keepLastPrice } from "../products/shared/change.ts";
 import { makeTitles, takeBackTitles } from "../titles/shared/titles.ts";
 import { movementOf, moveStock, reverseStock, type StockDocument } from "./shared/moveStock.ts";
+import { ownCode } from "../products/shared/find.ts";
 
 const movements = (context: Context) => context.records(StockMovementSchema);
 const nameOf = ({ type }: StockMovementJson) => (type === "OUTPUT" ? "Saída" : "Entrada");
@@ -60,7 +61,7 @@ function itemOf(context: Context, item: ItemJson): ItemJson {
   const product = context.records(ProdutoSchema).find(item.variationProductId || item.produtoId || "");
   if (!product) throw notFound("O produto não está mais no cadastro.");
   if (!(round(Number(item.quantidade), 6) > 0)) throw invalid("A quantidade deve ser maior que zero.", "item.quantidade");
-  return { ...item, id: item.id || newId(), produtoNome: item.produtoNome || product.nome, un: item.un || product.un, codigo: product.codigoProduto };
+  return { ...item, id: item.id || newId(), produtoNome: item.produtoNome || product.nome, un: item.un || product.un, codigo: ownCode(product) };
 }
 
 rule(StockMovementService.method.list, ({ types = [], situacao, createdAtGte, createdAtLte, ...request }, _context, generic) => {

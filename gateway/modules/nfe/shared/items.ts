@@ -3,6 +3,7 @@ import { CategoriaSchema, type CategoriaJson } from "#schema/categoria/categoria
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../../core/context.ts";
+import { ownCode } from "../../products/shared/find.ts";
 
 const isEmpty = (value: unknown) => value === undefined || value === null || value === "" || value === 0;
 
@@ -13,7 +14,7 @@ function dataOf(product: ProdutoJson, variation?: ProdutoJson, category?: Catego
   return {
     produtoNome: own.nome,
     produtoNomeNfe: own.nome?.slice(0, 120),
-    codigo: own.codigoProduto || product.codigoProduto,
+    codigo: ownCode(own) || product.codigoProduto,
     codigoEan: /^\d{8,14}$/.test(own.codigoBarra ?? "") ? own.codigoBarra : "",
     un: own.un || product.un || "UN",
     unTrib: product.unTrib,

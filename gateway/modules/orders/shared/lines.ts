@@ -13,6 +13,7 @@ import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { parentOf, resolvePrices } from "../../products/shared/prices.ts";
 import { salesSettings } from "./orders.ts";
+import { ownCode } from "../../products/shared/find.ts";
 
 const day = 86_400_000;
 const later = (days: number) => new Date(Date.now() + days * day).toISOString();
@@ -105,7 +106,7 @@ export function productLine(context: Context, order: PedidoJson, line: PedidoPro
     ...base,
     nome: line.nome || product.nome,
     un: line.un || product.un,
-    codigo: line.codigo || product.codigoProduto,
+    codigo: (line.variationProductId && ownCode(product)) || line.codigo || product.codigoProduto,
     ncm: product.ncm,
     codigoAnp: product.codigoAnp,
     codigoAnpDescricao: product.codigoAnpDescricao,

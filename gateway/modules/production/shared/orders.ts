@@ -11,6 +11,7 @@ import { newId } from "../../../core/records.ts";
 import { localDay } from "../../../core/zone.ts";
 import { storeLinks } from "./links.ts";
 import { asInput, costOf, estimate, madeProduct } from "./recipe.ts";
+import { ownCode } from "../../products/shared/find.ts";
 
 export const productionOrders = (context: Context) => context.records(ProductionOrderSchema);
 
@@ -83,7 +84,7 @@ export function settledInputs(context: Context, inputs: readonly ProductionInput
   return [...settled, ...kept.map((row) => ({ ...row, requiredQuantity: 0 }))];
 }
 
-export const productFields = ({ id, nome, un, codigoProduto }: ProdutoJson): ProductionOrderJson => ({ productId: id, productName: nome, productUnit: un, productCode: codigoProduto });
+export const productFields = (product: ProdutoJson): ProductionOrderJson => ({ productId: product.id, productName: product.nome, productUnit: product.un, productCode: ownCode(product) });
 
 /** The costs that join by themselves an order for this product. */
 export const standardCosts = (context: Context, product: ProdutoJson, plannedQuantity = 0) =>

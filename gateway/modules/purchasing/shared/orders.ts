@@ -10,6 +10,7 @@ import { AWAITED, DRAFT, exactQuantity, openQuantity, vendorFields, withTotals }
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
+import { ownCode } from "../../products/shared/find.ts";
 
 export const purchaseOrders = (context: Context): Records<typeof PurchaseOrderSchema> => context.records(PurchaseOrderSchema);
 
@@ -43,7 +44,7 @@ export function purchaseItem(context: Context, item: PurchaseOrderItemJson, stor
     id: stored?.id || item.id || newId(),
     productId: item.productId || product.id,
     variationProductId: item.variationProductId,
-    productCode: product.codigoProduto,
+    productCode: ownCode(product),
     productName: product.nome,
     unit: product.un,
     quantity: exactQuantity(quantity),

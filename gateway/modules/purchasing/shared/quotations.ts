@@ -5,6 +5,7 @@ import { exactQuantity } from "../../../../src/modules/purchasing/shared/orderRu
 import type { Context } from "../../../core/context.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { boughtProduct, purchaseOrders, type PurchaseRow } from "./orders.ts";
+import { ownCode } from "../../products/shared/find.ts";
 
 export const quotations = (context: Context): Records<typeof QuotationSchema> => context.records(QuotationSchema);
 
@@ -17,7 +18,7 @@ export function quotationItem(context: Context, item: QuotationItemJson, stored?
     id: stored?.id || item.id || newId(),
     productId: item.productId || product.id,
     variationProductId: item.variationProductId,
-    productCode: product.codigoProduto,
+    productCode: ownCode(product),
     productName: product.nome,
     unit: item.unit || product.un,
     quantity: exactQuantity(quantity),
