@@ -22,14 +22,8 @@ export default defineModule({
     { path: "/terminais", name: "Terminal", component: Terminal, meta: { title: "Terminais de venda", iconClass: "ri-computer-line" } },
     { path: "/formas-pagamento", name: "FormaPagamento", component: FormaPagamento, meta: { title: "Formas de pagamento", iconClass: "ri-bank-card-line" } },
   ],
-  onOrg() {
-    const printing = import("./printForPhones").then(({ printForPhones }) => printForPhones());
-    return () => {
-      void printing.then((stop) => stop());
-      // The payment methods of one company are not those of the next.
-      sessionStorage.removeItem("formasPagamentoVenda");
-    };
-  },
+  // The payment methods of one company are not those of the next.
+  onOrg: () => () => sessionStorage.removeItem("formasPagamentoVenda"),
   menu: {
     pos: () => ({
       ...menuGroups.sales,

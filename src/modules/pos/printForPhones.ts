@@ -5,7 +5,7 @@ import { getErrorMessage } from "@/core/services/errors";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
 import { printTicket } from "./shared/production";
 
-/** Waiters send to the kitchen from their phones, and a machine that reaches the printers prints for them. */
+/** Waiters send to the kitchen from their phones, and a counter that reaches the printers prints for them. */
 export function printForPhones(): () => void {
   if (!mayHaveConnector()) return () => undefined;
   const transport = new ServiceTransport();
