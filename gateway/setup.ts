@@ -101,7 +101,8 @@ export interface FirstUser {
  * a further user, and a password that is given replaces the old one: forgetting it is no dead end.
  */
 export async function setUp(store: Store, wanted: FirstUser): Promise<SignIn | undefined> {
-  const first = new Context(store).users.first();
+  // Lists begin with the letter A: the password of the installation is for the one who made it.
+  const first = store.oldest(UserSchema.typeName, "");
   const known = wanted.email ? findUser(store, wanted.email) : first;
   if (known && !wanted.password) return undefined;
 

@@ -16,7 +16,7 @@ import type { Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { savePasskey } from "./shared/passkeys.ts";
-import { findUser, forgetFailures } from "../../core/access/passwords.ts";
+import { findUser, forgetFailures, hasPassword } from "../../core/access/passwords.ts";
 import { readSession } from "../../core/access/session.ts";
 import { setUp } from "../../setup.ts";
 import { Store } from "../../core/store.ts";
@@ -59,6 +59,13 @@ const userOf = (email: string) => findUser(store, email)!;
 const change = (email: string, changes: UserJson) =>
   visitor.users.update(userOf(email).id!, { ...userOf(email), ...changes });
 const humanToken = async () => (await call<{ token: string }>("/public/human-check", {})).token;
+
+it("gives the password of a restart to the one who made the installation, whatever the others are called", async () => {
+  const other = visitor.users.create({ name: "Abel", email: "abel@loja.example" });
+  await setUp(store, { password });
+  expect([hasPassword(store, other.id!), (await signIn(ana)).ok !== undefined]).toEqual([false, true]);
+  visitor.users.remove(other.id!);
+});
 
 describe("guessing a password", () => {
   it("asks for a person after three mistakes, and then for patience", async () => {
