@@ -3,7 +3,7 @@ import { resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { today } from "../src/core/money/days.ts";
 import { StartFailure } from "./core/errors.ts";
-import { giveBackMemory } from "./core/memory.ts";
+import { giveBackAtRest } from "./core/memory.ts";
 import { startGateway } from "./gateway.ts";
 import { OUTBOX_PATH } from "./core/outbox.ts";
 import { firstDayWithoutCbs, readCbs } from "./modules/tax/shared/rates.ts";
@@ -29,7 +29,7 @@ try {
   console.log(`E-mails are not sent; they appear at ${address}${OUTBOX_PATH}`);
   const withoutCbs = firstDayWithoutCbs(today());
   if (withoutCbs) console.log(`From ${withoutCbs} on, companies of the normal regime issue no fiscal notes: give the year's CBS rate in percent in ORBIVA_CBS.`);
-  setInterval(giveBackMemory, 10_000).unref();
+  giveBackAtRest(5000);
   // Ctrl+C comes twice, from the terminal and from the script that started this: the second must not cut the first short.
   let end: Promise<void> | undefined;
   for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => void (end ??= close().then(() => process.exit(0))));

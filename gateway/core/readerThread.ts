@@ -22,7 +22,7 @@ const { findRoute } = await import("./routes.ts");
 const store = new Store(folder, undefined, { readOnly: true });
 function tidy(): void {
   store.rest();
-  giveBackMemory({ thoroughly: true });
+  giveBackMemory();
 }
 let resting = setTimeout(tidy, REST);
 
