@@ -14,6 +14,12 @@ it("names what changed inside a list, wherever the row stands", () => {
   ]);
 });
 
+it("leaves out what has no caption, inside lists too", () => {
+  const named = (field: string) => ({ rows: "Itens", price: "Preço" })[field] ?? "";
+  const changes = [{ field: "revision", old: 1, new: 2 }, { field: "rows", old: [{ id: "1", price: 1, row: 1 }], new: [{ id: "1", price: 2, row: 2 }] }];
+  expect(explainChanges(changes, named)).toEqual([{ field: "Itens › Preço", old: 1, new: 2 }]);
+});
+
 it.each<[string, FieldChange[], unknown[][]]>([
   ["what a new record leaves empty", [{ field: "obs", new: "" }, { field: "ies", new: {} }, { field: "off", new: false }], []],
   ["what only looks different", [{ field: "contacts", old: [], new: [] }], []],

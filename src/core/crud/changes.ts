@@ -64,7 +64,10 @@ function asWritten(field: string, value: unknown): unknown {
   return format ? format(value as string) : value;
 }
 
-/** Changes as people read them: what changed inside lists and parts of the record stands by itself, under its captions. */
+/**
+ * Changes as people read them: what changed inside lists and parts of the record stands by itself, under its captions. A
+ * field without a caption is the system's own, and left out.
+ */
 export function explainChanges(changes: readonly FieldChange[], captionOf: (field: string) => string, place: string[] = []): FieldChange[] {
   const fields = changes.map(({ field }) => field);
   return changes.flatMap(({ field, old, new: next }): FieldChange[] => {
@@ -73,7 +76,9 @@ export function explainChanges(changes: readonly FieldChange[], captionOf: (fiel
     const [oldTexts, newTexts] = [textsOf(old), textsOf(next)];
     const isRow = /^(\d+|id .*)$/.test(field);
     const position = Number(field) + 1 || "";
-    const path = [...place, isRow ? String(nameOf(next) ?? nameOf(old) ?? position) : captionOf(field)];
+    const caption = isRow ? String(nameOf(next) ?? nameOf(old) ?? position) : captionOf(field);
+    if (field && !isRow && !caption) return [];
+    const path = [...place, caption];
     const isLeaf = oldTexts || newTexts || (!isObject(old) && !isObject(next));
     if (isLeaf) return [{ field: path.filter(Boolean).join(" › "), old: oldTexts ?? asWritten(field, old), new: newTexts ?? asWritten(field, next) }];
     const [before, after] = [membersOf(old), membersOf(next)];

@@ -17,6 +17,7 @@ import { type ErrorRecord, errorRecord, hasErrorCode } from "@/core/services/err
 import { cloneDeep, newUuid } from "@/core/services/records";
 import { useConfigStore } from "@/core/stores/config";
 import { normalizaOtica } from "@/modules/optics/shared/block";
+import { historyTexts } from "./historyTexts";
 import { customerOf } from "./customer";
 import { documentType, documentTypes } from "./documentTypes";
 import { isHeaderMember } from "./header";
@@ -110,6 +111,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   tipoPeriodicidadeopcoes = [
     { value: "", text: "" }, { value: "DIA", text: "Por dia" }, { value: "SEMANA", text: "Por semana" }, { value: "MES", text: "Por mês" }, { value: "ANO", text: "Por ano" },
   ];
+  readonly historyTexts = historyTexts;
   readonly produtosSchema: PedidoProdutoService;
   readonly servicosSchema: PedidoServicoService;
   readonly pagamentosSchema: PedidoPagamentoService;
