@@ -9,6 +9,8 @@ import { browserOptions, launch, password, user } from "../system.ts";
 
 const RECORDS = 10_000;
 const ROUNDS = 5;
+/** What takes a few frames of the screen is done several times in a round. */
+const TIMES = 5;
 
 interface Subject {
   path: string;
@@ -121,6 +123,8 @@ const lastCall = (page: Page) =>
     return calls.length ? calls.at(-1)!.duration : 0;
   });
 
+const middle = (figures: number[]) => figures.sort((a, b) => a - b)[Math.floor(figures.length / 2)]!;
+
 async function measure({ path, cell, search, field }: Subject) {
   const context = await signedIn();
   await noteFirstRow(context, cell);
@@ -135,14 +139,20 @@ async function measure({ path, cell, search, field }: Subject) {
   const cold = await visit();
   // The worker keeps the files from the second visit on, and the browser what it compiled of them two visits later.
   for (let early = 0; early < 3; early++) await visit();
-  const warm = await visit();
+  const visits: number[] = [];
+  for (let time = 0; time < TIMES; time++) visits.push(await visit());
 
+  const searches: number[] = [];
   const box = page.locator(search).first();
-  await box.fill("ETIQUETA 04242");
-  await markInput(page, "keydown");
-  const filtered = until(page, `document.querySelector(${JSON.stringify(cell)})?.textContent.includes("04242")`);
-  await box.press("Enter");
-  const filter = (await filtered) - (await lastCall(page));
+  for (let time = TIMES; time > 0; time--) {
+    const number = `0424${time + 1}`;
+    await box.fill(`ETIQUETA ${number}`);
+    await markInput(page, "keydown");
+    const filtered = until(page, `document.querySelector(${JSON.stringify(cell)})?.textContent.includes("${number}")`);
+    await box.press("Enter");
+    searches.push((await filtered) - (await lastCall(page)));
+    await page.waitForTimeout(300);
+  }
 
   await markInput(page, "dblclick");
   const opened = until(page, `[...document.querySelectorAll(${JSON.stringify(field)})].some((input) => input.value.includes("04242") && input.type !== "search" && input.offsetParent)`);
@@ -155,7 +165,7 @@ async function measure({ path, cell, search, field }: Subject) {
   const { metrics } = await devtools.send("Performance.getMetrics");
   const memory = metrics.find(({ name }) => name === "JSHeapUsedSize")!.value / 1e6;
   await context.close();
-  return { cold, warm, filter, form, memory };
+  return { cold, warm: middle(visits), filter: middle(searches), form, memory };
 }
 
 async function feel() {
@@ -210,8 +220,8 @@ async function tillScans() {
 
 type Figures = Awaited<ReturnType<typeof measure>>;
 const median = (figures: Figures[]): Figures => {
-  const middle = (key: keyof Figures) => figures.map((figure) => figure[key]).sort((a, b) => a - b)[Math.floor(figures.length / 2)]!;
-  return { cold: middle("cold"), warm: middle("warm"), filter: middle("filter"), form: middle("form"), memory: middle("memory") };
+  const all = (key: keyof Figures) => middle(figures.map((figure) => figure[key]));
+  return { cold: all("cold"), warm: all("warm"), filter: all("filter"), form: all("form"), memory: all("memory") };
 };
 
 const signInSize = await scripts(await browser.newContext(), "/login", 'input[type="password"]');
