@@ -7,7 +7,7 @@ import "./returns.rules.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
-import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
@@ -28,6 +28,7 @@ import { bookPayment, keepTitle, titles, titlesOf } from "../titles/shared/title
 import { expectNote } from "./shared/incoming.ts";
 import { notes } from "./shared/notes.ts";
 import { situationBack } from "./shared/returns.ts";
+import { CREDIT } from "./shared/supplierCredits.ts";
 
 const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endUf: "MG", endCidadeCodigo: "3106200" };
 const { endCidadeCodigo: endCidadeCod, ...place } = address;
@@ -144,6 +145,39 @@ it("goods that go back are no longer owed to their supplier, and he owes what wa
   expect(moneyFaults(shop)).toEqual([]);
   await ask("shop", "POST", `/nfe/${rest.id}/cancelar`, { motivoCancelamento: "Mercadoria ficou na loja" });
   expect([open(), credits(), result() - spent]).toEqual([[0, 600], [], 240]);
+  expect(moneyFaults(shop)).toEqual([]);
+});
+
+it("goods are owed again once their return is cancelled, wherever their payables have gone, and though the supplier has paid for them", async () => {
+  const shop = companies.as("shop.admin");
+  const { chave } = await sendNote();
+  const { nfe: { id, produtos: [item] = [] } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+  await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados: true });
+  const giveBack = async (quantidadeDevolver: number) => {
+    const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [id], force: true, itensADevolver: [{ id: item.id, un: "CX", quantidadeDevolver }] });
+    return (await ask("shop", "POST", `/nfe/${nfe.id}/emitir`)).nfe;
+  };
+  const cancel = (note: NfeJson) => ask("shop", "POST", `/nfe/${note.id}/cancelar`, { motivoCancelamento: "Mercadoria ficou na loja" });
+  const renegotiate = (list: ContasJson[]) => renegotiateTitles(shop, list.map((title) => titles(shop).get(title.id!)), { count: 1, firstDay: today(), total: 0, debt: 0 });
+  const owed = () => titles(shop).list({ match: { tipo: "pag", situacao: "PENDENTE", pessoaCpfCnpj: "12345678000195" } }).map(({ valorAberto }) => valorAberto!);
+  const others = sum(owed()) - 1200;
+
+  const first = renegotiate(payablesOf(id));
+  const moved = await giveBack(2);
+  const [all] = renegotiate(first);
+  expect(sum(owed()) - others).toBe(960);
+  await cancel(moved);
+  expect(sum(owed()) - others).toBe(1200);
+
+  bookPayment(shop, all.id!, {});
+  const paid = await giveBack(5);
+  const [credit] = titlesOf(shop, CREDIT, paid.id!);
+  expect([sum(owed()) - others, credit.valor]).toEqual([0, 360]);
+  bookPayment(shop, credit.id!, {});
+  await cancel(paid);
+  expect(sum(owed()) - others).toBe(600);
+  // He owes no more than was paid for them in the end.
+  expect(titlesOf(shop, CREDIT, (await giveBack(10)).id!).map(({ valor }) => valor)).toEqual([600]);
   expect(moneyFaults(shop)).toEqual([]);
 });
 

@@ -4,9 +4,10 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
+import { isBooked } from "../../titles/shared/debt.ts";
 import { givenForTitle, inAll } from "../../titles/shared/given.ts";
-import { livingOf } from "../../titles/shared/successors.ts";
-import { cancelPayment, lowerPayable, makeTitles, takeBackTitles, titles, titlesOf } from "../../titles/shared/titles.ts";
+import { withSuccessors } from "../../titles/shared/successors.ts";
+import { cancelPayment, lowerPayable, makeTitles, takeBackTitles, titlesOf } from "../../titles/shared/titles.ts";
 import { labelOf, noteEvent, notes, orNoted } from "./notes.ts";
 import { returnsOf } from "./returns.ts";
 
@@ -23,62 +24,75 @@ function purchasesOf(context: Context, { finalidadeEmissao, tipoOperacao, refere
 }
 
 const payablesOf = (context: Context, purchases: readonly NfeJson[]): ContasJson[] => purchases.flatMap(({ id }) => titlesOf(context, PURCHASE, id!));
-const openOf = (context: Context, payables: readonly ContasJson[]): ContasJson[] => {
-  const living = new Map(payables.flatMap((title) => livingOf(context, title)).map((title) => [title.id, title]));
-  return [...living.values()].filter(({ situacao }) => situacao === "PENDENTE").toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!));
-};
 
 const paymentId = (note: NfeJson, title: ContasJson) => `${note.id}:${title.id}`;
 
 const inReais = (cents: Cents) => formataDinheiro(fromCents(cents));
 
+/** What a title over these goods has of the purchase. */
+const likePurchase = ({ numero, pessoa }: NfeJson, [{ planoContaId, planoContaNome, centroCustoId, centroCustoNome }]: readonly ContasJson[]): ContasJson => ({
+  numDocumento: String(numero), pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, pessoaCpfCnpj: pessoa?.cpfCnpj, planoContaId, planoContaNome, centroCustoId, centroCustoNome,
+});
+
 /** Answers what became of the money, in words. */
 function settle(context: Context, note: NfeJson, purchases: readonly NfeJson[], payables: readonly ContasJson[]): string {
-  const { id = "", numero, pessoa, total } = note;
+  const { id = "", total } = note;
   const { money, owed } = inAll(payables.map((title) => givenForTitle(context, title)));
   const others = new Set(purchases.flatMap((purchase) => returnsOf(context, purchase)).flatMap((other) => (other.id === id ? [] : other.id!)));
   const credited = toCents(sum([...others].flatMap((other) => titlesOf(context, CREDIT, other)).map(({ valor }) => valor)));
-  let rest = Math.min(toCents(total), owed + Math.max(0, money - credited));
   const told: string[] = [];
-  let open = Math.min(rest, owed);
-  for (const title of openOf(context, payables)) {
+  let open = Math.min(toCents(total), owed);
+  const credit = Math.min(toCents(total) - open, Math.max(0, money - credited));
+  const living = withSuccessors(context, payables).filter(({ situacao }) => situacao === "PENDENTE");
+  for (const title of living.toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!))) {
     const amount = Math.min(open, toCents(title.valorAberto));
     if (amount <= 0) continue;
     lowerPayable(context, title.id!, { id: paymentId(note, title), amount, reason: `Devolução, ${labelOf(note)}` });
     told.push(`${inReais(amount)} a menos na conta a pagar nº ${title.numero}`);
     open -= amount;
-    rest -= amount;
   }
-  if (rest > 0) {
-    const [{ planoContaId, planoContaNome, centroCustoId, centroCustoNome }] = payables;
-    const [credit] = makeTitles(context, { tipo: "rec", origem: CREDIT, origemId: id }, [{
-      key: "credito", valor: fromCents(rest), descricao: `${labelOf(note)}: mercadorias devolvidas ao fornecedor`, numDocumento: String(numero),
-      pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, pessoaCpfCnpj: pessoa?.cpfCnpj, planoContaId, planoContaNome, centroCustoId, centroCustoNome,
-    }]);
-    told.push(`${inReais(rest)} a receber do fornecedor na conta nº ${credit.numero}`);
+  if (credit > 0) {
+    const [made] = makeTitles(context, { tipo: "rec", origem: CREDIT, origemId: id }, [
+      { ...likePurchase(note, payables), key: "credito", valor: fromCents(credit), descricao: `${labelOf(note)}: mercadorias devolvidas ao fornecedor` },
+    ]);
+    told.push(`${inReais(credit)} a receber do fornecedor na conta nº ${made.numero}`);
   }
   return told.join(", ");
+}
+
+/** The goods are owed again: where they were, or in a payable of their own once that has moved on, or the credit was used. */
+function owe(context: Context, note: NfeJson, payables: readonly ContasJson[]): string {
+  const { id = "" } = note;
+  const reason = `${labelOf(note)} cancelada`;
+  let rest: Cents = 0;
+  for (const title of withSuccessors(context, payables)) {
+    const lowered = title.pagamentos?.find((payment) => payment.id === paymentId(note, title) && isBooked(payment));
+    if (title.faturaId) rest += toCents(lowered?.valorDesconto);
+    else if (lowered) cancelPayment(context, title.id!, lowered.id!, reason);
+  }
+  const [credit] = titlesOf(context, CREDIT, id);
+  if (credit?.faturaId || credit?.pagamentos?.some(isBooked)) rest += toCents(credit.valor);
+  else takeBackTitles(context, { origem: CREDIT, origemId: id }, reason);
+  if (!rest) return "";
+  const [made] = makeTitles(context, { tipo: "pag", origem: PURCHASE, origemId: payables[0].origemId! }, [
+    { ...likePurchase(note, payables), key: id, valor: fromCents(rest), descricao: `${reason}: mercadorias que ficaram` },
+  ]);
+  return `${inReais(rest)} de novo a pagar na conta nº ${made.numero}`;
+}
+
+function told(context: Context, note: NfeJson, step: () => string, failure: string): NfeJson {
+  let text = "";
+  const kept = orNoted(context, note, () => void (text = step()), EVENT, failure);
+  return text ? { ...kept, eventos: [...(kept.eventos ?? []), noteEvent(context, EVENT, `Devolução: ${text}.`)] } : kept;
 }
 
 export function withSupplierCredit(context: Context, note: NfeJson): NfeJson {
   const purchases = purchasesOf(context, note);
   const payables = payablesOf(context, purchases);
-  if (!payables.length) return note;
-  let told = "";
-  const kept = orNoted(context, note, () => void (told = settle(context, note, purchases, payables)), EVENT, "As contas a pagar ficaram como estavam: ");
-  return told ? { ...kept, eventos: [...(kept.eventos ?? []), noteEvent(context, EVENT, `Devolução: ${told}.`)] } : kept;
+  return payables.length ? told(context, note, () => settle(context, note, purchases, payables), "As contas a pagar ficaram como estavam: ") : note;
 }
 
-/** The return was cancelled: its goods are owed again. */
 export function withoutSupplierCredit(context: Context, note: NfeJson): NfeJson {
   const payables = payablesOf(context, purchasesOf(context, note));
-  const reason = `${labelOf(note)} cancelada`;
-  const takeBack = () => {
-    for (const { id = "" } of [...payables, ...payables.flatMap((title) => livingOf(context, title))]) {
-      const title = titles(context).get(id);
-      cancelPayment(context, id, paymentId(note, title), reason);
-    }
-    takeBackTitles(context, { origem: CREDIT, origemId: note.id! }, reason);
-  };
-  return payables.length ? orNoted(context, note, takeBack, EVENT, "O valor devolvido não voltou às contas a pagar: ") : note;
+  return payables.length ? told(context, note, () => owe(context, note, payables), "O valor devolvido não voltou às contas a pagar: ") : note;
 }

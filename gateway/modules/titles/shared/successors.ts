@@ -17,9 +17,14 @@ export function successorsOf(context: Context, { faturaId = "" }: ContasJson): C
   return gathered ? [gathered] : titles.list({ match: { origem: RENEGOTIATION, origemId: faturaId }, orderBy: [{ fieldName: "numero" }] });
 }
 
-/** Where the title is owed now. */
-export const livingOf = (context: Context, title: ContasJson): ContasJson[] =>
-  title.baixadoSistema ? successorsOf(context, title).flatMap((successor) => livingOf(context, successor)) : [title];
+/** The titles, and all that have taken their place one after the other. */
+export function withSuccessors(context: Context, titles: readonly ContasJson[]): ContasJson[] {
+  const all = new Map(titles.map((title) => [title.id, title]));
+  for (const title of all.values()) {
+    for (const successor of title.baixadoSistema ? successorsOf(context, title) : []) all.set(successor.id, successor);
+  }
+  return [...all.values()];
+}
 
 /** "faz parte de uma fatura (conta nº 17)": where a replaced title is owed now. */
 export function replacementText(context: Context, title: ContasJson): string {
