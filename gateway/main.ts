@@ -13,7 +13,7 @@ const { PORT = "", ORBIVA_DATA = "", ORBIVA_USER, ORBIVA_PASSWORD, ORBIVA_CBS, O
 try {
   const port = Number(PORT || 3000);
   if (!Number.isInteger(port) || port < 1 || port > 65535) throw new StartFailure(`PORT must be a number from 1 to 65535, not "${PORT}".`);
-  if (ORBIVA_CBS && !readCbs()) throw new StartFailure(`ORBIVA_CBS must be a rate in percent such as 8.8, not "${ORBIVA_CBS}".`);
+  if (ORBIVA_CBS && !readCbs()) throw new StartFailure(`ORBIVA_CBS must be a year and its rate in percent, such as 2027=8.8, not "${ORBIVA_CBS}".`);
   const { address, signIn, close } = await startGateway({
     port,
     dataFolder: ORBIVA_DATA ? resolve(ORBIVA_DATA) : fileURLToPath(new URL("../.data", import.meta.url)),
@@ -28,7 +28,7 @@ try {
   }
   console.log(`E-mails are not sent; they appear at ${address}${OUTBOX_PATH}`);
   const withoutCbs = firstDayWithoutCbs(today());
-  if (withoutCbs) console.log(`From ${withoutCbs} on, companies of the normal regime issue no fiscal notes: give the year's CBS rate in percent in ORBIVA_CBS.`);
+  if (withoutCbs) console.log(`From ${withoutCbs} on, companies of the normal regime issue no fiscal notes: add the year's CBS rate in percent to ORBIVA_CBS, as in ${withoutCbs.slice(0, 4)}=8.8.`);
   giveBackAtRest(5000);
   // Ctrl+C comes twice, from the terminal and from the script that started this: the second must not cut the first short.
   let end: Promise<void> | undefined;

@@ -4,6 +4,7 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { findRoute } from "../../core/routes.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { makeTestCompanies } from "../../core/testCompanies.ts";
+import { ratesOn } from "./shared/rates.ts";
 import { warnOfStops } from "./warnings.rules.ts";
 
 const companies = makeTestCompanies([{ id: "normal", name: "Normal" }, { id: "simples", name: "Simples" }], findRoute);
@@ -32,10 +33,24 @@ it("a missing rate is told before the year begins, a few times, and only to thos
   expect(told(simples, "2026-12-04", "2027-01-02").join()).not.toContain("CBS");
 });
 
-it("with the rate there is nothing to tell", () => {
+it("with the rate there is nothing to tell, until the next year needs its own", () => {
   vi.stubEnv("ORBIVA_CBS", "8,8");
   companies.store.remove("gateway.EmissionWarning", "normal", "cbs");
-  expect(told(normal, "2026-12-28", "2027-01-02")).toEqual([]);
+  expect(told(normal, "2026-12-28", "2027-01-02").join()).not.toContain("CBS");
+  expect(told(normal, "2027-12-28").join()).toContain("a partir de 01/01/2028");
+});
+
+it.each([
+  ["8.8", [8.8, undefined]],
+  ["2027=8,8 2028=9.1", [8.8, 9.1]],
+  ["8,8 2028=9,1", [8.8, 9.1]],
+  ["2028=9.1", [undefined, 9.1]],
+  ["8.8 9.1", [undefined, undefined]],
+  ["2027:8.8", [undefined, undefined]],
+])("%o gives each year its own rate", (text, rates) => {
+  vi.stubEnv("ORBIVA_CBS", text);
+  expect(["2027-06-01", "2028-01-01"].map((day) => ratesOn(day)?.cbs)).toEqual(rates);
+  expect(ratesOn("2026-12-31")?.cbs).toBe(0.9);
 });
 
 it("a certificate is told of before it expires and once afterwards, and its successor anew", () => {

@@ -2,16 +2,25 @@
 import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
 import { reformRates, type ReformRates } from "../../../../src/modules/tax/shared/reform.ts";
 
-/** "8,8" or "8.8" as a rate; nothing for what is none. */
-export function readCbs(text = process.env.ORBIVA_CBS ?? ""): number | undefined {
-  const rate = Number(text.replace(",", "."));
-  return rate > 0 && rate < 100 ? rate : undefined;
+/** The first year whose rate came out after this version: that of a rate which names none. */
+const FIRST_YEAR = "2027";
+
+/** "2027=8,8 2028=9,1" by year; nothing where any part is no rate. */
+export function readCbs(text = process.env.ORBIVA_CBS ?? ""): Map<string, number> | undefined {
+  const rates = new Map<string, number>();
+  for (const part of text.trim().split(/\s+/)) {
+    const [, year = FIRST_YEAR, written = ""] = /^(?:(20\d\d)=)?(.+)$/.exec(part) ?? [];
+    const rate = Number(written.replace(",", "."));
+    if (!(rate > 0 && rate < 100) || rates.has(year)) return undefined;
+    rates.set(year, rate);
+  }
+  return rates;
 }
 
 export function ratesOn(day: Day): ReformRates | undefined {
   const rates = reformRates(day);
   if (!rates || rates.cbs !== undefined) return rates;
-  const cbs = readCbs();
+  const cbs = readCbs()?.get(day.slice(0, 4));
   return cbs ? { ...rates, cbs } : rates;
 }
 
