@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
+import { effectScope } from "vue";
 import { type Typed, useEntryQueue } from "./entryQueue";
 import type { Hit } from "./itemLookup";
 
@@ -108,4 +109,22 @@ it("brings what a reload has interrupted into the document, and as the same line
   expect(tables).toEqual([5, 5, 7]);
   expect(sent.slice(1)).toEqual([["new", expect.any(String), undefined], sent[0], ["b", expect.any(String), 5], ["c", expect.any(String), 7]]);
   expect(sessionStorage.length).toBe(0);
+});
+
+it("whoever leaves without what is still on its way never finds it in a sale", async () => {
+  const taken: string[] = [];
+  let isDown = true;
+  const options = { find: async (text: string) => (isDown ? fail({ code: "NO_RESPONSE" }) : [hit(text)]), take: async ({ id }: Hit) => taken.push(id!), retryMs: 5, keepAs: "left" };
+  const page = effectScope();
+  const queue = page.run(() => useEntryQueue(options))!;
+  queue.push("a");
+  queue.push("b");
+  await vi.waitFor(() => expect(queue.entries.value[0]!.state).toBe("offline"));
+  page.stop();
+  isDown = false;
+  await queue.idle();
+  const next = useEntryQueue(options);
+  next.resume(() => undefined);
+  await next.idle();
+  expect(taken).toEqual([]);
 });

@@ -4,7 +4,7 @@
  * merged, and none leaves before it is in the document or somebody has taken it out. Without a connection the queue waits
  * and goes on by itself.
  */
-import { computed, reactive, ref } from "vue";
+import { computed, onScopeDispose, reactive, ref } from "vue";
 import { $alert } from "@/core/dialogs";
 import { fromCents, lineTotal } from "@/core/money/money";
 import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
@@ -157,6 +157,7 @@ export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500, 
         }
         stored.item = { ...hits[0]!, lineId: newUuid() };
       }
+      if (!known.has(entry.key)) return true;
       entry.nome = stored.item.nome;
       entry.valor = entry.total ?? fromCents(lineTotal(entry.valorUnitario ?? stored.item.valorUnitario, entry.quantidade ?? stored.item.quantidade ?? 1));
       const taken = take(stored.item, entry);
@@ -186,7 +187,7 @@ export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500, 
       do {
         await before?.sent;
         await farBefore?.done;
-      } while (!(await work(stored)));
+      } while (known.has(stored.entry.key) && !(await work(stored)));
       waiting.splice(waiting.indexOf(stored), 1);
       stored.send?.();
     })();
@@ -212,6 +213,14 @@ export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500, 
       push(text, { ...typed, isComplete: typed.isComplete || Boolean(item) }, item);
     }
   }
+
+  // Whoever closes the page leaves without them. A reload does not come by here.
+  onScopeDispose(() => {
+    left = [];
+    known.clear();
+    entries.value = [];
+    keep();
+  }, true);
 
   /** What had been found keeps its line: if it did get into the document, it does not enter a second time. */
   function retry(entry: Entry) {
