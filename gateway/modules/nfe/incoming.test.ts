@@ -9,6 +9,7 @@ import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
@@ -385,6 +386,32 @@ it.each([["10", true, "900"], ["60", true, "500"], ["500", false, "60"], ["102",
   "what came or went under %s goes back from a company (Simples: %s) under %s",
   (cst, isSimples, back) => expect(situationBack(cst, isSimples)).toBe(back),
 );
+
+const own = (base: string, rate: string, valor: string, reduction = "") => `<modBC>3</modBC>${reduction}<vBC>${base}</vBC><pICMS>${rate}</pICMS><vICMS>${valor}</vICMS>`;
+const forOthers = (base: string, valor: string, margin = "") => `<modBCST>4</modBCST>${margin}<vBCST>${base}</vBCST><pICMSST>18.00</pICMSST><vICMSST>${valor}</vICMSST>`;
+const margin = "<pMVAST>40.00</pMVAST>";
+it.each([
+  ["202", "SIMPLES", "202", forOthers("1680.00", "86.40", margin)],
+  ["202", "NORMAL", "30", forOthers("1680.00", "86.40", margin)],
+  ["30", "SIMPLES", "203", forOthers("1680.00", "86.40", margin)],
+  ["10", "NORMAL", "10", own("1200.00", "12.00", "144.00") + forOthers("1000.00", "36.00")],
+  ["70", "NORMAL", "70", `${own("600.00", "18.00", "108.00", "<pRedBC>50.00</pRedBC>")}${forOthers("840.00", "43.20", `${margin}<pRedBCST>50.00</pRedBCST>`)}<vBCFCPST>840.00</vBCFCPST><pFCPST>2.00</pFCPST><vFCPST>16.80</vFCPST>`],
+])("goods that came under %s go back from a company (%s) under %s, with what was charged for them", async (cst, regimeTributario, cstBack, amounts) => {
+  const shop = companies.as("shop.admin");
+  const configs = shop.records(ConfigSchema);
+  const config = configs.get("shop");
+  configs.update("shop", { ...config, dfe: { ...config.dfe, regimeTributario } });
+  const { nfe: { xmlAutorizacao = "" } } = await ask("maker", "GET", `/nfe/${(await sendNote()).id}`);
+  const [group, code] = cst.length === 3 ? [`ICMSSN${cst}`, "CSOSN"] : [`ICMS${cst}`, "CST"];
+  const xml = xmlAutorizacao.replace(/<ICMS>.*?<\/ICMS>/s, `<ICMS><${group}><orig>0</orig><${code}>${cst}</${code}>${amounts}</${group}></ICMS>`);
+  const { nfe: [{ id = "", produtos: [item = {}] = [] }] } = await ask<{ nfe: NfeJson[] }>("shop", "POST", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" });
+  await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados: true });
+  const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [id], itensADevolver: [{ id: item.id, un: "CX", quantidadeDevolver: 10 }] });
+  const { nfe: { situacao, produtos: [back] = [] } } = await ask("shop", "POST", `/nfe/${nfe.id}/emitir`);
+  configs.update("shop", config);
+  const charged = ({ impostos: { icms = {} } = {} }: NfeProdutoJson) => [icms.baseValor, icms.valor, icms.stBaseValor, icms.stValor, icms.stFcpValor].map((value) => Number(value ?? 0));
+  expect([situacao, back.impostos!.icms!.cst, charged(back)]).toEqual(["AUTORIZADA", cstBack, charged(item)]);
+});
 
 it("instalments that are added or removed again after a lost answer count once", async () => {
   const { nfe: { id: nfeId } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: (await sendNote()).chave });

@@ -82,20 +82,30 @@ function inProportion<T>(value: T, part: number): T {
   ) as T;
 }
 
-/** The note's situation in the words of the company's regime of today: what was withheld before stays so, all else is "others", which bears the same taxes. */
+/** ICMS is charged for those who sell the goods on, and none by the issuer himself. */
+const onlySubstituted = new Set(["30", "201", "202", "203"]);
+
+/** The note's situation in the words of the company's regime of today: what was withheld, or is charged for others alone, stays so. All else is "others", which bears the same taxes. */
 export function situationBack(cst = "", isSimples: boolean): string {
   const isOfSimples = cst.length === 3;
   if (!cst || isOfSimples === isSimples) return cst;
-  const [simples, normal] = withheld.has(cst) ? ["500", "60"] : ["900", "90"];
+  const [simples, normal] = withheld.has(cst) ? ["500", "60"] : onlySubstituted.has(cst) ? ["203", "30"] : ["900", "90"];
   return isSimples ? simples : normal;
 }
 
-/** The margin on which the supplier withheld ICMS: some notes say only what came of it. */
-function marginOf(source: NfeProdutoJson): Pick<ImpostoIcmsJson, "stMva" | "stReducaoBase"> {
-  const { icms = {}, ipi } = source.impostos ?? {};
-  if (!Number(icms.stBaseValor) || Number(icms.stMva)) return {};
-  const charged = sum([source.total, -Number(source.descontoRateado ?? 0), source.valorFrete, source.valorSeguro, source.valorOutrasDespesas, ipi?.valor]);
-  return { stMva: round((Number(icms.stBaseValor) / charged - 1) * 100, 4), stReducaoBase: 0 };
+/** The rates by which the supplier has charged ICMS for others: some notes say only what came of them. */
+function substitutionOf({ impostos = {}, ...source }: NfeProdutoJson): ImpostoIcmsJson {
+  const { icms = {}, ipi } = impostos;
+  const base = Number(icms.stBaseValor ?? 0);
+  if (!base) return {};
+  const value = sum([source.total, -Number(source.descontoRateado ?? 0), source.valorFrete, source.valorSeguro, source.valorOutrasDespesas]);
+  const margin = round((base / sum([value, ipi?.valor]) - 1) * 100, 4);
+  // His own part is taken off, though he does not charge it.
+  const own = (base * Number(icms.stAliquota ?? 0)) / 100 - Number(icms.stValor ?? 0);
+  return {
+    ...(!Number(icms.stMva) && { stMva: Math.max(0, margin), stReducaoBase: Math.max(0, -margin) }),
+    ...(onlySubstituted.has(icms.cst ?? "") && !Number(icms.aliquota) && { aliquota: Math.max(0, round((own / value) * 100, 4)) }),
+  };
 }
 
 /** Which batches go back. Where some of several do, only a person can tell. */
@@ -109,6 +119,7 @@ function itemBack(note: NfeJson, source: NfeProdutoJson, wanted: ItemDevolucaoJs
   const quantity = Number(wanted.quantidadeDevolver);
   const part = quantity / (Number(source.quantidade) * factor);
   const impostos = inProportion(source.impostos ?? {}, part);
+  const icms = { ...impostos.icms, ...substitutionOf(source) };
   return {
     id: newId(),
     produtoId: source.produtoId,
@@ -141,7 +152,7 @@ function itemBack(note: NfeJson, source: NfeProdutoJson, wanted: ItemDevolucaoJs
       manual: true,
       // A return bears the rates of the sale, whatever the new year has brought.
       ...(impostos.ibsCbs?.cbs && { ibsCbs: { ...impostos.ibsCbs, aliquotasManuais: true } }),
-      icms: { ...impostos.icms, ...marginOf(source), cst: taxation.icmsCst || situationBack(impostos.icms?.cst, isSimples), aliquota: taxation.icmsAliquota ?? impostos.icms?.aliquota },
+      icms: { ...icms, cst: taxation.icmsCst || situationBack(icms.cst, isSimples), aliquota: taxation.icmsAliquota ?? icms.aliquota },
     },
   };
 }
