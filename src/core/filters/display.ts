@@ -8,6 +8,8 @@ import { findDatePreset } from "./datePresets";
 const DAY = /^\d{4}-\d{2}-\d{2}$/;
 
 export const isDayText = (value: unknown): value is string => typeof value === "string" && DAY.test(value);
+/** Lists are filtered by such dates, as of titles, for days to come as well as for those gone by. */
+export const daysOf = (fieldName: string) => /venc|due|previs|expect|expir|valid/i.test(fieldName) && "either";
 export const isDateType = (fieldType?: string) => fieldType === "DATE" || fieldType === "DATE_TIME";
 export const isNumberType = (fieldType?: string) => fieldType === "INT" || fieldType === "FLOAT";
 

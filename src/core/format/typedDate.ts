@@ -17,13 +17,16 @@ function dayParts(text: string): string[] | undefined {
 
 const TIME = /[ T,]+(\d{1,2})(?:[:h]?(\d{2}))?(?::(\d{2}))?h?$/;
 
+/** Where days are typed that have gone by, that are to come, or that may be either. */
+export type DaysTyped = "past" | "upcoming" | "either";
+
 /**
  * The date that a person typed: "31/12/2024", "31/12/24", "311224", "31/12", with a time after a blank where
  * one is asked for; elsewhere a time that was copied along counts for nothing. Null for a text that is no date.
- * Without a year, "31/12" in January is that of the last year, and where days to come are typed, "05/01" in December that
- * of the next one.
+ * Without a year, "31/12" in January is that of the last year unless days to come are typed, and "05/01" in December that
+ * of the next one unless they have gone by.
  */
-export function readDate(text: string, withTime = false, now = new Date(), isUpcoming = false): Date | null {
+export function readDate(text: string, withTime = false, now = new Date(), days: DaysTyped = "past"): Date | null {
   const typed = text.trim();
   const whole = dayParts(typed);
   const time = whole ? null : TIME.exec(typed);
@@ -31,7 +34,7 @@ export function readDate(text: string, withTime = false, now = new Date(), isUpc
   if (!parts) return null;
   const [day, month] = [Number(parts[0]), Number(parts[1])];
   const monthsAhead = month - 1 - now.getMonth();
-  const otherYear = isUpcoming ? Number(monthsAhead < -6) : -Number(monthsAhead > 6);
+  const otherYear = Number(days !== "past" && monthsAhead < -6) - Number(days !== "upcoming" && monthsAhead > 6);
   const year = parts[2] ? fullYear(parts[2], now) : now.getFullYear() + otherYear;
   const [hours, minutes, seconds] = [1, 2, 3].map((at) => Number((withTime && time?.[at]) || 0)) as [number, number, number];
   const date = new Date(year, month - 1, day, hours, minutes, seconds);

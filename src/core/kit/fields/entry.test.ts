@@ -91,8 +91,16 @@ describe("date box", () => {
     ["2027-07-31", "15/01", "15/01/2027"],
   ])("on %s takes the due date %o for %s", async (today, text, shown) => {
     vi.useFakeTimers({ toFake: ["Date"], now: new Date(`${today}T15:00:00Z`) });
-    expect(await enter(mount(DateTimeBox, { props: { type: "date", upcoming: true } }), text)).toBe(shown);
+    expect(await enter(mount(DateTimeBox, { props: { type: "date" }, attrs: { upcoming: "" } }), text)).toBe(shown);
     vi.useRealTimers();
+  });
+
+  it.each([
+    ["2026-12-20", "10/01", "10/01/2027"],
+    ["2025-03-01", "30/04", "30/04/2025"],
+    ["2026-12-01", "31/12", "31/12/2026"],
+  ])("a period that begins on %s ends on %o after it", async (min, text, shown) => {
+    expect(await enter(mount(DateTimeBox, { props: { type: "date", min } }), text)).toBe(shown);
   });
 
   it("keeps a text that is no date, and hands over none", async () => {

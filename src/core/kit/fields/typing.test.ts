@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { applyMask, caretAfter } from "./textMask";
-import { readDate } from "@/core/format/typedDate";
+import { readDate, type DaysTyped } from "@/core/format/typedDate";
 import { NumberReader, numberStyle, readNumber, writeNumber, type NumberFormat } from "./typedNumber";
 
 describe("numbers", () => {
@@ -101,13 +101,13 @@ describe("dates", () => {
   });
 
   it.each([
-    ["31/12", "2027-01-04", "31/12/2026", "31/12/2027"],
-    ["05/01", "2027-01-04", "05/01/2027", "05/01/2027"],
-    ["05/01", "2026-12-30", "05/01/2026", "05/01/2027"],
-    ["30/06", "2026-12-30", "30/06/2026", "30/06/2026"],
-  ])("finds the year of %o on %s", (text, day, past, upcoming) => {
-    const read = (isUpcoming: boolean) => readDate(text, false, new Date(`${day}T12:00`), isUpcoming)?.toLocaleDateString("pt-BR");
-    expect([read(false), read(true)]).toEqual([past, upcoming]);
+    ["31/12", "2027-01-04", [2026, 2027, 2026]],
+    ["05/01", "2027-01-04", [2027, 2027, 2027]],
+    ["05/01", "2026-12-30", [2026, 2027, 2027]],
+    ["30/06", "2026-12-30", [2026, 2026, 2026]],
+  ])("finds the year of %o on %s", (text, day, years) => {
+    const read = (days: DaysTyped) => readDate(text, false, new Date(`${day}T12:00`), days)?.getFullYear();
+    expect([read("past"), read("upcoming"), read("either")]).toEqual(years);
   });
 
   it.each([
