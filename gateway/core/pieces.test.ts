@@ -45,7 +45,7 @@ it("others get their turn between, and each record is changed once, whatever sto
   await startClock(store)();
   expect(namesOf(ids)).toBe("a! b! c! fixed e! f! fixed h! i! j!");
   // Nobody has answered her.
-  expect(inboxOf(context, "ana")).toMatchObject([{ title: "Crescimento: completa", body: expect.stringContaining("Ficou sem alteração: Esta fica como está.") }]);
+  expect(inboxOf(context, "ana")).toMatchObject([{ title: "Crescimento: terminou com recusas", body: expect.stringContaining("Ficou sem alteração: Esta fica como está.") }]);
   await startClock(store)();
   expect(namesOf(ids)).toBe("a! b! c! fixed e! f! fixed h! i! j!");
 });

@@ -129,8 +129,9 @@ export function inPieces<Request extends object, Result>(name: string, title: st
 /** Whoever had asked for it got no answer. */
 function tellEnded(context: Context, { name, userId }: Plan, { refused }: Outcome<unknown>): void {
   if (!userId) return;
-  const left = refused.length ? ` Ficou sem alteração: ${refused.slice(0, 10).map(({ message }) => message).join(" ")}${refused.length > 10 ? ` E mais ${refused.length - 10}.` : ""}` : "";
-  notify(context, { event: ended, title: `${changes.get(name)!.title}: completa`, body: `O sistema parou no meio e terminou agora. Não é preciso fazer de novo.${left}` }, [userId]);
+  const left = `Ficou sem alteração: ${refused.slice(0, 10).map(({ message }) => message).join(" ")}${refused.length > 10 ? ` E mais ${refused.length - 10}.` : ""}`;
+  const [end, rest] = refused.length ? ["terminou com recusas", left] : ["completa", "Não é preciso fazer de novo."];
+  notify(context, { event: ended, title: `${changes.get(name)!.title}: ${end}`, body: `O sistema parou no meio e terminou agora. ${rest}` }, [userId]);
 }
 
 /** Finishes what a stop has interrupted. */
