@@ -113,7 +113,11 @@ rule(StockMovementService.method.delete, async (request, context, generic) =>
   inTurn(context, () => {
     const movement = movements(context).get(request.id ?? "");
     if (movement.situacao === "FINALIZADA") throw invalid(`${labelOf(movement)} está finalizada. Cancele em vez de excluir.`);
-    return generic({ id: movement.id });
+    return context.transaction(() => {
+      takeBackTitles(context, { origem: ORIGIN, origemId: movement.id! }, "Exclusão", { remove: true });
+      reverseStock(context, documentOf(movement));
+      return generic({ id: movement.id });
+    });
   }),
 );
 
@@ -137,7 +141,10 @@ rule(StockMovementService.method.updateProduto, ({ movementId = "", itemId = "",
 );
 
 rule(StockMovementService.method.deleteProduto, ({ movementId = "", itemId = "" }, context) =>
-  changeItems(context, movementId, (items) => items.filter(({ id }) => id !== itemId)),
+  changeItems(context, movementId, (items, movement) => {
+    reverseStock(context, documentOf(movement), [itemId]);
+    return items.filter(({ id }) => id !== itemId);
+  }),
 );
 
 /** The document changes no more, and what is owed for it has its payables. */
@@ -173,13 +180,15 @@ function move(context: Context, movement: StockMovementJson, item: ItemJson): vo
   moveStock(context, documentOf(movement), [{ ...line, ...(isEntry && { custoUnitario: valorUnitario }) }]);
 }
 
-/** A line was refused after others had moved: the document can be mended, and they go back. */
+/**
+ * A line was refused after others had moved: the document can be mended, and they go back. What was sold or paid meanwhile
+ * stays: it serves the next attempt, and can be taken out of the document no more than out of a booked one.
+ */
 function reopen(context: Context, movement: StockMovementJson): void {
   const { dataHoraMovimento: _, ...rest } = movement;
   try {
     takeBackTitles(context, { origem: ORIGIN, origemId: movement.id! }, "Finalização recusada", { remove: true });
   } catch (error) {
-    // One that somebody has paid already stays, and serves the next attempt.
     if (!(error instanceof Refusal)) throw error;
   }
   movements(context).update(movement.id!, { ...rest, parcelas: numbered(rest.parcelas), situacao: "PENDENTE" });

@@ -1,4 +1,5 @@
 import "../../core/zone.ts";
+import { setImmediate as breath } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
@@ -91,6 +92,27 @@ it("a long entry is booked in pieces, and yet whole or not at all, whatever stop
   clock.mockRestore();
   expect([stock("mel"), stock("cafe"), payables(id).length]).toEqual([before[0]! + 12, before[1]! + 20, 3]);
   await ask("/cancela", { movementId: id, motivo: "Engano" });
+});
+
+it("what was sold while its entry was booked keeps that entry's line and payables, though another line was refused", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Rádio", hasSerialControl: true }, "radio");
+  const { id = "" } = await ask("", { stockMovement: { type: 0, pessoa: { nome: "Importadora" }, parcelas: [{ valor: 90 }] } });
+  const add = (item: object) => ask("/add-produto", { movementId: id, item: { quantidade: 1, valorUnitario: 90, ...item } });
+  await add({ id: "1", produtoId: "radio", serial: { serialNumbers: ["R1"] } });
+  await add({ id: "2", produtoId: "camiseta" });
+  let now = 0;
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
+  const booking = outcome(ask("/finaliza", { movementId: id }));
+  while (!stock("radio")) await breath();
+  moveStock(ana, { origem: "VENDA", origemId: "v2" }, [{ lineId: "1", produtoId: "radio", quantidade: -1, serial: { serialNumbers: ["R1"] } }]);
+  bookPayment(ana, payables(id)[0].id!, {});
+  expect(await booking).toContain("Escolha a variação de Camiseta");
+  expect(await outcome(ask("/delete-produto", { movementId: id, itemId: "1" }))).toContain("a entrada dela não pode ser estornada");
+  expect(await outcome(ask(`/${id}`, {}, "DELETE"))).toContain("tem pagamentos");
+  await ask("/delete-produto", { movementId: id, itemId: "2" });
+  expect(await ask("/finaliza", { movementId: id })).toMatchObject({ situacao: "FINALIZADA" });
+  clock.mockRestore();
+  expect([stock("radio"), ana.records(ContasSchema).count({ match: { origemId: id } })]).toEqual([0, 1]);
 });
 
 it("an entry owes nothing to nobody", async () => {
