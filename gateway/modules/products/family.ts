@@ -1,6 +1,7 @@
 /** Families of products: the parent holds the combinations, and one child product stands for each of them. */
 import { ProdutoSchema, type ProdutoJson, type ProdutoVariationJson, type VariationEntryJson } from "#schema/produto/produto_pb.js";
 import { isDeepStrictEqual } from "node:util";
+import { isKit } from "../../../src/modules/products/shared/composition.ts";
 import { combinationKey, combinationName, variationLineName } from "../../../src/modules/products/shared/variations.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -34,17 +35,19 @@ function keyed(variations: Record<string, VariationEntryJson>): Map<string, Vari
 
 type Recipe = Pick<ProdutoJson, "composto" | "composicaoFixa" | "composicao" | "rendimento" | "precoCusto">;
 
-/** How a product is made before it is sold. A kit's variations are goods themselves, not put together at the sale. */
 const recipeOf = ({ composto, composicaoFixa, composicao = [], rendimento, precoCusto }: ProdutoJson = {}): Recipe | undefined =>
-  composto && composicaoFixa && composicao.length ? { composto, composicaoFixa, composicao, rendimento, precoCusto } : undefined;
+  composto && composicao.length ? { composto, composicaoFixa, composicao, rendimento, precoCusto } : undefined;
+
+/** What variations take from their product. Those of a kit are goods themselves, not put together at the sale. */
+const recipeForAll = (parent: ProdutoJson) => (isKit(parent) ? undefined : recipeOf(parent));
 
 const amountsOf = ({ composicao = [], rendimento }: Recipe) => [rendimento || 1, composicao.map(({ itemId, quantidade, perdaPercentual }) => [itemId, quantidade, perdaPercentual || 0])];
 
 /** A variation is made as its product is, until it gets a recipe of its own: a larger size takes more cloth. */
 function recipeFor(parent: ProdutoJson, before: ProdutoJson, stored: ProdutoJson | undefined): Recipe {
-  const [own, followed] = [recipeOf(stored), recipeOf(before)];
+  const [own, followed] = [recipeOf(stored), recipeForAll(before)];
   const isOwn = own && !(followed && isDeepStrictEqual(amountsOf(own), amountsOf(followed)));
-  return (isOwn ? own : recipeOf(parent)) ?? { composto: false, composicao: [] };
+  return (isOwn ? own : recipeForAll(parent)) ?? { composto: false, composicao: [] };
 }
 
 function childOf(parent: ProdutoJson, before: ProdutoJson, stored: ProdutoJson | undefined, key: string, entry: VariationEntryJson): ProdutoJson {
@@ -77,6 +80,18 @@ const isAlike = (a: ProdutoJson, b: ProdutoJson) => {
   return isDeepStrictEqual(JSON.parse(JSON.stringify(left)), JSON.parse(JSON.stringify(right)));
 };
 
+/** Variations that were taken out of the family, for new entries: who enters a combination again means the same goods. */
+function leftOut(context: Context, { id = "" }: ProdutoJson, wanted: readonly VariationEntryJson[]): ProdutoJson[] {
+  if (!id || wanted.every((entry) => entry.id)) return [];
+  const kept = new Set(wanted.map((entry) => entry.id));
+  return context.records(ProdutoSchema).list({ match: { "variation.parentId": id } }).filter((child) => !kept.has(child.id));
+}
+
+/** It comes back with its codes, which are on the goods. */
+const broughtBack = (entry: VariationEntryJson, { codigoBarra, variation }: ProdutoJson): VariationEntryJson => ({
+  ...entry, barcode: entry.barcode || codigoBarra, sku: entry.sku || variation?.sku, code: entry.code || variation?.code,
+});
+
 /**
  * Brings the children of a parent in line with its combinations. A child is found by the entry's id, so that it stays the
  * same product when "M" becomes "G"; one whose entry is gone stays in documents and stock, but is no longer sold.
@@ -89,8 +104,10 @@ export function settleFamily(context: Context, parent: ProdutoJson, stored: Prod
   const kept = new Set<string>();
   const variations: Record<string, VariationEntryJson> = {};
   const counted: { id: string; quantity: number }[] = [];
-  for (const [key, entry] of keyed(wanted)) {
-    const known = entry.id ? records.find(entry.id) : undefined;
+  const out = leftOut(context, stored, Object.values(wanted));
+  for (const [key, sent] of keyed(wanted)) {
+    const known = sent.id ? records.find(sent.id) : out.find(({ variation }) => variation?.variationKey === key);
+    const entry = known && !sent.id ? broughtBack(sent, known) : sent;
     if (entry.id && known?.variation?.parentId !== parent.id) throw invalid("Esta variação é de outro produto.", "produto.variations");
     const child = settleProduct(childOf(parent, stored, known, key, entry), context, known);
     const id = known?.id ?? newId();

@@ -186,6 +186,16 @@ describe("variations", () => {
     expect(get(medium.id).nome).toBe("Avental - Azul, GG");
   });
 
+  it("come back with their stock and codes when a combination that was taken out is entered again", async () => {
+    const socks = await create({ nome: "Meia", variations: { a: entry("Azul", "M", { quantity: 5, barcode: "7891000000098", sku: "ME-1" }), b: entry("Azul", "G") } });
+    const medium = inFamily(socks, "Azul, M");
+    const { id: _, quantity: __, ...large } = inFamily(socks, "Azul, G");
+    await save({ ...socks, variations: { b: inFamily(socks, "Azul, G") } });
+    const again = await save({ ...get(socks.id), variations: { a: entry("azul", "M"), b: inFamily(socks, "Azul, G") } });
+    expect(Object.values(again.variations!)).toMatchObject([{ id: medium.id, quantity: 5, barcode: "7891000000098", sku: "ME-1", active: true }, large]);
+    expect(get(medium.id)).toMatchObject({ situacao: "ATIVO", codigoBarra: "7891000000098" });
+  });
+
   it("are made by the recipe of their product, until one of them has its own", async () => {
     const cloth = await create({ nome: "Malha", un: "M", precoCusto: 10 });
     const recipe = (quantidade: number) => ({ composto: true, composicaoFixa: true, composicao: [{ itemId: cloth.id, quantidade, valorUnitario: 10 }] });
@@ -197,9 +207,13 @@ describe("variations", () => {
     expect(cloths()).toEqual([0.9, 1.3]);
     await save({ ...get(shirt.id), composto: false, composicao: [] });
     expect(cloths()).toEqual([undefined, 1.3]);
-    // A set that is put together at the sale is no recipe.
-    const set = await create({ nome: "Conjunto", ...recipe(1), composicaoFixa: false, variations: { a: entry("Azul", "M") } });
+    // A set that is put together at the sale is no recipe, but one of its variations may be such a set.
+    const set = await create({ nome: "Conjunto", ...recipe(1), composicaoFixa: false, variations: { a: entry("Azul", "M"), b: entry("Azul", "G") } });
+    const three = { ...recipe(3), composicaoFixa: false };
+    await save({ ...get(inFamily(set, "Azul, G").id), ...three });
+    await save({ ...get(set.id), valorUnitario: 50 });
     expect(get(inFamily(set, "Azul, M").id).composto).toBe(false);
+    expect(get(inFamily(set, "Azul, G").id)).toMatchObject({ composto: true, composicaoFixa: false, composicao: [{ quantidade: 3 }] });
   });
 
   it("are each there once, hide from searches and show on request", async () => {

@@ -11,6 +11,8 @@ import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { rule } from "../../core/rules.ts";
 import { withLoss } from "../production/shared/recipe.ts";
+import { ownCode } from "../products/shared/find.ts";
+import { parentOf } from "../products/shared/prices.ts";
 import { makePurchaseOrders, type PurchaseRow, quantitiesOnOrder } from "../purchasing/shared/orders.ts";
 import { makeQuotation } from "../purchasing/shared/quotations.ts";
 
@@ -92,9 +94,8 @@ function analyse(context: Context, { method, categoryIds = [], productIds = [], 
   for (const product of context.records(ProdutoSchema).iterate(query)) {
     // Variations are bought, not what they have in common.
     if (Object.values(product.variations ?? {}).some(({ active }) => active)) continue;
-    const { id = "", nome, codigoProduto, un, quantidadeEstoqueTotal: stock = 0, quantidadeMinima: minimum = 0, quantidadeMaxima: maximum = 0 } = product;
-    const parentId = codigoProduto ? undefined : product.variation?.parentId;
-    const productCode = parentId ? context.records(ProdutoSchema).find(parentId)?.codigoProduto : codigoProduto;
+    const { id = "", nome, un, quantidadeEstoqueTotal: stock = 0, quantidadeMinima: minimum = 0, quantidadeMaxima: maximum = 0 } = product;
+    const productCode = ownCode(product) || parentOf(context, product)?.codigoProduto;
     const soldQuantity = sold(id);
     const dailySales = analysisWindowDays ? soldQuantity / analysisWindowDays : 0;
     const ordered = onOrder.get(id) ?? 0;
@@ -126,7 +127,7 @@ function inputsOf(context: Context, { product, row }: Analysed, spare: Map<strin
     spare.set(produtoId, Math.max(0, free - quantidade));
     const suggestedQuantity = toBuy(quantidade - free, part);
     return [{
-      productId: produtoId, sourceProductId: product.id, sourceProductName: product.nome, productCode: part.codigoProduto, productName: part.nome, unit: part.un,
+      productId: produtoId, sourceProductId: product.id, sourceProductName: product.nome, productCode: ownCode(part), productName: part.nome, unit: part.un,
       suggestedQuantity, quantity: suggestedQuantity, stockQuantity: part.quantidadeEstoqueTotal, fractional: part.isFracionavel,
     }];
   });

@@ -71,7 +71,7 @@ export function settledInputs(context: Context, inputs: readonly ProductionInput
     return {
       ...input,
       id,
-      ...(part && { productName: part.nome, productCode: part.codigoProduto, unit: part.un }),
+      ...(part && { productName: part.nome, productCode: ownCode(part), unit: part.un }),
       unitCost: known?.consumedQuantity ? known.unitCost : part ? costOf(context, part) : known?.unitCost,
       consumedQuantity: known?.consumedQuantity ?? 0,
       consumedCost: known?.consumedCost ?? 0,

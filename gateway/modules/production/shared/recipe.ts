@@ -8,6 +8,7 @@ import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
+import { ownCode } from "../../products/shared/find.ts";
 import { isStandard, stockLocation } from "../../stock/shared/locations.ts";
 
 /** The product, if it can be made here. Whoever names the inputs needs no recipe. */
@@ -67,7 +68,7 @@ function collect(context: Context, product: ProdutoJson, explode: boolean, { pat
       {
         productId: input.id,
         productName: input.nome,
-        productCode: input.codigoProduto,
+        productCode: ownCode(input),
         unit: input.un,
         // 25 kg for 33 kg of bread are 50 kg for 66, to the gram.
         quantityPerUnit: round(quantityPerUnit, 10),
