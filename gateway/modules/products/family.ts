@@ -1,8 +1,9 @@
 /** Families of products: the parent holds the combinations, and one child product stands for each of them. */
 import { ProdutoSchema, type ProdutoJson, type ProdutoVariationJson, type VariationEntryJson } from "#schema/produto/produto_pb.js";
+import { VariationSchema } from "#schema/variation/variation_pb.js";
 import { isDeepStrictEqual } from "node:util";
 import { isKit } from "../../../src/modules/products/shared/composition.ts";
-import { combinationKey, combinationName, variationLineName } from "../../../src/modules/products/shared/variations.ts";
+import { byTemplate, combinationKey, combinationName, toRows, variationLineName } from "../../../src/modules/products/shared/variations.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -122,7 +123,9 @@ export function settleFamily(context: Context, parent: ProdutoJson, stored: Prod
     const gone = kept.has(id) ? undefined : records.find(id);
     if (gone && gone.situacao !== "INATIVO") records.update(id, { ...gone, situacao: "INATIVO" });
   }
-  const settled = records.update(parent.id!, { ...parent, variations });
+  const compare = byTemplate(toRows(context.records(VariationSchema).find(parent.variation?.templateId ?? "")?.attributes));
+  const inOrder = Object.entries(variations).toSorted(([, a], [, b]) => compare(a.attributes, b.attributes));
+  const settled = records.update(parent.id!, { ...parent, variations: Object.fromEntries(inOrder) });
   for (const { id, quantity } of counted) count(context, settled, id, quantity);
   return records.get(parent.id!);
 }

@@ -13,6 +13,7 @@ import type { PrecoResolvidoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { OrgGroupSchema } from "#schema/org/org_group_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { VariationSchema } from "#schema/variation/variation_pb.js";
 import { afterAll, describe, expect, it, vi } from "vitest";
 import { runners } from "../../core/beside.ts";
 import { findRoute } from "../../core/routes.ts";
@@ -184,6 +185,13 @@ describe("variations", () => {
     expect(Object.keys(renamed.variations!)).toHaveLength(1);
     expect(get(inFamily(apron, "Azul, G").id).situacao).toBe("INATIVO");
     expect(get(medium.id).nome).toBe("Avental - Azul, GG");
+  });
+
+  it("stand in the order of their template, whichever was changed last", async () => {
+    const template = context.records(VariationSchema).create({ name: "Tamanhos", attributes: { Tamanho: { order: 2, values: ["P", "M", "G"] }, Cor: { order: 1, values: ["Preto", "Azul"] } } });
+    const [small, medium, blue, own] = [entry("Preto", "P"), entry("Preto", "M"), entry("Azul", "P"), entry("Preto", "Único")];
+    const shirt = await create({ nome: "Polo", variation: { templateId: template.id }, variations: { own, blue, medium, small } });
+    expect(Object.values(shirt.variations!).map(({ displayName }) => displayName)).toEqual(["Preto, P", "Preto, M", "Preto, Único", "Azul, P"]);
   });
 
   it("come back with their stock and codes when a combination that was taken out is entered again", async () => {

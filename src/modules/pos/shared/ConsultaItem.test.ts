@@ -83,6 +83,32 @@ it("an order takes a run of sizes at once, each at the customer's price; the til
   expect(entry.findComponent({ name: "SelectVariationDialog" }).props("modelValue")).toBe(true);
 });
 
+it("a stock document takes each size at what that one has cost, also where the costs arrive late", async () => {
+  const { add, entry, enter, wait } = await show({ precoDeCusto: true });
+  let answer = (_costs: unknown) => {};
+  const run = [{ id: "s-m", displayName: "M", quantity: 2, valorUnitario: 50 }];
+  const own = { ...shirt, precoCusto: 8 };
+  vi.spyOn(httpClient, "request").mockImplementation(({ data }) => {
+    const { ids } = (data ?? {}) as { ids?: string[] };
+    if (!ids) return Promise.resolve({ data: { produtoList: [own] }, headers: {} } as never);
+    return new Promise((resolve) => (answer = (produtoList) => resolve({ data: { produtoList }, headers: {} } as never)));
+  });
+  await enter("camiseta");
+  entry.findComponent({ name: "VariationGridDialog" }).vm.$emit("selected", run);
+  await wait();
+  expect(add).not.toHaveBeenCalled();
+  answer([{ id: "s-m", custoMedio: 12.5, precoCusto: 8 }]);
+  await vi.waitFor(() => expect(add).toHaveBeenCalled());
+  expect(add.mock.calls[0]![0]).toMatchObject({ variationProductId: "s-m", quantidade: 2, valorUnitario: 12.5 });
+});
+
+it("what is described at each sale is asked for one by one, also where it has sizes", async () => {
+  const { entry, enter } = await show({ venda: { id: "v" } });
+  vi.spyOn(httpClient, "request").mockResolvedValue({ data: { produtoList: [{ ...shirt, descricaoAdicionalVenda: true }] }, headers: {} } as never);
+  await enter("camiseta");
+  expect(entry.findComponent({ name: "SelectVariationDialog" }).props("modelValue")).toBe(true);
+});
+
 it("Enter finds the word as it stands now, not what was listed for its beginning", async () => {
   const { entry, field, enter } = await show();
   await field.setValue("ca");

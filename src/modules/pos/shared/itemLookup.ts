@@ -117,8 +117,8 @@ interface LookupOptions {
   readonly precoDeCusto?: boolean;
 }
 
-/** What one unit costs the company, as far as it knows. */
-const costOf = ({ precoUltimaCompra, precoCusto, custoMedio }: ProdutoJson): number => Number(precoUltimaCompra || precoCusto || custoMedio || 0);
+/** What one unit costs the company, as far as it knows: what was paid or spent on it comes before what the register says. */
+const costOf = ({ precoUltimaCompra, precoCusto, custoMedio }: ProdutoJson): number => Number(precoUltimaCompra || custoMedio || precoCusto || 0);
 
 /** `options` may change while it works, as a component's props do; only what kind of item it finds stays. */
 export function useItemLookup(options: LookupOptions) {
@@ -173,5 +173,12 @@ export function useItemLookup(options: LookupOptions) {
       .map((hit) => ({ ...hit, quantidade: label.peso ? fromKilos(label.peso, hit) : calculaQuantidade(label.total!, Number(hit.valorUnitario) || 1) }));
   }
 
-  return { find, findCode, findProduct };
+  /** Of variations, each of which was bought or made at a cost of its own. */
+  async function costsOf(ids: readonly string[]): Promise<number[]> {
+    const { produtoList = [] } = await transport.call(ProdutoService.list, { ids: [...ids] });
+    const costs = new Map(produtoList.map((product) => [product.id, costOf(product)]));
+    return ids.map((id) => costs.get(id) ?? 0);
+  }
+
+  return { find, findCode, findProduct, costsOf };
 }

@@ -1,7 +1,7 @@
 /** The combinations of a product as rows, and a typed row as an entry of the product. */
 import type { ProdutoJson, VariationEntryJson } from "#schema/produto/produto_pb.js";
 import { toNumber } from "@/core/format/numbers";
-import { combinationKey, combinationName } from "../shared/variations";
+import { type AttributeRow, byTemplate, combinationKey, combinationName } from "../shared/variations";
 
 export interface VariationRow {
   key: string;
@@ -39,18 +39,12 @@ export function toRow(child: ProdutoJson): VariationRow {
 }
 
 /** Children as rows, in the order in which the template names their values. */
-export function toVariationRows(children: readonly ProdutoJson[], attributes: readonly { name: string; values: string[] }[]): VariationRow[] {
-  const place = (row: VariationRow) =>
-    attributes.map(({ name, values }) => {
-      const index = values.indexOf(row.attributes[name] ?? "");
-      return index < 0 ? values.length : index;
-    });
+export function toVariationRows(children: readonly ProdutoJson[], attributes: readonly AttributeRow[]): VariationRow[] {
+  const compare = byTemplate(attributes);
   return children
     .filter(({ variation }) => variation?.isVariationChild)
     .map(toRow)
-    .map((row) => ({ row, place: place(row) }))
-    .sort((a, b) => a.place.reduce((order, value, index) => order || value - b.place[index], 0) || a.row.displayName!.localeCompare(b.row.displayName!, "pt-BR"))
-    .map(({ row }) => row);
+    .sort((a, b) => compare(a.attributes, b.attributes) || a.displayName!.localeCompare(b.displayName!, "pt-BR"));
 }
 
 export const MISSING = "Preencha todos os atributos da variação.";

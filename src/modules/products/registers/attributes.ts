@@ -1,15 +1,6 @@
 /** The attributes of a variation as rows that can be dragged: the record keeps them in a map with their places. */
 import type { VariationJson } from "#schema/variation/variation_pb.js";
-
-export interface AttributeRow {
-  name: string;
-  values: string[];
-}
-
-export const toRows = (attributes: VariationJson["attributes"] = {}): AttributeRow[] =>
-  Object.entries(attributes)
-    .sort(([, a], [, b]) => (a.order ?? 0) - (b.order ?? 0))
-    .map(([name, { values = [] }]) => ({ name, values: [...values] }));
+import type { AttributeRow } from "../shared/variations";
 
 /** Rows without a name wait for one; of two with the same name the first counts. */
 export function toAttributes(rows: readonly AttributeRow[]): NonNullable<VariationJson["attributes"]> {

@@ -1,5 +1,5 @@
 /** Ready-made variations by branch of business. */
-import type { AttributeRow } from "./attributes";
+import type { AttributeRow } from "../shared/variations";
 
 export interface Segment {
   key: string;
