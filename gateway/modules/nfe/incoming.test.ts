@@ -4,7 +4,7 @@ import "./emission.rules.ts";
 import "./incoming.rules.ts";
 import "./nfe.rules.ts";
 import "./returns.rules.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
@@ -121,36 +121,8 @@ it("a note goes from its issuer to the buyer's stock and payables, once, and all
   expect(shop.records(ProdutoSchema).get(product.id!).quantidadeEstoqueTotal).toBe(90);
 });
 
-it("goods that go back are no longer owed to their supplier, and he owes what was paid for them", async () => {
-  const sent = await sendNote();
-  const shop = companies.as("shop.admin");
-  const { nfe: { id, produtos: [item] = [] } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: sent.chave });
-  await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados: true });
-  const result = () => sum(Array.from(earnings(shop, { start: new Date(0), end: new Date("2100"), isCash: false, currency: "BRL" }), ({ amount }) => fromCents(amount)));
-  const spent = result();
-  const own = payablesOf(id).map((title) => title.id!);
-  const open = () => own.map((title) => titles(shop).get(title).valorAberto ?? 0);
-  const giveBack = async (quantidadeDevolver: number) => {
-    const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [id], force: true, itensADevolver: [{ id: item.id, un: "CX", quantidadeDevolver }] });
-    return (await ask("shop", "POST", `/nfe/${nfe.id}/emitir`)).nfe;
-  };
-  const credits = () => titles(shop).list({ match: { tipo: "rec", situacao: "PENDENTE" } }).map(({ valor, pessoaCpfCnpj }) => [valor, pessoaCpfCnpj]);
-
-  await giveBack(2);
-  expect([open(), credits(), result() - spent]).toEqual([[360, 600], [], 240]);
-  bookPayment(shop, own[0], {});
-  expect(await outcome(ask("shop", "POST", `/nfe-entrada/${id}/desfazer-aceite`))).toContain("tem uma devolução");
-  const rest = await giveBack(8);
-  expect([open(), credits(), result() - spent]).toEqual([[0, 0], [[360, "12345678000195"]], 1200]);
-  expect(rest.eventos!.map(({ descricao }) => descricao).join()).toMatch(/600,00 a menos na conta a pagar nº \d+, R\$.360,00 a receber do fornecedor/);
-  expect(moneyFaults(shop)).toEqual([]);
-  await ask("shop", "POST", `/nfe/${rest.id}/cancelar`, { motivoCancelamento: "Mercadoria ficou na loja" });
-  expect([open(), credits(), result() - spent]).toEqual([[0, 600], [], 240]);
-  expect(moneyFaults(shop)).toEqual([]);
-});
-
-it("goods are owed again once their return is cancelled, wherever their payables have gone, and though the supplier has paid for them", async () => {
-  const shop = companies.as("shop.admin");
+/** Ten boxes at 120.00 in two instalments, of which some go back. */
+async function purchase() {
   const { chave } = await sendNote();
   const { nfe: { id, produtos: [item] = [] } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
   await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados: true });
@@ -158,28 +130,81 @@ it("goods are owed again once their return is cancelled, wherever their payables
     const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [id], force: true, itensADevolver: [{ id: item.id, un: "CX", quantidadeDevolver }] });
     return (await ask("shop", "POST", `/nfe/${nfe.id}/emitir`)).nfe;
   };
-  const cancel = (note: NfeJson) => ask("shop", "POST", `/nfe/${note.id}/cancelar`, { motivoCancelamento: "Mercadoria ficou na loja" });
-  const renegotiate = (list: ContasJson[]) => renegotiateTitles(shop, list.map((title) => titles(shop).get(title.id!)), { count: 1, firstDay: today(), total: 0, debt: 0 });
-  const owed = () => titles(shop).list({ match: { tipo: "pag", situacao: "PENDENTE", pessoaCpfCnpj: "12345678000195" } }).map(({ valorAberto }) => valorAberto!);
-  const others = sum(owed()) - 1200;
+  return { id, giveBack, payables: payablesOf(id) };
+}
+const cancelReturn = ({ id }: NfeJson) => ask("shop", "POST", `/nfe/${id}/cancelar`, { motivoCancelamento: "Mercadoria ficou na loja" });
 
-  const first = renegotiate(payablesOf(id));
-  const moved = await giveBack(2);
-  const [all] = renegotiate(first);
-  expect(sum(owed()) - others).toBe(960);
-  await cancel(moved);
-  expect(sum(owed()) - others).toBe(1200);
+it("goods that go back are no longer owed to their supplier, and he owes what was paid for them", async () => {
+  const shop = companies.as("shop.admin");
+  const result = () => sum(Array.from(earnings(shop, { start: new Date(0), end: new Date("2100"), isCash: false, currency: "BRL" }), ({ amount }) => fromCents(amount)));
+  const before = result();
+  const { id, giveBack, payables } = await purchase();
+  const spent = () => before - result();
+  const open = () => payables.map((title) => titles(shop).get(title.id!).valorAberto ?? 0);
+  const credits = () => titles(shop).list({ match: { tipo: "rec", situacao: "PENDENTE" } }).map(({ valor, pessoaCpfCnpj }) => [valor, pessoaCpfCnpj]);
 
-  bookPayment(shop, all.id!, {});
-  const paid = await giveBack(5);
-  const [credit] = titlesOf(shop, CREDIT, paid.id!);
-  expect([sum(owed()) - others, credit.valor]).toEqual([0, 360]);
-  bookPayment(shop, credit.id!, {});
-  await cancel(paid);
-  expect(sum(owed()) - others).toBe(600);
-  // He owes no more than was paid for them in the end.
-  expect(titlesOf(shop, CREDIT, (await giveBack(10)).id!).map(({ valor }) => valor)).toEqual([600]);
+  await giveBack(2);
+  expect([open(), credits(), spent()]).toEqual([[360, 600], [], 960]);
+  bookPayment(shop, payables[0].id!, {});
+  expect(await outcome(ask("shop", "POST", `/nfe-entrada/${id}/desfazer-aceite`))).toContain("tem uma devolução");
+  const rest = await giveBack(8);
+  expect([open(), credits(), spent()]).toEqual([[0, 0], [[360, "12345678000195"]], 0]);
+  expect(rest.eventos!.map(({ descricao }) => descricao).join()).toMatch(/600,00 a menos na conta a pagar nº \d+, R\$.360,00 a receber do fornecedor/);
   expect(moneyFaults(shop)).toEqual([]);
+  await cancelReturn(rest);
+  expect([open(), credits(), spent()]).toEqual([[0, 600], [], 960]);
+  expect(moneyFaults(shop)).toEqual([]);
+});
+
+describe("goods that go back after their payables were renegotiated", () => {
+  const renegotiate = (list: ContasJson[], total = 0) => {
+    const shop = companies.as("shop.admin");
+    return renegotiateTitles(shop, list.map(({ id = "" }) => titles(shop).get(id)), { count: 1, firstDay: today(), total, debt: 0 });
+  };
+  const owedNow = () => sum(titles(companies.as("shop.admin")).list({ match: { tipo: "pag", situacao: "PENDENTE" } }).map(({ valorAberto }) => valorAberto));
+  const creditFor = ({ id = "" }: NfeJson) => titlesOf(companies.as("shop.admin"), CREDIT, id).map(({ valor }) => valor);
+  let before = 0;
+  const owed = () => sum([owedNow(), -before]);
+  beforeEach(() => void (before = owedNow()));
+  afterEach(() => expect(moneyFaults(companies.as("shop.admin"))).toEqual([]));
+
+  it("are owed again once the return is cancelled, wherever the debt has gone, and though the supplier has paid for them", async () => {
+    const shop = companies.as("shop.admin");
+    const { giveBack, payables } = await purchase();
+    const first = renegotiate(payables);
+    const moved = await giveBack(2);
+    const [last] = renegotiate(first);
+    expect(owed()).toBe(960);
+    await cancelReturn(moved);
+    expect(owed()).toBe(1200);
+
+    bookPayment(shop, last.id!, {});
+    const paid = await giveBack(5);
+    expect([owed(), creditFor(paid)]).toEqual([0, [360]]);
+    bookPayment(shop, titlesOf(shop, CREDIT, paid.id!)[0].id!, {});
+    await cancelReturn(paid);
+    expect(owed()).toBe(600);
+    expect([creditFor(await giveBack(10)), owed()]).toEqual([[600], 0]);
+  });
+
+  it("are worth what they were, also beside another purchase that went back", async () => {
+    const [one, other] = [await purchase(), await purchase()];
+    const [both] = renegotiate([...one.payables, ...other.payables]);
+    await one.giveBack(10);
+    await other.giveBack(5);
+    expect(owed()).toBe(600);
+    bookPayment(companies.as("shop.admin"), both.id!, {});
+    expect(creditFor(await other.giveBack(5))).toEqual([600]);
+  });
+
+  it("are worth less where a part of the debt was let off", async () => {
+    const { giveBack, payables } = await purchase();
+    const [agreed] = renegotiate(payables, 900_00);
+    await giveBack(4);
+    expect(owed()).toBe(540);
+    bookPayment(companies.as("shop.admin"), agreed.id!, {});
+    expect(creditFor(await giveBack(6))).toEqual([540]);
+  });
 });
 
 it("a note with goods for sale and for own use is one payable for each instalment, on both accounts", async () => {

@@ -2,14 +2,13 @@
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
-import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, proportion, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { isBooked } from "../../titles/shared/debt.ts";
 import { givenForTitle, inAll } from "../../titles/shared/given.ts";
 import { withSuccessors } from "../../titles/shared/successors.ts";
-import { cancelPayment, lowerPayable, makeTitles, takeBackTitles, titlesOf } from "../../titles/shared/titles.ts";
+import { cancelPayment, lowerPayable, makeTitles, takeBackTitles, titles, titlesOf } from "../../titles/shared/titles.ts";
 import { labelOf, noteEvent, notes, orNoted } from "./notes.ts";
-import { returnsOf } from "./returns.ts";
 
 /** Origin of the payables that accepted notes make. */
 export const PURCHASE = "NFE_ENTRADA";
@@ -34,28 +33,30 @@ const likePurchase = ({ numero, pessoa }: NfeJson, [{ planoContaId, planoContaNo
   numDocumento: String(numero), pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, pessoaCpfCnpj: pessoa?.cpfCnpj, planoContaId, planoContaNome, centroCustoId, centroCustoNome,
 });
 
+/** What the goods were worth in the end: of a debt that was let off in part, the supplier gives back less. */
+function worthOf(context: Context, { total }: NfeJson, purchases: readonly NfeJson[]): Cents {
+  const owed = titles(context).list({ match: { origem: PURCHASE, origemId: purchases.map(({ id }) => id!) } });
+  const { money, returned, owed: open } = inAll(owed.map((title) => givenForTitle(context, title)));
+  return proportion(toCents(total), Math.round(money + returned + open), owed.reduce((cents, { valor }) => cents + toCents(valor), 0));
+}
+
 /** Answers what became of the money, in words. */
 function settle(context: Context, note: NfeJson, purchases: readonly NfeJson[], payables: readonly ContasJson[]): string {
-  const { id = "", total } = note;
-  const { money, owed } = inAll(payables.map((title) => givenForTitle(context, title)));
-  const others = new Set(purchases.flatMap((purchase) => returnsOf(context, purchase)).flatMap((other) => (other.id === id ? [] : other.id!)));
-  const credited = toCents(sum([...others].flatMap((other) => titlesOf(context, CREDIT, other)).map(({ valor }) => valor)));
   const told: string[] = [];
-  let open = Math.min(toCents(total), owed);
-  const credit = Math.min(toCents(total) - open, Math.max(0, money - credited));
+  let rest = worthOf(context, note, purchases);
   const living = withSuccessors(context, payables).filter(({ situacao }) => situacao === "PENDENTE");
   for (const title of living.toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!))) {
-    const amount = Math.min(open, toCents(title.valorAberto));
+    const amount = Math.min(rest, toCents(title.valorAberto));
     if (amount <= 0) continue;
     lowerPayable(context, title.id!, { id: paymentId(note, title), amount, reason: `Devolução, ${labelOf(note)}` });
     told.push(`${inReais(amount)} a menos na conta a pagar nº ${title.numero}`);
-    open -= amount;
+    rest -= amount;
   }
-  if (credit > 0) {
-    const [made] = makeTitles(context, { tipo: "rec", origem: CREDIT, origemId: id }, [
-      { ...likePurchase(note, payables), key: "credito", valor: fromCents(credit), descricao: `${labelOf(note)}: mercadorias devolvidas ao fornecedor` },
+  if (rest > 0) {
+    const [made] = makeTitles(context, { tipo: "rec", origem: CREDIT, origemId: note.id! }, [
+      { ...likePurchase(note, payables), key: "credito", valor: fromCents(rest), descricao: `${labelOf(note)}: mercadorias devolvidas ao fornecedor` },
     ]);
-    told.push(`${inReais(credit)} a receber do fornecedor na conta nº ${made.numero}`);
+    told.push(`${inReais(rest)} a receber do fornecedor na conta nº ${made.numero}`);
   }
   return told.join(", ");
 }

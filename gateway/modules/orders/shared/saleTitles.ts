@@ -23,7 +23,7 @@ function givenWith(context: Context, order: PedidoJson, payment: PedidoPagamento
   }
   const isCredit = payment.tipoPagamento === "CARTA CREDITO" || payment.usarCarteiraCashback;
   const cents = keptCents(order, payment);
-  return { money: isCredit ? 0 : cents, credit: isCredit ? cents : 0, owed: 0 };
+  return { money: isCredit ? 0 : cents, credit: isCredit ? cents : 0, returned: 0, owed: 0 };
 }
 
 /** By the customer: cards are owed by their acquirers. With what the sale's note has charged on top. */

@@ -72,11 +72,12 @@ export interface Refund {
 /** What the customer gets for goods worth `value`: no more than he has given for the sale, and no more cash than was money. */
 export function refundOf(context: Context, order: PedidoJson | undefined, value: Cents, except = ""): Refund {
   if (!order) return { cash: value, whole: value, owed: 0 };
-  const { money, credit, owed } = givenFor(context, order);
+  const given = givenFor(context, order);
+  const [money, owed, all] = [given.money, given.owed, given.money + given.credit + given.owed].map(Math.round);
   const others = finishedReturnsOf(context, order.id!).filter(({ id }) => id !== except);
   const cashBack = toCents(sum(others.map(({ valorDinheiro }) => valorDinheiro)));
   const lettersBack = others.reduce((cents, { cartaCreditoId }) => cents + (cartaCreditoId ? valueOfLetter(context, cartaCreditoId) : 0), 0);
-  const whole = Math.max(0, Math.min(value, money + credit + owed - cashBack - lettersBack));
+  const whole = Math.max(0, Math.min(value, all - cashBack - lettersBack));
   return { cash: Math.max(0, Math.min(whole, money - cashBack)), whole, owed };
 }
 

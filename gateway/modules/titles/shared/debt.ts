@@ -7,6 +7,9 @@ import { fromCents, multiply, percentOf, proportion, round, toCents, type Cents 
 
 export const isBooked = ({ situacao }: PagamentoJson): boolean => situacao !== "CANCELADO";
 
+/** Nobody paid: goods went back. */
+export const isReturn = ({ valor, valorDesconto }: PagamentoJson): boolean => !toCents(valor) && toCents(valorDesconto) > 0;
+
 /** What a payment took off the title's amount: not fine nor interest, but what was let off. */
 export const principalOf = ({ valor, valorMulta, valorJuros, valorDesconto }: PagamentoJson): Cents =>
   toCents(valor) - toCents(valorMulta) - toCents(valorJuros) + toCents(valorDesconto);

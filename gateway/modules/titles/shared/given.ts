@@ -1,35 +1,42 @@
 /** What was given for titles, also where others have taken their place. */
-import type { ContasJson } from "#schema/contas/contas_pb.js";
-import { proportion, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
+import { toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
-import { isBooked, principalLeft } from "./debt.ts";
+import { isBooked, isReturn, principalLeft, principalOf } from "./debt.ts";
 import { replacedBy, successorsOf } from "./successors.ts";
 import { methodOf } from "./titles.ts";
 
-/** Without fines and interest. What was let off is in none of them. */
+/** Without fines and interest. What was let off is in none of them. Shares of titles may have parts of a cent: only their sum is rounded. */
 export interface Given {
   money: Cents;
   /** With credit letters and cashback. */
   credit: Cents;
+  /** What goods that went back have taken off. */
+  returned: Cents;
   owed: Cents;
 }
 
+const nothing: Given = { money: 0, credit: 0, returned: 0, owed: 0 };
+
 export const inAll = (parts: readonly Given[]): Given =>
-  parts.reduce((sum, part) => ({ money: sum.money + part.money, credit: sum.credit + part.credit, owed: sum.owed + part.owed }), { money: 0, credit: 0, owed: 0 });
+  parts.reduce((sum, { money, credit, returned, owed }) => ({ money: sum.money + money, credit: sum.credit + credit, returned: sum.returned + returned, owed: sum.owed + owed }), nothing);
+
+function givenWith(context: Context, payment: PagamentoJson): Given {
+  if (isReturn(payment)) return { ...nothing, returned: principalOf(payment) };
+  const cents = toCents(payment.valor) - toCents(payment.valorMulta) - toCents(payment.valorJuros);
+  const isCredit = payment.cartaCreditoId || methodOf(context, payment.formaPagamentoId)?.usarCarteiraCashback;
+  return { ...nothing, [isCredit ? "credit" : "money"]: cents };
+}
 
 /** Of a title that others have taken the place of, its share of what was given for these. */
 export function givenForTitle(context: Context, title: ContasJson): Given {
-  const payments = (title.pagamentos ?? []).filter(isBooked).map((payment): Given => {
-    const cents = toCents(payment.valor) - toCents(payment.valorMulta) - toCents(payment.valorJuros);
-    const isCredit = Boolean(payment.cartaCreditoId || methodOf(context, payment.formaPagamentoId)?.usarCarteiraCashback);
-    return { money: isCredit ? 0 : cents, credit: isCredit ? cents : 0, owed: 0 };
-  });
+  const payments = (title.pagamentos ?? []).filter(isBooked).map((payment) => givenWith(context, payment));
   const successors = title.baixadoSistema ? successorsOf(context, title) : [];
-  if (!successors.length) return inAll([...payments, { money: 0, credit: 0, owed: title.situacao === "PENDENTE" ? toCents(title.valorAberto) : 0 }]);
+  if (!successors.length) return inAll([...payments, { ...nothing, owed: title.situacao === "PENDENTE" ? toCents(title.valorAberto) : 0 }]);
   const later = inAll(successors.map((successor) => givenForTitle(context, successor)));
   const replaced = replacedBy(context, successors[0]).reduce((sum, part) => sum + principalLeft(part), 0);
   // Late charges may have gone into them; or they were agreed on for less.
   const whole = Math.max(replaced, successors.reduce((sum, { valor }) => sum + toCents(valor), 0));
-  const shareOf = (cents: Cents) => proportion(cents, principalLeft(title), whole);
-  return inAll([...payments, { money: shareOf(later.money), credit: shareOf(later.credit), owed: shareOf(later.owed) }]);
+  const shareOf = (cents: Cents) => (cents * principalLeft(title)) / whole;
+  return inAll([...payments, { money: shareOf(later.money), credit: shareOf(later.credit), returned: shareOf(later.returned), owed: shareOf(later.owed) }]);
 }
