@@ -141,6 +141,8 @@ it("industries get their IPI book, and take off what they paid for materials", a
   ]);
   notes.create(sale(2, { valorIpi: 10, dataHoraEmissao: "2026-12-05T10:00:00-03:00", produtos: [item("6101", 10)] }));
   expect((await books("2026-12")).find((line) => line.startsWith("|E520"))).toBe("|E520|5,00|10,00|0,00|0,00|0,00|0,00|5,00|");
+  // A shop that sends goods back with the supplier's IPI on them has become no industry.
+  notes.create(sale(3, { valorIpi: 10, dataHoraEmissao: "2026-10-05T10:00:00-03:00", finalidadeEmissao: "dev", produtos: [item("5202", 10)] }));
   expect((await books("2026-10")).some((line) => /^\|(0002|E5)/.test(line))).toBe(false);
 });
 

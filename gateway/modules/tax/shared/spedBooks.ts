@@ -115,8 +115,11 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
   ];
   const orderBy = [{ fieldName: "dataHoraEmissao" }];
   const store = context.records(NfeSchema);
-  const chargesIpi = (): boolean =>
-    store.exists({ match: { tipo: "nfe", situacao: "AUTORIZADA" }, conditions: [...during("dataHoraEmissao"), { fieldName: "valorIpi", operator: "GTE", value: "0.01" }] });
+  /** Goods that go back to their supplier bear his. */
+  const chargesIpi = (): boolean => {
+    const conditions: FilterConditionJson[] = [{ fieldName: "valorIpi", operator: "GTE", value: "0.01" }, { fieldName: "finalidadeEmissao", value: "dev", not: true }];
+    return store.exists({ match: { tipo: "nfe", situacao: "AUTORIZADA" }, conditions: [...during("dataHoraEmissao"), ...conditions] });
+  };
   const isIndustry = !isSimples && (makesGoods(issuer.config.dfe?.cnaePrincipal?.codigo) || chargesIpi());
 
   function book(note: NfeJson): void {
