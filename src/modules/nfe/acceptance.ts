@@ -180,7 +180,7 @@ export function checklist(note: NfeJson, margins: Margins, options: WizardOption
       titulo: "Custos e preços de venda",
       ok: true,
       detalhe: options.atualizaPreco
-        ? `Lucro médio ${average.toLocaleString("pt-BR", { maximumFractionDigits: 1 })}% · valor total ${formataDinheiro(note.total)}${alerts ? ` · ${alerts} alertas` : ""}`
+        ? `Lucro médio ${average.toLocaleString("pt-BR", { maximumFractionDigits: 1 })}% · valor total ${formataDinheiro(note.total)}${alerts ? ` · ${countText(alerts, "alerta", "alertas")}` : ""}`
         : "Cálculo de custo e preços desativado",
       dica: alerts ? `${alerts} itens com alerta — você ainda pode avançar.` : "",
     },
@@ -188,7 +188,7 @@ export function checklist(note: NfeJson, margins: Margins, options: WizardOption
       titulo: "Duplicatas no contas a pagar",
       ok: inOrder,
       atencao: isIgnored,
-      detalhe: isReturn ? `${SALE_RETURN}: nada a pagar` : `${count} parcelas · soma ${formataDinheiro(sum)}${difference === 0 ? " — confere com a nota" : ` — difere da nota em ${away}${isIgnored ? ", divergência ignorada" : ""}`}`,
+      detalhe: isReturn ? `${SALE_RETURN}: nada a pagar` : `${countText(count, "parcela", "parcelas")} · soma ${formataDinheiro(sum)}${difference === 0 ? " — confere com a nota" : ` — difere da nota em ${away}${isIgnored ? ", divergência ignorada" : ""}`}`,
       dica: hasEmpty && !isReturn
         ? "Há parcela sem valor. Informe o valor de cada parcela ou remova a que estiver sobrando."
         : inOrder

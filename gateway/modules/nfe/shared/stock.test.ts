@@ -32,3 +32,21 @@ it("the lots of a note become batches, in the unit of the stock, and leave with 
   returnStock(context, bought);
   expect(held()).toEqual({ A1: 0, B2: 0 });
 });
+
+it("a bag that is also sold loose brings its kilos at what the note says, and takes them back", () => {
+  const context = companies.as("emporio.admin");
+  const products = context.records(ProdutoSchema);
+  const { id: loose = "" } = products.create({ nome: "Ração a granel", un: "KG", precoCusto: 9 });
+  const { id: bag = "" } = products.create({ nome: "Ração 15 kg", un: "UN", composto: true, composicao: [{ id: "1", itemId: loose, quantidade: 15 }] });
+  const held = () => [loose, bag].map((id) => products.get(id).quantidadeEstoqueTotal ?? 0);
+  const bought: NfeJson = { id: "bags", tipo: "nfeentrada", produtos: [{ id: "1", produtoId: bag, quantidade: 4 }] };
+  for (let i = 0; i < 2; i++) receiveStock(context, bought, [{ lineId: "1", produtoId: bag, quantidade: 4, custoUnitario: 150 }]);
+  expect([held(), products.get(loose).custoMedio]).toEqual([[60, 0], 10]);
+
+  const sold: NfeJson = { id: "bag", tipo: "nfe", tipoOperacao: "s", produtos: [{ id: "1", produtoId: bag, quantidade: 1 }] };
+  for (let i = 0; i < 2; i++) moveStock(context, sold);
+  expect(held()).toEqual([45, 0]);
+  returnStock(context, sold);
+  returnStock(context, bought);
+  expect(held()).toEqual([0, 0]);
+});

@@ -6,6 +6,7 @@ import { dayOf, startOf } from "../../../../src/core/money/days.ts";
 import { round } from "../../../../src/core/money/money.ts";
 import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../../core/context.ts";
+import { inParts } from "../../stock/shared/kits.ts";
 import { moveStock as move, movementOf, reverseStock, type StockDocument, type StockLine } from "../../stock/shared/moveStock.ts";
 import { labelOf } from "./notes.ts";
 import { unitFault, unitsOf } from "./units.ts";
@@ -59,6 +60,11 @@ export function stockFaults(context: Context, note: NfeJson): string[] {
 const unitsWith = (context: Context, note: NfeJson, item: NfeProdutoJson, quantity: number) =>
   movementOf(context, documentOf(note), item.id ?? "")?.serial ?? unitsOf(context, item, quantity);
 
+function post(context: Context, note: NfeJson, lines: readonly StockLine[]): void {
+  const document = documentOf(note);
+  move(context, document, lines.flatMap((line) => inParts(context, document, line)));
+}
+
 export function moveStock(context: Context, note: NfeJson): void {
   if (isOnPaperOnly(note)) return;
   const sign = note.tipoOperacao === "e" ? 1 : -1;
@@ -68,7 +74,7 @@ export function moveStock(context: Context, note: NfeJson): void {
     const { produtoId, variationProductId, valorUnitario } = item;
     return [{ lineId: item.id!, produtoId, variationProductId: variationProductId || undefined, quantidade, valorUnitario: Number(valorUnitario ?? 0), serial: unitsWith(context, note, item, quantidade) }];
   });
-  move(context, documentOf(note), lines.flatMap((line) => byLot(context, note, line)));
+  post(context, note, lines.flatMap((line) => byLot(context, note, line)));
 }
 
 /** Goods that may come in another way before their note is accepted, such as by the receipt of an order. */
@@ -98,6 +104,6 @@ export function receiveStock(context: Context, note: NfeJson, lines: StockLine[]
     entering = rest.lines;
     told.push(...rest.told);
   }
-  move(context, documentOf(note), entering);
+  post(context, note, entering);
   return told;
 }

@@ -15,6 +15,7 @@ import type { Context } from "../../../core/context.ts";
 import { stockLines } from "../../nfe/shared/acceptance.ts";
 import { notes } from "../../nfe/shared/notes.ts";
 import { followDeliveries } from "../../nfe/shared/stock.ts";
+import { inParts } from "../../stock/shared/kits.ts";
 import { moveStock, recostStock, type StockDocument, type StockLine } from "../../stock/shared/moveStock.ts";
 import { orderLabel, purchaseOrders } from "./orders.ts";
 
@@ -95,6 +96,11 @@ const linesOf = (order: PurchaseOrderJson, { id, items = [] }: ReceiptJson, cost
     };
   });
 
+function stock(context: Context, order: PurchaseOrderJson, lines: readonly StockLine[]): void {
+  const document = documentOf(order);
+  moveStock(context, document, lines.flatMap((line) => inParts(context, document, line)));
+}
+
 /** What a unit of each product costs in these lines: a note may have bags of 25 kg and, cheaper, of 50. */
 function costsOf(lines: readonly StockLine[]): Map<string, number> {
   const byProduct = Map.groupBy(lines.filter(({ quantidade }) => quantidade > 0), (line) => line.variationProductId || line.produtoId);
@@ -120,7 +126,7 @@ export function receiveGoods(context: Context, order: PurchaseOrderJson, receipt
     return { ...line, stockedQuantity: exactQuantity(quantity - there) };
   });
   const received = { ...receipt, items };
-  moveStock(context, documentOf(order), linesOf(order, received, costsOf(lines)));
+  stock(context, order, linesOf(order, received, costsOf(lines)));
   remember(context, order, receipt);
   return { receipt: received, note, told };
 }
@@ -172,7 +178,7 @@ followDeliveries({
         if (receipt.id !== receiptId) return receipt;
         const lacking = receipt.items!.filter(({ stockedQuantity, quantity }) => stockedQuantity !== quantity);
         const whole = (items: readonly ReceiptItemJson[]): ReceiptJson => ({ ...receipt, items: items.map((line) => ({ ...line, stockedQuantity: line.quantity })) });
-        moveStock(context, documentOf(order), linesOf(order, whole(lacking)));
+        stock(context, order, linesOf(order, whole(lacking)));
         recostStock(context, documentOf(order), linesOf(order, receipt));
         return whole(receipt.items!);
       });

@@ -1,0 +1,26 @@
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { toNumber } from "../../../../src/core/format/numbers.ts";
+import { isKit, stockParts } from "../../../../src/modules/products/shared/composition.ts";
+import type { Context } from "../../../core/context.ts";
+import { movementOf, type StockDocument, type StockLine } from "./moveStock.ts";
+
+/**
+ * A kit has no stock of its own, so that whoever buys a bag can sell it loose: what comes in or leaves of it are its
+ * parts, which share its cost by what they cost themselves.
+ */
+export function inParts(context: Context, document: StockDocument, line: StockLine): StockLine[] {
+  const products = context.records(ProdutoSchema);
+  const product = products.find(line.variationProductId || line.produtoId);
+  // What has moved as a whole is changed and taken back as such.
+  if (!product || !isKit(product) || movementOf(context, document, line.lineId)) return [line];
+  const parts = stockParts(product, line.quantidade).filter(({ partId }) => partId);
+  if (!parts.length) return [line];
+  const costs = parts.map(({ produtoId }) => toNumber(products.find(produtoId)?.precoCusto));
+  const planned = parts.reduce((sum, { quantidade }, index) => sum + Math.abs(quantidade) * costs[index]!, 0);
+  const pieces = parts.reduce((sum, { quantidade }) => sum + Math.abs(quantidade), 0);
+  const total = (line.custoUnitario ?? 0) * Math.abs(line.quantidade);
+  return parts.map(({ partId, produtoId, quantidade }, index) => ({
+    lineId: `${line.lineId}/${partId}`, produtoId, quantidade, estoqueId: line.estoqueId,
+    custoUnitario: planned ? (total * costs[index]!) / planned : pieces && total / pieces,
+  }));
+}
