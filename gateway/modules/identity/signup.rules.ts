@@ -26,7 +26,7 @@ const PASSWORD_MINUTES = 60;
 const queryOf = (values: Record<string, string>) => new URLSearchParams(values).toString();
 
 function companyOf(request: AuthRegisterRequestJson, context: Context): OrgJson {
-  const { organization = {}, revenda, ramoAtividade, employees, currentSystem, goal } = request;
+  const { organization = {}, username, whatsapp, revenda, ramoAtividade, employees, currentSystem, goal } = request;
   const { razaoSocial = "", nomeFantasia = "", cpfCnpj, ie, simples, email } = organization;
   // From a reseller's link comes its code, from its own address its id.
   const found = revenda ? [context.orgs.find(revenda), ...context.orgs.list({ match: { identification: revenda } })] : [];
@@ -38,8 +38,8 @@ function companyOf(request: AuthRegisterRequestJson, context: Context): OrgJson 
     cpfCnpj: onlyCpfCnpj(cpfCnpj),
     ie,
     simples,
-    email,
-    telefone: onlyNumber(organization.telefone),
+    email: email || username?.trim().toLowerCase(),
+    telefone: onlyNumber(organization.telefone || whatsapp),
     ramoAtividade: ramoAtividade || organization.ramoAtividade,
     ...addressOf(organization),
     revendaId: reseller?.id,
