@@ -8,7 +8,7 @@ import { rule } from "../../core/rules.ts";
 
 const entities = [
   { type: "person", label: "Pessoas" },
-  { type: "pedido", label: "Pedidos" },
+  { type: "pedido", label: "Pedidos, orçamentos e ordens de serviço" },
   { type: "deal", label: "Negócios" },
   { type: "visitor", label: "Visitantes" },
   { type: "case", label: "Atendimentos" },

@@ -24,7 +24,7 @@ export class CustomFieldService extends BaseCrudService<CustomFieldJson> {
       entityKey: "customField",
       findGridColumns: [
         { name: "label", caption: "Campo", width: "*", minWidth: 200 },
-        { name: "entityType", caption: "Aparece em", width: 150, calculateCellValue: ({ entityType }) => this.entityName(entityType) },
+        { name: "entityType", caption: "Aparece em", width: 290, calculateCellValue: ({ entityType }) => this.entityName(entityType) },
         { name: "type", caption: "Tipo", width: 190, calculateCellValue: ({ type }) => customFieldTypes.find(({ value }) => value === type)?.label },
         { name: "required", caption: "Obrigatório", type: "boolean", width: 110 },
         { name: "active", caption: "Ativo", type: "boolean", width: 90 },
