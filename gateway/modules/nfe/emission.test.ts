@@ -358,6 +358,19 @@ describe("returns", () => {
     expect(await outcome(ask("POST", `/nfe/${nfe.id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" }))).toContain("Cancele a devolução antes");
   });
 
+  it("bear no IBS and CBS that the sale did not have, and bring nothing into stock that never left it", async () => {
+    const configs = admin().records(ConfigSchema);
+    const config = configs.get("shop");
+    const cloth = admin().records(ProdutoSchema).create({ nome: "Tecido", situacao: "ATIVO" });
+    const stock = () => admin().records(ProdutoSchema).get(cloth.id!).quantidadeEstoqueTotal ?? 0;
+    const { nfe } = await emit(await typed("nfe", { produtoId: cloth.id, quantidade: 2, skipStockDecrease: true }));
+    configs.update("shop", { ...config, dfe: { ...config.dfe, regimeTributario: "NORMAL" } });
+    const { nfe: back } = await ask("POST", "/nfe/gerar-devolucao", { ids: [nfe.id], itensADevolver: [{ id: nfe.produtos![0].id, un: "UN", quantidadeDevolver: 2 }] });
+    const { nfe: sent } = await emit(back.id!);
+    configs.update("shop", config);
+    expect([sent.situacao, sent.produtos![0].impostos!.ibsCbs?.cbs, sent.valorCbs ?? 0, stock()]).toEqual(["AUTORIZADA", undefined, 0, 0]);
+  });
+
   it("take the place of a cancellation that comes too late, once", async () => {
     const { nfe: { id = "" } } = await emit(await typed());
     notes(admin()).update(id, { ...notes(admin()).get(id), dataHoraAutorizacao: "2026-01-05T12:00:00Z" });

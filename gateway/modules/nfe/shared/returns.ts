@@ -142,6 +142,8 @@ function itemBack(note: NfeJson, source: NfeProdutoJson, wanted: ItemDevolucaoJs
     ...(!isIncoming(note) && { adicionalTributado: round(sum([source.valorFrete, source.valorSeguro, source.valorOutrasDespesas]) / (Number(source.quantidade) * factor), 10) }),
     cfop: taxation.cfop || returnCfop(source.cfop, isIncoming(note)),
     rastro: lotsBack(source, part, quantity),
+    // What had stayed in stock does not come back into it.
+    skipStockDecrease: source.skipStockDecrease && !note.origens?.length,
     cprodAnvisa: source.cprodAnvisa,
     motivoIsencaoAnvisa: source.motivoIsencaoAnvisa,
     vpmc: source.vpmc,
@@ -150,8 +152,8 @@ function itemBack(note: NfeJson, source: NfeProdutoJson, wanted: ItemDevolucaoJs
     impostos: {
       ...impostos,
       manual: true,
-      // A return bears the rates of the sale, whatever the new year has brought.
-      ...(impostos.ibsCbs?.cbs && { ibsCbs: { ...impostos.ibsCbs, aliquotasManuais: true } }),
+      // A return bears the rates of the sale, whatever the new year or another regime has brought; also where it had none.
+      ibsCbs: impostos.ibsCbs?.cbs ? { ...impostos.ibsCbs, aliquotasManuais: true } : (impostos.ibsCbs ?? {}),
       icms: { ...icms, cst: taxation.icmsCst || situationBack(icms.cst, isSimples), aliquota: taxation.icmsAliquota ?? icms.aliquota },
     },
   };
