@@ -39,6 +39,14 @@ export const titleCatalog = (kind: TitleKind): Catalog => ({
     { id: "atrasadas", name: "Atrasadas", description: "Em aberto, com o vencimento passado", conditions: [open, { fieldName: "vencimento", fieldType: "DATE", operator: "BETWEEN", value: "overdue" }] },
     { id: "semana", name: "Vencem nesta semana", conditions: [open, { fieldName: "vencimento", fieldType: "DATE", operator: "BETWEEN", value: "thisweek" }] },
     { id: "mes", name: "Vencem neste mês", conditions: [open, { fieldName: "vencimento", fieldType: "DATE", operator: "BETWEEN", value: "currentmonth" }] },
-    { id: "quitadas", name: "Quitadas neste mês", conditions: [{ fieldName: "dataHoraQuitacao", fieldType: "DATE", operator: "BETWEEN", value: "currentmonth" }] },
+    {
+      id: "quitadas",
+      name: "Quitadas neste mês",
+      // What an invoice or a renegotiation has taken the place of was not paid.
+      conditions: [
+        { fieldName: "dataHoraQuitacao", fieldType: "DATE", operator: "BETWEEN", value: "currentmonth" },
+        { fieldName: "baixadoSistema", fieldType: "BOOLEAN", operator: "EQUALS", value: "false" },
+      ],
+    },
   ],
 });
