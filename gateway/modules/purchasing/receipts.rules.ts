@@ -12,14 +12,14 @@ import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { fromCents, lineTotal, proportion, sum, toCents } from "../../../src/core/money/money.ts";
 import { cleanKey, parseChaveAcesso } from "../../../src/modules/nfe/shared/accessKey.ts";
-import { AWAITED, exactQuantity, openQuantity } from "../../../src/modules/purchasing/shared/orderRules.ts";
+import { AWAITED, exactQuantity, noteNumber, openQuantity } from "../../../src/modules/purchasing/shared/orderRules.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { expectNote } from "../nfe/shared/incoming.ts";
 import { keepLastPrice } from "../products/shared/change.ts";
-import { keyOfReceipt, noteNumber, receiveGoods } from "./shared/deliveries.ts";
+import { keyOfReceipt, receiveGoods } from "./shared/deliveries.ts";
 import { changePurchaseOrder, orderLabel, quantitiesOnOrder } from "./shared/orders.ts";
 
 const amount = (quantity = 0) => quantity.toLocaleString("pt-BR", { maximumFractionDigits: 3 });

@@ -10,7 +10,7 @@ import { quantityText } from "../../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { round } from "../../../../src/core/money/money.ts";
 import { cleanKey } from "../../../../src/modules/nfe/shared/accessKey.ts";
-import { AWAITED, exactQuantity, openQuantity } from "../../../../src/modules/purchasing/shared/orderRules.ts";
+import { AWAITED, exactQuantity, noteNumber, openQuantity } from "../../../../src/modules/purchasing/shared/orderRules.ts";
 import type { Context } from "../../../core/context.ts";
 import { stockLines } from "../../nfe/shared/acceptance.ts";
 import { notes } from "../../nfe/shared/notes.ts";
@@ -21,9 +21,6 @@ import { orderLabel, purchaseOrders } from "./orders.ts";
 
 /** Which orders have receipts of a note. */
 const KIND = "gateway.Delivery";
-
-/** "000.123/1" is note 123; a text without digits names none. */
-export const noteNumber = (text: string | number = ""): number => Number(/^\D*([\d.]+)/.exec(String(text))?.[1].replaceAll(".", "") ?? 0);
 
 const byNumber = (cpfCnpj: string | undefined, number: number) => (number && cpfCnpj ? `${onlyCpfCnpj(cpfCnpj)} ${number}` : "");
 /** By this a receipt and its note find each other; receipts of one note have the same. */

@@ -20,6 +20,9 @@ export const exactQuantity = (quantity: number): number => round(quantity, 6);
 /** What is still to come of an item. */
 export const openQuantity = ({ quantity = 0, receivedQuantity = 0 }: PurchaseOrderItemJson): number => Math.max(0, exactQuantity(quantity - receivedQuantity));
 
+/** "000.123/1" is note 123; a text without digits names none. */
+export const noteNumber = (text: string | number = ""): number => Number(/^\D*([\d.]+)/.exec(String(text))?.[1].replaceAll(".", "") ?? 0);
+
 /** What the supplier's note brings of each item; nothing while it has goods that nobody has linked to a product yet. */
 export function quantitiesOfNote(items: readonly PurchaseOrderItemJson[], goods: readonly NfeProdutoJson[]): Record<string, number> | undefined {
   if (!goods.length || goods.some(({ produtoId }) => !produtoId)) return undefined;
