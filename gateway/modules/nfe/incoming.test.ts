@@ -207,6 +207,22 @@ describe("goods that go back after their payables were renegotiated", () => {
   });
 });
 
+it("raw material is booked on its own account, beside goods for sale of the same note", async () => {
+  const shop = companies.as("shop.admin");
+  const plan = shop.records(PlanoContaSchema);
+  const accounts = ["Compra para revenda", "Matérias-primas"].map((nome, index) => plan.create({ nome, codigo: `3.${index}`, tipo: "D" }).id!);
+  const receive = async (naturezaOperacao: string, ownOfSecond = "") => {
+    const { chave } = await sendNote([["Malha", 8], ["Boné", 2]].map(([name, quantidade]) => ({ codigo: name, produtoNomeNfe: name, un: "UN", quantidade, valorUnitario: 10 })), [100]);
+    const { nfe: { id, produtos = [] } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+    await ask("shop", "PUT", `/nfe-entrada/produtos/${produtos[1].id}`, { nfeId: id, id: produtos[1].id, produto: { ...produtos[1], naturezaOperacao: ownOfSecond } });
+    await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao, cadastraNaoVinculados: true });
+    return payablesOf(id).map(({ planoContaId, rateioContaId, rateioPercentual }) => [planoContaId, rateioContaId, rateioPercentual]);
+  };
+  expect(await receive("Compra para industrialização")).toEqual([[accounts[1], undefined, undefined]]);
+  expect(await receive("Compra para industrialização", "Compra para revenda")).toEqual([[accounts[0], accounts[1], 80]]);
+  for (const id of accounts) plan.remove(id);
+});
+
 it("a note with goods for sale and for own use is one payable for each instalment, on both accounts", async () => {
   const shop = companies.as("shop.admin");
   const plan = shop.records(PlanoContaSchema);

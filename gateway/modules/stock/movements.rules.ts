@@ -10,8 +10,7 @@ import { earlierPieces, inPieces } from "../../core/pieces.ts";
 import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { GOODS } from "../cash/shared/standardChart.ts";
-import { accountCalled, placesOf } from "../cash/shared/usualPlaces.ts";
+import { placesOf, purchasePlaces } from "../cash/shared/usualPlaces.ts";
 import { keepLastPrice } from "../products/shared/change.ts";
 import { makeTitles, takeBackTitles } from "../titles/shared/titles.ts";
 import { movementOf, moveStock, reverseStock, type StockDocument } from "./shared/moveStock.ts";
@@ -155,6 +154,7 @@ function begin(context: Context, movement: StockMovementJson): void {
   const { id = "", produtos = [], parcelas = [], pessoa, type } = movement;
   if (!produtos.length) throw invalid(`${labelOf(movement)} não tem produtos.`, "produtos");
   const owed = type === "OUTPUT" ? [] : parcelas;
+  const isMaterial = produtos.every(({ produtoId = "" }) => context.records(ProdutoSchema).find(produtoId)?.insumo);
   if (owed.length && !(pessoa?.id || pessoa?.nome)) throw invalid("Informe o fornecedor: as parcelas são contas a pagar a ele. Se nada é devido, tire as parcelas.", "pessoa");
   const titles = makeTitles(
     context,
@@ -164,7 +164,7 @@ function begin(context: Context, movement: StockMovementJson): void {
       descricao: `${labelOf(movement)}${pessoa?.nome ? ` de ${pessoa.nome}` : ""}`,
       parcela: numero, parcelas: parcelas.length, vencimento, valor,
       pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, pessoaCpfCnpj: pessoa?.cpfCnpj,
-      ...placesOf(movement, accountCalled(context, GOODS)),
+      ...placesOf(movement, purchasePlaces(context, isMaterial)),
     })),
   );
   movements(context).update(id, {

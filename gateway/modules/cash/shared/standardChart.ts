@@ -9,8 +9,9 @@ import type { Context } from "../../../core/context.ts";
 export const SALES = "Vendas de produtos e serviços";
 const OTHER_COSTS = "Outras despesas";
 const COMMISSIONS = "Comissões";
-/** Used where it is there, since no setting names it. */
+/** Used where they are there, since no setting names them. */
 export const GOODS = "Compra para revenda";
+export const MATERIALS = "Matérias-primas";
 export const CARD_FEES = "Taxas de cartão";
 /** Apart from the sales, which have to come to the same sum everywhere. */
 export const TILL_SURPLUS = "Sobras de caixa";
@@ -22,7 +23,7 @@ const chart: { nome: string; tipo: string; groups: Group[] }[] = [
     nome: "Despesas",
     tipo: "D",
     groups: [
-      ["Mercadorias", GOODS, "Embalagens", "Fretes sobre compras"],
+      ["Mercadorias", GOODS, "Embalagens", "Fretes sobre compras", MATERIALS],
       ["Pessoal", "Salários", COMMISSIONS, "Encargos e benefícios"],
       ["Ocupação", "Aluguel", "Energia elétrica", "Água e esgoto", "Internet e telefone"],
       ["Administrativas", "Contabilidade", "Material de escritório", "Sistemas e assinaturas", OTHER_COSTS],

@@ -1,6 +1,7 @@
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import type { Context } from "../../../core/context.ts";
+import { GOODS, MATERIALS } from "./standardChart.ts";
 
 export interface Places {
   planoContaId?: string;
@@ -18,6 +19,12 @@ export function accountCalled(context: Context, nome: string): Places {
   const plan = context.records(PlanoContaSchema);
   const account = plan.first({ match: { nome } });
   return account && !plan.exists({ match: { parentId: account.id } }) ? { planoContaId: account.id, planoContaNome: account.nome } : {};
+}
+
+/** Where bought goods are booked: what something is made of stands apart from what is sold again. */
+export function purchasePlaces(context: Context, isMaterial: boolean): Places {
+  const materials = isMaterial ? accountCalled(context, MATERIALS) : {};
+  return materials.planoContaId ? materials : accountCalled(context, GOODS);
 }
 
 /** Account of the chart and cost centre that the company's settings name for postings without any of their own. */

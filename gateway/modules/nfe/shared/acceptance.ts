@@ -15,8 +15,7 @@ import { stockQuantity, unitCost } from "../../../../src/modules/nfe/shared/unit
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { callRuleNow } from "../../../core/rules.ts";
-import { GOODS } from "../../cash/shared/standardChart.ts";
-import { accountCalled, usualPlaces } from "../../cash/shared/usualPlaces.ts";
+import { purchasePlaces, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { changeProduct } from "../../products/shared/change.ts";
 import { parentOf } from "../../products/shared/prices.ts";
 import type { StockLine } from "../../stock/shared/moveStock.ts";
@@ -235,15 +234,22 @@ function missingReturn(context: Context, { naturezaOperacao, referencias = [] }:
   return isThere ? [] : ["As mercadorias voltam ao estoque, e o cliente recebe o crédito, com a devolução da venda. Gere-a nas opções do pedido."];
 }
 
-/** Merchandise has an account of its own; what the company uses itself stands in the usual one. A note may bring both. */
+const isMaterial = (context: Context, { produtoId = "", naturezaOperacao }: NfeProdutoJson, natureza = ""): boolean =>
+  /industrializa/i.test(naturezaOperacao || natureza) || Boolean(context.records(ProdutoSchema).find(produtoId)?.insumo);
+
+/** Merchandise, raw material and what the company uses itself have accounts of their own. Titles name two of them: the largest share beside the first one. */
 function accountsOf(context: Context, note: NfeJson): ContasJson {
   const entering = new Set(stockLines(note).map(({ lineId }) => lineId));
   if (!entering.size) return {};
+  const kindOf = (item: NfeProdutoJson) => (!entering.has(item.id!) ? "own" : isMaterial(context, item, note.naturezaOperacao) ? "material" : "goods");
+  const byKind = Object.groupBy(note.produtos ?? [], kindOf);
   const costOf = (items: readonly NfeProdutoJson[] = []) => items.reduce((cents, item) => cents + lineTotal(unitCost(item), stockQuantity(item)), 0);
-  const own = costOf(note.produtos?.filter(({ id = "" }) => !entering.has(id)));
-  const [goods, { planoContaId: rateioContaId, planoContaNome: rateioContaNome }] = [accountCalled(context, GOODS), usualPlaces(context, false)];
-  const isDivided = own > 0 && goods.planoContaId && rateioContaId && rateioContaId !== goods.planoContaId;
-  return { ...goods, ...(isDivided && { rateioContaId, rateioContaNome, rateioPercentual: (own / costOf(note.produtos)) * 100 }) };
+  const places = { goods: purchasePlaces(context, false), material: purchasePlaces(context, true), own: usualPlaces(context, false) };
+  const shares = (["goods", "material", "own"] as const).map((kind) => ({ ...places[kind], cents: costOf(byKind[kind]) })).filter(({ cents }) => cents > 0);
+  const [{ planoContaId, planoContaNome } = places.goods, ...others] = shares;
+  const [other] = others.filter((share) => share.planoContaId && share.planoContaId !== planoContaId).sort((a, b) => b.cents - a.cents);
+  if (!planoContaId) return {};
+  return { planoContaId, planoContaNome, ...(other && { rateioContaId: other.planoContaId, rateioContaNome: other.planoContaNome, rateioPercentual: (other.cents / costOf(note.produtos)) * 100 }) };
 }
 
 function makePayables(context: Context, note: NfeJson): void {
