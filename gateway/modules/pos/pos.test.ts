@@ -169,6 +169,23 @@ it("tells the kitchen the difference when a dish is ordered once more", async ()
   await confirm();
   await order(1);
   expect(await told({ reimprimir: true, itemIds: ["more"] })).toEqual([1]);
+  expect(await told()).toEqual([2]);
+});
+
+it("tells the kitchen what was taken back while its ticket was being printed", async () => {
+  const id = await sale();
+  const tickets = async () => (await shop.call<{ jobs?: { itens: { itemId: string; quantidade: number; cancelado?: boolean }[] }[] }>(ana, "POST", `/pedidos/${id}/producao`, {})).jobs?.flatMap(({ itens }) => itens) ?? [];
+  const send = async (meanwhile: () => unknown = () => undefined) => {
+    const itens = await tickets();
+    await meanwhile();
+    for (let tries = 0; tries < 2; tries++) await shop.call(ana, "POST", `/pedidos/${id}/producao/confirma`, { itens: itens.map(({ itemId }) => ({ itemId, impresso: true })) });
+    return itens.map(({ quantidade, cancelado = false }) => [quantidade, cancelado]);
+  };
+  const order = (quantidade: number) => shop.call(ana, "PUT", `/pedidos/${id}/produtos/late`, { product: { produtoId: "pizza", quantidade } });
+  await post(`/${id}/produtos`, { productId: "late", product: { produtoId: "pizza", quantidade: 3 } });
+  expect([await send(() => order(2)), await send(), await send()]).toEqual([[[3, false]], [[1, true]], []]);
+  await order(4);
+  expect([await send(() => shop.call(ana, "DELETE", `/pedidos/${id}/produtos/late`)), (await send()).toSorted(), await send()]).toEqual([[[2, false]], [[2, true], [2, true]], []]);
 });
 
 it("tells the kitchen and the bar what a combo brings them, and what is taken back after they had it", async () => {
@@ -179,11 +196,11 @@ it("tells the kitchen and the bar what a combo brings them, and what is taken ba
   products.create({ nome: "Combo", un: "UN", valorUnitario: 50, situacao: "ATIVO", grupoProducao: "Cozinha", composto: true, composicao: [{ id: "1", itemId: "pizza", nome: "Pizza", quantidade: 1 }, { id: "2", itemId: "suco", nome: "Suco", quantidade: 2 }] }, "combo");
   const stock = () => ["laranja", "suco"].map((id) => Number(products.get(id).quantidadeEstoqueTotal ?? 0));
   const id = await sale();
-  interface Job { impressora: { nome: string }; itens: { itemId: string; nome: string; quantidade: number; obs: string; cancelado?: boolean }[] }
+  interface Job { impressora: { id: string; nome: string }; itens: { itemId: string; nome: string; quantidade: number; obs: string; cancelado?: boolean }[] }
   const send = async (impresso = true) => {
     const { jobs = [] } = await shop.call<{ jobs?: Job[] }>(ana, "POST", `/pedidos/${id}/producao`, {});
     // The bar's printer may be off.
-    const itens = jobs.flatMap(({ impressora, itens: items }) => items.map(({ itemId }) => ({ itemId, impresso: impresso || impressora.nome !== "Bar" })));
+    const itens = jobs.flatMap(({ impressora, itens: items }) => items.map(({ itemId }) => ({ itemId, impressoraId: impressora.id, impresso: impresso || impressora.nome !== "Bar" })));
     if (jobs.length) await shop.call(ana, "POST", `/pedidos/${id}/producao/confirma`, { itens });
     return jobs.flatMap(({ impressora, itens: items }) => items.map(({ nome, quantidade, obs, cancelado = false }) => [impressora.nome, quantidade, nome, obs, cancelado]));
   };
@@ -191,7 +208,7 @@ it("tells the kitchen and the bar what a combo brings them, and what is taken ba
   const want = (quantidade: number) => shop.call(ana, "PUT", `/pedidos/${id}/produtos/combo`, { product: { ...produtos.at(-1), quantidade } });
   expect(stock()).toEqual([-1.6, 0]);
   const tickets = [["Cozinha", 2, "Combo", "2 Pizza, 4 Suco", false], ["Bar", 4, "Suco", "Combo", false]];
-  expect([await send(false), await send(), await send()]).toEqual([tickets, tickets, []]);
+  expect([await send(false), await send(), await send()]).toEqual([tickets, [tickets[1]], []]);
 
   await want(1);
   expect(await send()).toEqual([["Cozinha", 1, "Combo", "1 Pizza, 2 Suco", true], ["Bar", 2, "Suco", "Combo", true]]);

@@ -6,13 +6,14 @@ import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ImpressoraSchema, type ImpressoraJson } from "#schema/impressora/impressora_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { ProducaoService, type ProducaoItemJson, type ProducaoJobJson } from "#schema/pedido/production_pb.js";
+import { ProducaoService, type ConfirmacaoImpressaoItemJson, type ProducaoItemJson, type ProducaoJobJson } from "#schema/pedido/production_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { round } from "../../../src/core/money/money.ts";
 import { toldQuantity, untoldQuantity } from "../../../src/modules/pos/shared/kitchen.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { changeOrder, completeOrders, readOrder } from "../orders/shared/orders.ts";
@@ -38,6 +39,9 @@ interface Ticket {
   item: ProducaoItemJson;
 }
 
+/** The kitchen has so much of a line on paper that nobody wants any more. */
+const withdraw = (line: PedidoProdutoJson, quantidade: number): PedidoProdutoJson => ({ ...line, id: newId(), quantidade });
+
 /** A combo goes to its own printer with what is in it, and what others prepare of it goes to theirs. */
 function ticketsOf(context: Context, line: PedidoProdutoJson, quantidade: number, printers: readonly ImpressoraJson[]): Ticket[] {
   const printer = printerOf(context, line, printers);
@@ -58,7 +62,7 @@ completeOrders((_context, order, before) => {
   const left = new Map((order.situacao === "CANCELADO" ? [] : order.produtos)?.map((line) => [line.id, toldQuantity(line)]));
   const withdrawn = (before.produtos ?? []).flatMap((line) => {
     const less = round(toldQuantity(line) - (left.get(line.id) ?? 0), 4);
-    return less > 0 && !line.entregue ? [{ ...line, id: newId(), quantidade: less }] : [];
+    return less > 0 && !line.entregue ? withdraw(line, less) : [];
   });
   if (!withdrawn.length) return order;
   // Whoever orders it once more means another one.
@@ -79,6 +83,10 @@ interface Printing {
   name?: string;
   /** How much of the line the kitchen has once the ticket is out. */
   quantity?: number;
+  /** The line as it is on the ticket. */
+  line?: PedidoProdutoJson;
+  /** Printers that have their tickets while another one's is still to come. */
+  done?: string[];
 }
 const printingOf = ({ store, orgId }: Context, line = ""): Printing => (store.get(PRINTING, orgId, line)?.data ?? {}) as Printing;
 
@@ -86,15 +94,24 @@ function printingBy(context: Context, line = ""): string {
   const { until = 0, name = "" } = printingOf(context, line);
   return until > Date.now() ? name : "";
 }
-const hold = ({ store, orgId, caller }: Context, { id = "", quantidade }: PedidoProdutoJson) =>
-  store.put(PRINTING, orgId, { id, data: { until: Date.now() + PRINT_MS, name: caller.user?.name || "Outra pessoa", quantity: Number(quantidade) } });
+const keepPrinting = ({ store, orgId }: Context, id: string, printing: Printing) => store.put(PRINTING, orgId, { id, data: { ...printing } as JsonObject });
+const hold = (context: Context, { id = "", quantidade }: PedidoProdutoJson, line?: PedidoProdutoJson) =>
+  keepPrinting(context, id, { until: Date.now() + PRINT_MS, name: context.caller.user?.name || "Outra pessoa", quantity: Number(quantidade), line, done: printingOf(context, id).done });
+
+/** Where one of several printers failed, the others get no second ticket. */
+function ticketsLeft(context: Context, line: PedidoProdutoJson, quantidade: number, printers: readonly ImpressoraJson[]): Ticket[] {
+  const { done = [], line: told } = printingOf(context, line.id);
+  const isDone = ({ printer }: Ticket) => done.includes(printer.id!);
+  const more = done.length ? quantidade - Number(told?.quantidade ?? quantidade) : 0;
+  return [...ticketsOf(context, line, quantidade, printers).filter((ticket) => !isDone(ticket)), ...(more > 0 ? ticketsOf(context, line, more, printers).filter(isDone) : [])];
+}
 
 rule(ProducaoService.method.enviar, ({ pedidoId = "", reimprimir = false, itemIds = [] }, context) => {
   const order = readOrder(context, pedidoId, "altera");
   const printers = context.records(ImpressoraSchema).list({ match: { ativo: true } });
   const now = new Date().toLocaleString("pt-BR", { dateStyle: "short", timeStyle: "short" });
   const jobs = new Map<string, ProducaoJobJson & { itens: ProducaoItemJson[] }>();
-  const sent: PedidoProdutoJson[] = [];
+  const sent: [line: PedidoProdutoJson, onTicket?: PedidoProdutoJson][] = [];
   let busy = "";
   const withdrawn = reimprimir ? [] : (order.producaoRetirada ?? []);
   for (const line of [...withdrawn, ...(order.situacao === "CANCELADO" ? [] : (order.produtos ?? []))]) {
@@ -103,7 +120,7 @@ rule(ProducaoService.method.enviar, ({ pedidoId = "", reimprimir = false, itemId
     // Of a dish that was ordered once more, the kitchen hears the difference.
     const quantidade = Number(cancelado ? line.quantidade : reimprimir ? toldQuantity(line) || line.quantidade : untoldQuantity(line));
     if (!(quantidade > 0)) continue;
-    const tickets = ticketsOf(context, line, quantidade, printers);
+    const tickets = (reimprimir ? ticketsOf : ticketsLeft)(context, line, quantidade, printers);
     if (!tickets.length) continue;
     const other = reimprimir ? "" : printingBy(context, line.id);
     if (other) {
@@ -117,45 +134,56 @@ rule(ProducaoService.method.enviar, ({ pedidoId = "", reimprimir = false, itemId
       job.itens.push({ ...item, ...(cancelado && { cancelado }) });
       jobs.set(key, job);
     }
-    sent.push(line);
+    sent.push(cancelado ? [line] : [line, { ...line, quantidade }]);
   }
   if (busy && !jobs.size) throw new Refusal(409, "PRODUCAO_EM_ENVIO", `${busy} está enviando estes itens agora. Confira em um minuto se saíram.`);
-  if (!reimprimir) context.transaction(() => sent.forEach((line) => hold(context, line)));
+  if (!reimprimir) context.transaction(() => sent.forEach((lines) => hold(context, ...lines)));
   return { jobs: [...jobs.values()] };
 });
 
-function changeLines(context: Context, pedidoId: string, change: (line: PedidoProdutoJson) => PedidoProdutoJson): void {
-  changeOrder(context, pedidoId, (order) => {
-    const produtos = order.produtos?.map(change);
-    return produtos?.some((line, index) => line !== order.produtos![index]) ? { ...order, produtos } : order;
-  });
+/** What has been printed of each line; a combo is known once all who prepare a part of it have their tickets. */
+function printedOf(context: Context, itens: readonly ConfirmacaoImpressaoItemJson[]): Map<string, Printing> {
+  const printed = new Map<string, Printing>();
+  for (const [id, tickets = []] of Object.entries(Object.groupBy(itens, ({ itemId = "" }) => itemId))) {
+    const printing = printingOf(context, id);
+    const earlier = printing.done?.filter((printer) => !tickets.some(({ impressoraId }) => impressoraId === printer)) ?? [];
+    const done = [...earlier, ...tickets.flatMap(({ impresso, impressoraId }) => (impresso && impressoraId) || [])];
+    const isOut = tickets.every(({ impresso }) => impresso);
+    if (isOut) printed.set(id, printing);
+    if (isOut || !done.length) context.store.remove(PRINTING, context.orgId, id);
+    else keepPrinting(context, id, { ...printing, until: 0, done });
+  }
+  return printed;
 }
-
-/** The kitchen has it on paper that these are not wanted any more. */
-const dropWithdrawn = (context: Context, pedidoId: string, ids: ReadonlySet<string>): void =>
-  void changeOrder(context, pedidoId, (order) => {
-    const producaoRetirada = order.producaoRetirada?.filter(({ id }) => !ids.has(id!));
-    return producaoRetirada?.length === order.producaoRetirada?.length ? order : { ...order, producaoRetirada };
-  });
 
 rule(ProducaoService.method.confirmar, ({ pedidoId = "", itens = [] }, context) => {
   context.transaction(() => {
-    // A combo is known once all who prepare a part of it have their tickets.
-    const failed = new Set(itens.flatMap(({ impresso, itemId }) => (impresso ? [] : itemId)));
-    const printed = new Map(itens.flatMap(({ itemId = "" }) => (failed.has(itemId) ? [] : [[itemId, printingOf(context, itemId).quantity]])));
-    dropWithdrawn(context, pedidoId, new Set(printed.keys()));
-    for (const { itemId = "" } of itens) context.store.remove(PRINTING, context.orgId, itemId);
-    changeLines(context, pedidoId, (line) => {
-      const quantity = printed.get(line.id!);
-      // A second copy, or a confirmation that comes again, tells nothing new.
-      if (!printed.has(line.id!) || (line.producaoEnviada && !quantity)) return line;
-      return { ...line, producaoEnviada: true, producaoQuantidade: quantity ?? line.quantidade, entregue: false };
+    const printed = printedOf(context, itens);
+    changeOrder(context, pedidoId, (order) => {
+      const { produtos = [], producaoRetirada = [] } = order;
+      const wanted = new Map(order.situacao === "CANCELADO" ? [] : produtos.map(({ id, quantidade }) => [id, Number(quantidade)]));
+      // Taken back while the ticket was being printed.
+      const late = [...printed].flatMap(([id, { quantity = 0, line }]) => {
+        const less = line ? Math.min(Number(line.quantidade), round(quantity - (wanted.get(id) ?? 0), 4)) : 0;
+        return less > 0 ? withdraw(line!, less) : [];
+      });
+      const withdrawn = [...producaoRetirada.filter(({ id }) => !printed.has(id!)), ...late];
+      const lines = produtos.map((line) => {
+        const quantity = printed.get(line.id!)?.quantity;
+        // A second copy, or a confirmation that comes again, tells nothing new.
+        if (!printed.has(line.id!) || (line.producaoEnviada && !quantity)) return line;
+        return { ...line, producaoEnviada: true, producaoQuantidade: Math.min(quantity ?? Infinity, Number(line.quantidade)), entregue: false };
+      });
+      const isNews = late.length || withdrawn.length < producaoRetirada.length || lines.some((line, index) => line !== produtos[index]);
+      return isNews ? { ...order, produtos: lines, producaoRetirada: withdrawn } : order;
     });
   });
   return {};
 });
 
 rule(ProducaoService.method.marcarEntregue, ({ pedidoId = "", itemIds = [], entregue = false }, context) => {
-  changeLines(context, pedidoId, (line) => (itemIds.includes(line.id!) && Boolean(line.entregue) !== entregue ? { ...line, entregue } : line));
+  const isOther = (line: PedidoProdutoJson) => itemIds.includes(line.id!) && Boolean(line.entregue) !== entregue;
+  changeOrder(context, pedidoId, (order) =>
+    order.produtos?.some(isOther) ? { ...order, produtos: order.produtos.map((line) => (isOther(line) ? { ...line, entregue } : line)) } : order);
   return {};
 });

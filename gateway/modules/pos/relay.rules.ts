@@ -1,7 +1,8 @@
 /** Phones reach no printer. What they send to the kitchen is printed by a machine of the company that does. */
+import { ImpressoraSchema } from "#schema/impressora/impressora_pb.js";
 import { ProducaoService, type ImprimirProducaoRequestJson } from "#schema/pedido/production_pb.js";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
-import { Refusal } from "../../core/errors.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import { publish } from "../../core/realtime.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
@@ -37,8 +38,12 @@ async function offer(id: string, org: string, request: ImprimirProducaoRequestJs
   }
 }
 
-rule(ProducaoService.method.imprimir, async (request, context) => {
+rule(ProducaoService.method.imprimir, async ({ job, reimprimir }, context) => {
   const id = newId();
+  // The machines of the company write to its printers, and to no other address.
+  const printer = context.records(ImpressoraSchema).find(job?.impressora?.id ?? "");
+  if (!printer) throw invalid("Esta impressora não está mais cadastrada. Envie de novo.");
+  const request = { job: { ...job, impressora: { nome: printer.nome, host: printer.host, porta: printer.porta } }, reimprimir };
   for (let fault = "Nenhum computador com impressora está com o sistema aberto. Abra o ponto de venda no caixa e envie de novo."; ; ) {
     const answer = await offer(id, context.orgId, request);
     if (answer === undefined) throw new Refusal(409, "IMPRESSAO_INCERTA", "A impressora não respondeu. Confira lá se o pedido saiu.");

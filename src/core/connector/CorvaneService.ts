@@ -230,9 +230,9 @@ export class CorvaneService extends ServiceTransport {
       state.online = true;
       return data as Answer;
     } catch (failure) {
-      const { code } = failure as ErrorRecord;
+      const { code, timeout: isLate } = failure as ErrorRecord;
       if (code === "NO_RESPONSE") state.online = false;
-      throw errorRecord(corvaneErrorMessage(failure), { code });
+      throw errorRecord(corvaneErrorMessage(failure), { code, ...(isLate && { timeout: isLate }) });
     }
   }
 }

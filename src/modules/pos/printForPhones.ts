@@ -1,9 +1,9 @@
 import { ProducaoService as calls } from "#schema/pedido/production_calls.js";
 import { CorvaneService, mayHaveConnector } from "@/core/connector/CorvaneService";
 import { subscribeRealtime } from "@/core/realtime";
-import { getErrorMessage } from "@/core/services/errors";
+import { type ErrorRecord, getErrorMessage } from "@/core/services/errors";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
-import { printTicket } from "./shared/production";
+import { printTicket, untilAnswered } from "./shared/production";
 
 /** Waiters send to the kitchen from their phones, and a counter that reaches the printers prints for them. */
 export function printForPhones(): () => void {
@@ -15,16 +15,18 @@ export function printForPhones(): () => void {
 
   async function work(id: string) {
     if (failed.has(id) || !(await connector.verificaConexao())) return;
-    const { job, reimprimir = false } = await transport.call(calls.assumir, { id }, { skipDedup: true });
+    const { job, reimprimir = false } = await untilAnswered((once) => transport.call(calls.assumir, { id }, { once }));
     if (!job) return;
     let erro = "";
     try {
       await printTicket(connector, job, reimprimir);
     } catch (failure) {
+      // It may be on paper: no other machine prints it, and the phone hears that nobody knows.
+      if ((failure as ErrorRecord).timeout) return;
       failed.add(id);
       erro = getErrorMessage(failure);
     }
-    await transport.call(calls.concluir, { id, erro }, { skipDedup: true });
+    await untilAnswered((once) => transport.call(calls.concluir, { id, erro }, { once }));
   }
 
   return subscribeRealtime("printing", {

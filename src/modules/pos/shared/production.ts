@@ -28,18 +28,22 @@ function demandPrinter({ impressora: { tipoConexao } = {} }: ProducaoJobJson): v
   if (tipoConexao !== "REDE") throw new Error(`O tipo de conexão "${tipoConexao}" não imprime por aqui.`);
 }
 
-/** A phone reaches no printer: a machine of the company that does prints for it. */
-async function printElsewhere(transport: Pick<ServiceTransport, "call">, job: ProducaoJobJson, reimprimir: boolean): Promise<void> {
+/** Makes a call again whose answer was lost; under the same key its work is done once. */
+export async function untilAnswered<Answer>(call: (once: OnceKey) => Promise<Answer>): Promise<Answer> {
   const once = new OnceKey();
   for (let tries = 1; ; tries++) {
     try {
-      return void (await transport.call(calls.imprimir, { job, ...(reimprimir && { reimprimir }) }, { once, timeout: ELSEWHERE_MS }));
+      return await call(once);
     } catch (failure) {
-      // Under the same key the ticket is printed once.
       if (!hasErrorCode(failure, "NO_RESPONSE") || tries === 3) throw failure;
+      await new Promise((resolve) => setTimeout(resolve, tries * 1000));
     }
   }
 }
+
+/** A phone reaches no printer: a machine of the company that does prints for it. */
+const printElsewhere = (transport: Pick<ServiceTransport, "call">, job: ProducaoJobJson, reimprimir: boolean) =>
+  untilAnswered((once) => transport.call(calls.imprimir, { job, ...(reimprimir && { reimprimir }) }, { once, timeout: ELSEWHERE_MS }));
 
 /** Prints with the connector of this machine. */
 export async function printTicket(printer: Printer, job: ProducaoJobJson, isReprint: boolean): Promise<void> {
@@ -90,7 +94,7 @@ export async function enviaParaProducao(
         erro = getErrorMessage(failure);
         falhas.push({ impressora: job.impressora?.nome ?? "", erro });
       }
-      for (const { itemId } of job.itens ?? []) itens.push({ itemId, impresso: !erro, ...(erro && { erro }) });
+      for (const { itemId } of job.itens ?? []) itens.push({ itemId, impressoraId: job.impressora?.id, impresso: !erro, ...(erro && { erro }) });
     }),
   );
   await confirm(itens);
