@@ -8,7 +8,7 @@ import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts
 import type { TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { rule } from "../../core/rules.ts";
-import { inReais, isBooked, settled } from "./shared/debt.ts";
+import { inReais, isBooked, isReturn, settled } from "./shared/debt.ts";
 import { visibleKinds } from "./shared/rights.ts";
 import { titles } from "./shared/titles.ts";
 
@@ -50,7 +50,7 @@ const owedToday = (title: ContasJson): Cents => toCents(inReais(title, Number(se
 function paidOn(context: Context, tipo: TitleKind, day: Day): ResumoDadosJson {
   const summary = new Summary();
   for (const title of titles(context).iterate({ match: { tipo }, conditions: [{ fieldName: "ultimoPagamentoEm", fieldType: "DATE", operator: "GTE", value: day }] })) {
-    const payments = (title.pagamentos ?? []).filter((payment) => isBooked(payment) && payment.dataHora && dayOf(payment.dataHora) === day);
+    const payments = (title.pagamentos ?? []).filter((payment) => isBooked(payment) && !isReturn(payment) && payment.dataHora && dayOf(payment.dataHora) === day);
     for (const payment of payments) summary.add(title, toCents(inReais(title, Number(payment.valor))));
   }
   return summary.result;

@@ -7,7 +7,7 @@ import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { reportOrg } from "../reports/shared/sources.ts";
-import { isBooked } from "./shared/debt.ts";
+import { isBooked, isReturn } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { receiptData } from "./shared/receipts.ts";
 import { readTitles } from "./shared/rights.ts";
@@ -15,7 +15,7 @@ import { titleLabel } from "./shared/titles.ts";
 
 /** What was paid, not what is owed: a title without a payment gets no receipt. */
 function paymentsOf(title: ContasJson, paymentId: string): PagamentoJson[] {
-  const payments = (title.pagamentos ?? []).filter((payment) => isBooked(payment) && (!paymentId || payment.id === paymentId));
+  const payments = (title.pagamentos ?? []).filter((payment) => isBooked(payment) && !isReturn(payment) && (!paymentId || payment.id === paymentId));
   if (!payments.length) throw invalid(`Não há pagamento para o recibo: ${titleLabel(title)} ainda não foi paga.`);
   return payments;
 }
