@@ -6,10 +6,10 @@ import { addDays } from "@/core/money/dueDates";
 import { dayOf, today } from "@/core/money/days";
 import { fromCents, round, toCents } from "@/core/money/money";
 import { precoPeloCusto, variacao } from "@/modules/products/shared/costs";
-import { SALE_RETURN } from "@/modules/nfe/shared/codes";
+import { motivoSemEstoque, SALE_RETURN } from "@/modules/nfe/shared/codes";
 import { isOtherUnit } from "@/modules/nfe/shared/stockUnits";
 import { stockQuantity, unitCost } from "@/modules/nfe/shared/unitCost";
-import { itemEhSemEstoque, motivoSemEstoque } from "./itemCells";
+import { itemEhSemEstoque } from "./itemCells";
 
 export const naturezas = ["Compra para revenda", "Compra para industrialização", "Bonificação", "Uso e consumo", "Ativo imobilizado", "Despesa", SALE_RETURN];
 /** Of a single item: one carton of a purchase for sale may be for the company's own use. */

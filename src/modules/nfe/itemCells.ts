@@ -2,16 +2,7 @@
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { escapeHtml } from "@/core/format/html";
 import { formataDinheiro } from "@/core/format/numbers";
-import { SALE_RETURN } from "@/modules/nfe/shared/codes";
-
-/** Operations whose goods don't enter stock; the item needs no product then. */
-const withoutStock: [name: string, pattern: RegExp][] = [
-  ["Uso e consumo", /uso e consumo/i],
-  ["Ativo imobilizado", /ativo imobilizado/i],
-  ["Despesa", /despesa/i],
-  [SALE_RETURN, /^devolução de venda$/i],
-];
-export const motivoSemEstoque = (natureza = ""): string => withoutStock.find(([, pattern]) => pattern.test(natureza))?.[0] ?? "";
+import { motivoSemEstoque } from "@/modules/nfe/shared/codes";
 
 export const itemEhSemEstoque = (item: NfeProdutoJson, naturezaDaNota = ""): boolean => Boolean(motivoSemEstoque(item.naturezaOperacao || naturezaDaNota));
 

@@ -10,7 +10,7 @@ import { ProdutoService } from "#schema/produto/service_pb.js";
 import { lineTotal, toCents } from "../../../../src/core/money/money.ts";
 import { precoPeloCusto } from "../../../../src/modules/products/shared/costs.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
-import { SALE_RETURN, STOCK_EVENT } from "../../../../src/modules/nfe/shared/codes.ts";
+import { motivoSemEstoque, SALE_RETURN, STOCK_EVENT } from "../../../../src/modules/nfe/shared/codes.ts";
 import { stockQuantity, unitCost } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
@@ -31,9 +31,7 @@ import { receiveStock, returnStock } from "./stock.ts";
 import { PURCHASE } from "./supplierCredits.ts";
 import { readXmlFile } from "./xmlFiles.ts";
 
-/** Operations whose goods don't enter stock. */
-const withoutStock = /uso e consumo|ativo imobilizado|despesa|^devolução de venda$/i;
-const staysOut = (item: NfeProdutoJson, natureza: string) => withoutStock.test(item.naturezaOperacao || natureza);
+const staysOut = (item: NfeProdutoJson, natureza: string) => Boolean(motivoSemEstoque(item.naturezaOperacao || natureza));
 
 const marginOf = (context: Context, item: NfeProdutoJson, product: ProdutoJson, usual: number): number => {
   const category = item.categoriaId || product.categoriaId;

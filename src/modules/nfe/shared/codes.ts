@@ -44,6 +44,15 @@ export const creditKinds = [
 /** A customer's own note for goods that he gives back: stock and money follow the return of the sale, and the note is its paper. */
 export const SALE_RETURN = "Devolução de venda";
 
+/** Operations whose goods don't enter stock; the item needs no product then. */
+const withoutStock: [name: string, pattern: RegExp][] = [
+  ["Uso e consumo", /uso e consumo/i],
+  ["Ativo imobilizado", /ativo imobilizado/i],
+  ["Despesa", /despesa/i],
+  [SALE_RETURN, /^devolução de venda$/i],
+];
+export const motivoSemEstoque = (natureza = ""): string => withoutStock.find(([, pattern]) => pattern.test(natureza))?.[0] ?? "";
+
 export const isStockLoss = (note: { finalidadeEmissao?: string; tipoNotaDebito?: string }): boolean =>
   note.finalidadeEmissao === "deb" && note.tipoNotaDebito === "07";
 
