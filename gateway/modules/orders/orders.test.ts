@@ -10,6 +10,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { round, toCents } from "../../../src/core/money/money.ts";
@@ -529,4 +530,23 @@ it("items go over to the price table of the customer who is named after them; ty
   expect(prices(await put(order.id!, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]))).toEqual([15.5, 17, 64, 236]);
   expect(prices(await put(order.id!, { pessoa: {} }, ["pessoa"]))).toEqual([18.9, 17, 64, 270]);
   tables.remove(table!);
+});
+
+it("a service takes the products that it uses up from stock, once, and gives them back with the sale", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Shampoo", un: "LT", quantidadeEstoqueTotal: 0 }, "shampoo");
+  moveStock(ana, { origem: "MANUAL", origemId: "shampoo" }, [{ lineId: "1", produtoId: "shampoo", quantidade: 10 }]);
+  const services = ana.records(ServicoSchema);
+  const bath = services.create({ nome: "Banho", valorUnitario: 50, composto: true, composicao: [{ id: "1", tipo: "PRODUTO", itemId: "shampoo", quantidade: 0.05 }] });
+  const both = services.create({ nome: "Banho e tosa", valorUnitario: 110, composto: true, composicao: [{ id: "1", tipo: "SERVICO", itemId: bath.id, quantidade: 1 }] });
+  const { id = "" } = await post("", { pedido: { tipo: "os" } });
+  const left: unknown[] = [];
+  for (const service of [{ servicoId: bath.id, quantidade: 2 }, { servicoId: both.id }]) await post(`/${id}/servicos`, { serviceId: service.servicoId, service });
+  await pay(id, [{ id: "1", formaPagamentoId: "cash", valorPago: 210 }]);
+  left.push(stockOf("shampoo"));
+  await put(id, { obs: "Entregue" }, ["obs"]);
+  left.push(stockOf("shampoo"));
+  // Who changes the service later changes nothing that was done.
+  services.update(bath.id!, { ...bath, composicao: [] });
+  await post(`/${id}/cancel`, { reason: "Engano" });
+  expect([...left, stockOf("shampoo")]).toEqual([9.85, 9.85, 10]);
 });

@@ -4,7 +4,7 @@ import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/p
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
-import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
 import { fromCents, lineTotal, round } from "../../../../src/core/money/money.ts";
 import { isKit, rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
@@ -49,13 +49,18 @@ function partsOf(product: ProdutoJson): ItemComposicaoJson[] {
   });
 }
 
+const partsOfService = ({ composicao = [] }: ServicoJson): ItemComposicaoJson[] => composicao.map((part) => ({ ...part, id: newId() }));
+
 /** Combos hold dishes, and those what they are cooked of; nothing goes deeper. */
 const DEPTH = 3;
 
 /** A part that is put together itself brings what it is made of. */
 function withInner(context: Context, part: ItemComposicaoJson, depth = 1): ItemComposicaoJson {
   const id = part.produtoId || part.itemId;
-  const product = id && !part.composicao?.length && depth < DEPTH ? context.records(ProdutoSchema).find(id) : undefined;
+  if (!id || part.composicao?.length || depth >= DEPTH) return part;
+  const service = part.tipo === "SERVICO" ? context.records(ServicoSchema).find(id) : undefined;
+  if (service) return service.composto ? { ...part, composicao: partsOfService(service).map((inner) => withInner(context, inner, depth + 1)) } : part;
+  const product = context.records(ProdutoSchema).find(id);
   return product && isKit(product) ? { ...part, composicao: partsOf(product).map((inner) => withInner(context, inner, depth + 1)) } : part;
 }
 
@@ -155,7 +160,8 @@ export function serviceLine(context: Context, order: PedidoJson, line: PedidoSer
     un: line.un || service?.un || "UN",
     codigo: line.codigo || service?.codigo,
     quantidade: Number(line.quantidade ?? 0) > 0 ? line.quantidade : stored ? stored.quantidade : 1,
-    composicao: line.composicao?.map(settledPart),
+    composto: service ? service.composto : line.composto,
+    composicao: (line.composicao?.length || isSame || !service?.composto ? line.composicao : partsOfService(service))?.map((part) => withInner(context, settledPart(part))),
     valorUnitario: price,
     valorUnitarioOriginal: original,
     precoManual: price !== original,

@@ -1,6 +1,7 @@
 /** Goods leave stock once for each line of a sale, and come back when the line or the sale is cancelled. */
+import { isDeepStrictEqual } from "node:util";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { ItemComposicaoJson, PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { stockParts, type Part } from "../../../../src/modules/products/shared/composition.ts";
@@ -46,18 +47,42 @@ export const partsBack = (context: Context, order: PedidoJson, line: PedidoProdu
 const stateOf = ({ produtoId, variationProductId, quantidade, composicao, batch, serial }: PedidoProdutoJson) =>
   JSON.stringify([produtoId, variationProductId, quantidade, composicao?.map((part) => [part.id, part.produtoId, part.quantidade]), batch?.id, serial?.ids]);
 
-const isInRegister = (context: Context, { produtoId = "", variationProductId }: PedidoProdutoJson): boolean =>
+const isInRegister = (context: Context, { produtoId = "", variationProductId }: Pick<PedidoProdutoJson, "produtoId" | "variationProductId">): boolean =>
   context.records(ProdutoSchema).find(variationProductId || produtoId) !== undefined;
+
+/** The products that services use up, such as the shampoo of a bath, also within the services that one is made of. */
+function usedUp(order: PedidoJson, services: readonly PedidoServicoJson[] = []): StockLine[] {
+  const linesOf = (parts: readonly ItemComposicaoJson[], times: number, key: string): StockLine[] =>
+    parts.flatMap(({ id, tipo, itemId, produtoId = tipo === "PRODUTO" ? itemId : "", quantidade, composicao = [] }) => {
+      const [lineId, amount] = [`${key}/${id}`, times * Number(quantidade ?? 0)];
+      if (composicao.length) return linesOf(composicao, amount, lineId);
+      return produtoId ? [{ lineId, produtoId, quantidade: -amount, estoqueId: order.estoqueId || undefined }] : [];
+    });
+  return services.flatMap(({ id = "", quantidade, composicao = [] }) => linesOf(composicao, Number(quantidade ?? 0), id));
+}
+
+/** A document that was done before keeps what it has moved; only what differs since moves. */
+function settleMaterials(context: Context, order: PedidoJson, before: PedidoJson | undefined, isOut: (order: PedidoJson) => boolean): void {
+  const took = before && isOut(before) ? usedUp(before, before.servicos) : [];
+  const takes = isOut(order) && !order.importado ? usedUp(order, order.servicos) : [];
+  const [known, wanted] = [took, takes].map((lines) => new Map(lines.map((line) => [line.lineId, line])));
+  const gone = took.filter(({ lineId }) => !wanted!.has(lineId)).map(({ lineId }) => lineId);
+  if (gone.length) reverseStock(context, documentOf(order), gone);
+  const changed = takes.filter((line) => !isDeepStrictEqual(line, known!.get(line.lineId)) && isInRegister(context, line));
+  if (changed.length) moveStock(context, documentOf(order), changed);
+}
 
 /** Moves what has changed since the document was stored last. */
 export function settleStock(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
   const atOnce = salesSettings(context).baixaEstoqueMomento !== "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO";
   const isSale = !documentType(order.tipo).isOffer;
   // With an authorised note goods are on their way, whether they are paid or not.
-  const isInvoiced = order.nfeSituacao === "AUTORIZADA" || order.nfceSituacao === "AUTORIZADA";
+  const hasLeft = ({ situacao, nfeSituacao, nfceSituacao }: PedidoJson) =>
+    isSale && (situacao === "FECHADO" || (situacao === "PENDENTE" && (atOnce || nfeSituacao === "AUTORIZADA" || nfceSituacao === "AUTORIZADA")));
+  const isDone = hasLeft(order);
   // A unit or batch that was named is taken at once: nobody else may choose it, and no payment finds it gone.
-  const isOut = ({ batch, serial }: PedidoProdutoJson) =>
-    isSale && (order.situacao === "FECHADO" || (order.situacao === "PENDENTE" && (atOnce || isInvoiced || Boolean(batch?.id || serial?.ids?.length))));
+  const isOut = ({ batch, serial }: PedidoProdutoJson) => isDone || (isSale && order.situacao === "PENDENTE" && Boolean(batch?.id || serial?.ids?.length));
+  settleMaterials(context, order, before, hasLeft);
   const known = new Map(before?.produtos?.map((line) => [line.id, line]));
   const document = documentOf(order);
   const isSamePlace = order.estoqueId === before?.estoqueId;
@@ -86,6 +111,8 @@ function takeBack(context: Context, order: PedidoJson, line: PedidoProdutoJson):
 
 /** Everything that the document took is back, as before it is deleted. */
 export function returnStock(context: Context, order: PedidoJson): PedidoJson {
+  const materials = usedUp(order, order.servicos).map(({ lineId }) => lineId);
+  if (materials.length) reverseStock(context, documentOf(order), materials);
   const produtos = order.produtos?.map((line) => {
     if (!line.stockDecreaseApplied) return line;
     takeBack(context, order, line);
