@@ -110,6 +110,20 @@ it("goods of one note in boxes of two sizes cost together what the note says, wh
   shop.records(NfeSchema).remove(note.id!);
 });
 
+it("what is made of a received kit costs what its note says", async () => {
+  const { id: loose = "" } = shop.records(ProdutoSchema).create({ nome: "Mel a granel", un: "KG" });
+  shop.records(ProdutoSchema).update(jar, { ...stock(), composto: true, composicao: [{ id: "1", itemId: loose, quantidade: 2 }] });
+  const held = () => shop.records(ProdutoSchema).get(loose);
+  await step("issue");
+  await receive(120);
+  expect(held()).toMatchObject({ quantidadeEstoqueTotal: 240, custoMedio: 5 });
+  const note = await accept(noteOf(120));
+  expect(held().custoMedio).toBeCloseTo(1225 / 240, 3);
+  await ask("POST", `/nfe-entrada/${note.id}/desfazer-aceite`);
+  expect(held()).toMatchObject({ quantidadeEstoqueTotal: 240, custoMedio: 5 });
+  shop.records(NfeSchema).remove(note.id!);
+});
+
 it("the note fills those batches that the receipt has left out", async () => {
   shop.records(ProdutoSchema).update(jar, { ...stock(), hasBatchControl: true });
   await step("issue");

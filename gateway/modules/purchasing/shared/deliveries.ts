@@ -84,7 +84,7 @@ const inWords = (context: Context, id: string, quantity: number) => {
 };
 
 /** What a receipt brings into stock, by its lines in `stockedQuantity`, at the order's prices where no note tells the cost. */
-const linesOf = (order: PurchaseOrderJson, { id, items = [] }: ReceiptJson, costs?: ReadonlyMap<string, number>): Required<Pick<StockLine, "lineId" | "custoUnitario">>[] & StockLine[] =>
+const linesOf = (order: PurchaseOrderJson, { id, items = [] }: ReceiptJson, costs?: ReadonlyMap<string, number>): StockLine[] =>
   items.map((line) => {
     const { productId = "", variationProductId, unitPrice = 0 } = itemOf(order, line);
     return {
@@ -93,9 +93,10 @@ const linesOf = (order: PurchaseOrderJson, { id, items = [] }: ReceiptJson, cost
     };
   });
 
-function stock(context: Context, order: PurchaseOrderJson, lines: readonly StockLine[]): void {
+/** Moves the lines, or tells what they have cost. */
+function stock(context: Context, order: PurchaseOrderJson, lines: readonly StockLine[], change: typeof moveStock | typeof recostStock = moveStock): void {
   const document = documentOf(order);
-  moveStock(context, document, lines.flatMap((line) => inParts(context, document, line)));
+  change(context, document, lines.flatMap((line) => inParts(context, document, line)));
 }
 
 /** What a unit of each product costs in these lines: a note may have bags of 25 kg and, cheaper, of 50. */
@@ -163,7 +164,7 @@ followDeliveries({
     const rest = lines.map((line, index) => ({ ...line, quantidade: exactQuantity(line.quantidade - taken[index]!.quantidade) }));
     // The note knows what the goods cost in the end.
     const costs = costsOf(taken);
-    for (const { order, receipt } of arrivals) recostStock(context, documentOf(order), linesOf(order, receipt, costs));
+    for (const { order, receipt } of arrivals) stock(context, order, linesOf(order, receipt, costs), recostStock);
     const told = [...there].map(([id, quantity]) => `${inWords(context, id, quantity)} já no estoque pelo recebimento do pedido de compra ${[...numbers].join(", ")}.`);
     return { lines: rest, told: [...told, ...waitingFor(context, note, rest)] };
   },
@@ -176,7 +177,7 @@ followDeliveries({
         const lacking = receipt.items!.filter(({ stockedQuantity, quantity }) => stockedQuantity !== quantity);
         const whole = (items: readonly ReceiptItemJson[]): ReceiptJson => ({ ...receipt, items: items.map((line) => ({ ...line, stockedQuantity: line.quantity })) });
         stock(context, order, linesOf(order, whole(lacking)));
-        recostStock(context, documentOf(order), linesOf(order, receipt));
+        stock(context, order, linesOf(order, receipt), recostStock);
         return whole(receipt.items!);
       });
       purchaseOrders(context).update(id, { ...order, receipts }, { version: false });

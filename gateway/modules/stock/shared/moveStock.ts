@@ -231,7 +231,7 @@ function checkVariation({ id, nome, variations = {} }: ProdutoJson, { produtoId 
  * What came in turned out to cost something else, as the supplier's note says later: the movements of these lines, and the
  * average cost of what of them can still be there, follow. Of several lines with the same goods, name the latest first.
  */
-export function recostStock(context: Context, document: StockDocument, costs: readonly Required<Pick<StockLine, "lineId" | "custoUnitario">>[]): void {
+export function recostStock(context: Context, document: StockDocument, costs: readonly Pick<StockLine, "lineId" | "custoUnitario">[]): void {
   context.transaction(() => {
     /** By product: what the lines so far do not account for. */
     const held = new Map<string, number>();
