@@ -7,7 +7,8 @@ const states = new Set(["situacao", "status", "ativo", "inativo"]);
 export function columnPriority(column: GridColumn): number {
   if (column.openRecordLink) return -1;
   const name = column.name?.toLowerCase();
-  if (!name) return 999;
+  // An id names a record to the system alone.
+  if (!name || name === "id") return 999;
   if (name === "numero" || name === "número") return 0;
   if (name.endsWith("nome") || name.endsWith("name")) return 1;
   if (name.includes("descr") || name === "titulo" || name === "title") return 2;
