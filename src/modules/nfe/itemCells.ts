@@ -6,9 +6,10 @@ import { motivoSemEstoque } from "@/modules/nfe/shared/codes";
 
 export const itemEhSemEstoque = (item: NfeProdutoJson, naturezaDaNota = ""): boolean => Boolean(motivoSemEstoque(item.naturezaOperacao || naturezaDaNota));
 
-const line = "display:block;line-height:15px";
+const cut = "display:block;overflow:hidden;text-overflow:ellipsis";
+const line = `${cut};line-height:15px`;
 const small = (html: string) => `<small style="${line};color:var(--text-muted)">${html}</small>`;
-const top = (html: string) => `<span style="display:block;line-height:17px">${html}</span>`;
+const top = (html: string) => `<span style="${cut};line-height:17px">${html}</span>`;
 const marked = (color: string, icon: string) => `<i class="${icon}" style="color:var(--${color})"></i>`;
 
 /** Markup, or nothing for the grid's own cell. */
