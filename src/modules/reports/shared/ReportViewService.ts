@@ -16,13 +16,16 @@ async function noted<T>(what: string, work: () => Promise<T>): Promise<T> {
 
 /** Named selections of reports, each opened by its link. */
 export class ReportViewService extends BaseService<ReportViewJson> {
+  /** What users read, by the names that a view keeps. */
+  private titles = new Map<string, string>();
+
   constructor() {
     super();
     this.filterModule = "reportview";
     this.findGridColumns = [
       { name: "name", caption: "Nome", width: 260 },
       { name: "description", caption: "Descrição", width: "*" },
-      { name: "reports_names", caption: "Relatórios", width: "*", calculateCellValue: (view) => view.reports_names?.join(", ") },
+      { name: "reports_names", caption: "Relatórios", width: "*", calculateCellValue: (view) => view.reports_names?.map((name: string) => this.titles.get(name) ?? name).join(", ") },
     ];
     this.findFilters = [
       { name: "main", label: "Consulta principal", type: "textbox", width: "300px", default: "" },
@@ -39,7 +42,9 @@ export class ReportViewService extends BaseService<ReportViewJson> {
     const filter = { ...(main && { main }), conditions, orConditions, orderBy, limit, page };
     return noted("listar visões de relatórios", async () => {
       const request = { filter, ...(category ? { category } : {}), ...(ids && { ids }) } as Parameters<typeof this.call>[1];
-      return (await this.call(calls.list, request)).reportViewList ?? [];
+      const [{ reportViewList }, reports] = await Promise.all([this.call(calls.list, request), this.getReportsList()]);
+      this.titles = new Map(reports.map(({ nome = "", descricao }) => [nome, descricao || nome]));
+      return reportViewList ?? [];
     });
   }
 
