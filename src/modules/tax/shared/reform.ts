@@ -20,7 +20,7 @@ export const reformRates = (day: Day): ReformRates | undefined => published.find
 
 /** What companies that must show the CBS read while nobody knows its rate. */
 export const missingCbs = (day: Day): string =>
-  `A alíquota da CBS em ${day.slice(0, 4)} ainda não está no sistema. Quem cuida do servidor a informa em ORBIVA_CBS, ou atualiza o sistema.`;
+  `A alíquota da CBS em ${day.slice(0, 4)} ainda não está no sistema. Peça a quem cuida do servidor que atualize o sistema ou informe a alíquota em ORBIVA_CBS.`;
 
 /** From this day on, CBS stands in the place of PIS and COFINS. */
 export const PIS_COFINS_END: Day = "2027-01-01";
