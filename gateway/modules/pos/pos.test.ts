@@ -216,6 +216,12 @@ it("tells the kitchen and the bar what a combo brings them, and what is taken ba
   expect((await send())[0]).toEqual(["Cozinha", 1, "Combo", "1 Pizza, 2 Suco", false]);
   await shop.call(ana, "DELETE", `/pedidos/${id}/produtos/combo`);
   expect([(await send())[0], await send(), stock()]).toEqual([["Cozinha", 2, "Combo", "2 Pizza, 4 Suco", true], [], [0, 0]]);
+
+  // Only the kitchen had its ticket.
+  await post(`/${id}/produtos`, { productId: "other", product: { produtoId: "combo", quantidade: 1 } });
+  await send(false);
+  await shop.call(ana, "DELETE", `/pedidos/${id}/produtos/other`);
+  expect([(await send())[0], await send()]).toEqual([["Cozinha", 1, "Combo", "1 Pizza, 2 Suco", true], []]);
 });
 
 it("takes a Pix once, with its discount, and lets nobody pay what is paid", async () => {

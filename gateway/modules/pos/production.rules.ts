@@ -56,12 +56,14 @@ function ticketsOf(context: Context, line: PedidoProdutoJson, quantidade: number
   return [...whole, ...elsewhere.map(({ part, own, amount }) => ({ printer: own, item: { itemId: line.id, nome: part.nome, quantidade: amount, un: part.un, obs: [line.nome, line.obs, line.observacao].filter(Boolean).join(" · ") } }))];
 }
 
-// What is taken back after the kitchen had it stays with the order until the kitchen knows.
-completeOrders((_context, order, before) => {
+// What is taken back after the kitchen had it, or one of those who prepare it, stays with the order until they know.
+completeOrders((context, order, before) => {
   if (before?.situacao !== "PENDENTE" || order.situacao === "USADO EM MESCLAGEM") return order;
   const left = new Map((order.situacao === "CANCELADO" ? [] : order.produtos)?.map((line) => [line.id, toldQuantity(line)]));
   const withdrawn = (before.produtos ?? []).flatMap((line) => {
-    const less = round(toldQuantity(line) - (left.get(line.id) ?? 0), 4);
+    const { done = [], line: onTicket } = left.has(line.id) ? {} : printingOf(context, line.id);
+    const told = toldQuantity(line) + (done.length ? Number(onTicket?.quantidade ?? 0) : 0);
+    const less = round(told - (left.get(line.id) ?? 0), 4);
     return less > 0 && !line.entregue ? withdraw(line, less) : [];
   });
   if (!withdrawn.length) return order;
