@@ -130,6 +130,18 @@ it("owes a mechanic his part of the work that he did, also when his rate or the 
   expect(all()).toEqual(due);
 });
 
+it("takes what comes back from whoever had sold it", async () => {
+  ana.records(PersonSchema).create({ name: "Otto" }, "otto");
+  const mixed = { tipo: "ped", vendedor: { id: "silvia" }, produtos: [{ produtoId: "correia", quantidade: 2 }, { produtoId: "correia", quantidade: 1, vendedorId: "otto", vendedorNome: "Otto" }] };
+  const { pedido: { id: pedidoId, produtos = [] } } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: mixed });
+  await shop.call(ana, "POST", `/pedidos/${pedidoId}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 146.7 }] });
+  const itens = produtos.map(({ id: vendaItemId }) => ({ vendaItemId, quantidade: 1 }));
+  const { devolucao } = await shop.call<{ devolucao: { id: string } }>(ana, "POST", "/devolucao/gera-from-pedido", { pedidoId, itens });
+  await shop.call(ana, "POST", `/devolucao/${devolucao.id}/finaliza`, { devolverDinheiro: true });
+  const rows = await readSource(ana, "vendasVendedores", { conditions: [{ fieldName: "id", value: pedidoId }] }) as PedidoJson[];
+  expect(rows.map(({ vendedor, valorTotal }) => [vendedor!.id, valorTotal])).toEqual([["silvia", 97.8], ["otto", 48.9], ["silvia", -48.9], ["otto", -48.9]]);
+});
+
 it("a workshop's sales stand in the reports, cash without its change", async () => {
   await pay("f", 450);
   const conditions = [{ fieldName: "id", value: sale.id }];

@@ -1,9 +1,10 @@
 /** What reports on sales are filled with. */
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService, type ReportTypeJson } from "#schema/pedido/tools_pb.js";
-import { fromCents, round, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, round, share, toCents } from "../../../src/core/money/money.ts";
 import { earned, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { applyConditions } from "../../core/filter.ts";
@@ -32,14 +33,14 @@ const dates = ["createdAt", "dataHoraFechamento"];
  * What came back, on its own day and with the seller and the customer of its sale: in an exchange the old goods would
  * count beside the new ones.
  */
-function returned(context: Context, filter: FilterJson): PedidoJson[] {
+function returned(context: Context, filter: FilterJson, rowsOf = (row: PedidoJson, _record: DevolucaoJson) => [row]): PedidoJson[] {
   const { conditions = [] } = filter;
   const starts = conditions.flatMap(({ fieldName = "", operator, value = "" }) => (dates.includes(fieldName) && operator?.startsWith("G") ? Date.parse(value) || [] : []));
   // A day earlier, since a day may be written without its zone: the filter itself decides.
   const from = new Date(Math.max(0, ...starts.map((start) => start - 86_400_000))).toISOString();
-  const rows = Array.from(takenBack(context, from, new Date().toISOString()), ({ at, cents, record, sale = { tipo: "ped", situacao: "FECHADO", pessoa: record.pessoa } }): PedidoJson => {
+  const rows = [...takenBack(context, from, new Date().toISOString())].flatMap(({ at, cents, record, sale = { tipo: "ped", situacao: "FECHADO", pessoa: record.pessoa } }) => {
     const pessoa = { ...sale.pessoa, nome: `Devolução nº ${record.numero}: ${sale.pessoa?.nome ?? ""}`.replace(/: $/, "") };
-    return { ...sale, pessoa, createdAt: at, dataHoraFechamento: at, valorTotal: fromCents(-cents), divida: 0, comissaoValor: 0 };
+    return rowsOf({ ...sale, pessoa, createdAt: at, dataHoraFechamento: at, valorTotal: fromCents(-cents), divida: 0, comissaoValor: 0 }, record);
   });
   const visible = { fieldName: "tipo", operator: "IN", value: visibleSales(context).join(",") } as const;
   return applyConditions(PedidoSchema, rows as JsonObject[], { ...filter, conditions: [visible, ...conditions] }) as PedidoJson[];
@@ -72,11 +73,22 @@ function shared(order: PedidoJson): PedidoJson[] {
     cents || commission || shares.size === 1 ? { ...order, vendedor: { id, nome }, valorTotal: fromCents(cents), comissaoValor: fromCents(commission) } : []);
 }
 
+/** What came back, from each of those who had sold it. */
+function sharedBack(row: PedidoJson, { produtos = [] }: DevolucaoJson): PedidoJson[] {
+  const sellers = produtos.map(({ vendaItemId }) => {
+    const { vendedorId, vendedorNome } = row.produtos?.find(({ id }) => id === vendaItemId) ?? {};
+    return vendedorId ? { id: vendedorId, nome: vendedorNome } : (row.vendedor ?? {});
+  });
+  const parts = share(toCents(row.valorTotal), produtos.map(({ total }) => total ?? 0));
+  const sums = Map.groupBy(parts.keys(), (index) => sellers[index]!.id);
+  return [...sums.values()].map((own) => ({ ...row, vendedor: sellers[own[0]!], valorTotal: fromCents(own.reduce((cents, index) => cents + parts[index]!, 0)) }));
+}
+
 defineSource("vendasVendedores", {
   permission: "vendas.pedido.consulta",
   run(context, { conditions = [], ...filter }) {
     const { seller = [], sale = [] } = Object.groupBy(conditions, ({ fieldName = "" }) => (fieldName.startsWith("vendedor.") ? "seller" : "sale"));
-    const rows = [...[...sales(context, { ...filter, conditions: sale })].flatMap(shared), ...returned(context, { ...filter, conditions: sale })];
+    const rows = [...[...sales(context, { ...filter, conditions: sale })].flatMap(shared), ...returned(context, { ...filter, conditions: sale }, sharedBack)];
     return (applyConditions(PedidoSchema, rows as JsonObject[], { conditions: seller }) as PedidoJson[]).map((order) => listed(order));
   },
 });
