@@ -207,6 +207,17 @@ describe("goods that go back after their payables were renegotiated", () => {
   });
 });
 
+it("what the company uses itself leaves stock as little with its return as it had entered it", async () => {
+  const products = companies.as("shop.admin").records(ProdutoSchema);
+  const produtoId = products.create({ nome: "Sabão", un: "CX", situacao: "ATIVO" }).id!;
+  const { nfe: { id, produtos: [item] = [] } } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: (await sendNote()).chave });
+  await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, { nfeId: id, id: item.id, produto: { ...item, produtoId } });
+  await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Uso e consumo" });
+  const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [id], itensADevolver: [{ id: item.id, un: "CX", quantidadeDevolver: 4 }] });
+  await ask("shop", "POST", `/nfe/${nfe.id}/emitir`);
+  expect(products.get(produtoId).quantidadeEstoqueTotal ?? 0).toBe(0);
+});
+
 it("raw material is booked on its own account, beside goods for sale of the same note", async () => {
   const shop = companies.as("shop.admin");
   const plan = shop.records(PlanoContaSchema);

@@ -5,6 +5,7 @@ import type { GerarDevolucaoNfeRequestJson, ItemDevolucaoJson, TributacaoItensJs
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { round, sum } from "../../../../src/core/money/money.ts";
+import { motivoSemEstoque } from "../../../../src/modules/nfe/shared/codes.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
 import { withheld } from "../../../../src/modules/tax/shared/itemTaxes.ts";
 import type { Context } from "../../../core/context.ts";
@@ -142,8 +143,8 @@ function itemBack(note: NfeJson, source: NfeProdutoJson, wanted: ItemDevolucaoJs
     ...(!isIncoming(note) && { adicionalTributado: round(sum([source.valorFrete, source.valorSeguro, source.valorOutrasDespesas]) / (Number(source.quantidade) * factor), 10) }),
     cfop: taxation.cfop || returnCfop(source.cfop, isIncoming(note)),
     rastro: lotsBack(source, part, quantity),
-    // What had stayed in stock does not come back into it.
-    skipStockDecrease: source.skipStockDecrease && !note.origens?.length,
+    // What had stayed in stock does not come back into it, and what never entered does not leave it.
+    skipStockDecrease: isIncoming(note) ? Boolean(motivoSemEstoque(source.naturezaOperacao || note.naturezaOperacao)) : source.skipStockDecrease && !note.origens?.length,
     cprodAnvisa: source.cprodAnvisa,
     motivoIsencaoAnvisa: source.motivoIsencaoAnvisa,
     vpmc: source.vpmc,
