@@ -34,21 +34,25 @@ function keyed(variations: Record<string, VariationEntryJson>): Map<string, Vari
   return entries;
 }
 
-type Recipe = Pick<ProdutoJson, "composto" | "composicaoFixa" | "composicao" | "rendimento" | "precoCusto">;
+type Recipe = Pick<ProdutoJson, "composto" | "composicaoFixa" | "composicao" | "rendimento">;
 
-const recipeOf = ({ composto, composicaoFixa, composicao = [], rendimento, precoCusto }: ProdutoJson = {}): Recipe | undefined =>
-  composto && composicao.length ? { composto, composicaoFixa, composicao, rendimento, precoCusto } : undefined;
+const recipeOf = ({ composto, composicaoFixa, composicao = [], rendimento }: ProdutoJson = {}): Recipe | undefined =>
+  composto && composicao.length ? { composto, composicaoFixa, composicao, rendimento } : undefined;
 
 /** What variations take from their product. Those of a kit are goods themselves, not put together at the sale. */
 const recipeForAll = (parent: ProdutoJson) => (isKit(parent) ? undefined : recipeOf(parent));
 
 const amountsOf = ({ composicao = [], rendimento }: Recipe) => [rendimento || 1, composicao.map(({ itemId, quantidade, perdaPercentual }) => [itemId, quantidade, perdaPercentual || 0])];
 
-/** A variation is made as its product is, until it gets a recipe of its own: a larger size takes more cloth. */
-function recipeFor(parent: ProdutoJson, before: ProdutoJson, stored: ProdutoJson | undefined): Recipe {
+/** A variation is made as its product is, and costs the same, until it has a recipe or a cost of its own: a larger size takes more cloth. */
+function makingOf(parent: ProdutoJson, before: ProdutoJson, stored: ProdutoJson = {}): ProdutoJson {
   const [own, followed] = [recipeOf(stored), recipeForAll(before)];
   const isOwn = own && !(followed && isDeepStrictEqual(amountsOf(own), amountsOf(followed)));
-  return (isOwn ? own : recipeForAll(parent)) ?? { composto: false, composicao: [] };
+  const hasOwnCost = stored.precoCusto && (isOwn || stored.precoCusto !== before.precoCusto);
+  return {
+    ...((isOwn ? own : recipeForAll(parent)) ?? { composto: false, composicao: [] }),
+    precoCusto: hasOwnCost ? stored.precoCusto : parent.precoCusto,
+  };
 }
 
 function childOf(parent: ProdutoJson, before: ProdutoJson, stored: ProdutoJson | undefined, key: string, entry: VariationEntryJson): ProdutoJson {
@@ -70,7 +74,7 @@ function childOf(parent: ProdutoJson, before: ProdutoJson, stored: ProdutoJson |
     precoVendaAtacado: entry.precoVendaAtacado ?? 0,
     variation,
     variations: {},
-    ...recipeFor(parent, before, stored),
+    ...makingOf(parent, before, stored),
   };
 }
 

@@ -187,6 +187,16 @@ describe("variations", () => {
     expect(get(medium.id).nome).toBe("Avental - Azul, GG");
   });
 
+  it("cost what their product does, until one was bought at a cost of its own", async () => {
+    const coat = await create({ nome: "Casaco", precoCusto: 80, variations: { a: entry("Azul", "M"), b: entry("Azul", "GG") } });
+    const costs = () => ["Azul, M", "Azul, GG"].map((name) => get(inFamily(coat, name).id).precoCusto);
+    await save({ ...get(inFamily(coat, "Azul, GG").id), precoCusto: 95 });
+    await save({ ...get(coat.id), descricao: "De lã" });
+    expect(costs()).toEqual([80, 95]);
+    await save({ ...get(coat.id), precoCusto: 85 });
+    expect(costs()).toEqual([85, 95]);
+  });
+
   it("stand in the order of their template, whichever was changed last", async () => {
     const template = context.records(VariationSchema).create({ name: "Tamanhos", attributes: { Tamanho: { order: 2, values: ["P", "M", "G"] }, Cor: { order: 1, values: ["Preto", "Azul"] } } });
     const [small, medium, blue, own] = [entry("Preto", "P"), entry("Preto", "M"), entry("Azul", "P"), entry("Preto", "Único")];
