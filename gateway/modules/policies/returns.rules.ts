@@ -24,6 +24,7 @@ import { beforeReturning } from "../nfe/shared/returns.ts";
 import { beforeCancelling } from "../orders/shared/cancel.ts";
 import { followOrders, orders, readOrder, salesSettings, storeOrder, tellPages } from "../orders/shared/orders.ts";
 import { partsBack } from "../orders/shared/stock.ts";
+import { inParts } from "../stock/shared/kits.ts";
 import { moveStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
 import { takeBackCashback } from "../titles/shared/cashback.ts";
 import { cancelLetter, issueLetter, raiseLetter } from "../titles/shared/creditLetters.ts";
@@ -153,7 +154,8 @@ function stockOf(context: Context, record: DevolucaoJson): StockLine[] {
   return (record.produtos ?? []).flatMap((item): StockLine[] => {
     const line = order?.produtos?.find(({ id }) => id === item.vendaItemId);
     if (!order || !line) {
-      return item.produtoId ? [{ lineId: item.id!, produtoId: item.produtoId, variationProductId: item.variationProductId || undefined, quantidade: Number(item.quantidade) }] : [];
+      const { id = "", produtoId, variationProductId, quantidade } = item;
+      return produtoId ? inParts(context, documentOf(record), { lineId: id, produtoId, variationProductId: variationProductId || undefined, quantidade: Number(quantidade) }) : [];
     }
     if (!line.stockDecreaseApplied) return [];
     return partsBack(context, order, line, Number(item.quantidade)).map((part) => ({

@@ -154,6 +154,17 @@ it("puts goods back into their batch, and takes the pieces that are named", asyn
   expect([batch(), statusOf(1)]).toEqual([6, "SERIAL_STATUS_SOLD"]);
 });
 
+it("a bag that comes back without its receipt can be sold loose again", async () => {
+  const products = ana.records(ProdutoSchema);
+  products.create({ nome: "Ração a granel", un: "KG" }, "loose");
+  products.create({ nome: "Ração 15 kg", un: "UN", valorUnitario: 240, composto: true, composicao: [{ id: "1", itemId: "loose", quantidade: 15 }] }, "bag");
+  const { id } = await back("", { devolucao: { pessoa: { id: "rita", nome: "Rita Prado" }, produtos: [{ id: "1", produtoId: "bag", quantidade: 1, valorUnitario: 240 }] } });
+  for (const _ of [1, 2]) await back(`/${id}/finaliza`, {});
+  expect([stockOf("loose"), stockOf("bag")]).toEqual([15, 0]);
+  await back(`/${id}/cancela`, { motivo: "Engano" });
+  expect(stockOf("loose")).toBe(0);
+});
+
 it("gives cash back to whoever bought, once, and takes it back with the return", async () => {
   const cash = () => ana.records(MovimentoCaixaSchema).sum("valor", { match: { tipoPagamento: "DINHEIRO" } });
   const id = await sale([{ id: "c", produtoId: "caneca", quantidade: 3 }], 0, { nome: "Balcão" });
