@@ -541,6 +541,9 @@ it("a service takes the products that it uses up from stock, once, and gives the
   const { id = "" } = await post("", { pedido: { tipo: "os" } });
   const left: unknown[] = [];
   for (const service of [{ servicoId: bath.id, quantidade: 2 }, { servicoId: both.id }]) await post(`/${id}/servicos`, { serviceId: service.servicoId, service });
+  const [line] = (await read(id)).servicos!;
+  const composicao = line.composicao!.map((part) => ({ ...part, produtoId: "" }));
+  await shop.call(ana, "PUT", `/pedidos/${id}/servicos/${line.id}`, { service: { ...line, composicao, obs: "Tem medo do secador" } });
   await pay(id, [{ id: "1", formaPagamentoId: "cash", valorPago: 210 }]);
   left.push(stockOf("shampoo"));
   await put(id, { obs: "Entregue" }, ["obs"]);

@@ -53,9 +53,11 @@ const isInRegister = (context: Context, { produtoId = "", variationProductId }: 
 /** The products that services use up, such as the shampoo of a bath, also within the services that one is made of. */
 function usedUp(order: PedidoJson, services: readonly PedidoServicoJson[] = []): StockLine[] {
   const linesOf = (parts: readonly ItemComposicaoJson[], times: number, key: string): StockLine[] =>
-    parts.flatMap(({ id, tipo, itemId, produtoId = tipo === "PRODUTO" ? itemId : "", quantidade, composicao = [] }) => {
+    parts.flatMap(({ id, tipo, itemId, quantidade, composicao = [], ...part }) => {
       const [lineId, amount] = [`${key}/${id}`, times * Number(quantidade ?? 0)];
       if (composicao.length) return linesOf(composicao, amount, lineId);
+      // Forms send the member that they don't use as an empty text.
+      const produtoId = part.produtoId || (tipo === "PRODUTO" && itemId);
       return produtoId ? [{ lineId, produtoId, quantidade: -amount, estoqueId: order.estoqueId || undefined }] : [];
     });
   return services.flatMap(({ id = "", quantidade, composicao = [] }) => linesOf(composicao, Number(quantidade ?? 0), id));
