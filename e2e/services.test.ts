@@ -79,3 +79,17 @@ it("changes 60 services at once, after their number was typed", async () => {
   const changed = servicoList.filter(({ tributacao }: { tributacao: Record<string, string> }) => tributacao.cnaeCodigo === "9511800" && tributacao.codigoNbs === "123456789");
   assert.equal(changed.length, 60);
 });
+
+it("keeps the company's own fields of a service order", async () => {
+  const page = await system.signIn({ ...desktop, path: "/ordens-servico" });
+  await page.getByRole("button", { name: "Incluir" }).click();
+  await page.getByLabel("Ocasião").click();
+  await page.getByRole("option", { name: "Presente" }).click();
+  await page.getByRole("button", { name: "Salvar", exact: true }).click();
+  const heading = page.getByRole("heading", { name: /^Ordem de Serviço \d+/ });
+  const [number] = /\d+/.exec(await heading.innerText())!;
+  await page.goto(`${system.url}/ordens-servico`);
+  await page.getByRole("row").filter({ hasText: number }).first().dblclick();
+  await heading.waitFor();
+  assert.equal(await page.getByLabel("Ocasião").inputValue(), "Presente");
+});
