@@ -25,7 +25,7 @@ export class ReportViewService extends BaseService<ReportViewJson> {
     this.findGridColumns = [
       { name: "name", caption: "Nome", width: 260 },
       { name: "description", caption: "Descrição", width: "*" },
-      { name: "reports_names", caption: "Relatórios", width: "*", calculateCellValue: (view) => view.reports_names?.map((name: string) => this.titles.get(name) ?? name).join(", ") },
+      { name: "reports_names", caption: "Relatórios", width: "*", calculateCellValue: (view) => view.reports_names?.map((name: string) => this.titles.get(name) ?? name).join(" · ") },
     ];
     this.findFilters = [
       { name: "main", label: "Consulta principal", type: "textbox", width: "300px", default: "" },
