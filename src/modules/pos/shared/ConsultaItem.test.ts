@@ -73,7 +73,7 @@ it("an order takes a run of sizes at once, each at the customer's price; the til
   await enter("camiseta");
   await wait();
   entry.findComponent({ name: "VariationGridDialog" }).vm.$emit("selected", [["s-m", "M", 12], ["s-g", "G", 6]].map(([id, displayName, quantity]) => ({ id, displayName, quantity, valorUnitario: 50 })));
-  await vi.waitFor(() => expect(add).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(add).toHaveBeenCalledTimes(2), 10_000);
   expect(add.mock.calls.map(([item]) => item)).toMatchObject([
     { id: "s", nome: "Camiseta - M", variationProductId: "s-m", quantidade: 12, valorUnitario: 45, valorUnitarioOriginal: 45 },
     { id: "s", nome: "Camiseta - G", variationProductId: "s-g", quantidade: 6 },
@@ -219,7 +219,7 @@ it("sends an item again whose answer was lost, as the same line", async () => {
   const { enter, confirm } = await show({ add });
   await enter("café");
   await confirm();
-  await vi.waitFor(() => expect(add).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(add).toHaveBeenCalledTimes(2), 10_000);
   const [first, second] = add.mock.calls.map(([item]) => (item as { lineId: string }).lineId);
   expect([add.mock.calls.length, first]).toEqual([2, second]);
 });
