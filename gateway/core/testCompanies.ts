@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { createCompany, memberOf } from "./access/companies.ts";
+import { collect } from "./collect.ts";
 import { Context } from "./context.ts";
 import type { Refusal } from "./errors.ts";
 import type { JsonObject } from "./protoJson.ts";
@@ -43,6 +44,13 @@ export function makeTestCompanies(orgs: OrgJson[], findRoute: typeof import("./r
     },
     close: () => (store.close(), rmSync(folder, { recursive: true })),
   };
+}
+
+/** The same with the rules of all modules. */
+export async function makeWholeCompanies(orgs: OrgJson[]): Promise<TestCompanies> {
+  await collect("rules");
+  const { findRoute } = await import("./routes.ts");
+  return makeTestCompanies(orgs, findRoute);
 }
 
 /** "done", or why not. */

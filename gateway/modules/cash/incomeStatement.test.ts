@@ -14,9 +14,8 @@ import { OUTSIDE, statementCsv } from "../../../src/modules/cash/shared/incomeSt
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { round } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
-import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { creditCashback } from "../titles/shared/cashback.ts";
 import { bookPayment, cancelPayment, makeTitles } from "../titles/shared/titles.ts";
 import { balanceOf } from "./shared/balances.ts";
@@ -25,9 +24,7 @@ import { postMovement, transferMoney } from "./shared/movements.ts";
 let shop: TestCompanies;
 let ana: Context;
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }, { id: "outra", name: "Outra" }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }, { id: "outra", name: "Outra" }]);
   ana = shop.as("loja.admin");
 });
 afterAll(() => shop.close());

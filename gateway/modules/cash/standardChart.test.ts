@@ -4,14 +4,11 @@ import type { ReportResponseJson } from "#schema/financial/financial_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { today } from "../../../src/core/money/days.ts";
-import { collect } from "../../core/collect.ts";
-import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome } from "../../core/testCompanies.ts";
 import { makeTitles } from "../titles/shared/titles.ts";
 import { postMovement } from "./shared/movements.ts";
 
-await collect("rules");
-const { findRoute } = await import("../../core/routes.ts");
-const { as, call, close } = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+const { as, call, close } = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
 afterAll(close);
 
 it("a new company books its sales on an account, once, and keeps its own chart when it tries the examples", async () => {

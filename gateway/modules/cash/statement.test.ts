@@ -6,8 +6,7 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
 import { moneyFaults } from "../../checkMoney.ts";
-import { collect } from "../../core/collect.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { cancelPayment, makeTitles, titles } from "../titles/shared/titles.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement } from "./shared/movements.ts";
@@ -17,9 +16,7 @@ let shop: TestCompanies;
 let ana: Context;
 let bank: string;
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
   bank = ana.records(CaixaSchema).create({ nome: "Banco", tipoMoeda: "BRL", bankAccount: { account: "25.883-1" } }).id!;
 });

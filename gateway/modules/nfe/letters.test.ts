@@ -5,10 +5,9 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
-import { collect } from "../../core/collect.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { mailsTo } from "../../core/outbox.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 import { readXmlFile } from "./shared/xmlFiles.ts";
@@ -20,9 +19,7 @@ let nfeId = "";
 const ask = <T = { cce: CceJson }>(verb: string, path: string, body?: object) => shop.call<T>(shop.as("loja.admin"), verb, path, body);
 
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja", cpfCnpj: "12345678000195", ie: "0623079040081", simples: true, endCidadeCodigo: "3106200", ...address }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja", cpfCnpj: "12345678000195", ie: "0623079040081", simples: true, endCidadeCodigo: "3106200", ...address }]);
   const ana = shop.as("loja.admin");
   installCertificate(ana, pack([issue()]), "senha-a1");
   ana.records(TributacaoSchema).create({ nome: "Simples", cfopSaida: "5102" }, "plain");

@@ -15,11 +15,10 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
-import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { newId } from "../../core/records.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 import { issueNote } from "./shared/emission.ts";
@@ -34,9 +33,7 @@ const pessoa = { nome: "Mercearia", cpfCnpj: "11444777000161", endCidadeCodigo: 
 let shop: TestCompanies;
 let ana: Context;
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja", cpfCnpj: "12345678000195", ie: "0623079040081", simples: true, endCidadeCodigo: "3106200", ...address }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja", cpfCnpj: "12345678000195", ie: "0623079040081", simples: true, endCidadeCodigo: "3106200", ...address }]);
   ana = shop.as("loja.admin");
   installCertificate(ana, pack([issue()]), "senha-a1");
   ana.records(TributacaoSchema).create({ nome: "Simples", cfopSaida: "5102" }, "plain");

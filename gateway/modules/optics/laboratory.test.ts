@@ -6,9 +6,8 @@ import type { OticaJson } from "#schema/pedido/optics_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
-import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { defaultPipelines } from "../orders/shared/defaultPipelines.ts";
 
 let shop: TestCompanies;
@@ -17,9 +16,7 @@ let ana: Context;
 let seller: Context;
 
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "otica", name: "Ótica" }, { id: "nova", name: "Ótica Nova", ramoAtividade: "Ótica" }], findRoute);
+  shop = await makeWholeCompanies([{ id: "otica", name: "Ótica" }, { id: "nova", name: "Ótica Nova", ramoAtividade: "Ótica" }]);
   ana = shop.as("otica.admin");
   const permissions = Object.fromEntries(["consulta", "cria", "altera"].map((action) => [`vendas.pedido.${action}`, {}]));
   const group = ana.records(UserGroupSchema).create({ name: "Vendas", permissions });

@@ -2,18 +2,15 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
-import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 
 let shop: TestCompanies;
 let ana: Context;
 let agreement: string;
 
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
   ana.records(ServicoSchema).create({ nome: "Consulta", valorUnitario: 100 }, "visit");
   agreement = (await call<{ partnership: { id: string } }>("POST", "/convenios", { partnership: { name: "Associação" } })).partnership.id;

@@ -8,8 +8,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { Context } from "../../core/context.ts";
-import { collect } from "../../core/collect.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { orders } from "./shared/orders.ts";
 
 let shop: TestCompanies;
@@ -17,10 +16,8 @@ let ana: Context;
 let runPlan: typeof import("./billing.rules.ts").runPlan;
 
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ({ runPlan } = await import("./billing.rules.ts"));
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
   ana = shop.as("loja.admin");
   ana.records(ServicoSchema).create({ nome: "Limpeza", valorUnitario: 100 }, "limpeza");
   ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");

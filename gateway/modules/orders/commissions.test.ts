@@ -7,9 +7,8 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
-import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
-import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { readSource } from "../reports/shared/sources.ts";
 import { bookPayment, titles } from "../titles/shared/titles.ts";
 
@@ -17,10 +16,8 @@ let shop: TestCompanies;
 let ana: Context;
 let commissionDay: typeof import("./commissions.rules.ts").commissionDay;
 beforeAll(async () => {
-  await collect("rules");
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ({ commissionDay } = await import("./commissions.rules.ts"));
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
   ana = shop.as("loja.admin");
   ana.records(PersonSchema).create({ name: "Sílvia", vendedor: { comissao: 3 } }, "silvia");
   ana.records(ProdutoSchema).create({ nome: "Correia", un: "UN", valorUnitario: 48.9, situacao: "ATIVO" }, "correia");

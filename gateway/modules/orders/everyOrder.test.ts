@@ -11,19 +11,16 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { round, sum, toCents } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
-import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
-import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { bookPayment, cancelPayment } from "../titles/shared/titles.ts";
 import { orders } from "./shared/orders.ts";
 
 const companies = ["norte", "sul", "leste"];
 let shop: TestCompanies;
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies(companies.map((id) => ({ id, name: id })), findRoute);
+  shop = await makeWholeCompanies(companies.map((id) => ({ id, name: id })));
 });
 afterAll(() => shop.close());
 

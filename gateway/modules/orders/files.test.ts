@@ -7,8 +7,7 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
-import { collect } from "../../core/collect.ts";
-import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { dateBack } from "../titles/shared/titles.ts";
 import { dateImported } from "./importedTitles.rules.ts";
 import { orders } from "./shared/orders.ts";
@@ -18,9 +17,7 @@ let old: Context;
 let fresh: Context;
 
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "antiga", name: "Antiga" }, { id: "nova", name: "Nova" }], findRoute);
+  shop = await makeWholeCompanies([{ id: "antiga", name: "Antiga" }, { id: "nova", name: "Nova" }]);
   [old, fresh] = [shop.as("antiga.admin"), shop.as("nova.admin")];
   old.records(ProdutoSchema).create({ nome: "Café", codigoProduto: "C1", un: "UN", valorUnitario: 10, situacao: "ATIVO" }, "cafe");
   old.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");

@@ -16,9 +16,8 @@ import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { round, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { moneyFaults } from "../../checkMoney.ts";
-import { collect } from "../../core/collect.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
 import { readContent, removeFile } from "../files/shared/contents.ts";
@@ -32,9 +31,7 @@ let ana: Context;
 let seller: Context;
 
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
   const keys = ["vendas.pedido", "vendas.orcamento"].flatMap((prefix) => ["consulta", "cria", "altera"].map((action) => `${prefix}.${action}`));
   const group = ana.records(UserGroupSchema).create({ name: "Vendas", permissions: Object.fromEntries(keys.map((key) => [key, {}])) });

@@ -1,18 +1,15 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
-import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { printData } from "./printing.rules.ts";
 
 let shop: TestCompanies;
 let ana: Context;
 
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
 });
 afterAll(() => shop.close());

@@ -6,9 +6,8 @@ import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import type { PedidoJson, RespostaClienteInfoJson } from "#schema/pedido/pedido_pb.js";
 import type { ConfirmPublicOrderReceiptResponseJson, DocumentoPublicoJson, PublicOsTrackingJson } from "#schema/pedido/public_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { collect } from "../../core/collect.ts";
 import { Context } from "../../core/context.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { defaultPipelines } from "./shared/defaultPipelines.ts";
 import { documentToken } from "./shared/links.ts";
 
@@ -17,9 +16,7 @@ let ana: Context;
 let visitor: Context;
 
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
   visitor = new Context(shop.store);
   for (const pipeline of defaultPipelines) ana.records(AcompanhamentoSchema).create(pipeline, pipeline.id);

@@ -6,8 +6,7 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addMonths } from "../../../src/core/money/dueDates.ts";
 import type { Context } from "../../core/context.ts";
-import { collect } from "../../core/collect.ts";
-import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { orders } from "./shared/orders.ts";
 
 let shop: TestCompanies;
@@ -15,10 +14,8 @@ let ana: Context;
 let renewContracts: typeof import("./recurring.rules.ts").renewContracts;
 
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ({ renewContracts } = await import("./recurring.rules.ts"));
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
   ana = shop.as("loja.admin");
   ana.records(ServicoSchema).create({ nome: "Manutenção", valorUnitario: 200 }, "manutencao");
   ana.records(ProdutoSchema).create({ nome: "Máquina", un: "UN", valorUnitario: 900, situacao: "ATIVO" }, "maquina");

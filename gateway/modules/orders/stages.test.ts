@@ -4,9 +4,8 @@ import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { AcompanhamentoSchema, type AcompanhamentoJson } from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { defaultPipelines } from "./shared/defaultPipelines.ts";
 
 let shop: TestCompanies;
@@ -15,10 +14,8 @@ let automation: typeof import("./stages.rules.ts");
 const DAY = 86_400_000;
 
 beforeAll(async () => {
-  await collect("rules");
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   automation = await import("./stages.rules.ts");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
   ana = shop.as("loja.admin");
   ana.records(ProdutoSchema).create({ nome: "Café", un: "UN", valorUnitario: 10, situacao: "ATIVO" }, "cafe");
   for (const pipeline of defaultPipelines) ana.records(AcompanhamentoSchema).create(pipeline, pipeline.id);

@@ -10,17 +10,14 @@ import type { ProductionOrderJson } from "#schema/productionorder/productionorde
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { DashboardVendasResponseJson } from "#schema/pedido/tools_pb.js";
 import type { Context } from "../../core/context.ts";
-import { collect } from "../../core/collect.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { orders } from "./shared/orders.ts";
 
 let shop: TestCompanies;
 let ana: Context;
 
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
   ana.records(ProdutoSchema).create({ nome: "Café", un: "UN", valorUnitario: 10, situacao: "ATIVO" }, "cafe");
   ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");

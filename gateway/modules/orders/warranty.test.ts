@@ -3,12 +3,9 @@ import { afterAll, expect, it } from "vitest";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { WarrantyDashboardResponseJson } from "#schema/pedido/tools_pb.js";
 import { warrantyOf } from "../../../src/modules/orders/shared/warranty.ts";
-import { collect } from "../../core/collect.ts";
-import { makeTestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies } from "../../core/testCompanies.ts";
 
-await collect("rules");
-const { findRoute } = await import("../../core/routes.ts");
-const shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+const shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
 afterAll(() => shop.close());
 
 it("counts the items whose warranty has not ended, and in how many of the next months it goes on", async () => {

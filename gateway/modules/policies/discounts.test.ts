@@ -10,8 +10,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { Context } from "../../core/context.ts";
-import { collect } from "../../core/collect.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { bestOf, discountOf, holds, type Piece, type Sale } from "./shared/discountRules.ts";
 
 const piece = (id: string, gross: number, more: Partial<Piece> = {}): Piece => ({ id, itemIds: [id], service: false, categoryIds: [], quantity: 1, gross, own: 0, ...more });
@@ -79,9 +78,7 @@ let ana: Context;
 let seller: Context;
 
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
   const keys = ["vendas.pedido", "vendas.orcamento", "vendas.desconto"].flatMap((prefix) => ["consulta", "cria", "altera"].map((action) => `${prefix}.${action}`));
   const group = ana.records(UserGroupSchema).create({ name: "Vendas", permissions: Object.fromEntries(keys.map((key) => [key, {}])) });

@@ -9,16 +9,13 @@ import { TeamSchema } from "#schema/sales/team/team_pb.js";
 import type { GoalJson, ReplicateGoalResponseJson, UpdateProgressResponseJson } from "#schema/salestarget/salestarget_pb.js";
 import { inLaterMonth } from "../../../src/modules/policies/shared/months.ts";
 import type { Context } from "../../core/context.ts";
-import { collect } from "../../core/collect.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 
 let shop: TestCompanies;
 let ana: Context;
 
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
   for (const name of ["bia", "caio", "dora"]) ana.records(PersonSchema).create({ name }, name);
   ana.records(ProdutoSchema).create({ nome: "Móvel", un: "UN", valorUnitario: 10_000, situacao: "ATIVO" }, "movel");

@@ -10,18 +10,15 @@ import { RepurchaseSchema, type PostponeRepurchaseReminderResponseJson, type Rep
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
-import { collect } from "../../core/collect.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 
 let shop: TestCompanies;
 let ana: Context;
 let remindCustomers: typeof import("./reminders.rules.ts").remindCustomers;
 
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ({ remindCustomers } = await import("./reminders.rules.ts"));
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
   ana = shop.as("loja.admin");
   const people = ana.records(PersonSchema);
   people.create({ name: "Bia", contacts: [{ email: "bia@x.example" }] }, "bia");

@@ -20,9 +20,8 @@ import { round, sum } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import { memberOf } from "../../core/access/companies.ts";
 import type { Context } from "../../core/context.ts";
-import { collect } from "../../core/collect.ts";
 import { newId } from "../../core/records.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { EVENT, sefaz } from "../nfe/shared/authority.ts";
 import { cancelNote } from "../nfe/shared/cancellation.ts";
 import { notes } from "../nfe/shared/notes.ts";
@@ -38,9 +37,7 @@ let shop: TestCompanies;
 let ana: Context;
 
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
   const products = ana.records(ProdutoSchema);
   products.create({ nome: "Café", un: "UN", valorUnitario: 18.9, situacao: "ATIVO" }, "cafe");

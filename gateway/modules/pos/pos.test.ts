@@ -8,16 +8,13 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
-import { collect } from "../../core/collect.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 
 let shop: TestCompanies;
 let ana: Context;
 
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
   ana.records(ProdutoSchema).create({ nome: "Vinho", un: "UN", valorUnitario: 100, situacao: "ATIVO" }, "vinho");
   const methods = ana.records(PaymentMethodSchema);

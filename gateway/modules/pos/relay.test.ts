@@ -1,9 +1,8 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { ImpressoraSchema } from "#schema/impressora/impressora_pb.js";
-import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 
 /** The machines that hear of a ticket. */
 const machines = vi.hoisted(() => [] as ((id: string) => void)[]);
@@ -15,9 +14,7 @@ vi.mock(import("../../core/realtime.ts"), async (original) => ({
 let shop: TestCompanies;
 let ana: Context;
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
   ana.records(ImpressoraSchema).create({ nome: "Cozinha", tipoConexao: "REDE", host: "192.168.0.9", porta: 9100, ativo: true }, "cozinha");
 });

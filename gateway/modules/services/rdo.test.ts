@@ -3,9 +3,8 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { DashboardResponseJson, LancamentoJson, RdoEquipeJson, RdoJson } from "#schema/rdo/rdo_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
-import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
 import { suggestHours } from "./overtime.ts";
 
@@ -26,9 +25,7 @@ it.each<[string, RdoEquipeJson[], [number, number, number][]]>([
 let shop: TestCompanies;
 let ana: Context;
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Oficina" }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Oficina" }]);
   ana = shop.as("loja.admin");
 });
 afterAll(() => shop.close());

@@ -2,18 +2,15 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type AlteracoesConjuntasServicoResponseJson, type ImportServicoResponseJson, type ListServicoResponseJson, type ServicoJson, ServicoSchema } from "#schema/servico/servico_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
-import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 
 let shop: TestCompanies;
 let ana: Context;
 const ids = Array.from({ length: 120 }, (_, index) => `s${index}`);
 
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }, { id: "revenda", name: "Revenda", revenda: {} }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }, { id: "revenda", name: "Revenda", revenda: {} }]);
   ana = shop.as("loja.admin");
   for (const [index, id] of ids.entries()) {
     ana.records(ServicoSchema).create({ nome: `Reparo ${index}`, valorUnitario: 10, situacao: index % 2 ? "INATIVO" : "ATIVO", tributacao: { cnaeCodigo: "9511800" } }, id);

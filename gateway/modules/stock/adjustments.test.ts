@@ -6,18 +6,15 @@ import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
-import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
 import { addExamples, removeExamples } from "../../core/samples/examples.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { moveStock } from "./shared/moveStock.ts";
 
 let shop: TestCompanies;
 let ana: Context;
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
 });
 afterAll(() => shop.close());

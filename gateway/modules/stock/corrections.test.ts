@@ -4,9 +4,8 @@ import { CorrecaoMovimentoSchema, type CorrecaoMovimentoJson, type EfetivarRespo
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { stockLocation } from "./shared/locations.ts";
 import { moveStock, reverseStock } from "./shared/moveStock.ts";
 
@@ -15,9 +14,7 @@ let ana: Context;
 let store: string;
 let depot: string;
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
   store = stockLocation(ana).id!;
   depot = ana.records(EstoqueSchema).create({ nome: "DEPÓSITO" }).id!;

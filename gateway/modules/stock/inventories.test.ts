@@ -3,17 +3,14 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import type { InventarioJson } from "#schema/inventario/inventario_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
-import { collect } from "../../core/collect.ts";
 import { Context } from "../../core/context.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { moveStock } from "./shared/moveStock.ts";
 
 let shop: TestCompanies;
 let ana: Context;
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
 });
 afterAll(() => shop.close());

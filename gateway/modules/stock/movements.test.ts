@@ -6,18 +6,15 @@ import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoqu
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
 import { makeInstalments } from "../../../src/modules/stock/shared/instalments.ts";
-import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { bookPayment } from "../titles/shared/titles.ts";
 import { moveStock } from "./shared/moveStock.ts";
 
 let shop: TestCompanies;
 let ana: Context;
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
   for (const id of ["mel", "cafe"]) ana.records(ProdutoSchema).create({ nome: id, un: "UN", valorUnitario: 30 }, id);
 });

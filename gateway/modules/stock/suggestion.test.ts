@@ -5,18 +5,15 @@ import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { AnalisaRequestJson, GeraCotacaoResponseJson, GeraPedidosResponseJson, SugestaoJson } from "#schema/sugestaocompras/sugestao_compras_pb.js";
-import { collect } from "../../core/collect.ts";
 import { Context } from "../../core/context.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { createPurchaseOrder } from "../purchasing/shared/orders.ts";
 import { moveStock, reverseStock } from "./shared/moveStock.ts";
 
 let shop: TestCompanies;
 let ana: Context;
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
   ana.records(PersonSchema).create({ name: "Torrefação Mirante" }, "mirante");
 });

@@ -5,17 +5,14 @@ import type { SugerePlanoContaIaResponseJson } from "#schema/contas/summaries_pb
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { MessageTemplateSchema } from "#schema/message_template/message_template_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
-import { collect } from "../../core/collect.ts";
 import type { Context } from "../../core/context.ts";
-import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { makeTitles } from "./shared/titles.ts";
 
 let shop: TestCompanies;
 let ana: Context;
 beforeAll(async () => {
-  await collect("rules");
-  const { findRoute } = await import("../../core/routes.ts");
-  shop = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
 });
 afterAll(() => shop.close());
