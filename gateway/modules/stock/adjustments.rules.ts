@@ -15,6 +15,7 @@ import { rule } from "../../core/rules.ts";
 import { countLine, countLines, isCounted, lineOfGoods, saveLines } from "./shared/countLines.ts";
 import { expected, isDone, lineOf, takeCategory, takeProduct } from "./countedGoods.ts";
 import { withoutBatch } from "./shared/batches.ts";
+import { refuseKit } from "./shared/kits.ts";
 import { stockLocation } from "./shared/locations.ts";
 import { moveStock, type StockLine } from "./shared/moveStock.ts";
 import { tellOpenCounts } from "./shared/openCounts.ts";
@@ -135,6 +136,7 @@ rule(AjusteEstoqueService.method.addProduto, ({ ajusteId = "", produto = {}, rev
     const stored = lineOfGoods(context, adjustment, produto);
     // The answer got lost: this count stands in the list already.
     if (stored?.contagens?.includes(id)) return {};
+    refuseKit(context.records(ProdutoSchema).find(produto.variationProductId || produto.produtoId || ""), "produto.produtoId");
     const line = lineOf(context, adjustment, { ...produto, id, contagens: isCounted(produto) ? [id] : [] });
     if (!isCounted(line)) return stored ? {} : { saved: [{ ...line, saldo: expected(context, adjustment, line) }] };
     if (stored && isCounted(stored)) return { saved: [added(stored, line)] };

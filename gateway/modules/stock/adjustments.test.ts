@@ -43,6 +43,15 @@ it("books what was missing when it was counted, so that sales during the count s
   expect(await outcome(ask(`/${ajusteId}`, {}, "DELETE"))).toContain("não pode ser excluído");
 });
 
+it("what is put together at the sale is neither counted nor entered by hand: its stock is that of its parts", async () => {
+  product("granel", 10);
+  product("saco", 0, { composto: true, composicao: [{ id: "1", itemId: "granel", quantidade: 15 }] });
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  expect(await outcome(ask("/produto", { ajusteId, produto: { produtoId: "saco", quantidade: 1 } }))).toContain("montado na venda");
+  const entry = { type: "INPUT", produtos: [{ produtoId: "saco", quantidade: 1 }] };
+  expect(await outcome(shop.call(ana, "POST", "/stock-movement", { stockMovement: entry }))).toContain("montado na venda");
+});
+
 it("a category brings what is still to count; 0 is a count, and a blank none", async () => {
   const categoriaId = ana.records(CategoriaSchema).create({ nome: "Doces" }).id;
   for (const id of ["goiabada", "rapadura"]) product(id, 10, { categoriaId, localizacoes: [{ estoqueNome: "Outra loja", localizacao: "Z-9" }, { estoqueNome: "PADRAO", localizacao: "B-2" }] });

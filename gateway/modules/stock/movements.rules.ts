@@ -2,7 +2,6 @@
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { StockMovementSchema, StockMovementService, type ItemJson, type ParcelaJson, type StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
 import { fromCents, lineTotal, round } from "../../../src/core/money/money.ts";
-import { isKit } from "../../../src/modules/products/shared/composition.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { oneByOne } from "../../core/imports.ts";
@@ -13,6 +12,7 @@ import { rule } from "../../core/rules.ts";
 import { placesOf, purchasePlaces } from "../cash/shared/usualPlaces.ts";
 import { keepLastPrice } from "../products/shared/change.ts";
 import { makeTitles, takeBackTitles } from "../titles/shared/titles.ts";
+import { refuseKit } from "./shared/kits.ts";
 import { movementOf, moveStock, reverseStock, type StockDocument } from "./shared/moveStock.ts";
 import { ownCode } from "../products/shared/find.ts";
 
@@ -60,7 +60,7 @@ function changeItems(context: Context, id: string, change: (items: ItemJson[], m
 function itemOf(context: Context, item: ItemJson): ItemJson {
   const product = context.records(ProdutoSchema).find(item.variationProductId || item.produtoId || "");
   if (!product) throw notFound("O produto não está mais no cadastro.");
-  if (isKit(product) && product.composicao?.length) throw invalid(`"${product.nome}" é montado na venda e não tem estoque próprio. Lance os produtos de que ele é feito.`, "item.produtoId");
+  refuseKit(product, "item.produtoId");
   if (!(round(Number(item.quantidade), 6) > 0)) throw invalid("A quantidade deve ser maior que zero.", "item.quantidade");
   return { ...item, id: item.id || newId(), produtoNome: item.produtoNome || product.nome, un: item.un || product.un, codigo: ownCode(product) };
 }

@@ -1,8 +1,15 @@
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { toNumber } from "../../../../src/core/format/numbers.ts";
 import { isKit, stockParts } from "../../../../src/modules/products/shared/composition.ts";
 import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
 import { movementOf, type StockDocument, type StockLine } from "./moveStock.ts";
+
+/** Who enters or counts goods by hand names those that stand on the shelf. */
+export function refuseKit(product: ProdutoJson | undefined, field: string): void {
+  if (!product || !isKit(product) || !product.composicao?.length) return;
+  throw invalid(`"${product.nome}" é montado na venda e não tem estoque próprio. Lance os produtos de que ele é feito.`, field);
+}
 
 /**
  * A kit has no stock of its own, so that whoever buys a bag can sell it loose: what comes in or leaves of it are its
