@@ -111,6 +111,26 @@ it("brings what a reload has interrupted into the document, and as the same line
   expect(sessionStorage.length).toBe(0);
 });
 
+it("after a reload, what was said still holds, and what only the user knows is asked again", async () => {
+  const taken: unknown[] = [];
+  const take = ({ id, quantidade }: Hit, { isComplete }: Typed) => {
+    if (id === "unpriced") return fail({ message: "Informe o preço" });
+    taken.push([id, quantidade, isComplete]);
+    return new Promise(() => undefined);
+  };
+  const before = useEntryQueue({ find: async (text: string) => [hit(text)], take, keepAs: "said" });
+  before.push("unpriced", { quantidade: 2 });
+  await before.idle();
+  before.push("first");
+  before.push("chosen", { isComplete: true }, { ...hit("chosen"), quantidade: 3 });
+  await vi.waitFor(() => expect(taken.length).toBe(1));
+
+  const after = useEntryQueue({ find: async (text: string) => [hit(text)], take: async ({ id, quantidade }: Hit, typed: Typed) => taken.push([id, quantidade, typed.isComplete, typed.quantidade]), keepAs: "said" });
+  after.resume(() => undefined);
+  await after.idle();
+  expect(taken.slice(1)).toEqual([["unpriced", hit("unpriced").quantidade, false, 2], ["first", hit("first").quantidade, true, undefined], ["chosen", 3, true, undefined]]);
+});
+
 it("whoever leaves without what is still on its way never finds it in a sale", async () => {
   const taken: string[] = [];
   let isDown = true;

@@ -115,7 +115,9 @@ export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500, 
     if (!keepAs) return;
     const open = [...known.values()].map(({ entry, item }): Kept => {
       const { key: _1, text, nome: _2, valor: _3, state: _4, message: _5, isAsked: _6, ...typed } = entry;
-      return { text, typed, ...(item?.lineId && { item: { ...item, produto: undefined } }) };
+      // What waits for an answer is looked up anew, and asks again.
+      const isSaid = entry.isComplete || entry.state !== "stuck";
+      return { text, typed, ...(item && isSaid && { item: { ...item, produto: undefined } }) };
     });
     try {
       if (left.length + open.length) sessionStorage.setItem(keepAs, JSON.stringify([...left, ...open]));
@@ -139,6 +141,7 @@ export function useEntryQueue({ find, take, onStuck, atOnce = 1, retryMs = 500, 
 
   function stop(stored: Stored, message: string) {
     Object.assign(stored.entry, { state: "stuck", message });
+    keep();
     onStuck?.(stored.entry);
   }
 
