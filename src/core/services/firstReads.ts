@@ -1,7 +1,7 @@
 import type { AxiosRequestConfig } from "axios";
 
-/** Browsers send no more than six calls at once, and the page's files need some of them. */
-const MOST = 4;
+/** Browsers send no more than six calls at once, and the page's files may need one of them. */
+const MOST = 5;
 const STARTING_MS = 15_000;
 
 interface Read {
