@@ -5,12 +5,12 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium } from "./chromium.js";
-import { build, install, main, node, root, run } from "./project.js";
+import { build, gatewayEnvironment, install, main, node, root, run } from "./project.js";
 
 main(async () => {
   install();
   build();
-  run(node, ["--disable-warning=ExperimentalWarning", "e2e/bench/store.ts"], { what: "The figures of the store" });
+  run(node, ["--disable-warning=ExperimentalWarning", "e2e/bench/store.ts"], { env: gatewayEnvironment, what: "The figures of the store" });
   const data = mkdtempSync(join(tmpdir(), "orbiva-bench-"));
   const bench = spawn(node, ["--disable-warning=ExperimentalWarning", "e2e/bench/run.ts"], {
     cwd: root,

@@ -13,6 +13,16 @@ const bin = join(root, "node_modules/.bin");
 /** The Node that the project brings, so that everything runs on the same one everywhere. */
 export const node = join(root, "node_modules/node/bin", windows ? "node.exe" : "node");
 
+/**
+ * For the gateway's process. Compiled scripts are kept, so that the next start is ready sooner. On Linux every thread would
+ * hold on to freed memory of its own, and all of them to that of large files.
+ */
+export const gatewayEnvironment = {
+  MALLOC_ARENA_MAX: "2",
+  MALLOC_TRIM_THRESHOLD_: "1000000",
+  NODE_COMPILE_CACHE: join(root, "node_modules/.cache/node"),
+};
+
 export class Failure extends Error {}
 
 const environment = (more) => ({ ...process.env, ...more, PATH: bin + delimiter + process.env.PATH });

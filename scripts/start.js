@@ -1,8 +1,7 @@
 // One command to a running system: installs and builds what is missing, then starts the gateway,
 // which serves the client too. With --dev the client is served from its sources, with hot reload.
 import { spawn } from "node:child_process";
-import { join } from "node:path";
-import { build, generate, install, main, node, root, whenNpmEnds } from "./project.js";
+import { build, gatewayEnvironment, generate, install, main, node, root, whenNpmEnds } from "./project.js";
 
 /** A gateway that is asked to end does so within seconds. One that computes too long to hear it loses nothing either. */
 const PATIENCE = 10_000;
@@ -15,9 +14,7 @@ main(() => {
   const gateway = spawn(node, ["--disable-warning=ExperimentalWarning", "gateway/main.ts"], {
     cwd: root,
     stdio: "inherit",
-    // Compiled scripts are kept, so that the next start is ready sooner. On Linux every thread would hold on to freed
-    // memory of its own, and all of them to that of large files.
-    env: { MALLOC_ARENA_MAX: "2", MALLOC_TRIM_THRESHOLD_: "1000000", NODE_COMPILE_CACHE: join(root, "node_modules/.cache/node"), ...process.env, ORBIVA_DEV: dev ? "1" : "" },
+    env: { ...gatewayEnvironment, ...process.env, ORBIVA_DEV: dev ? "1" : "" },
   });
   const end = (signal) => {
     gateway.kill(signal);

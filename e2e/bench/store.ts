@@ -113,8 +113,7 @@ async function prepare(): Promise<void> {
 function start(): Promise<{ gateway: ChildProcess; ready: number }> {
   const started = performance.now();
   const gateway = spawn(process.execPath, ["--disable-warning=ExperimentalWarning", join(root, "gateway/main.ts")], {
-    // As `npm start` does.
-    env: { MALLOC_ARENA_MAX: "2", MALLOC_TRIM_THRESHOLD_: "1000000", NODE_COMPILE_CACHE: join(root, "node_modules/.cache/node"), ...process.env, PORT: String(PORT), ORBIVA_DATA: folder },
+    env: { ...process.env, PORT: String(PORT), ORBIVA_DATA: folder },
     stdio: ["ignore", "pipe", "inherit"],
   });
   return new Promise((resolve, reject) => {

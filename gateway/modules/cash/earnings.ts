@@ -54,6 +54,9 @@ const neutral = new Set(neutralSources.map(fold));
 /** Cards were settled with a sale that the till has; an invoice stands for the titles that it gathers. */
 const noEarnings = new Set(["CARTAO", INVOICE, MERGE, RENEGOTIATION].map(fold));
 
+/** Older titles in reais name no currency. */
+const titlesIn = (currency: string, centroCustoId?: string) => ({ tipoMoeda: currency === "BRL" ? ["BRL", ""] : currency, ...(centroCustoId && { centroCustoId }) });
+
 /** "PEDIDO:payment" and "PEDIDO:PEDIDO:payment:estorno" move a payment, whose id may end in "-123" as well. */
 const movedBy = (key: string) => fold(key).split(":").find((part) => part !== SALE) ?? "";
 /** "PEDIDO:payment-2:payment-2" is owed for its second instalment. */
@@ -128,7 +131,7 @@ function* extrasOf(context: Context, { start, end, isCash, currency, centroCusto
   if (isCash) return;
   const wallets = context.records(PaymentMethodSchema).list({ match: { usarCarteiraCashback: true } }).map(({ id }) => id!);
   const found = context.records(ContasSchema).iterate({
-    match: { tipoMoeda: currency === "BRL" ? ["BRL", ""] : currency, ...(centroCustoId && { centroCustoId }) },
+    match: titlesIn(currency, centroCustoId),
     conditions: [{ fieldName: "ultimoPagamentoEm", fieldType: "DATE_TIME", operator: "GTE", value: start.toISOString() }],
     orConditions: [
       ...beyond.map((name) => ({ fieldName: `pagamentos[*].${name}`, operator: "GT", value: "0" }) as const),
@@ -153,7 +156,7 @@ function* gatheredExtras(context: Context, { start, end, isCash, currency, centr
   if (isCash) return;
   const titles = context.records(ContasSchema);
   const found = titles.iterate({
-    match: { situacao: ["PENDENTE", "QUITADO"], origem: [INVOICE, MERGE, RENEGOTIATION], tipoMoeda: currency === "BRL" ? ["BRL", ""] : currency, ...(centroCustoId && { centroCustoId }) },
+    match: { situacao: ["PENDENTE", "QUITADO"], origem: [INVOICE, MERGE, RENEGOTIATION], ...titlesIn(currency, centroCustoId) },
     conditions: during(["GTE", start], ["LTE", end]),
   });
   for (const title of found) {
@@ -171,7 +174,7 @@ function* dividedAmounts(context: Context, { start, end, isCash, currency, centr
   const movements = context.records(MovimentoCaixaSchema);
   const moments = isCash ? [{ fieldName: "ultimoPagamentoEm", fieldType: "DATE_TIME", operator: "GTE", value: start.toISOString() } as const] : during(["GTE", start], ["LTE", end]);
   const found = context.records(ContasSchema).iterate({
-    match: { situacao: ["PENDENTE", "QUITADO"], tipoMoeda: currency === "BRL" ? ["BRL", ""] : currency, ...(centroCustoId && { centroCustoId }) },
+    match: { situacao: ["PENDENTE", "QUITADO"], ...titlesIn(currency, centroCustoId) },
     conditions: [...moments, { fieldName: "rateioContaId", operator: "NOT_NULL" }],
   });
   for (const title of found) {

@@ -6,7 +6,8 @@ import { isOpen } from "./shared/orderFields";
 import type { ProductionOrder } from "./shared/ProductionOrderService";
 import { amount } from "./words";
 
-const ask = (question: string, title: string, type: "info" | "warning") =>
+/** True for "Sim". */
+export const ask = (question: string, title: string, type: "info" | "warning") =>
   $confirm(question, { title, type, confirmButtonText: "Sim", cancelButtonText: "Não" }).then(() => true, () => false);
 
 /** With all of it made, an order would stay open, and be late some day, until somebody thinks of it. */

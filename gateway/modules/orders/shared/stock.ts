@@ -1,7 +1,7 @@
 /** Goods leave stock once for each line of a sale, and come back when the line or the sale is cancelled. */
 import { isDeepStrictEqual } from "node:util";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import type { ItemComposicaoJson, PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
+import type { ItemComposicaoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { stockParts, type Part } from "../../../../src/modules/products/shared/composition.ts";
@@ -51,22 +51,22 @@ const isInRegister = (context: Context, { produtoId = "", variationProductId }: 
   context.records(ProdutoSchema).find(variationProductId || produtoId) !== undefined;
 
 /** The products that services use up, such as the shampoo of a bath, also within the services that one is made of. */
-function usedUp(order: PedidoJson, services: readonly PedidoServicoJson[] = []): StockLine[] {
+function usedUp({ servicos = [], estoqueId }: PedidoJson): StockLine[] {
   const linesOf = (parts: readonly ItemComposicaoJson[], times: number, key: string): StockLine[] =>
     parts.flatMap(({ id, tipo, itemId, quantidade, composicao = [], ...part }) => {
       const [lineId, amount] = [`${key}/${id}`, times * Number(quantidade ?? 0)];
       if (composicao.length) return linesOf(composicao, amount, lineId);
       // Forms send the member that they don't use as an empty text.
       const produtoId = part.produtoId || (tipo === "PRODUTO" && itemId);
-      return produtoId ? [{ lineId, produtoId, quantidade: -amount, estoqueId: order.estoqueId || undefined }] : [];
+      return produtoId ? [{ lineId, produtoId, quantidade: -amount, estoqueId: estoqueId || undefined }] : [];
     });
-  return services.flatMap(({ id = "", quantidade, composicao = [] }) => linesOf(composicao, Number(quantidade ?? 0), id));
+  return servicos.flatMap(({ id = "", quantidade, composicao = [] }) => linesOf(composicao, Number(quantidade ?? 0), id));
 }
 
 /** A document that was done before keeps what it has moved; only what differs since moves. */
 function settleMaterials(context: Context, order: PedidoJson, before: PedidoJson | undefined, isOut: (order: PedidoJson) => boolean): void {
-  const took = before && isOut(before) ? usedUp(before, before.servicos) : [];
-  const takes = isOut(order) && !order.importado ? usedUp(order, order.servicos) : [];
+  const took = before && isOut(before) ? usedUp(before) : [];
+  const takes = isOut(order) && !order.importado ? usedUp(order) : [];
   const [known, wanted] = [took, takes].map((lines) => new Map(lines.map((line) => [line.lineId, line])));
   const gone = took.filter(({ lineId }) => !wanted!.has(lineId)).map(({ lineId }) => lineId);
   if (gone.length) reverseStock(context, documentOf(order), gone);
@@ -113,7 +113,7 @@ function takeBack(context: Context, order: PedidoJson, line: PedidoProdutoJson):
 
 /** Everything that the document took is back, as before it is deleted. */
 export function returnStock(context: Context, order: PedidoJson): PedidoJson {
-  const materials = usedUp(order, order.servicos).map(({ lineId }) => lineId);
+  const materials = usedUp(order).map(({ lineId }) => lineId);
   if (materials.length) reverseStock(context, documentOf(order), materials);
   const produtos = order.produtos?.map((line) => {
     if (!line.stockDecreaseApplied) return line;

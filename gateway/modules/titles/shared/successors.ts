@@ -36,4 +36,4 @@ export function replacementText(context: Context, title: ContasJson): string {
 export const withSiblings = (context: Context, title: ContasJson): ContasJson[] =>
   successorId(title) === title.id
     ? [title]
-    : context.records(ContasSchema).list({ match: { origem: RENEGOTIATION, origemId: title.origemId }, orderBy: [{ fieldName: "numero" }] }).map((one) => (one.id === title.id ? title : one));
+    : successorsOf(context, { faturaId: title.origemId }).map((one) => (one.id === title.id ? title : one));
