@@ -6,7 +6,8 @@ import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import type { Store } from "../../core/store.ts";
-import { changeOrder, followOrders, orders } from "../orders/shared/orders.ts";
+import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { changeOrder, followOrders, followPayments, orders } from "../orders/shared/orders.ts";
 import { methodOf } from "./policies.ts";
 import { giveBackPayment, receivePayments } from "../orders/shared/receiving.ts";
 
@@ -82,22 +83,41 @@ export function endCharge(context: Context, charge: TransactionJson, status: Tra
   });
 }
 
+const cancelledBy = ({ caller: { user } }: Context, reason: string) => ({ code: "USER", userId: user?.id, userName: user?.name, reason, dateTime: new Date().toISOString() });
+
+/** The payer gets back what he paid, once. */
+function refund(context: Context, id: string, reason: string): TransactionJson | undefined {
+  const charge = charges(context).find(id);
+  if (charge?.status !== "TRANSACTION_STATUS_AUTHORIZED") return charge;
+  return changeCharge(context, charge, { status: "TRANSACTION_STATUS_REFUNDED", cancelDetails: cancelledBy(context, reason) }, `Devolvida: ${reason}`);
+}
+
+/** What no longer counts in a sale goes back to whoever paid it, however the payment came to be cancelled. */
+followPayments((context, _order, payment) => {
+  if (payment.pagamentoOnlineId && !isEffective(payment)) refund(context, payment.pagamentoOnlineId, payment.motivoCancelamento || "Pagamento cancelado");
+});
+
+/** The document that has the charge's payment: a merged one took it over. */
+function holderOf(context: Context, { originId = "" }: TransactionJson): string {
+  const order = orders(context).find(originId);
+  return order?.situacao === "USADO EM MESCLAGEM" && order.mesclagemId ? holderOf(context, { originId: order.mesclagemId }) : originId;
+}
+
 /** Cancels an open charge, or gives back a paid one, with the payment that stands in the sale. */
 export function cancelCharge(context: Context, charge: TransactionJson, reason: string, withPayment: boolean): { charge: TransactionJson; order?: PedidoJson } {
-  const { user } = context.caller;
-  const cancelDetails = { code: "USER", userId: user?.id, userName: user?.name, reason, dateTime: new Date().toISOString() };
   return context.transaction(() => {
-    const isOpened = isOpen(charge);
-    if (isOpened) closeLink(context, charge, "CANCELADO");
-    if (isOpened) return { charge: changeCharge(context, charge, { status: "TRANSACTION_STATUS_CANCELED", cancelDetails }, `Cancelada: ${reason}`) };
+    if (isOpen(charge)) {
+      closeLink(context, charge, "CANCELADO");
+      return { charge: changeCharge(context, charge, { status: "TRANSACTION_STATUS_CANCELED", cancelDetails: cancelledBy(context, reason) }, `Cancelada: ${reason}`) };
+    }
     if (charge.status !== "TRANSACTION_STATUS_AUTHORIZED") return { charge };
     const order = withPayment
-      ? changeOrder(context, charge.originId!, (stored) => {
+      ? changeOrder(context, holderOf(context, charge), (stored) => {
           const payment = stored.pagamentos?.find(({ id, situacao }) => id === charge.id && situacao === "EFETIVADO");
           return payment ? giveBackPayment(context, stored, payment, reason) : stored;
         })
       : undefined;
-    return { charge: changeCharge(context, charge, { status: "TRANSACTION_STATUS_REFUNDED", cancelDetails }, `Devolvida: ${reason}`), order };
+    return { charge: refund(context, charge.id!, reason)!, order };
   });
 }
 

@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { ImpressoraSchema } from "#schema/impressora/impressora_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
@@ -244,6 +245,25 @@ it("takes a Pix once, with its discount, and lets nobody pay what is paid", asyn
 
   await shop.call(ana, "POST", `/transactions/${first}/cancel`, { reason: "Devolução", cancelOrderPayment: true });
   expect([await status(first), (await read(id)).situacao]).toEqual(["TRANSACTION_STATUS_REFUNDED", "PENDENTE"]);
+
+  // Whoever cancels the payment, or the whole sale, gives the money back as well, once.
+  for (const path of ["/cancel", "/payments/{}/cancel"]) {
+    const other = await sale();
+    const paid = await charge(other, 95);
+    await atBank(paid);
+    for (let tries = 0; tries < 2; tries++) await post(`/${other}${path.replace("{}", paid)}`, { reason: "Desistiu" });
+    const { transaction } = await shop.call<{ transaction: TransactionJson }>(ana, "GET", `/transactions/${paid}`);
+    expect(transaction).toMatchObject({ status: "TRANSACTION_STATUS_REFUNDED", cancelDetails: { reason: "Desistiu" } });
+    expect(transaction.history!.map(({ description }) => description)).toEqual(["Cobrança criada", "Pago", "Devolvida: Desistiu"]);
+  }
+
+  // A merged sale took the payment over.
+  const [joined, more] = [await sale({ id: "rita" }), await sale({ id: "rita" })];
+  const part = await charge(joined, 50);
+  await atBank(part);
+  const merged = await post("/mescla", { tipo: "ped", ids: [joined, more], pessoaId: "rita" });
+  await shop.call(ana, "POST", `/transactions/${part}/cancel`, { reason: "Devolução", cancelOrderPayment: true });
+  expect([await status(part), (await read(merged.id!)).pagamentos!.map(({ situacao }) => situacao)]).toEqual(["TRANSACTION_STATUS_REFUNDED", ["CANCELADO"]]);
 });
 
 it("charges by the price list that the sale was given, for what is in it and what follows", async () => {
