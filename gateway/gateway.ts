@@ -5,7 +5,7 @@ import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setTimeout as after } from "node:timers/promises";
 import { collect } from "./core/collect.ts";
-import { enterOrg } from "./core/context.ts";
+import { Context, enterOrg } from "./core/context.ts";
 import "./core/counterparts.ts";
 import { Refusal, StartFailure } from "./core/errors.ts";
 import { distServer, sourceServer } from "./core/files.ts";
@@ -97,5 +97,10 @@ function realtimeUser(store: Store, token: string): RealtimeUser | undefined {
   const open = unlessRefused(() => readSession(store, token, { renew: false }));
   if (!open) return undefined;
   const { user, session } = open;
-  return { id: user.id!, mayEnter: (orgId) => Boolean(unlessRefused(() => enterOrg(store, user, orgId, session.deviceId))) };
+  return {
+    id: user.id!,
+    mayEnter: (orgId, permission) =>
+      Boolean(unlessRefused(() => enterOrg(store, user, orgId, session.deviceId))) &&
+      (!permission || new Context(store, { user, orgId }).can(permission)),
+  };
 }

@@ -6,9 +6,10 @@ import WebSocket from "ws";
 import { channelAddress } from "../../src/core/realtime/channels.ts";
 import { attachRealtime, presence, publish } from "./realtime.ts";
 
-const users: Record<string, { id: string; orgs: string[] }> = {
-  "token-ana": { id: "ana", orgs: ["loja"] },
-  "token-bia": { id: "bia", orgs: ["loja", "filial"] },
+const users: Record<string, { id: string; orgs: string[]; rights: string[] }> = {
+  "token-ana": { id: "ana", orgs: ["loja"], rights: ["atendimento.conversa.consulta"] },
+  "token-bia": { id: "bia", orgs: ["loja", "filial"], rights: ["atendimento.conversa.consulta"] },
+  "token-caio": { id: "caio", orgs: ["loja"], rights: [] },
 };
 const ended = new Set<string>();
 
@@ -23,7 +24,7 @@ beforeEach(async () => {
     pingSeconds: 0.1,
     authenticate: (token) => {
       const user = ended.has(token) ? undefined : users[token];
-      return user && { id: user.id, mayEnter: (org) => user.orgs.includes(org) };
+      return user && { id: user.id, mayEnter: (org, right) => user.orgs.includes(org) && (!right || user.rights.includes(right)) };
     },
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
@@ -84,6 +85,7 @@ describe("realtime hub", () => {
     ["a company that the user may not enter", "token-ana", channelAddress("job-export", { org: "filial" }), 103],
     ["a staff channel without a company", "token-ana", channelAddress("job-export"), 103],
     ["a staff channel without a session", "", channelAddress("job-export", { org: "loja" }), 103],
+    ["customers' conversations without the right to them", "token-caio", channelAddress("supportcenter", { org: "loja" }), 103],
     ["the notices of another user", "token-ana", channelAddress("notifications", { org: "loja", user: "bia" }), 103],
     ["a channel that does not exist", "token-ana", "segredos:org=loja", 102],
     ["an address that hides a second company", "token-ana", "job-export:org=filial,org=loja", 102],

@@ -10,7 +10,8 @@ import { channelRule, readChannelAddress, type ChannelAddress } from "../../src/
 /** Who stands behind a session token. */
 export interface RealtimeUser {
   id: string;
-  mayEnter(orgId: string): boolean;
+  /** With a permission: whether he may also do that there. */
+  mayEnter(orgId: string, permission?: string): boolean;
 }
 
 export interface RealtimeOptions {
@@ -160,9 +161,10 @@ class Connection {
   private refusal(address: string): (typeof refusals)[keyof typeof refusals] | undefined {
     const channel = readChannelAddress(address);
     if (!channel) return refusals.unknownChannel;
-    if (channelRule(channel.name).public) return undefined;
+    const rule = channelRule(channel.name);
+    if (rule.public) return undefined;
     const { org, user = this.info.user } = channel.params;
-    const allowed = this.user && org && this.user.mayEnter(org) && user === this.user.id;
+    const allowed = this.user && org && this.user.mayEnter(org, rule.permission) && user === this.user.id;
     return allowed ? undefined : refusals.permissionDenied;
   }
 

@@ -7,7 +7,11 @@ export interface ChannelRule {
   public?: true;
   /** Tells its subscribers who joins and who leaves. */
   presence?: true;
+  /** What staff must be allowed to read in the company; without it, every user of the company may listen. */
+  permission?: string;
 }
+
+const conversations = "atendimento.conversa.consulta";
 
 const rules = {
   /** Notices of one user: `org`, `user`. */
@@ -24,12 +28,20 @@ const rules = {
   "job-export": {},
   "campaign-dispatch": {},
   forecourt: {},
+  /** News of the internal chat for one of its participants: `org`, `user`. */
   "team-chat": {},
-  supportcenter: {},
-  "supportcenter-operator": {},
-  "supportcenter-operators": {},
-  "supportcenter-operators-presence": { presence: true },
-  "supportcenter-visitors-presence": { presence: true },
+  supportcenter: { permission: conversations },
+  /** What concerns one operator alone, such as a conversation that rings for him: `org`, `user`. */
+  "supportcenter-operator": { permission: conversations },
+  "supportcenter-operators": { permission: conversations },
+  "supportcenter-operators-presence": { presence: true, permission: conversations },
+  "supportcenter-visitors-presence": { presence: true, permission: conversations },
+  /** One visitor's own conversation: `org`, `visitor`, the secret that only his browser knows. */
+  "supportcenter-visitor": { public: true },
+  /** Deals that were moved, won or lost: `org`. */
+  crm: { permission: "crm.deal.consulta" },
+  /** What the assistant writes to one user: `org`, `user`. */
+  "ai-chat": {},
   /** Payment of one order, followed by its buyer: `org`, `pedidoId`. */
   checkout: { public: true },
 } satisfies Record<string, ChannelRule>;

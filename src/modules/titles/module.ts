@@ -35,11 +35,7 @@ export default defineModule({
   menu: {
     titles: (org) => ({ ...menuGroups.finance, items: hasFinance(org) ? entries : [] }),
     station: (org) => ({
-      name: "posto",
-      text: "Posto",
-      description: "Abastecimento e clientes de frota",
-      iconClass: "ri-gas-station-line",
-      order: 50,
+      ...menuGroups.station,
       items: isModuleEnabled(org, "posto") && usesModule(useConfigStore().config, "posto")
         ? [{ route: "/convenios-frota", permission: "posto.convenio.consulta", description: "Clientes que abastecem a prazo e pagam por fatura", searchText: "combustível frota fatura" }]
         : [],
