@@ -6,6 +6,9 @@ const place = (file) => relative(root, file).replaceAll("\\", "/");
 const areaOf = (path) => /^(?:src|gateway)\/modules\/([^/]+)\//.exec(path)?.[1];
 const isShared = (path) => /^(?:src|gateway)\/modules\/[^/]+\/shared\//.test(path);
 
+/** What start-up finds by its name, and nobody imports: it brings the area itself, not something plain to use. */
+const isEntry = (path) => /\/(?:module|publicRoutes|[^/]+\.(?:rules|catalog|samples|permissions|lessons|reports))(?:\.ts)?$/.test(path);
+
 /** Why the file may not import the other one, or nothing. */
 export function fault(from, to) {
   const isTest = /\.test\.ts$/.test(from) || /testCompanies|Samples?\.ts$/.test(from);
@@ -23,7 +26,7 @@ export function fault(from, to) {
   const own = areaOf(from);
   const other = areaOf(to);
   if (own && other && own !== other && !isShared(to) && !isTest) return `Other areas use only what stands in modules/${other}/shared.`;
-  if (own && own === other && isShared(from) && !isShared(to) && !isTest) return "What is shared does not import the rest of its area.";
+  if (own && own === other && isShared(from) && isEntry(to) && !isTest) return "What is shared imports plain files of its area, not what start-up finds by name.";
   return undefined;
 }
 

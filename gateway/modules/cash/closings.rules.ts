@@ -12,7 +12,7 @@ import { reportAnswer } from "../reports/shared/files.ts";
 import { acceptClosing, closeTurn, closings, pendingClosing, rejectClosing, withLines } from "./closings.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { during } from "./shared/balances.ts";
-import { turnIds, turns } from "./shared/turns.ts";
+import { turnIds, turns } from "./turns.ts";
 
 const { method } = FechamentoCaixaService;
 

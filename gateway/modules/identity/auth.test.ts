@@ -15,7 +15,7 @@ import { decide } from "../../core/access/devices.ts";
 import type { Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { mailsTo } from "../../core/outbox.ts";
-import { savePasskey } from "./shared/passkeys.ts";
+import { savePasskey } from "./passkeys.ts";
 import { findUser, forgetFailures, hasPassword } from "../../core/access/passwords.ts";
 import { readSession } from "../../core/access/session.ts";
 import { setUp } from "../../setup.ts";

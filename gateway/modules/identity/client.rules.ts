@@ -1,6 +1,6 @@
 import { ClientService } from "#schema/org/client_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
-import { clientsOf } from "./shared/clients.ts";
+import { clientsOf } from "./clients.ts";
 import { applyFilter } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";

@@ -1,14 +1,14 @@
 /** Devices and sessions: a user sees and ends his own, the company's administrator decides from where his people enter. */
 import { AccessSchema, SecurityService, type AccessJson, type SessionJson } from "#schema/user/security_pb.js";
 import { DeviceSchema, type DeviceJson, type UserJson } from "#schema/user/user_pb.js";
-import { demandAccount, demandOver } from "./shared/authority.ts";
+import { demandAccount, demandOver } from "./authority.ts";
 import type { Context } from "../../core/context.ts";
 import { accessesOf, decide, devicesOf, findDevice, forgetDevice, saveDevice } from "../../core/access/devices.ts";
 import { forbidden, notFound } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
 import { changeMembership, colleague, colleagues } from "./shared/members.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
-import { dropPasskey } from "./shared/passkeys.ts";
+import { dropPasskey } from "./passkeys.ts";
 import { rule } from "../../core/rules.ts";
 import { endSessions, sessionsOf } from "../../core/access/session.ts";
 

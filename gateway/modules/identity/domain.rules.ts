@@ -3,7 +3,7 @@ import { randomBytes } from "node:crypto";
 import { DomainSchema, DomainService, type DomainJson } from "#schema/domain/domain_pb.js";
 import { hostnameIn } from "../../../src/modules/identity/shared/hostname.ts";
 import { Context } from "../../core/context.ts";
-import { DNS_TARGET, domainsNamed, inspect, resolveHost } from "./shared/domains.ts";
+import { DNS_TARGET, domainsNamed, inspect, resolveHost } from "./domains.ts";
 import { invalid } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
 import { clientSettings } from "../../core/pages.ts";

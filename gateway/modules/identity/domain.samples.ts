@@ -1,8 +1,8 @@
 import { randomBytes } from "node:crypto";
 import { DomainSchema, type DomainJson } from "#schema/domain/domain_pb.js";
 import { domainRecords } from "../../../src/modules/identity/shared/domainRecords.ts";
-import { writeZone } from "./shared/dns.ts";
-import { DNS_TARGET } from "./shared/domains.ts";
+import { writeZone } from "./dns.ts";
+import { DNS_TARGET } from "./domains.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 
 const DAY = 24 * 60 * 60_000;

@@ -5,7 +5,7 @@ import type { DomainJson, ResolveDomainResponseJson } from "#schema/domain/domai
 import type { WhiteLabelStatusJson } from "#schema/org/white_label_pb.js";
 import { domainRecords } from "../../../src/modules/identity/shared/domainRecords.ts";
 import { Context, MAKER } from "../../core/context.ts";
-import { writeZone } from "./shared/dns.ts";
+import { writeZone } from "./dns.ts";
 import { migrationState, startMigrated } from "../../core/migration.ts";
 import { findPage } from "../../core/pages.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";

@@ -1,7 +1,7 @@
 /** The invitation page, whose visitor has no session yet, and the people whom a company invites or lets go. */
 import { InvitationService, InviteSchema, type InviteStatusJson } from "#schema/org/invitation_pb.js";
 import { Context } from "../../core/context.ts";
-import { INVITATION, invite, leaveCompany, openInvitation } from "./shared/invitations.ts";
+import { INVITATION, invite, leaveCompany, openInvitation } from "./invitations.ts";
 import { cardOf, listedUser } from "./shared/members.ts";
 import { hasPassword, NEW_PASSWORD } from "../../core/access/passwords.ts";
 import { dropTokens, makeToken } from "../../core/access/proofs.ts";

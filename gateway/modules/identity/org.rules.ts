@@ -9,7 +9,7 @@ import { keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { openBooks } from "../cash/shared/standardChart.ts";
-import { doubtsAbout, noteAttempt } from "./shared/signupTraces.ts";
+import { doubtsAbout, noteAttempt } from "./signupTraces.ts";
 import { looksAfter } from "../../core/access/support.ts";
 
 /** What a user sees of a company of his that is closed to him now, so that he can tell why. */

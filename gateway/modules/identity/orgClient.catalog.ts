@@ -1,7 +1,7 @@
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { orgStatuses } from "../../../src/modules/identity/shared/orgStatus.ts";
 import type { Catalog } from "../../core/catalogs.ts";
-import { clientsOf } from "./shared/clients.ts";
+import { clientsOf } from "./clients.ts";
 import { MAKER } from "../../core/context.ts";
 
 const catalog: Catalog = {

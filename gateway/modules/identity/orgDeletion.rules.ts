@@ -3,7 +3,7 @@ import { OrgService, type OrgJson } from "#schema/org/org_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { Context, MAKER } from "../../core/context.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
-import { endMembership } from "./shared/invitations.ts";
+import { endMembership } from "./invitations.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { makeToken, readToken, spendToken } from "../../core/access/proofs.ts";
 import { rule } from "../../core/rules.ts";

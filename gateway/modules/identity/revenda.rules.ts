@@ -4,7 +4,7 @@ import { OrgService } from "#schema/org/org_pb.js";
 import { RevendaService, type WhiteLabelJson, type WhiteLabelStatusJson } from "#schema/org/white_label_pb.js";
 import { isUrl } from "../../../src/core/format/text.ts";
 import { hostnameIn } from "../../../src/modules/identity/shared/hostname.ts";
-import { brandOf } from "./shared/brand.ts";
+import { brandOf } from "./brand.ts";
 import { Context, MAKER } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";

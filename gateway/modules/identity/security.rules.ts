@@ -1,10 +1,10 @@
 /** Second factor, passkey and password of an account, for its owner and for those who administer him. */
 import { SecurityService } from "#schema/user/security_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
-import { demandAccount } from "./shared/authority.ts";
+import { demandAccount } from "./authority.ts";
 import type { Context } from "../../core/context.ts";
 import { colleague } from "./shared/members.ts";
-import { dropPasskey, savePasskey } from "./shared/passkeys.ts";
+import { dropPasskey, savePasskey } from "./passkeys.ts";
 import { confirmPassword, newCredential, replacePassword } from "../../core/access/passwords.ts";
 import { rule } from "../../core/rules.ts";
 import { confirmTotp, dropTotp, startTotp } from "./shared/totp.ts";

@@ -14,7 +14,7 @@ import { authenticate, findUser, forgetFailures, NEW_PASSWORD, newCredential, re
 import { hasCode, makeCode, makeToken, SIGN_IN, spendCode, spendToken } from "../../core/access/proofs.ts";
 import { rule } from "../../core/rules.ts";
 import { loadExamples } from "../../core/samples/samples.ts";
-import { doubtsAbout, noteAttempt } from "./shared/signupTraces.ts";
+import { doubtsAbout, noteAttempt } from "./signupTraces.ts";
 import { openBooks } from "../cash/shared/standardChart.ts";
 import { acceptRequiredTerms } from "../privacy/shared/terms.ts";
 import { hasSecondFactor } from "./shared/totp.ts";

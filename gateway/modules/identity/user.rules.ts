@@ -2,13 +2,13 @@
 import { randomInt } from "node:crypto";
 import { AuthService } from "#schema/user/auth_pb.js";
 import { UserSchema, UserService, type UserJson } from "#schema/user/user_pb.js";
-import { identify, saveAccessCode } from "./shared/accessCodes.ts";
-import { demandAccount, demandOver } from "./shared/authority.ts";
+import { identify, saveAccessCode } from "./accessCodes.ts";
+import { demandAccount, demandOver } from "./authority.ts";
 import { enterOrg, type Context } from "../../core/context.ts";
 import { accessesOf } from "../../core/access/devices.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
-import { invite, leaveCompany } from "./shared/invitations.ts";
+import { invite, leaveCompany } from "./invitations.ts";
 import { changeMembership, clientUsers, colleague, joinGroup, listedUser, listedUsers, seenBy } from "./shared/members.ts";
 import { isObject, isSecret, type JsonObject } from "../../core/protoJson.ts";
 import { authenticate, forgetFailures, makeCredential } from "../../core/access/passwords.ts";

@@ -1,7 +1,7 @@
 /** Groups of users: their members, what they may do, and what can be granted. */
 import { UserGroupSchema, UserGroupService, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
-import { demandGroup, keepAdministrator } from "./shared/authority.ts";
+import { demandGroup, keepAdministrator } from "./authority.ts";
 import { Context, MAKER } from "../../core/context.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
 import { cardOf, colleague, joinGroup, listedUser, tellPermissions } from "./shared/members.ts";

@@ -1,7 +1,7 @@
 import { MessageTemplateSchema } from "#schema/message_template/message_template_pb.js";
 import { META_STATUS_LABELS, TEMPLATE_CHANNELS } from "../../../src/modules/messages/shared/templateTexts.ts";
 import type { Catalog } from "../../core/catalogs.ts";
-import { eventTypes } from "./shared/messageEvents.ts";
+import { eventTypes } from "./messageEvents.ts";
 import { allTemplates } from "./messageTemplate.rules.ts";
 
 const catalog: Catalog = {

@@ -14,8 +14,8 @@ import { fillVariables } from "../../../src/modules/messages/shared/variables.ts
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { applyFilter, fold } from "../../core/filter.ts";
-import { accountOf, setAccount, useKey } from "./shared/messageAccounts.ts";
-import { eventOf, eventTypes, messageEvents, systemText } from "./shared/messageEvents.ts";
+import { accountOf, setAccount, useKey } from "./messageAccounts.ts";
+import { eventOf, eventTypes, messageEvents, systemText } from "./messageEvents.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { changed } from "../../core/registers.ts";

@@ -1,5 +1,5 @@
 import { MessageTemplateSchema, type MessageTemplateJson } from "#schema/message_template/message_template_pb.js";
-import { setAccount } from "./shared/messageAccounts.ts";
+import { setAccount } from "./messageAccounts.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 
 const OFFICIAL = "CHANNEL_WHATSAPP_OFFICIAL";

@@ -6,7 +6,7 @@ import { isMobileNumber } from "../../../src/modules/messages/shared/addresses.t
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
 import type { Context } from "../../core/context.ts";
 import { makeDice, type Dice } from "../../core/samples/dice.ts";
-import { messageEvents, systemText } from "./shared/messageEvents.ts";
+import { messageEvents, systemText } from "./messageEvents.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { accept, followUp } from "./shared/sending.ts";
 

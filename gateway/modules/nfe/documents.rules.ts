@@ -21,8 +21,8 @@ import { send, whatsAppOf } from "../messages/shared/sending.ts";
 import { readOrder } from "../orders/shared/orders.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { boundDay } from "../titles/shared/queries.ts";
-import { danfeData, danfeName, danfePdf, reportKey } from "./shared/danfe.ts";
-import { linkOf, publicPath } from "./shared/links.ts";
+import { danfeData, danfeName, danfePdf, reportKey } from "./danfe.ts";
+import { linkOf, publicPath } from "./links.ts";
 import { keepNote, labelOf, noteEvent, noteOf, notes } from "./shared/notes.ts";
 import { readXmlFile, voidingKey } from "./shared/xmlFiles.ts";
 

@@ -9,7 +9,7 @@ import { rule } from "../../core/rules.ts";
 import { sefaz } from "./shared/authority.ts";
 import { cancelNote, isTooLate } from "./shared/cancellation.ts";
 import { followUp, issueNote } from "./shared/emission.ts";
-import { priced } from "./shared/items.ts";
+import { priced } from "./items.ts";
 import { makeNote, noteOf, notes } from "./shared/notes.ts";
 import { returnAll } from "./shared/returns.ts";
 

@@ -17,7 +17,7 @@ import { demandReason } from "./shared/cancellation.ts";
 import { fetchByKey, receiveNote } from "./shared/incoming.ts";
 import { issuerOf } from "./shared/issuer.ts";
 import { keepNote, noteEvent, noteOf, notes } from "./shared/notes.ts";
-import { readNote } from "./shared/reading.ts";
+import { readNote } from "./reading.ts";
 import { keepXml } from "./shared/xmlFiles.ts";
 
 const { method } = NfeEntradaService;

@@ -21,7 +21,7 @@ import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
 import { bookPayment } from "../titles/shared/titles.ts";
-import { signedPart } from "./shared/document.ts";
+import { signedPart } from "./document.ts";
 import { makeNote } from "./shared/notes.ts";
 import { signerOfXml } from "./shared/signature.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";

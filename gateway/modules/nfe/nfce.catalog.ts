@@ -1,6 +1,6 @@
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import type { Catalog } from "../../core/catalogs.ts";
-import { consumerNoteFields } from "./shared/filterFields.ts";
+import { consumerNoteFields } from "./filterFields.ts";
 
 const catalog: Catalog = {
   module: "nfce",

@@ -1,6 +1,6 @@
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import type { Catalog } from "../../core/catalogs.ts";
-import { ownNoteFields } from "./shared/filterFields.ts";
+import { ownNoteFields } from "./filterFields.ts";
 
 const catalog: Catalog = {
   module: "nfe",

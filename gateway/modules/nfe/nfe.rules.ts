@@ -14,10 +14,10 @@ import { invalid, notFound } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { linkMissing } from "./shared/incoming.ts";
-import { completed, priced } from "./shared/items.ts";
+import { completed, priced } from "./items.ts";
 import { changeNote, demandOpen, isIncoming, labelOf, makeNote, noteOf, notes } from "./shared/notes.ts";
 import { tellOrders } from "./shared/orders.ts";
-import { manualFlags } from "./shared/totals.ts";
+import { manualFlags } from "./totals.ts";
 import { readXmlFile } from "./shared/xmlFiles.ts";
 
 /** What a user writes into a note. Everything else is the gateway's. */

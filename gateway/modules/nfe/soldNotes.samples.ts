@@ -16,11 +16,11 @@ import { newId } from "../../core/records.ts";
 import { sampleSigner } from "../settings/shared/certificateSamples.ts";
 import { remember, withProtocol } from "./shared/authority.ts";
 import { issueSample, signedXml } from "./shared/emission.ts";
-import { noteFromOrders } from "./shared/fromOrders.ts";
+import { noteFromOrders } from "./fromOrders.ts";
 import { receiveNote } from "./shared/incoming.ts";
 import { issuerOf, type Issuer } from "./shared/issuer.ts";
 import { keepNote, makeNote, notes, rejection } from "./shared/notes.ts";
-import { withTotals } from "./shared/totals.ts";
+import { withTotals } from "./totals.ts";
 
 const DAY = 86_400_000;
 const ago = (days: number) => new Date(Date.now() - days * DAY).toISOString();

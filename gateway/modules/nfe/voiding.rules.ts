@@ -12,7 +12,7 @@ import { proofSigner, signerOf } from "../settings/shared/installedCertificate.t
 import { askOnce, type Verdict } from "./shared/authority.ts";
 import { demandReason } from "./shared/cancellation.ts";
 import { forgetUnused, partsOf, unusedNumbers } from "./shared/emission.ts";
-import { models, voidingXml } from "./shared/eventXml.ts";
+import { models, voidingXml } from "./eventXml.ts";
 import { issuerOf } from "./shared/issuer.ts";
 import { keepNote, labelOf, noteEvent, notes, rejection } from "./shared/notes.ts";
 import { comingNumber, numbersElsewhere, takenElsewhere } from "./shared/numbers.ts";

@@ -6,7 +6,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { closeMember } from "../../core/guards.ts";
 import { completeOrders } from "../orders/shared/orders.ts";
 import { makeStages } from "../orders/shared/stages.ts";
-import { ensureLaboratory, laboratoryCodes } from "./shared/pipeline.ts";
+import { ensureLaboratory, laboratoryCodes } from "./pipeline.ts";
 
 closeMember(PedidoSchema, "otica", "vendas.otica.consulta");
 

@@ -15,7 +15,7 @@ import { addOwnerFiles, copyFiles, removeOwnerFiles } from "../files/shared/owne
 import { newDocument, opened } from "./orders.rules.ts";
 import { cancelOrder, sentNotes } from "./shared/cancel.ts";
 import { toCopy } from "./shared/copies.ts";
-import { linkTo } from "./shared/linked.ts";
+import { linkTo } from "./linked.ts";
 import { changeOrder, orders, personOf, permittedTypes, readOrder, withEvent } from "./shared/orders.ts";
 
 rule(PedidoService.method.cancel, ({ id = "", reason = "", onlyCheck }, context) => ({ pedido: cancelOrder(context, id, reason, onlyCheck) }));

@@ -15,7 +15,7 @@ import { defineJob } from "../../core/jobs.ts";
 import { callRule, rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { isWorking } from "../messages/shared/sending.ts";
-import { addressesOf, channelsOf, claim, openDocuments, payerOf, TITLES, typeOf, type Billable } from "./shared/billable.ts";
+import { addressesOf, channelsOf, claim, openDocuments, payerOf, TITLES, typeOf, type Billable } from "./billable.ts";
 
 const plans = (context: Context) => context.records(BillingPlanSchema);
 const isActive = ({ situacao }: BillingPlanJson) => situacao !== "SITUACAO_INATIVO";

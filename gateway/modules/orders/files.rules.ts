@@ -11,8 +11,8 @@ import { escapeHtml } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import { methodOf } from "../titles/shared/titles.ts";
 import { post } from "./postings.rules.ts";
-import { importOrder } from "./shared/importer.ts";
-import { fileColumns, linesOf, readOrders, type FileLine } from "./shared/orderFile.ts";
+import { importOrder } from "./importer.ts";
+import { fileColumns, linesOf, readOrders, type FileLine } from "./orderFile.ts";
 import { demandRight, ofType, orders } from "./shared/orders.ts";
 
 const metadataColumns: TableColumn<FileLine>[] = [

@@ -11,7 +11,7 @@ import { isExpired } from "../approvals/shared/approvals.ts";
 import { asTyped, withoutShare } from "./shared/discounts.ts";
 import { listPrice, numbered, productLine, serviceLine } from "./shared/lines.ts";
 import { changeOrder, ENTERED, findLine, hasEntered, orders, salesSettings, withAlteration } from "./shared/orders.ts";
-import { DISCOUNT } from "./shared/releases.ts";
+import { DISCOUNT } from "./releases.ts";
 import { changeSale } from "./shared/sale.ts";
 
 /** Each weighed pack stays a line, at the price on its label; so does each size of what is cut. */

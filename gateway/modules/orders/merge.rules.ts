@@ -13,9 +13,9 @@ import { rule } from "../../core/rules.ts";
 import { passFiles } from "../files/shared/ownerFiles.ts";
 import { sentNotes } from "./shared/cancel.ts";
 import { numbered } from "./shared/lines.ts";
-import { linkTo } from "./shared/linked.ts";
+import { linkTo } from "./linked.ts";
 import { changeOrder, createOrder, demandRight, readOrder, storeOrder, tellMerged, tellPages, withEvent } from "./shared/orders.ts";
-import { demandNoPendingRelease } from "./shared/releases.ts";
+import { demandNoPendingRelease } from "./releases.ts";
 import { firstStage, storedStage } from "./shared/stages.ts";
 
 /** These name the one document that they came with: a payment link for a part would never close the whole. */

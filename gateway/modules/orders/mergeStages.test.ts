@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { StageJson } from "#schema/acompanhamento/acompanhamento_pb.js";
-import { mergeStages } from "./shared/mergeStages.ts";
+import { mergeStages } from "./mergeStages.ts";
 
 /** "a b:Nome +Nova": ids, some with a name, and stages that were not stored yet. */
 const stages = (text: string): StageJson[] =>

@@ -24,9 +24,9 @@ import { sentNotes, validNotes } from "./shared/cancel.ts";
 import { keptDiscounts, withDiscounts, withoutShare } from "./shared/discounts.ts";
 import { numbered, productLine, serviceLine, withCustomersPrices } from "./shared/lines.ts";
 import { changeOrder, createOrder, demandOpen, demandRight, ENTERED, orders, permittedTypes, readOrder, salesSettings, settled, storeOrder, tellPages, withAlteration } from "./shared/orders.ts";
-import { asksAtEntry, demandNoPendingRelease, demandRelease } from "./shared/releases.ts";
+import { asksAtEntry, demandNoPendingRelease, demandRelease } from "./releases.ts";
 import { returnStock } from "./shared/stock.ts";
-import { ownSeller } from "./shared/seller.ts";
+import { ownSeller } from "./seller.ts";
 import { firstStage, inStage, storedStage } from "./shared/stages.ts";
 
 lockBy((context, { acompanhamento }) => Boolean(storedStage(context, acompanhamento?.id)?.locked));

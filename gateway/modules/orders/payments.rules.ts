@@ -14,7 +14,7 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { ownLetter } from "../titles/shared/creditLetters.ts";
 import { changeOrder, demandOpen, findLine, readOrder, settled, withEvent, salesSettings } from "./shared/orders.ts";
-import { demandRelease, demandSaleApproval, REFUND } from "./shared/releases.ts";
+import { demandRelease, demandSaleApproval, REFUND } from "./releases.ts";
 import { cancelOrder } from "./shared/cancel.ts";
 import { receiveBy } from "./shared/receiving.ts";
 

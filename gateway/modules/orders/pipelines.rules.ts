@@ -6,7 +6,7 @@ import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { defaultPipelines } from "./shared/defaultPipelines.ts";
-import { mergeStages } from "./shared/mergeStages.ts";
+import { mergeStages } from "./mergeStages.ts";
 import { orders } from "./shared/orders.ts";
 
 const types = ["ORDER", "SERVICE_ORDER", "QUOTE"];

@@ -14,9 +14,9 @@ import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { whatsAppOf } from "../messages/shared/sending.ts";
 import { channelsByName, dispatch } from "./sending.rules.ts";
-import { readDocumentToken } from "./shared/links.ts";
+import { readDocumentToken } from "./links.ts";
 import { changeOrder, completeOrders, withEvent } from "./shared/orders.ts";
-import { pageOf, sellerOf } from "./shared/seller.ts";
+import { pageOf, sellerOf } from "./seller.ts";
 import { inStage, pipelinesFor, publicStages } from "./shared/stages.ts";
 
 const unknown = () => notFound("Documento não encontrado");

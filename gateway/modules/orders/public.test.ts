@@ -9,7 +9,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { defaultPipelines } from "./shared/defaultPipelines.ts";
-import { documentToken } from "./shared/links.ts";
+import { documentToken } from "./links.ts";
 
 let shop: TestCompanies;
 let ana: Context;

@@ -12,7 +12,7 @@ import { escapeHtml, publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
-import { documentToken } from "./shared/links.ts";
+import { documentToken } from "./links.ts";
 import { changeOrder, readOrder, withEvent } from "./shared/orders.ts";
 
 const money = (value: unknown) => Number(value ?? 0).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });

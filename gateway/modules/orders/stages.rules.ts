@@ -12,7 +12,7 @@ import { localDay } from "../../core/zone.ts";
 import { whatsAppOf } from "../messages/shared/sending.ts";
 import { dispatch } from "./sending.rules.ts";
 import { changeOrder, completeOrders, orders, withEvent } from "./shared/orders.ts";
-import { pageOf, sellerOf } from "./shared/seller.ts";
+import { pageOf, sellerOf } from "./seller.ts";
 import { inStage } from "./shared/stages.ts";
 
 const DAY = 86_400_000;

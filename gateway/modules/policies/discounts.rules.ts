@@ -16,9 +16,9 @@ import { localDay } from "../../core/zone.ts";
 import { defineApproval, demandApproval, isExpired } from "../approvals/shared/approvals.ts";
 import { discountBy, withDiscounts } from "../orders/shared/discounts.ts";
 import { changeOrder, completeOrders, demandOpen, orders, salesSettings } from "../orders/shared/orders.ts";
-import { countUse, couponByCode, demandCoupon, earlierDocuments, normalCode, releaseUse, usedUp, withUses } from "./shared/coupons.ts";
-import { bestOf, holds, isCoupon, type Found, type Piece, type Sale } from "./shared/discountRules.ts";
-import { activeRules, applyDiscounts, categoryFinder, combine, couponProblem, firstPurchase, forCustomer } from "./shared/discounts.ts";
+import { countUse, couponByCode, demandCoupon, earlierDocuments, normalCode, releaseUse, usedUp, withUses } from "./coupons.ts";
+import { bestOf, holds, isCoupon, type Found, type Piece, type Sale } from "./discountRules.ts";
+import { activeRules, applyDiscounts, categoryFinder, combine, couponProblem, firstPurchase, forCustomer } from "./discounts.ts";
 
 discountBy(applyDiscounts);
 

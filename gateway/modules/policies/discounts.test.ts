@@ -11,7 +11,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
-import { bestOf, discountOf, holds, type Piece, type Sale } from "./shared/discountRules.ts";
+import { bestOf, discountOf, holds, type Piece, type Sale } from "./discountRules.ts";
 
 const piece = (id: string, gross: number, more: Partial<Piece> = {}): Piece => ({ id, itemIds: [id], service: false, categoryIds: [], quantity: 1, gross, own: 0, ...more });
 const saleAt = (at: string, more: Partial<Sale> = {}): Sale => ({ pieces: [], value: 10_000, channel: "CANAL_VENDA_LOJA_FISICA", at: new Date(at), ...more });

@@ -10,7 +10,7 @@ import { localDay } from "../../core/zone.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { defineSource } from "../reports/shared/sources.ts";
-import { isOver, salesCounter, withProgress } from "./shared/goals.ts";
+import { isOver, salesCounter, withProgress } from "./goals.ts";
 
 const { method } = SalesTargetService;
 const goals = (context: Context) => context.records(GoalSchema);

@@ -17,7 +17,7 @@ import { everyMinute } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
 import { isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
 import { followOrders, salesSettings } from "../orders/shared/orders.ts";
-import { forgetOrder, isOpen, keep, reminderId, reminders, remindOf, suggestDays } from "./shared/reminders.ts";
+import { forgetOrder, isOpen, keep, reminderId, reminders, remindOf, suggestDays } from "./reminders.ts";
 
 const EVENT = "vendas.pedido.recompra";
 const HOUR = 9;

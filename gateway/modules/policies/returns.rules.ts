@@ -28,8 +28,8 @@ import { inParts } from "../stock/shared/kits.ts";
 import { moveStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
 import { takeBackCashback } from "../titles/shared/cashback.ts";
 import { cancelLetter, issueLetter, raiseLetter } from "../titles/shared/creditLetters.ts";
-import { isLiving, noteOfReturn } from "./shared/returnNotes.ts";
-import { endReturned, reviveReminders } from "./shared/reminders.ts";
+import { isLiving, noteOfReturn } from "./returnNotes.ts";
+import { endReturned, reviveReminders } from "./reminders.ts";
 import { completed, customerOf, finishedReturnsOf, leftOf, offeredItems, pendingReturnOf, refundOf, returns, saleKey, saleOf, withLateNote, type Refund } from "./shared/returns.ts";
 
 const ORIGIN = "DEVOLUCAO";

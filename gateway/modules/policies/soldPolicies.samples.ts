@@ -11,8 +11,8 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { makeDice } from "../../core/samples/dice.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { issueLetter } from "../titles/shared/creditLetters.ts";
-import { spansOf, withProgress } from "./shared/goals.ts";
-import { reminders, remindOf } from "./shared/reminders.ts";
+import { spansOf, withProgress } from "./goals.ts";
+import { reminders, remindOf } from "./reminders.ts";
 import { completed, customerOf, returns } from "./shared/returns.ts";
 
 const DAY = 86_400_000;

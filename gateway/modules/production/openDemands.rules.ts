@@ -5,8 +5,8 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { rule } from "../../core/rules.ts";
 import { byUrgency, exactQuantity } from "../../../src/modules/production/shared/allocation.ts";
 import { CANCELLED } from "../../../src/modules/production/shared/orderFields.ts";
-import { isWaiting, madeProductId, openDemandsOf } from "./shared/demands.ts";
-import { productionOrders } from "./shared/orders.ts";
+import { isWaiting, madeProductId, openDemandsOf } from "./demands.ts";
+import { productionOrders } from "./orders.ts";
 import { ownCode } from "../products/shared/find.ts";
 
 rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, context) => {

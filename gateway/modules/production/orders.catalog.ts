@@ -2,7 +2,7 @@ import { ProductionOrderSchema } from "#schema/productionorder/productionorder_p
 import { filterFields } from "../../../src/core/fields/filters.ts";
 import { IN_PROGRESS, orderFields, PENDING } from "../../../src/modules/production/shared/orderFields.ts";
 import type { Catalog } from "../../core/catalogs.ts";
-import { lateConditions } from "./shared/late.ts";
+import { lateConditions } from "./late.ts";
 
 const catalog: Catalog = {
   module: "productionorder",

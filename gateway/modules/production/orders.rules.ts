@@ -11,11 +11,11 @@ import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
 import { completeOrders, followMerges, readOrder } from "../orders/shared/orders.ts";
-import { followMerge, followSale, moveSales, ordersForSale, withDemands } from "./shared/demands.ts";
-import { addEntry, finishOrder, withFigures } from "./shared/entries.ts";
-import { lateConditions } from "./shared/late.ts";
-import { batchKey, linkedOrderIds, saleKey, saleNumberKey } from "./shared/links.ts";
-import { changeProductionOrder, createProductionOrder, productFields, productionOrders, settledInputs, shownOrder, standardCosts } from "./shared/orders.ts";
+import { followMerge, followSale, moveSales, ordersForSale, withDemands } from "./demands.ts";
+import { addEntry, finishOrder, withFigures } from "./entries.ts";
+import { lateConditions } from "./late.ts";
+import { batchKey, linkedOrderIds, saleKey, saleNumberKey } from "./links.ts";
+import { changeProductionOrder, createProductionOrder, productFields, productionOrders, settledInputs, shownOrder, standardCosts } from "./orders.ts";
 import { asInput, estimate, madeProduct } from "./shared/recipe.ts";
 
 const { method } = ProductionOrderService;

@@ -15,8 +15,8 @@ import type { Sample } from "../../core/samples/samples.ts";
 import { createOrder } from "../orders/shared/orders.ts";
 import { firstStage } from "../orders/shared/stages.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
-import { changeProductionOrder, createProductionOrder, standardCosts } from "./shared/orders.ts";
-import { withDemands } from "./shared/demands.ts";
+import { changeProductionOrder, createProductionOrder, standardCosts } from "./orders.ts";
+import { withDemands } from "./demands.ts";
 
 const { method } = ProductionOrderService;
 const on = (days: number) => startOf(addDays(today(), days));

@@ -1,7 +1,7 @@
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { Catalog } from "../../core/catalogs.ts";
 import { speaksOf } from "../../core/filter.ts";
-import { kitMeaning } from "./shared/kits.ts";
+import { kitMeaning } from "./kits.ts";
 
 const units = ["UN", "KG", "CX", "LT", "M", "M2", "M3", "ML", "CM"];
 

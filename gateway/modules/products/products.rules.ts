@@ -15,7 +15,7 @@ import { rule } from "../../core/rules.ts";
 import { settleFamily } from "./family.ts";
 import { settleProduct } from "./settle.ts";
 import { findByCode } from "./shared/find.ts";
-import { kitMeaning } from "./shared/kits.ts";
+import { kitMeaning } from "./kits.ts";
 import { parentOf } from "./shared/prices.ts";
 import { storeProduct } from "./storing.ts";
 

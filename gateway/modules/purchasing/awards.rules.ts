@@ -9,7 +9,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { createPurchaseOrder } from "./shared/orders.ts";
-import { changeQuotation, proposalOf } from "./shared/proposals.ts";
+import { changeQuotation, proposalOf } from "./proposals.ts";
 import { quotationLabel, quotations, standingOrders } from "./shared/quotations.ts";
 
 const { method } = QuotationService;

@@ -14,7 +14,7 @@ import { callRuleNow } from "../../core/rules.ts";
 import { makeDice, type Dice } from "../../core/samples/dice.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { createPurchaseOrder } from "./shared/orders.ts";
-import { changeQuotation, newProposal, withAnswer } from "./shared/proposals.ts";
+import { changeQuotation, newProposal, withAnswer } from "./proposals.ts";
 import { makeQuotation } from "./shared/quotations.ts";
 
 const { method: orders } = PurchaseOrderService;

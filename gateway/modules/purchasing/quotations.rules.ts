@@ -18,8 +18,8 @@ import { publicAddress } from "../../core/pages.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
-import { closedText, openPortal, portalPath, type Portal } from "./shared/portal.ts";
-import { changeQuotation, demandOpen, newProposal, proposalOf, replaceProposal, withAnswer } from "./shared/proposals.ts";
+import { closedText, openPortal, portalPath, type Portal } from "./portal.ts";
+import { changeQuotation, demandOpen, newProposal, proposalOf, replaceProposal, withAnswer } from "./proposals.ts";
 import { createQuotation, quotationItem, quotationLabel, quotations, shownQuotation } from "./shared/quotations.ts";
 
 const { method } = QuotationService;

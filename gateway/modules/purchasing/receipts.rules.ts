@@ -19,7 +19,7 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { expectNote } from "../nfe/shared/incoming.ts";
 import { keepLastPrice } from "../products/shared/change.ts";
-import { keyOfReceipt, receiveGoods } from "./shared/deliveries.ts";
+import { keyOfReceipt, receiveGoods } from "./deliveries.ts";
 import { changePurchaseOrder, orderLabel, quantitiesOnOrder } from "./shared/orders.ts";
 
 const amount = (quantity = 0) => quantity.toLocaleString("pt-BR", { maximumFractionDigits: 3 });

@@ -12,7 +12,7 @@ import { earlierPieces, inPieces } from "../../core/pieces.ts";
 import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { countLine, countLines, isCounted, lineOfGoods, saveLines } from "./shared/countLines.ts";
+import { countLine, countLines, isCounted, lineOfGoods, saveLines } from "./countLines.ts";
 import { expected, isDone, lineOf, takeCategory, takeProduct } from "./countedGoods.ts";
 import { withoutBatch } from "./shared/batches.ts";
 import { refuseKit } from "./shared/kits.ts";

@@ -8,7 +8,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { balanceAt } from "./shared/balances.ts";
+import { balanceAt } from "./balances.ts";
 import { changeOf, correctable, correctMovements, demandSameKind } from "./shared/corrections.ts";
 import { stockLocation } from "./shared/locations.ts";
 

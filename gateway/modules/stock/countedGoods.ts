@@ -8,8 +8,8 @@ import { activeVariations } from "../../../src/modules/products/shared/variation
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
-import { lineOfGoods, saveLines } from "./shared/countLines.ts";
-import { balanceAt } from "./shared/balances.ts";
+import { lineOfGoods, saveLines } from "./countLines.ts";
+import { balanceAt } from "./balances.ts";
 import { besideBatches, heldBatches } from "./shared/batches.ts";
 import { ownCode } from "../products/shared/find.ts";
 

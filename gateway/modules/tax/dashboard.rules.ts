@@ -8,7 +8,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
-import { bookValue } from "./shared/bookValue.ts";
+import { bookValue } from "./bookValue.ts";
 import { cfopTable } from "./shared/tables.ts";
 
 const MOST_DAYS = 750;

@@ -11,7 +11,7 @@ import { defineCounterpart, NoAnswer } from "../../core/counterparts.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
-import { heldOn, inventoryXml, movementsOf, movementsXml } from "./shared/controlled.ts";
+import { heldOn, inventoryXml, movementsOf, movementsXml } from "./controlled.ts";
 
 const { method } = SngpcService;
 const envios = (context: Context) => context.records(SngpcEnvioSchema);

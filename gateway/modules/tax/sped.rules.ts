@@ -7,7 +7,7 @@ import { sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
 import { removeFile, readContent, signedAddress, storeFile } from "../files/shared/contents.ts";
 import { follows } from "../partner/shared/followed.ts";
-import { writeBooks, type Credits } from "./shared/spedBooks.ts";
+import { writeBooks, type Credits } from "./spedBooks.ts";
 
 const { method } = SpedFiscalService;
 

@@ -20,9 +20,9 @@ import { definePage, demoPage, escapeHtml } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
-import { BANK_PATH, boletoOf, findCharge, keepBoleto, keyIn, PAY_PATH, payAtBank, pixOf, withCheckout } from "./shared/checkout.ts";
+import { BANK_PATH, boletoOf, findCharge, keepBoleto, keyIn, PAY_PATH, payAtBank, pixOf, withCheckout } from "./checkout.ts";
 import { debtOn } from "./shared/debt.ts";
-import { readTitle, readTitles } from "./shared/rights.ts";
+import { readTitle, readTitles } from "./rights.ts";
 import { lateCharges, titleLabel, titles } from "./shared/titles.ts";
 import { drawInterleaved } from "./shared/interleaved.ts";
 

@@ -9,7 +9,7 @@ import type { TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { rule } from "../../core/rules.ts";
 import { inReais, isBooked, isReturn, settled } from "./shared/debt.ts";
-import { visibleKinds } from "./shared/rights.ts";
+import { visibleKinds } from "./rights.ts";
 import { titles } from "./shared/titles.ts";
 
 const MONTHS = 12;

@@ -28,7 +28,7 @@ import { keepReadOnly, newId } from "../../core/records.ts";
 import { path, rule } from "../../core/rules.ts";
 import { isBooked, settled } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
-import { demandTitleRight, kindOf } from "./shared/rights.ts";
+import { demandTitleRight, kindOf } from "./rights.ts";
 import { dateBack, titles } from "./shared/titles.ts";
 import { createTitles, updateTitle } from "./titles.rules.ts";
 

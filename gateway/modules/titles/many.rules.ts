@@ -10,7 +10,7 @@ import { inPieces, type Outcome } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { demandOpen, gatherTitles, MERGE, renegotiateTitles } from "./shared/gather.ts";
 import { titleFilter } from "./shared/queries.ts";
-import { demandTitleRight, kindOf, readTitles } from "./shared/rights.ts";
+import { demandTitleRight, kindOf, readTitles } from "./rights.ts";
 import { bookPayment, methodOf, outstandingBalance, titleLabel, titles, type Payment } from "./shared/titles.ts";
 import { updateTitle } from "./titles.rules.ts";
 

@@ -9,8 +9,8 @@ import { reportAnswer } from "../reports/shared/files.ts";
 import { reportOrg } from "../reports/shared/sources.ts";
 import { isBooked, isReturn } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
-import { receiptData } from "./shared/receipts.ts";
-import { readTitles } from "./shared/rights.ts";
+import { receiptData } from "./receipts.ts";
+import { readTitles } from "./rights.ts";
 import { titleLabel } from "./shared/titles.ts";
 
 /** What was paid, not what is owed: a title without a payment gets no receipt. */

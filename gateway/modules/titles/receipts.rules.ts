@@ -12,7 +12,7 @@ import { keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
-import { receiptData } from "./shared/receipts.ts";
+import { receiptData } from "./receipts.ts";
 
 function check(recibo: ReciboJson): ReciboJson {
   if (!["p", "r"].includes(recibo.tipo ?? "")) throw invalid("Diga se o valor foi pago ou recebido.", "recibo.tipo");

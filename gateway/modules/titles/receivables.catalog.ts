@@ -1,3 +1,3 @@
-import { titleCatalog } from "./shared/catalog.ts";
+import { titleCatalog } from "./catalog.ts";
 
 export default titleCatalog("rec");

@@ -8,7 +8,7 @@ import type { TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { rule } from "../../core/rules.ts";
 import { titleFilter } from "./shared/queries.ts";
-import { kindOf } from "./shared/rights.ts";
+import { kindOf } from "./rights.ts";
 import { titles } from "./shared/titles.ts";
 
 /** Titles that one answer classifies, and earlier ones from which it learns. */

@@ -15,7 +15,7 @@ import { storeFile } from "../files/shared/contents.ts";
 import { debtOn, isBooked, settled } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { followSale } from "./shared/receivables.ts";
-import { demandTitleRight, kindOf, readTitle } from "./shared/rights.ts";
+import { demandTitleRight, kindOf, readTitle } from "./rights.ts";
 import { replacedBy, replacementText } from "./shared/successors.ts";
 import { bookPayment, cancelPayment, cancelTitle, describe, keepTitle, removeTitle, titles, withoutBoleto } from "./shared/titles.ts";
 

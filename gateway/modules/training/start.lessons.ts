@@ -1,4 +1,4 @@
-import type { LessonModule } from "./shared/lessons.ts";
+import type { LessonModule } from "./lessons.ts";
 
 const module: LessonModule = {
   code: "inicio",

@@ -4,7 +4,7 @@ import { TrainingService, type StepStatusJson, type UserProgressSchema } from "#
 import type { UserJson } from "#schema/user/user_pb.js";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { lessonModules, type Lesson } from "./shared/lessons.ts";
+import { lessonModules, type Lesson } from "./lessons.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { members } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";

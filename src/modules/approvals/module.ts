@@ -4,7 +4,7 @@ import { askForApprovals } from "@/modules/approvals/shared/store";
 
 askForApprovals();
 
-const Liberacoes = () => import("@/modules/approvals/shared/Liberacoes.vue");
+const Liberacoes = () => import("@/modules/approvals/Liberacoes.vue");
 
 export default defineModule({
   key: "approvals",

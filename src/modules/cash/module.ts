@@ -49,7 +49,7 @@ export default defineModule({
     MovimentoCaixa,
     FechamentoCaixa,
     VendasCartao,
-    TransferenciaCaixa: () => import("./shared/TransferenciaCaixa.vue"),
+    TransferenciaCaixa: () => import("./TransferenciaCaixa.vue"),
     AberturaCaixa: () => import("./shared/AberturaCaixa.vue"),
     SuprimentoCaixa: () => import("./shared/SuprimentoCaixa.vue"),
     SangriaCaixa: () => import("./shared/SangriaCaixa.vue"),

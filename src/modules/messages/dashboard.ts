@@ -1,7 +1,7 @@
 /** Bars and texts of the messages dashboard. */
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { type DateValue, formatDatetime, toDate } from "@/core/format/dates";
-import type { TimelineDay } from "@/modules/messages/shared/metrics";
+import type { TimelineDay } from "@/modules/messages/metrics";
 
 const madeAt = (row: MessageJson & { created_at?: DateValue }) => toDate(row.createdAt ?? row.created_at)?.getTime() ?? 0;
 

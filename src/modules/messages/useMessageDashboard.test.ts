@@ -1,6 +1,6 @@
 import { expect, it, vi } from "vitest";
 import type { MessageRow } from "@/modules/messages/shared/MessageService";
-import { computeDashboardMetrics } from "@/modules/messages/shared/metrics";
+import { computeDashboardMetrics } from "@/modules/messages/metrics";
 import { useMessageDashboard } from "./useMessageDashboard";
 
 /** A service whose answers the test gives when it wants. */

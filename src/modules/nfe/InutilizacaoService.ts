@@ -4,7 +4,7 @@ import { gridColumns } from "@/core/fields/columns";
 import type { Fields } from "@/core/fields/fields";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { errorRecord, orAsItStands } from "@/core/services/errors";
-import { situationHtml } from "./shared/noteLists";
+import { situationHtml } from "./noteLists";
 
 export const models = [
   { value: "nfe", label: "NF-e", text: "NF-e" },

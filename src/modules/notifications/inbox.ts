@@ -2,8 +2,8 @@ import { defineStore } from "pinia";
 import { ref, shallowRef, watch } from "vue";
 import type { NotificationJson } from "#schema/notification/notification_pb.js";
 import { $showMessage } from "@/core/dialogs";
-import { NotificationInboxService } from "@/modules/notifications/shared/NotificationInboxService";
-import { usePushNotifications } from "@/modules/notifications/shared/usePushNotifications";
+import { NotificationInboxService } from "@/modules/notifications/NotificationInboxService";
+import { usePushNotifications } from "@/modules/notifications/usePushNotifications";
 import { subscribeRealtime } from "@/core/realtime";
 import { useAppStore } from "@/core/stores/app";
 

@@ -11,7 +11,7 @@ let followsSession = false;
 async function followSession() {
   if (followsSession) return;
   followsSession = true;
-  const { usePushNotifications } = await import("@/modules/notifications/shared/usePushNotifications");
+  const { usePushNotifications } = await import("@/modules/notifications/usePushNotifications");
   const { ensureRegistered, unregisterCurrentDevice } = usePushNotifications();
   const store = useAppStore();
   watch(

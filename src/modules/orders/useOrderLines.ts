@@ -2,7 +2,7 @@ import { computed, ref } from "vue";
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import { $showMessage } from "@/core/dialogs";
 import { getErrorMessage } from "@/core/services/errors";
-import { moveItem } from "@/modules/orders/shared/itemOrder";
+import { moveItem } from "@/modules/orders/itemOrder";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 
 interface Options {

@@ -7,7 +7,7 @@ import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import { useCaixaFuncoes } from "@/modules/cash/shared/useCaixaFuncoes";
 import { documentType } from "@/modules/orders/shared/documentTypes";
-import { trackingLink } from "@/modules/orders/shared/publicLinks";
+import { trackingLink } from "@/modules/orders/publicLinks";
 import type { OrderForm } from "@/modules/orders/shared/useOrderForm";
 import { mayOnNotes, mostraEmissaoNf, type OrderPrints } from "@/modules/orders/shared/useOrderPrints";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";

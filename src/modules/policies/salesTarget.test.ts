@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { cloneOf, figuresOf } from "./shared/goalFigures";
+import { cloneOf, figuresOf } from "./goalFigures";
 import { SalesTargetService } from "./SalesTargetService";
 
 const service = new SalesTargetService();

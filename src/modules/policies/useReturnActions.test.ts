@@ -3,7 +3,7 @@ import { beforeEach, expect, it, vi } from "vitest";
 import type { ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
 import { useAlertStore } from "@/core/stores/alert";
 import { NfeService } from "@/modules/nfe/shared/NfeService";
-import { customerFrom, DevolucaoService } from "./shared/DevolucaoService";
+import { customerFrom, DevolucaoService } from "./DevolucaoService";
 import { useReturnActions } from "./useReturnActions";
 
 beforeEach(() => setActivePinia(createPinia()));

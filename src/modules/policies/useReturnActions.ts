@@ -7,7 +7,7 @@ import { getErrorMessage } from "@/core/services/errors";
 import { useAlertStore } from "@/core/stores/alert";
 import { cleanKey } from "@/modules/nfe/shared/accessKey";
 import { NfeService } from "@/modules/nfe/shared/NfeService";
-import type { DevolucaoService } from "./shared/DevolucaoService";
+import type { DevolucaoService } from "./DevolucaoService";
 
 interface ChosenOrder {
   id?: string;

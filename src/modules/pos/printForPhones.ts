@@ -3,7 +3,7 @@ import { CorvaneService, mayHaveConnector } from "@/core/connector/CorvaneServic
 import { subscribeRealtime } from "@/core/realtime";
 import { type ErrorRecord, getErrorMessage } from "@/core/services/errors";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
-import { printTicket, untilAnswered } from "./shared/production";
+import { printTicket, untilAnswered } from "./production";
 
 /** Waiters send to the kitchen from their phones, and a counter that reaches the printers prints for them. */
 export function printForPhones(): () => void {

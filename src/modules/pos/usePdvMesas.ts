@@ -5,8 +5,8 @@ import { fromCents, percentOf, toCents } from "@/core/money/money";
 import type { ErrorRecord } from "@/core/services/errors";
 import { errorRecord, getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
-import { MesasService } from "./shared/MesasService";
-import { imprimirComanda } from "./shared/printRoll";
+import { MesasService } from "./MesasService";
+import { imprimirComanda } from "./printRoll";
 import { hasConsumption, perPerson, sectorOf, timeOpen, unitLabel, unitName, type UnitCell } from "./shared/tables";
 import type { Pdv } from "./usePdv";
 

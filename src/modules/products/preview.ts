@@ -3,7 +3,7 @@ import type { ProdutoJson, ProdutoMediaJson } from "#schema/produto/produto_pb.j
 import { toNumber } from "@/core/format/numbers";
 import { sanitizeHtml } from "@/core/format/html";
 import { rendimentoDe } from "./shared/composition";
-import { isVideo } from "./shared/record";
+import { isVideo } from "./record";
 
 export interface PreviewPart {
   nome: string;

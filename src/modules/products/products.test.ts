@@ -10,11 +10,11 @@ import { MISSING, newCombinations, TWICE, type VariationRow, withRow } from "./f
 import { fieldStyle } from "./labels/layout";
 import { countLabels, labelRow, labelRows, repeatRows } from "./labels/rows";
 import { dadosDetalheProduto, posicaoPreview } from "./preview";
-import { inputsOfNoteItem, inputsOfProduct, perguntaVariacao } from "./shared/calculator";
+import { inputsOfNoteItem, inputsOfProduct, perguntaVariacao } from "./calculator";
 import { fieldsFor, readConfig, writeTemplate } from "./shared/labelTemplate";
-import { productListRequest } from "./shared/listRequest";
+import { productListRequest } from "./listRequest";
 import { ProdutoService } from "./shared/ProdutoService";
-import { normalizeProduct } from "./shared/record";
+import { normalizeProduct } from "./record";
 import { htmlLocalizacaoEstoque } from "./shared/stockPlace";
 import { combinationKey } from "./shared/variations";
 import { alertaQuantidade, comLocalizacao, indicadoresPreco, montaLinhasDeEstoque } from "./stock";

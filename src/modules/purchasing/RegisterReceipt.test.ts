@@ -6,7 +6,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { httpClient } from "@/core/services/http";
 import { useAppStore } from "@/core/stores/app";
 import RegisterReceipt from "./RegisterReceipt.vue";
-import { PurchaseOrderService } from "./shared/PurchaseOrderService";
+import { PurchaseOrderService } from "./PurchaseOrderService";
 
 enableAutoUnmount(afterEach);
 

@@ -5,7 +5,7 @@ import type { AnyService } from "@/core/services/BaseService";
 import { buildAddServicosFeedback, getResumoAlteracoes, newAlteracoes } from "./catalog/bulkChange";
 import { servicoCell } from "./catalog/cells";
 import { servicoColumns } from "./shared/fields";
-import { MarcaService } from "./shared/MarcaService";
+import { MarcaService } from "./registers/MarcaService";
 import { ServicoService } from "./shared/ServicoService";
 import { spellingsOf } from "./spellings";
 

@@ -32,7 +32,7 @@ const pharmacy = [
 ];
 const all = [...registers, ...pharmacy];
 
-provideTaxation(async () => new (await import("./shared/TributacaoService")).TributacaoService());
+provideTaxation(async () => new (await import("./TributacaoService")).TributacaoService());
 
 export default defineModule({
   key: "tax",

@@ -2,7 +2,7 @@
 import { $showMessage } from "@/core/dialogs";
 import { getErrorMessage } from "@/core/services/errors";
 import { useAlertStore } from "@/core/stores/alert";
-import type { NcmService } from "./shared/NcmService";
+import type { NcmService } from "./NcmService";
 
 const members = [
   ["descricao", "descricao"],

@@ -1,7 +1,7 @@
 /** Saves the text file of a SPED record where the user wants it. */
 import type { SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
 import { $showMessage } from "@/core/dialogs";
-import type { SpedFiscalService } from "./shared/SpedFiscalService";
+import type { SpedFiscalService } from "./SpedFiscalService";
 
 interface Picked {
   createWritable(): Promise<{ write(data: Blob): Promise<void>; close(): Promise<void>; abort?(): Promise<void> }>;

@@ -3,7 +3,7 @@ import type { GetByOrgResponseJson, StepStatusJson } from "#schema/training/trai
 import { $showMessage } from "@/core/dialogs";
 import { useAppStore } from "@/core/stores/app";
 import { getErrorMessage } from "@/core/services/errors";
-import { TrainingService } from "@/modules/training/shared/TrainingService";
+import { TrainingService } from "@/modules/training/TrainingService";
 import { chooseLesson, type ShownLesson } from "./lessons";
 
 /** The lessons and the user's way through them. */

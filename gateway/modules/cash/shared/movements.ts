@@ -12,7 +12,7 @@ import { invalid } from "../../../core/errors.ts";
 import { Records } from "../../../core/records.ts";
 import { accountOf, SALES_ACCOUNT } from "./accounts.ts";
 import { during } from "./balances.ts";
-import { joinTurn, stillOpen } from "./turns.ts";
+import { joinTurn, stillOpen } from "../turns.ts";
 import { placesOf, usualPlaces } from "./usualPlaces.ts";
 
 /** Kinds of records that give rise to movements. */

@@ -2,9 +2,9 @@
 import { InviteSchema } from "#schema/org/invitation_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { UserJson, UserOrgJson } from "#schema/user/user_pb.js";
-import { hasAccessCode } from "./accessCodes.ts";
+import { hasAccessCode } from "../accessCodes.ts";
 import { channelAddress } from "../../../../src/core/realtime/channels.ts";
-import { demandGroup, demandOver, groupOf, keepAdministrator } from "./authority.ts";
+import { demandGroup, demandOver, groupOf, keepAdministrator } from "../authority.ts";
 import { Context } from "../../../core/context.ts";
 import { accessesOf } from "../../../core/access/devices.ts";
 import { forbidden, invalid, notFound } from "../../../core/errors.ts";

@@ -1,10 +1,10 @@
 /** The staff of the sample company: every state that a user can be in, and the devices from which people come. */
 import type { UserJson, UserOrgJson } from "#schema/user/user_pb.js";
 import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
-import { saveAccessCode } from "./accessCodes.ts";
+import { saveAccessCode } from "../accessCodes.ts";
 import { Context } from "../../../core/context.ts";
 import { decide, noteSignIn } from "../../../core/access/devices.ts";
-import { invite } from "./invitations.ts";
+import { invite } from "../invitations.ts";
 import { saveCredential, type Credential } from "../../../core/access/passwords.ts";
 import type { Store } from "../../../core/store.ts";
 

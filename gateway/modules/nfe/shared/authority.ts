@@ -11,7 +11,7 @@ import { defineCounterpart, type Decision, type Refused } from "../../../core/co
 import type { Store } from "../../../core/store.ts";
 import { allAt, at, numberAt, readXml, textAt, type XmlRead } from "../../../core/xml.ts";
 import { factsOf } from "../../settings/shared/certificate.ts";
-import { localTime, signedPart } from "./document.ts";
+import { localTime, signedPart } from "../document.ts";
 import { signerOfXml } from "./signature.ts";
 import { keepXml } from "./xmlFiles.ts";
 

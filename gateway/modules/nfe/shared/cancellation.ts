@@ -8,7 +8,7 @@ import type { Store } from "../../../core/store.ts";
 import { proofSigner, signerOf } from "../../settings/shared/installedCertificate.ts";
 import { askOnce, EVENT, sefaz, type Verdict } from "./authority.ts";
 import { quietly } from "./emission.ts";
-import { cancellationXml } from "./eventXml.ts";
+import { cancellationXml } from "../eventXml.ts";
 import { issuerOf } from "./issuer.ts";
 import { keepNote, labelOf, noteEvent, notes } from "./notes.ts";
 import { tellOrders } from "./orders.ts";

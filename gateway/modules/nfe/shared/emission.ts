@@ -16,21 +16,21 @@ import type { Store } from "../../../core/store.ts";
 import type { Signer } from "../../settings/shared/certificate.ts";
 import { signerOf } from "../../settings/shared/installedCertificate.ts";
 import { askOnce, contingency, EVENT, judgeNote, sefaz, withProtocol, type AuthorityRequest, type Verdict } from "./authority.ts";
-import { faultsOf } from "./checks.ts";
-import { localTime, noteElement } from "./document.ts";
+import { faultsOf } from "../checks.ts";
+import { localTime, noteElement } from "../document.ts";
 import { issuerOf, type Issuer } from "./issuer.ts";
-import { corrected } from "./items.ts";
-import { publicPath } from "./links.ts";
+import { corrected } from "../items.ts";
+import { publicPath } from "../links.ts";
 import { nextNumber, takenElsewhere } from "./numbers.ts";
 import { computed, keepNote, labelOf, mayChange, noteEvent, notes, orNoted, rejection } from "./notes.ts";
 import { cancelledSales, tellOrders } from "./orders.ts";
-import { completedRecipient } from "./recipients.ts";
+import { completedRecipient } from "../recipients.ts";
 import { returnFaults } from "./returns.ts";
 import { signatureOf } from "./signature.ts";
 import { moveStock, stockFaults } from "./stock.ts";
 import { withSupplierCredit } from "./supplierCredits.ts";
 import { billedWithSurcharges, withSurcharges } from "./surcharges.ts";
-import { taxFaults } from "./taxes.ts";
+import { taxFaults } from "../taxes.ts";
 import { keepXml, readXmlFile } from "./xmlFiles.ts";
 
 /** Notes that were sent, or are about to be, by their id; one list for the whole installation. */

@@ -14,11 +14,11 @@ import { profileOf, saleIcms } from "../../tax/shared/profiles.ts";
 import { parentOf } from "../../products/shared/prices.ts";
 import { findByOwnCode } from "../../products/shared/find.ts";
 import { fetched, knownNote } from "./authority.ts";
-import { goodsOf } from "./barcodes.ts";
+import { goodsOf } from "../barcodes.ts";
 import { issuerOf } from "./issuer.ts";
 import { keepNote, notes } from "./notes.ts";
-import { readNote } from "./reading.ts";
-import { withAmounts, withTotals } from "./totals.ts";
+import { readNote } from "../reading.ts";
+import { withAmounts, withTotals } from "../totals.ts";
 import { keepXml, readXmlFile } from "./xmlFiles.ts";
 
 /** The supplier's record, made where there is none. */

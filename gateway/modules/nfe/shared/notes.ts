@@ -6,9 +6,9 @@ import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { issuerOf } from "./issuer.ts";
-import { completed } from "./items.ts";
-import { withTaxes } from "./taxes.ts";
-import { withAmounts, withTotals } from "./totals.ts";
+import { completed } from "../items.ts";
+import { withTaxes } from "../taxes.ts";
+import { withAmounts, withTotals } from "../totals.ts";
 
 export const notes = (context: Context): Records<typeof NfeSchema> => context.records(NfeSchema);
 

@@ -9,7 +9,7 @@ import type { Context } from "../../../core/context.ts";
 import { inParts } from "../../stock/shared/kits.ts";
 import { moveStock as move, movementOf, reverseStock, type StockDocument, type StockLine } from "../../stock/shared/moveStock.ts";
 import { labelOf } from "./notes.ts";
-import { unitFault, unitsOf } from "./units.ts";
+import { unitFault, unitsOf } from "../units.ts";
 
 export const documentOf = (note: NfeJson): StockDocument => ({
   origem: note.tipo === "nfeentrada" ? "NFE_ENTRADA" : "NFE",

@@ -4,7 +4,7 @@ import { documentLabel, documentType } from "../../../../src/modules/orders/shar
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { changeOrder, salesSettings, withEvent } from "./orders.ts";
-import { CANCELLATION, demandSaleApproval } from "./releases.ts";
+import { CANCELLATION, demandSaleApproval } from "../releases.ts";
 
 /** A note that counts: neither cancelled nor voided. */
 const isValid = (id: unknown, situacao = "") => Boolean(id) && !/CANCELAD|INUTILIZAD|REJEITAD|DENEGAD/.test(situacao);

@@ -3,7 +3,7 @@ import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
 import { withDiscounts, withoutShares } from "./discounts.ts";
 import { changeOrder, demandOpen, type DocumentRight, settled } from "./orders.ts";
-import { asksAtEntry, demandNoPendingRelease, demandRelease } from "./releases.ts";
+import { asksAtEntry, demandNoPendingRelease, demandRelease } from "../releases.ts";
 
 /** Changes what is sold, where that may still be done. */
 export function changeSale(

@@ -2,7 +2,7 @@
 import { createPrivateKey, X509Certificate, type KeyObject } from "node:crypto";
 import type forge from "node-forge";
 import { invalid } from "../../../core/errors.ts";
-import { loadForge } from "./forge.ts";
+import { loadForge } from "../forge.ts";
 
 export interface CertificateFacts {
   /** Whom the certificate names. */

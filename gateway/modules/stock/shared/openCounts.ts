@@ -4,7 +4,7 @@ import type { MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoest
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
-import { isCounted, lineOfGoods, saveLines } from "./countLines.ts";
+import { isCounted, lineOfGoods, saveLines } from "../countLines.ts";
 import { moveStock, type StockDocument, type StockLine } from "./moveStock.ts";
 
 /** What was booked of a line's goods: of its batch, or of what belongs to none. Units with numbers are compared one by one. */

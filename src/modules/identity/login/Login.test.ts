@@ -16,14 +16,14 @@ const auth = vi.hoisted(() => ({
   getDeviceState: vi.fn(),
 }));
 const signInWithPasskey = vi.hoisted(() => vi.fn());
-vi.mock("@/modules/identity/shared/AuthService", () => ({
+vi.mock("@/modules/identity/AuthService", () => ({
   AuthService: class {
     constructor() {
       return auth;
     }
   },
 }));
-vi.mock("@/modules/identity/shared/passkeys", async (original) => ({ ...(await original<object>()), signInWithPasskey }));
+vi.mock("@/modules/identity/passkeys", async (original) => ({ ...(await original<object>()), signInWithPasskey }));
 vi.mock("@/core/session/warmUp", () => ({ warmUp() {} }));
 vi.mock("@/core/connector/CorvaneService", () => ({ CorvaneService: class {}, mayHaveConnector: () => false }));
 

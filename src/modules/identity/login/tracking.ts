@@ -1,6 +1,6 @@
 import type { RouteLocationNormalizedLoaded } from "vue-router";
 import { isPhoneApp, phonePlatform } from "@/core/phoneApp";
-import type { SignupTracking } from "@/modules/identity/shared/AuthService";
+import type { SignupTracking } from "@/modules/identity/AuthService";
 
 /** The newest value wins. */
 const campaign = {

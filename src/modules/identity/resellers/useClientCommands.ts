@@ -4,7 +4,7 @@ import type { WhiteLabelStatusJson } from "#schema/org/white_label_pb.js";
 import { $alert, $confirm, $showMessage } from "@/core/dialogs";
 import { useAppStore } from "@/core/stores/app";
 import type { OrgService } from "@/modules/identity/shared/OrgService";
-import { openClientOrgAccess } from "@/modules/identity/shared/supportEntry";
+import { openClientOrgAccess } from "@/modules/identity/resellers/supportEntry";
 import { nameOf } from "./clients";
 
 /** What the commands need of the register screen. */

@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, reactive, ref } from "vue";
 import { $alert } from "@/core/dialogs";
-import type { AccessOutcome } from "@/modules/identity/shared/supportEntry";
-import type { SupportAccessService } from "@/modules/identity/shared/SupportAccessService";
+import type { AccessOutcome } from "@/modules/identity/resellers/supportEntry";
+import type { SupportAccessService } from "@/modules/identity/resellers/SupportAccessService";
 
 const POLL_MS = 3000;
 

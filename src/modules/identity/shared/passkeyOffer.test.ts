@@ -6,7 +6,7 @@ import { offerPasskey } from "./passkeyOffer";
 const answers = vi.hoisted(() => ({ available: true, failure: undefined as Error | undefined }));
 const dialogs = vi.hoisted(() => ({ $confirm: vi.fn(), $alert: vi.fn(), $showMessage: vi.fn() }));
 vi.mock("@/core/dialogs", () => dialogs);
-vi.mock("./passkeys", async (original) => ({
+vi.mock("../passkeys", async (original) => ({
   ...(await original<object>()),
   isPasskeyAvailable: async () => answers.available,
   registerPasskey: async () => {

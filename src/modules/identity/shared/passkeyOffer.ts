@@ -1,13 +1,13 @@
 import { $alert, $confirm, $showMessage } from "@/core/dialogs";
 import { useAppStore } from "@/core/stores/app";
-import { AuthService } from "./AuthService";
+import { AuthService } from "../AuthService";
 import {
   declinePasskeyOffer,
   getStoredPasskey,
   isPasskeyAvailable,
   isPasskeyOfferDeclined,
   registerPasskey,
-} from "./passkeys";
+} from "../passkeys";
 
 const PENDING = "passkey_offer_pending";
 

@@ -51,5 +51,5 @@ export default defineModule({
     }),
   },
   screens: { User, Group, Acessos, Device },
-  onOrg: ({ id }) => followLater(async () => (await import("@/modules/identity/shared/followPermissions")).followPermissions(id)),
+  onOrg: ({ id }) => followLater(async () => (await import("@/modules/identity/users/followPermissions")).followPermissions(id)),
 });

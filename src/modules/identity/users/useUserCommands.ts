@@ -2,7 +2,7 @@ import { computed, reactive, ref } from "vue";
 import type { UserJson, UserStatusJson } from "#schema/user/user_pb.js";
 import { $confirm, $showMessage } from "@/core/dialogs";
 import type { UserService } from "@/modules/identity/shared/UserService";
-import { statusChange, userStatusInfo } from "@/modules/identity/shared/userStatus";
+import { statusChange, userStatusInfo } from "@/modules/identity/userStatus";
 
 /** What the commands need of the register screen. */
 export interface UserScreen {

@@ -1,6 +1,6 @@
 import type { UserJson, UserOrgJson } from "#schema/user/user_pb.js";
 import { initials, pictureAddress } from "@/core/kit/media/picture";
-import { userStatusBadgeHtml } from "@/modules/identity/shared/userStatus";
+import { userStatusBadgeHtml } from "@/modules/identity/userStatus";
 import { formatDatetime } from "@/core/format/dates";
 import { escapeHtml } from "@/core/format/html";
 

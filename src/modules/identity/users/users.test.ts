@@ -2,9 +2,9 @@
 import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { UserJson } from "#schema/user/user_pb.js";
-import { GroupService } from "@/modules/identity/shared/GroupService";
+import { GroupService } from "@/modules/identity/users/GroupService";
 import { UserService } from "@/modules/identity/shared/UserService";
-import { userStatusBadgeHtml } from "@/modules/identity/shared/userStatus";
+import { userStatusBadgeHtml } from "@/modules/identity/userStatus";
 import { userCellHtml } from "./userCells";
 import { useUserCommands } from "./useUserCommands";
 

@@ -4,7 +4,7 @@ import { formatPhone } from "@/core/format/text";
 import type { AnyRecord, ListParams } from "@/core/services/BaseService";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { isPhoneNumber, phoneDigits } from "./addresses";
-import { computeDashboardMetrics } from "./metrics";
+import { computeDashboardMetrics } from "../metrics";
 import { plainTextOf } from "./plainText";
 import { badgeStyle, channels, historyTexts, priorityOptions, statuses, typeOptions } from "./vocabulary";
 

@@ -9,9 +9,9 @@ import { type AnyRecord, BaseService, type FindFilter, type GridColumn, type Lis
 import { errorRecord, orAsItStands } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import { type Segment, segmentOf, type TipoDocumento } from "./codes";
-import { NfeDuplicataService, NfePagamentoService, NfeProdutoService, NfeReferenciaService, NfeVolumeService } from "./noteChildren";
-import { foreignSituations, noteColumns, situationsOf } from "./noteLists";
-import { headerOf, initializeImpostosSubcampos, newNote } from "./noteModel";
+import { NfeDuplicataService, NfePagamentoService, NfeProdutoService, NfeReferenciaService, NfeVolumeService } from "../noteChildren";
+import { foreignSituations, noteColumns, situationsOf } from "../noteLists";
+import { headerOf, initializeImpostosSubcampos, newNote } from "../noteModel";
 
 const methodsOf: Record<Segment, typeof nfe | typeof nfce | typeof entrada> = { nfe, nfce, "nfe-entrada": entrada };
 

@@ -2,10 +2,10 @@
 import type { OticaConfigJson } from "#schema/config/sales_pb.js";
 import type { OticaFormulaJson, OticaJson, OticaParJson, OticaReceitaJson } from "#schema/pedido/optics_pb.js";
 import { EXAME_LOJA, isEmptyPart, LENTE_CONTATO, numero, REPOSICAO, usoDoPar } from "./block.ts";
-import { toleranciasConferencia } from "./tolerances.ts";
+import { toleranciasConferencia } from "../tolerances.ts";
 
 export { aplicaReceitaBase, normalizaOtica } from "./block.ts";
-export { toleranciasConferencia } from "./tolerances.ts";
+export { toleranciasConferencia } from "../tolerances.ts";
 
 export interface ProblemaFormula {
   campo: keyof OticaFormulaJson;

@@ -1,5 +1,5 @@
 /** Pipelines to start from, by line of business. Stages with a code are those into which the system moves documents. */
-import type { PipelineModel } from "@/modules/orders/shared/AcompanhamentoService";
+import type { PipelineModel } from "@/modules/orders/AcompanhamentoService";
 
 export const segmentos = [
   { key: "todos", label: "Todos" },

@@ -3,7 +3,7 @@ import { reactive } from "vue";
 import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { IntegrationsService, isOperational } from "@/modules/integrations/shared/IntegrationsService";
 import { MessageTemplateService } from "@/modules/messages/shared/MessageTemplateService";
-import type { EditedPipeline } from "@/modules/orders/shared/AcompanhamentoService";
+import type { EditedPipeline } from "@/modules/orders/AcompanhamentoService";
 import { customerMessage, noticeChannels } from "@/modules/orders/shared/stageRules";
 
 type NoticeChannel = (typeof noticeChannels)[number];

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import type { EditedStage } from "@/modules/orders/shared/AcompanhamentoService";
+import type { EditedStage } from "@/modules/orders/AcompanhamentoService";
 import { editedRule, storedRule } from "@/modules/orders/shared/stageRules";
 import { modelosPipeline, segmentos } from "./modelosPipeline";
 import { noticesOf, outcomeOf } from "./noticeAccounts";

@@ -1,6 +1,6 @@
 /** The list of stages in its editor. */
 import { toRaw } from "vue";
-import type { EditedStage } from "@/modules/orders/shared/AcompanhamentoService";
+import type { EditedStage } from "@/modules/orders/AcompanhamentoService";
 
 /** Takes the stage at `index` out and puts it in `offset` places further. */
 export function moveStage(stages: EditedStage[], index: number, offset: number): void {

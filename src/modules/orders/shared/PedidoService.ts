@@ -17,17 +17,17 @@ import { type ErrorRecord, errorRecord, hasErrorCode } from "@/core/services/err
 import { cloneDeep, newUuid } from "@/core/services/records";
 import { useConfigStore } from "@/core/stores/config";
 import { normalizaOtica } from "@/modules/optics/shared/block";
-import { historyTexts } from "./historyTexts";
+import { historyTexts } from "../historyTexts";
 import { customerOf } from "./customer";
 import { documentType, documentTypes } from "./documentTypes";
 import { isHeaderMember } from "./header";
-import { PedidoAlteracaoService, PedidoPagamentoService, PedidoProdutoService, PedidoServicoService, PedidoVinculadoService } from "./lineServices";
+import { PedidoAlteracaoService, PedidoPagamentoService, PedidoProdutoService, PedidoServicoService, PedidoVinculadoService } from "../lineServices";
 import { changedParts, withParts } from "./parts";
 import { authorizationFilters, defaultFilters, orderColumns, osFilters } from "./orderLists";
 
-export { tempoEmAberto } from "./timeOpen";
+export { tempoEmAberto } from "../timeOpen";
 
-const PedidoKanban = markRaw(defineAsyncComponent(() => import("./PedidoKanban.vue")));
+const PedidoKanban = markRaw(defineAsyncComponent(() => import("../PedidoKanban.vue")));
 
 /** A line on a card of the board. */
 export interface CardLine {

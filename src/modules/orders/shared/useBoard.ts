@@ -7,8 +7,8 @@ import { filterService } from "@/core/filters/FilterService";
 import { fromCents, toCents } from "@/core/money/money";
 import type { ListParams } from "@/core/services/BaseService";
 import { getErrorMessage } from "@/core/services/errors";
-import { AcompanhamentoService } from "./AcompanhamentoService";
-import { BOARD_LIMIT, type BoardColumn, boardColumns, boardParameters, deliveredToday, pipelinesOf } from "./board";
+import { AcompanhamentoService } from "../AcompanhamentoService";
+import { BOARD_LIMIT, type BoardColumn, boardColumns, boardParameters, deliveredToday, pipelinesOf } from "../board";
 import { documentType, pipelineTypeOf } from "./documentTypes";
 import type { PedidoService } from "./PedidoService";
 

@@ -18,7 +18,7 @@ import { useConfigStore } from "@/core/stores/config";
 import { NfeService } from "@/modules/nfe/shared/NfeService";
 import { tellNewPrices } from "./newPrices";
 import type { PaymentEntry, PedidoService } from "./PedidoService";
-import { enviarLembrete } from "./sendReminder";
+import { enviarLembrete } from "../sendReminder";
 import { isCash, keptCents } from "./totals";
 
 /** The frame of the register screen; the point of sale has none. */

@@ -6,8 +6,8 @@ import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, ListParams } from "@/core/services/BaseService";
 import { personFields } from "./fields";
-import { historyTexts } from "./historyTexts";
-import { PessoaContatoService, PessoaDependenteService, PessoaEnderecoService } from "./personLists";
+import { historyTexts } from "../historyTexts";
+import { PessoaContatoService, PessoaDependenteService, PessoaEnderecoService } from "../personLists";
 import { roleNames } from "./roles";
 
 /** Files with thousands of lines take their time. */

@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import type { ContactJson, PersonJson } from "#schema/person/person_pb.js";
 import { customColumns, personColumns, readDocument, readPhone } from "./columns";
-import { fillFromCompany } from "./companyData";
+import { fillFromCompany } from "../companyData";
 import { addressOfAction, proofText, type ContactActionDetail } from "./contactActions";
 import { PersonService } from "./PersonService";
 import { freeTags, hasRole, joinTags, roleNames } from "./roles";

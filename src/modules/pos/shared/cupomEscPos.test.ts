@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { CupomEscPos, geraComprovanteVenda, geraCupomNfce, geraTesteImpressao, leXmlNfce } from "./cupomEscPos";
-import { plain } from "./escPos";
+import { plain } from "../escPos";
 
 const read = (bytes: Uint8Array | number[]) => [...bytes].map((byte) => String.fromCharCode(byte)).join("");
 const lines = (bytes: Uint8Array) => read(bytes).replace(/\x1b@|\x1ba[\0\x01]|\x1bE[\0\x01]/g, "").split("\n");

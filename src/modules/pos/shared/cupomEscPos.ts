@@ -6,9 +6,9 @@ import { amountText } from "@/core/format/numbers";
 import { formatDocument } from "@/core/format/text";
 import { toCents } from "@/core/money/money";
 import { changeCents, isEffective } from "@/modules/orders/shared/totals";
-import { CupomEscPos } from "./escPos";
+import { CupomEscPos } from "../escPos";
 
-export { CupomEscPos } from "./escPos";
+export { CupomEscPos } from "../escPos";
 
 const money = (value: unknown) => Number(value ?? 0).toLocaleString("pt-BR", { minimumFractionDigits: 2, maximumFractionDigits: 2 });
 const unitPrice = (value: unknown) => Number(value ?? 0).toLocaleString("pt-BR", { minimumFractionDigits: 2, maximumFractionDigits: 4 });

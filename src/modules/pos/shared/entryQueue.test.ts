@@ -2,7 +2,7 @@
 import { expect, it, vi } from "vitest";
 import { effectScope } from "vue";
 import { type Typed, useEntryQueue } from "./entryQueue";
-import type { Hit } from "./itemLookup";
+import type { Hit } from "../itemLookup";
 
 const hit = (text: string): Hit => ({ id: text, nome: `Produto ${text}` });
 const after = <T>(ms: number, value: () => T) => new Promise<T>((resolve, reject) => setTimeout(() => { try { resolve(value()); } catch (failure) { reject(failure as Error); } }, ms));

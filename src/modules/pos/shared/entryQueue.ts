@@ -9,7 +9,7 @@ import { $alert } from "@/core/dialogs";
 import { fromCents, lineTotal } from "@/core/money/money";
 import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";
-import type { Hit } from "./itemLookup";
+import type { Hit } from "../itemLookup";
 
 export interface Typed {
   quantidade?: number;

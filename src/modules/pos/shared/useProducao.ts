@@ -4,7 +4,7 @@ import { ProducaoService as calls } from "#schema/pedido/production_calls.js";
 import { $alert, $showMessage } from "@/core/dialogs";
 import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
-import { enviaParaProducao } from "./production";
+import { enviaParaProducao } from "../production";
 
 const TITLE = "Enviar para produção";
 type Stored = <Result>(step: () => Promise<Result>) => Promise<Result>;

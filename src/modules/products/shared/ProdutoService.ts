@@ -12,12 +12,12 @@ import { formataDinheiro, formataNumero } from "@/core/format/numbers";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, GridColumn, ListParams } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
-import { photoCell, stockCell } from "./cells";
-import { historyTexts } from "./historyTexts";
-import { productListRequest, type ProductFilter, type ProductListOptions } from "./listRequest";
+import { photoCell, stockCell } from "../cells";
+import { historyTexts } from "../historyTexts";
+import { productListRequest, type ProductFilter, type ProductListOptions } from "../listRequest";
 import { type ListedProduct, withListings } from "./marketplace";
-import { ProdutoMediaService } from "./ProdutoMediaService";
-import { newProduct, normalizeProduct } from "./record";
+import { ProdutoMediaService } from "../ProdutoMediaService";
+import { newProduct, normalizeProduct } from "../record";
 
 export { custoComMargem } from "./costs";
 export { htmlLocalizacaoEstoque } from "./stockPlace";

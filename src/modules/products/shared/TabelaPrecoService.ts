@@ -6,7 +6,7 @@ import type {
   TabelaPrecoJson,
 } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
-import { aplicacaoCaption, baseCaptions } from "./tableCaptions";
+import { aplicacaoCaption, baseCaptions } from "../tableCaptions";
 
 /** Price tables, and the prices that a sale charges by them. */
 export class TabelaPrecoService extends BaseCrudService<TabelaPrecoJson> {

@@ -1,7 +1,7 @@
 import type { CategoriaJson } from "#schema/categoria/categoria_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { toNumber } from "@/core/format/numbers";
-import type { TaxRates } from "./calculator";
+import type { TaxRates } from "../calculator";
 import { CategoriaService } from "./CategoriaService";
 
 interface TaxationService {

@@ -1,6 +1,6 @@
 /** Bar codes, QR codes and charts as pictures of lines, for page and PDF alike. */
 import { escapeXml } from "./escape.ts";
-import type { Chart } from "./document.ts";
+import type { Chart } from "../document.ts";
 import { findFormat } from "./values.ts";
 
 export interface Drawing {

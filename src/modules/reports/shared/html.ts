@@ -1,5 +1,5 @@
 /** A document as a page: for the screen in one long sheet, for paper with header and footer on every page. */
-import type { Column, Line, Node, PrintDocument } from "./document.ts";
+import type { Column, Line, Node, PrintDocument } from "../document.ts";
 import { escapeXml } from "./escape.ts";
 import { drawBarcode, drawChart, drawQrcode, type Drawing } from "./graphics.ts";
 import { isRoll, type Page, type Style } from "./layout.ts";

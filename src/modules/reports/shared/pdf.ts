@@ -1,6 +1,6 @@
 /** A document as the description of a PDF file. Client and gateway each bring the library in their own way. */
 import type { Alignment, Content, createPdf, TableCell, TableLayout } from "pdfmake";
-import type { Column, Line, Node, PrintDocument } from "./document.ts";
+import type { Column, Line, Node, PrintDocument } from "../document.ts";
 import type { Drawing } from "./graphics.ts";
 import { drawAll, sheetOf } from "./html.ts";
 import { isRoll, type Style } from "./layout.ts";

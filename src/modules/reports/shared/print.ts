@@ -1,5 +1,5 @@
 /** What is to be shown or printed, told apart by its content: a finished page, or a layout with its data. */
-import { buildDocument, openData, type PrintDocument } from "./document.ts";
+import { buildDocument, openData, type PrintDocument } from "../document.ts";
 import { escapeXml } from "./escape.ts";
 import { readLayout } from "./layout.ts";
 import { fill, isEmpty, readValue, type Scope } from "./values.ts";

@@ -1,7 +1,7 @@
 /** A document as a workbook or as CSV: the same lines and figures as on paper. */
 import { writeCsv } from "../../../core/format/csv.ts";
 import { type SheetCell, type SheetLine, writeSheet } from "../../../core/format/workbook.ts";
-import type { Line, Node, PrintDocument } from "./document.ts";
+import type { Line, Node, PrintDocument } from "../document.ts";
 
 type Table = Node & { kind: "table" };
 

@@ -6,8 +6,8 @@ import { readRefusal } from "@/core/kit/records/importTable";
 import { type AnyRecord, BaseService, type ListParams } from "@/core/services/BaseService";
 import { hasErrorCode } from "@/core/services/errors";
 import { servicoFields } from "./fields";
-import { completeServico, newServico } from "./record";
-import { ServicoMediaService } from "./ServicoMediaService";
+import { completeServico, newServico } from "../record";
+import { ServicoMediaService } from "../ServicoMediaService";
 
 /** What the bulk change sets, as its dialog holds it. */
 export interface AlteracoesServico {

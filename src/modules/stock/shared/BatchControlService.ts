@@ -7,7 +7,7 @@ import { gridColumns } from "@/core/fields/columns";
 import type { AnyRecord, ListParams } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
 import { CatalogService } from "@/modules/products/shared/CatalogService";
-import { styleBatchCell } from "./batchCells";
+import { styleBatchCell } from "../batchCells";
 import { batchFields } from "./batchFields";
 
 /** The batches in which products are held. */

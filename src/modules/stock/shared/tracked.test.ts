@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it } from "vitest";
 import { BatchControlService } from "./BatchControlService";
-import { withNewSerial } from "./serialChange";
+import { withNewSerial } from "../serialChange";
 
 it("a batch sends its quantity only where somebody has typed another one", () => {
   const service = new BatchControlService();

@@ -3,7 +3,7 @@ import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, expect, it, vi } from "vitest";
 import { saveUserPreference } from "@/core/preferences/service";
 import { useTrainingPanel } from "./panel";
-import { TrainingService } from "./TrainingService";
+import { TrainingService } from "../TrainingService";
 
 vi.mock("@/core/preferences/service", () => ({ saveUserPreference: vi.fn() }));
 const summary = vi.spyOn(TrainingService.prototype, "getPercentage");

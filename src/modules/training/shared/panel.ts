@@ -2,7 +2,7 @@ import { defineStore } from "pinia";
 import { ref } from "vue";
 import { saveUserPreference } from "@/core/preferences/service";
 import { useAppStore } from "@/core/stores/app";
-import { TrainingService } from "./TrainingService";
+import { TrainingService } from "../TrainingService";
 
 /** The training panel beside the page, which other modules may open. */
 export const useTrainingPanel = defineStore("trainingPanel", () => {

@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, it, vi } from "vitest";
 import { createApp } from "vue";
 import { readRememberedEmail, rememberEmail } from "@/modules/identity/login/remembered";
 import { useAppStore } from "@/core/stores/app";
-import { getStoredPasskey } from "@/modules/identity/shared/passkeys";
+import { getStoredPasskey } from "@/modules/identity/passkeys";
 import { UserService } from "@/modules/identity/shared/UserService";
 import { useOwnDevices } from "./useOwnDevices";
 import { useProfile, type ProfileOptions } from "./useProfile";

@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef } from "vue";
 import { $confirm, $showMessage } from "@/core/dialogs";
-import { type DeviceRow, toDeviceRow } from "@/modules/identity/shared/DeviceService";
+import { type DeviceRow, toDeviceRow } from "@/modules/identity/users/DeviceService";
 import type { UserService } from "@/modules/identity/shared/UserService";
 import { getErrorMessage } from "@/core/services/errors";
 

@@ -5,8 +5,8 @@ import { useLocalPreview } from "@/core/kit/images/useLocalPreview";
 import { readRememberedEmail, rememberEmail } from "@/modules/identity/login/remembered";
 import { useAppStore, type UserSettings } from "@/core/stores/app";
 import { fileAddress, FileManagerService } from "@/core/files/FileManagerService";
-import { AuthService } from "@/modules/identity/shared/AuthService";
-import { renameStoredPasskey } from "@/modules/identity/shared/passkeys";
+import { AuthService } from "@/modules/identity/AuthService";
+import { renameStoredPasskey } from "@/modules/identity/passkeys";
 import type { UserService } from "@/modules/identity/shared/UserService";
 import { getErrorMessage } from "@/core/services/errors";
 

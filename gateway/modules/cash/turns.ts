@@ -1,0 +1,79 @@
+/**
+ * A turn is the time between opening and closing a till. It begins when somebody opens it, or with its first movement, so
+ * that no sale stays outside. Operators have their own turns where the company's settings say so.
+ */
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { TurnoCaixaSchema, type TurnoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { toCents, type Cents } from "../../../src/core/money/money.ts";
+import type { Context } from "../../core/context.ts";
+import type { Records } from "../../core/records.ts";
+import { daySpan } from "../../core/zone.ts";
+
+export const turns = (context: Context): Records<typeof TurnoCaixaSchema> => context.records(TurnoCaixaSchema);
+
+const hasOwnTills = (context: Context) => Boolean(context.records(ConfigSchema).find(context.orgId)?.vendas?.caixaPorUsuario);
+
+/** The open turn of the caller. One that all shared before the settings changed goes on until it is closed. */
+export function currentTurn(context: Context): TurnoCaixaJson | undefined {
+  const operadorId = context.caller.user?.id;
+  const open = (id: string) => turns(context).first({ match: { aberto: true, operadorId: id } });
+  return (operadorId && open(operadorId)) || open("");
+}
+
+export function beginTurn(context: Context): TurnoCaixaJson {
+  const { user } = context.caller;
+  return turns(context).create({
+    operadorId: hasOwnTills(context) ? user?.id : "",
+    operadorNome: user?.name ?? "Sistema",
+    inicio: new Date().toISOString(),
+    aberto: true,
+  });
+}
+
+/** The turn in which the caller's money moves now. */
+export const joinTurn = (context: Context): TurnoCaixaJson => currentTurn(context) ?? beginTurn(context);
+
+/**
+ * The turn in which somebody, or the till that all share, took money at that moment; else the nearest one of the day: a
+ * card is often paid just before the sale that begins the turn is rung up.
+ */
+export function turnAt(context: Context, operadorId: string, moment: string): TurnoCaixaJson | undefined {
+  const day = daySpan(dayOf(moment))!;
+  const conditions = [{ fieldName: "inicio", fieldType: "DATE_TIME", operator: "LTE", value: new Date(day.end).toISOString() }] as const;
+  const begun = turns(context).list({ match: { operadorId: [operadorId, ""] }, conditions: [...conditions], orderBy: [{ fieldName: "inicio", direction: "DESC" }], limit: 20 });
+  const time = Date.parse(moment);
+  const distance = ({ inicio, fim, aberto }: TurnoCaixaJson) => Math.max(0, Date.parse(inicio!) - time, aberto ? 0 : time - Date.parse(fim!));
+  return begun.filter(({ aberto, fim }) => aberto || Date.parse(fim!) >= day.start).sort((a, b) => distance(a) - distance(b))[0];
+}
+
+/** The ids under which the turn's movements stand. */
+export const turnIds = ({ id, inclui = [] }: TurnoCaixaJson): string[] => [id!, ...inclui];
+
+/** The open turn that will count what was moved in this one: there lies the money. */
+export const stillOpen = (context: Context, turnId = ""): TurnoCaixaJson | undefined =>
+  turnId ? turns(context).list({ match: { aberto: true } }).find((turn) => turnIds(turn).includes(turnId)) : undefined;
+
+/** What the turn's movements add up to, by their kind of payment. */
+export function totalsOf(context: Context, turn: TurnoCaixaJson): Map<string, Cents> {
+  const movements = context.records(MovimentoCaixaSchema);
+  const turnoId = turnIds(turn);
+  const kinds = movements.countValues({ fieldName: "tipoPagamento" }, { match: { turnoId } }).keys();
+  return new Map([...kinds].map((tipoPagamento) => [tipoPagamento, toCents(movements.sum("valor", { match: { turnoId, tipoPagamento } }))]));
+}
+
+export const cashIn = (context: Context, turn: TurnoCaixaJson): Cents =>
+  toCents(context.records(MovimentoCaixaSchema).sum("valor", { match: { turnoId: turnIds(turn), tipoPagamento: "DINHEIRO" } }));
+
+/** The turn of a rejected closing counts again: with the one that is open now, or it goes on itself. */
+export function resumeTurn(context: Context, turnId: string): void {
+  const turn = turns(context).get(turnId);
+  const next = turns(context).first({ match: { aberto: true, operadorId: turn.operadorId ?? "" } });
+  if (!next) {
+    turns(context).update(turnId, { ...turn, aberto: true, fim: undefined });
+    return;
+  }
+  const inclui = [...(next.inclui ?? []), ...turnIds(turn)];
+  turns(context).update(next.id!, { ...next, inicio: turn.inicio, comAbertura: next.comAbertura || turn.comAbertura, inclui });
+}

@@ -1,0 +1,33 @@
+/** The short code with which a user shows who he is at a shared terminal. Only what can check it is kept. */
+import type { UserJson } from "#schema/user/user_pb.js";
+import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
+import { invalid } from "../../core/errors.ts";
+import { fold } from "../../core/filter.ts";
+import { findUser, inTurn, isCredential, type Credential } from "../../core/access/passwords.ts";
+import type { Store } from "../../core/store.ts";
+
+const ACCESS_CODE = "gateway.AccessCode";
+
+const find = (store: Store, userId: string) => store.get(ACCESS_CODE, "", userId)?.data as Credential | undefined;
+
+export const hasAccessCode = (store: Store, userId: string): boolean => find(store, userId) !== undefined;
+
+export function saveAccessCode(store: Store, userId: string, credential?: Credential): void {
+  if (credential) store.put(ACCESS_CODE, "", { id: userId, data: credential });
+  else if (find(store, userId)) store.remove(ACCESS_CODE, "", userId);
+}
+
+/** The user behind e-mail and code. What was wrong is not told. */
+export function identify(store: Store, email: string, code: string): Promise<UserJson> {
+  const name = `${ACCESS_CODE} ${fold(email.trim())}`;
+  return inTurn(name, async () => {
+    demandPatience(name);
+    const user = findUser(store, email);
+    if (!(await isCredential(find(store, user?.id ?? ""), code)) || !user) {
+      noteFailure(name);
+      throw invalid("E-mail ou código de acesso incorretos.");
+    }
+    forgetAttempts(name);
+    return user;
+  });
+}

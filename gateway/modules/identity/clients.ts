@@ -1,0 +1,33 @@
+/** The companies that a reseller, or the maker, looks after, with what it has to know of each. */
+import type { LastAccessJson, OrgJson } from "#schema/org/org_pb.js";
+import type { Context } from "../../core/context.ts";
+import { accessesOf } from "../../core/access/devices.ts";
+import { looksAfter } from "../../core/access/support.ts";
+
+/** By company: when each of its people was last there, the latest first. */
+function lastAccesses(context: Context): Map<string, LastAccessJson[]> {
+  const byOrg = new Map<string, LastAccessJson[]>();
+  for (const { id: userId = "", name: userName } of context.users.list()) {
+    const seen = new Set<string>();
+    // The newest of a user comes first.
+    for (const { orgId, datetime: lastDate } of accessesOf(context.store, userId)) {
+      if (seen.has(orgId)) continue;
+      seen.add(orgId);
+      byOrg.set(orgId, [...(byOrg.get(orgId) ?? []), { userId, userName, lastDate }]);
+    }
+  }
+  for (const list of byOrg.values()) list.sort((a, b) => b.lastDate!.localeCompare(a.lastDate!));
+  return byOrg;
+}
+
+export function clientsOf(context: Context): OrgJson[] {
+  const accesses = lastAccesses(context);
+  return context.orgs
+    .list()
+    .filter((org) => looksAfter(context.orgId, org) && org.id !== context.orgId)
+    .map((org) => ({
+      ...org,
+      lastAccesses: accesses.get(org.id!) ?? [],
+      lastAccess: accesses.get(org.id!)?.[0].lastDate,
+    }));
+}

@@ -1,0 +1,138 @@
+/** The last step of every sign-in: which companies are open to the user, and what to do when none is. */
+import { OrgGroupSchema } from "#schema/org/org_group_pb.js";
+import type { OrgJson, OrgLoginModelJson } from "#schema/org/org_pb.js";
+import type { AuthDeviceStateResponse_StateJson, AuthLoginResponseJson } from "#schema/user/auth_pb.js";
+import type { UserJson } from "#schema/user/user_pb.js";
+import { brandOf } from "./brand.ts";
+import { Context, enterOrg, MAKER, openOrgs } from "../../core/context.ts";
+import { describeBrowser, deviceState, noteDevice, noteSignIn } from "../../core/access/devices.ts";
+import { forbidden, Refusal } from "../../core/errors.ts";
+import { defineEvent, members, notify } from "../../core/notifications.ts";
+import { hasToken, makeToken, readToken } from "../../core/access/proofs.ts";
+import { looksAfter } from "../../core/access/support.ts";
+import { openSession } from "../../core/access/session.ts";
+
+/** A company as the session of one user holds it. */
+export function loginModel(context: Context, user: UserJson, org: OrgJson): OrgLoginModelJson {
+  const orgId = org.id!;
+  const group = org.groupId ? context.records(OrgGroupSchema, "").find(org.groupId) : undefined;
+  return {
+    id: orgId,
+    name: org.name,
+    orgCodinome: org.orgCodinome,
+    cpfCnpj: org.cpfCnpj,
+    groupId: group?.id,
+    groupName: group?.name,
+    portalSlug: org.portalSlug,
+    isTavensa: orgId === MAKER,
+    isRevenda: Boolean(org.revenda),
+    revendaId: org.revendaId,
+    whiteLabel: brandOf(context, org),
+    permissions: new Context(context.store, { user, orgId }).permissions(),
+  };
+}
+
+/** What every sign-in tells of where it comes from. */
+export interface Arrival {
+  deviceId?: string;
+  orgId?: string;
+}
+
+/** The company to begin with. A reseller's address opens the companies that it looks after to their own people. */
+function chosen(context: Context, orgs: OrgJson[], { defaultOrgId, orgs: memberships }: UserJson, orgId: string): OrgJson | undefined {
+  const isClients = orgId && !memberships?.[orgId] && context.orgs.find(orgId)?.revenda;
+  const open = isClients ? orgs.filter((org) => looksAfter(orgId, org)) : orgs;
+  const wanted = isClients ? defaultOrgId : orgId || defaultOrgId;
+  return open.find(({ id }) => id === wanted) ?? (orgId && !isClients ? undefined : open[0]);
+}
+
+/** Opens a session for somebody who has shown who he is. */
+export function enter(context: Context, user: UserJson, { deviceId = "", orgId = "" }: Arrival): AuthLoginResponseJson {
+  const { store } = context;
+  if (user.blockedReason) throw new Refusal(403, "ACCOUNT_BLOCKED", `Sua conta está bloqueada. ${user.blockedReason}`);
+  noteDevice(store, user, { ...context.caller, deviceId });
+  const orgs = openOrgs(store, user, deviceId);
+  const org = chosen(context, orgs, user, orgId);
+  if (!org) throw reasonToStayOut(context, user, deviceId, orgId);
+  noteSignIn(store, user, { ...context.caller, deviceId }, org.id!);
+  return {
+    user,
+    orgs: orgs.map((entry) => loginModel(context, user, entry)),
+    defaultOrgId: org.id,
+    token: openSession(store, user.id!, deviceId),
+  };
+}
+
+/** Why a company is closed to the user, or nothing. */
+function closedBecause(context: Context, user: UserJson, orgId: string, deviceId: string): Refusal | undefined {
+  try {
+    enterOrg(context.store, user, orgId, deviceId);
+    return undefined;
+  } catch (error) {
+    if (error instanceof Refusal) return error;
+    throw error;
+  }
+}
+
+const WAITING = "TERMINAL_AWAITING_AUTHORIZATION";
+
+/** No company lets the user in, or not the one that he wants. Where an administrator only has to agree, he is asked. */
+function reasonToStayOut(context: Context, user: UserJson, deviceId: string, orgId: string): Refusal {
+  const candidates = orgId ? [orgId] : Object.keys(user.orgs ?? {});
+  const reasons = candidates.map((id) => ({ id, reason: closedBecause(context, user, id, deviceId)! }));
+  const waiting = reasons.filter(({ reason }) => reason.code === WAITING).map(({ id }) => context.orgs.get(id));
+  if (waiting.length === 1) return askAdministrator(context, user, waiting[0].id!, deviceId);
+  if (waiting.length > 1) {
+    const companies = waiting.map(({ id, name = "", orgCodinome }) => ({
+      reason: orgCodinome || name,
+      metadata: { orgId: id! },
+    }));
+    return new Refusal(403, "TERMINAL_CHOOSE_COMPANY", "Escolha a empresa.", companies);
+  }
+  return reasons[0]?.reason ?? forbidden("Sua conta ainda não tem acesso a nenhuma empresa.");
+}
+
+const newDevice = defineEvent({
+  key: "identidade.dispositivo",
+  name: "Dispositivos a autorizar",
+  description: "Um usuário restrito a dispositivos autorizados quer entrar por um novo",
+  group: "sistema",
+});
+const DEVICE_STATE = "device-state";
+const DAY_MINUTES = 24 * 60;
+
+/** The token in the answer lets the waiting page ask what was decided. */
+function askAdministrator(context: Context, user: UserJson, orgId: string, deviceId: string): Refusal {
+  const subject = JSON.stringify([user.id, orgId, deviceId]);
+  const company = new Context(context.store, { orgId, user });
+  if (!hasToken(context.store, DEVICE_STATE, subject)) {
+    const administrators = members(company).filter((member) =>
+      new Context(context.store, { orgId, user: member }).can("sistema.usuario.altera"),
+    );
+    const body = `${user.name} quer entrar por um dispositivo novo (${describeBrowser(context.caller.browser)}). Decida na segurança do usuário.`;
+    notify(
+      company,
+      {
+        event: newDevice,
+        title: "Dispositivo aguarda autorização",
+        body,
+        priority: "PRIORITY_HIGH",
+        actionUrl: `/usuarios?id=${user.id}`,
+      },
+      administrators.map(({ id }) => id!),
+    );
+  }
+  const token = makeToken(context.store, DEVICE_STATE, subject, DAY_MINUTES);
+  const text = "Este dispositivo aguarda a autorização do administrador.";
+  return new Refusal(403, WAITING, text, [{ reason: text, metadata: { token } }]);
+}
+
+/** What the administrator decided about the device of such a token. */
+export function stateOfDevice({ store, users }: Context, token: string): AuthDeviceStateResponse_StateJson {
+  const facts = readToken(store, DEVICE_STATE, token);
+  if (!facts) return "STATE_EXPIRED";
+  const [userId, orgId, deviceId] = JSON.parse(facts.subject) as string[];
+  const user = users.find(userId);
+  const state = user && deviceState(store, user, orgId, deviceId);
+  return state === "open" ? "STATE_AUTHORIZED" : state === "waiting" ? "STATE_WAITING" : "STATE_REFUSED";
+}

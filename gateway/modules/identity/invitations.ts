@@ -1,0 +1,103 @@
+/** How people come into a company and leave it. The link that invites goes to their own e-mail. */
+import { InviteSchema, type InviteJson } from "#schema/org/invitation_pb.js";
+import type { UserJson, UserOrgJson } from "#schema/user/user_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import { demandGroup, demandOver, keepAdministrator } from "./authority.ts";
+import { isEmail } from "../../../src/core/format/text.ts";
+import type { Context } from "../../core/context.ts";
+import { forbidden, invalid } from "../../core/errors.ts";
+import { listedUser, tellPermissions } from "./shared/members.ts";
+import { sendMail } from "../../core/outbox.ts";
+import { dropPasskey } from "./passkeys.ts";
+import { findUser } from "../../core/access/passwords.ts";
+import { dropTokens, makeToken, readToken } from "../../core/access/proofs.ts";
+
+export const INVITATION = "invitation";
+const DAYS = 7;
+const MINUTES = DAYS * 24 * 60;
+
+/** Invites somebody by e-mail, or once more who has not answered yet. Until then the membership is pending. */
+export function invite(context: Context, { name = "", email = "", groupId = "" }: InviteJson): UserJson {
+  const address = email.trim().toLowerCase();
+  if (!isEmail(address)) throw invalid("Informe um e-mail válido.", "user.email");
+  if (!groupId) throw invalid("Escolha o grupo de acesso do usuário.", "groupId");
+  const group = context.records(UserGroupSchema).get(groupId);
+  demandGroup(context, group);
+
+  const { orgId } = context;
+  const org = context.orgs.get(orgId);
+  const known = findUser(context.store, address);
+  const membership = known?.orgs?.[orgId];
+  if (membership && membership.status !== "USER_STATUS_PENDING") {
+    throw invalid(`${known!.name} já é usuário desta empresa. Mude a situação dele na lista de usuários.`, "user.email");
+  }
+  return context.transaction(() => {
+    const user = known ?? context.users.create({ name: name.trim() || address, email: address, username: address, defaultOrgId: orgId });
+    const invites = context.records(InviteSchema);
+    const content: InviteJson = {
+      // As it was typed: who is behind the address is told once he accepts.
+      name: name.trim() || address,
+      email: address,
+      groupId,
+      groupName: group.name,
+      orgId,
+      orgName: org.orgCodinome || org.name,
+      userId: user.id,
+      invitedBy: context.user.name,
+      expiresAt: new Date(Date.now() + MINUTES * 60_000).toISOString(),
+    };
+    const before = invites.find(membership?.inviteId ?? "");
+    const invitation = before ? invites.update(before.id!, { ...before, ...content }) : invites.create(content);
+    const pending: UserOrgJson = { orgId, groupId, groupName: group.name, status: "USER_STATUS_PENDING", inviteId: invitation.id };
+    const invited = context.users.update(user.id!, { ...user, orgs: { ...user.orgs, [orgId]: pending } });
+    sendInvitation(context, invitation);
+    return invited;
+  });
+}
+
+function sendInvitation(context: Context, { id, name, email, orgId, orgName, groupName, invitedBy, userId }: InviteJson): void {
+  // One link answers for each membership: a new invitation makes the earlier one worthless.
+  const token = makeToken(context.store, INVITATION, `${orgId} ${userId}`, MINUTES, { inviteId: id, orgId });
+  sendMail(context, {
+    to: email!,
+    subject: `Convite para acessar ${orgName}`,
+    text:
+      `Olá, ${name}!\n\n${invitedBy} convidou você para acessar ${orgName} no grupo ${groupName}.\n\n` +
+      `O convite vale por ${DAYS} dias. Se você não conhece esta empresa, abra o convite e recuse.`,
+    action: { text: "Ver o convite", path: `/convite?id=${token}&org=${orgId}` },
+  });
+}
+
+/** The membership that a link of an invitation is about. Looking at it answers nothing. */
+export function openInvitation(context: Context, token: string): { invitation: InviteJson; user: UserJson } {
+  const { orgId, inviteId } = (readToken(context.store, INVITATION, token)?.data ?? {}) as Record<string, string | undefined>;
+  const invitation = orgId ? context.records(InviteSchema, orgId).find(inviteId!) : undefined;
+  const user = invitation && context.users.find(invitation.userId!);
+  if (!invitation || !user) throw invalid("Este convite já foi respondido ou venceu. Peça um novo a quem convidou você.");
+  return { invitation, user };
+}
+
+/** Runs in a transaction. An account without any other company closes with its last membership. */
+export function endMembership(context: Context, user: UserJson, orgId: string, forGood = false): void {
+  const { [orgId]: _left, ...orgs } = user.orgs!;
+  const defaultOrgId = user.defaultOrgId === orgId ? (Object.keys(orgs)[0] ?? "") : user.defaultOrgId;
+  dropTokens(context.store, INVITATION, `${orgId} ${user.id}`);
+  context.users.update(user.id!, { ...user, defaultOrgId, orgs });
+  if (Object.keys(orgs).length > 0) return;
+  dropPasskey(context.store, user.id!);
+  if (forGood) context.users.remove(user.id!);
+  else context.users.hide(user.id!);
+}
+
+/** Takes a user out of the current company. */
+export function leaveCompany(context: Context, userId: string, orgId: string, forGood = false): void {
+  if (orgId !== context.orgId) throw forbidden("Troque para a empresa da qual o usuário deve sair.");
+  if (userId === context.user.id) throw invalid("Você não pode excluir o seu próprio acesso.");
+  const user = listedUser(context, userId);
+  demandOver(context, user);
+  context.transaction(() => {
+    endMembership(context, user, orgId, forGood);
+    keepAdministrator(context);
+  });
+  tellPermissions(context);
+}

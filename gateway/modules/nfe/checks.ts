@@ -1,0 +1,55 @@
+/** What a note lacks before it may be sent: said in the user's words, before a number is used. */
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import type { Issuer } from "./shared/issuer.ts";
+
+const isWrongBetweenStates = ({ impostos }: NfeProdutoJson): boolean =>
+  Boolean(impostos?.icms?.interestadualBaseValor) && ![4, 7, 12].includes(Number(impostos!.icms!.interestadualAliquota));
+
+/** A shop that sells to consumers adds no taxes to its prices: most often a product has the wrong profile. */
+function reasonOf({ valorIpi, valorIcmsSt, produtos = [] }: NfeJson): string {
+  const added = produtos.reduce((cents, { impostos }) => cents + toCents(impostos?.icms?.stFcpValor), toCents(valorIpi) + toCents(valorIcmsSt));
+  return added ? `, que soma ${formataDinheiro(fromCents(added))} de IPI e ICMS-ST à venda. Confira a tributação dos itens na nota, ou receba a diferença` : "";
+}
+
+/** "CEP e bairro", of what an address lacks. */
+const missingOf = (parts: Record<string, unknown>): string =>
+  new Intl.ListFormat("pt-BR").format(Object.keys(parts).filter((caption) => !parts[caption]));
+
+export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean): string[] {
+  const { pessoa = {}, produtos = [], tipo } = note;
+  const ownGaps = missingOf({ CEP: issuer.cep, endereço: issuer.endereco, cidade: issuer.cidadeCodigo, UF: issuer.uf });
+  const faults: (string | false)[] = [
+    !hasCertificate && "A empresa ainda não tem um certificado digital A1. Instale-o nas configurações fiscais.",
+    !issuer.ie && "A inscrição estadual da empresa não está no cadastro dela.",
+    Boolean(ownGaps) && `O endereço da empresa está incompleto. Falta: ${ownGaps}.`,
+    !produtos.length && "A nota não tem itens.",
+  ];
+  if (tipo === "nfce") {
+    faults.push(
+      !issuer.csc && "O código de segurança (CSC) da NFC-e não está nas configurações fiscais.",
+      toCents(note.totalPago) < toCents(note.total) && `Os pagamentos não cobrem o total da nota${reasonOf(note)}.`,
+    );
+  } else {
+    const document = onlyCpfCnpj(pessoa.cpfCnpj);
+    const gaps = missingOf({ CEP: pessoa.endCep, endereço: pessoa.endEndereco, bairro: pessoa.endBairro, cidade: pessoa.endCidadeCod, UF: pessoa.endUf });
+    faults.push(
+      !pessoa.nome && "Escolha o destinatário.",
+      !(isValidCnpj(document) || isValidCpf(document)) && "O CPF ou CNPJ do destinatário não é válido.",
+      Boolean(gaps) && `O endereço do destinatário está incompleto. Falta: ${gaps}. Complete o cadastro dele e emita de novo.`,
+    );
+  }
+  produtos.forEach((item, index) => {
+    const name = `Item ${index + 1} (${item.produtoNomeNfe || item.produtoNome || "sem nome"})`;
+    faults.push(
+      !/^\d{4}$/.test(item.cfop ?? "") && `${name}: falta o CFOP.`,
+      !/^\d{8}$/.test(item.ncm ?? "") && `${name}: falta o NCM.`,
+      !(Number(item.quantidade) > 0) && `${name}: falta a quantidade.`,
+      isWrongBetweenStates(item) && `${name}: a alíquota de ICMS para outro estado é 4, 7 ou 12%.`,
+    );
+  });
+  return faults.filter((fault) => fault !== false);
+}

@@ -1,0 +1,77 @@
+/** What the printed forms of notes are filled with. */
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { formatCep, formatPhone } from "../../../src/core/format/text.ts";
+import { modFreteOpcoes } from "../../../src/modules/nfe/shared/codes.ts";
+import { nomeArquivoPorChave } from "../../../src/modules/reports/shared/print.ts";
+import type { Context } from "../../core/context.ts";
+import { makeReportFile, type ReportFile } from "../reports/shared/files.ts";
+import { findReport } from "../reports/shared/store.ts";
+import { issuerOf } from "./shared/issuer.ts";
+import { readXmlFile } from "./shared/xmlFiles.ts";
+
+export const reportKey = ({ tipo }: NfeJson): string => (tipo === "nfce" ? "nfce_impressao_danfe" : "nfe_impressao_danfe");
+
+const line = (...parts: (string | undefined)[]) => parts.filter(Boolean).join(", ");
+
+/** Why the paper proves nothing. */
+function warningOf({ situacao, formaEmissao, tipo }: NfeJson): string {
+  if (situacao === "AUTORIZADA" || situacao === "ACEITA") return "EMITIDA EM HOMOLOGAÇÃO - SEM VALOR FISCAL";
+  if (tipo === "nfce" && situacao === "PENDENTE" && formaEmissao === "9") return "EMITIDA EM CONTINGÊNCIA - SEM VALOR FISCAL";
+  return `NOTA ${situacao} - SEM VALOR FISCAL`;
+}
+
+export function danfeData(context: Context, note: NfeJson) {
+  const isIncoming = note.tipo === "nfeentrada";
+  const company = issuerOf(context);
+  const own = {
+    nome: company.nome,
+    cpfCnpj: company.cnpj,
+    ie: company.ie,
+    endereco: line(company.endereco, company.numero, company.bairro),
+    cidade: `${company.cidade} - ${company.uf}  CEP ${formatCep(company.cep)}`,
+    telefone: formatPhone(company.telefone),
+  };
+  const { pessoa = {} } = note;
+  const other = {
+    nome: pessoa.nome || "CONSUMIDOR NÃO IDENTIFICADO",
+    cpfCnpj: pessoa.cpfCnpj,
+    ie: pessoa.ie,
+    endereco: line(pessoa.endEndereco, pessoa.endNumero, pessoa.endBairro),
+    cidade: pessoa.endCidade ? `${pessoa.endCidade} - ${pessoa.endUf}  CEP ${formatCep(pessoa.endCep)}` : "",
+    telefone: formatPhone(pessoa.telefone),
+  };
+  const xml = note.tipo === "nfce" ? readXmlFile(context.store, context.orgId, "sent", note.chave ?? "") : "";
+  const { rejeicoes: _1, eventos: _2, ...shown } = note;
+  return {
+    // A form says zero where a record says nothing.
+    valorIcmsBc: 0, valorIcms: 0, valorIcmsStBc: 0, valorIcmsSt: 0, valorIpi: 0, valorPis: 0, valorCofins: 0, valorIbs: 0, valorCbs: 0, subtotal: 0, total: 0,
+    ...shown,
+    emitente: isIncoming ? other : own,
+    destinatario: isIncoming ? own : other,
+    aviso: warningOf(note),
+    operacao: note.tipoOperacao === "e" ? "0 - ENTRADA" : "1 - SAÍDA",
+    numeroTexto: String(note.numero ?? "").padStart(9, "0").replace(/(...)(...)(...)/, "$1.$2.$3"),
+    serieTexto: String(note.serie ?? 0).padStart(3, "0"),
+    // As the signed document says it, wherever it is printed.
+    emissaoData: formatDatetime(note.dataHoraEmissao, "DD/MM/YYYY"),
+    emissaoTexto: formatDatetime(note.dataHoraEmissao, "DD/MM/YYYY HH:mm"),
+    frete: modFreteOpcoes.find(({ value }) => value === note.transpModFrete)?.text ?? "",
+    protocoloTexto: note.protocolo ? `${note.protocolo}  ${formatDatetime(note.dataHoraAutorizacao, "DD/MM/YYYY HH:mm")}` : "",
+    qrCode: /<qrCode><!\[CDATA\[(.+?)\]\]>/.exec(xml)?.[1] ?? "",
+    urlChave: /<urlChave>(.+?)</.exec(xml)?.[1] ?? "",
+    produtos: (note.produtos ?? []).map((item) => ({
+      ...item,
+      nome: [item.produtoNomeNfe || item.produtoNome, item.obs].filter(Boolean).join("\n"),
+      cst: `${item.impostos?.icms?.origem ?? ""}${item.impostos?.icms?.cst ?? ""}`,
+      icms: item.impostos?.icms,
+      ipi: item.impostos?.ipi,
+    })),
+  };
+}
+
+export const danfeName = ({ chave, tipo, numero }: NfeJson): string => nomeArquivoPorChave(chave, tipo === "nfce" ? "nfce" : "nfe") || `${tipo === "nfce" ? "nfce" : "nfe"}-${numero || "rascunho"}`;
+
+/** The same layout as on screen. */
+export const danfePdf = (context: Context, note: NfeJson): Promise<ReportFile> =>
+  makeReportFile(context, { report: findReport(context, { modulo: reportKey(note) }), data: danfeData(context, note), format: "REPORT_FORMAT_PDF", name: danfeName(note) });

@@ -1,0 +1,505 @@
+/** A note as the official layout 4.00 writes it, element by element in the layout's order. */
+import type { ImpostosJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import type { NfeJson, NfeLocalJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { fromCents, round, sum, toCents, type Decimal } from "../../../src/core/money/money.ts";
+import { modFreteOpcoes, paymentCode, purposes, taxpayerKind } from "../../../src/modules/nfe/shared/codes.ts";
+import { writeXml, type Xml, type XmlObject } from "../../core/xml.ts";
+import { fuelName } from "../tax/shared/fuels.ts";
+import { crtOf, type Issuer } from "./shared/issuer.ts";
+
+export const NAMESPACE = "http://www.portalfiscal.inf.br/nfe";
+const VERSION = "4.00";
+const PROGRAM = "Orbiva 1.0";
+/** No note from here may pass for a valid one. */
+export const TEST_NAME = "NF-E EMITIDA EM AMBIENTE DE HOMOLOGACAO - SEM VALOR FISCAL";
+const TEST_ITEM = "NOTA FISCAL EMITIDA EM AMBIENTE DE HOMOLOGACAO - SEM VALOR FISCAL";
+
+const money = (value?: Decimal) => round(value).toFixed(2);
+const rate = (value?: Decimal) => round(value, 4).toFixed(4);
+const optional = (value: Decimal, write: (value: Decimal) => string = money) => (Number(value ?? 0) ? write(value) : undefined);
+const weight = (value: Decimal) => round(value, 3).toFixed(3);
+/** Quantities have up to 4 decimals, prices up to 10; zeros at the end are left out. */
+const upTo = (value: Decimal, decimals: number) =>
+  round(value, decimals).toFixed(decimals).replace(/(\.\d*?)0+$/, "$1").replace(/\.$/, "");
+
+/** One line without what the layout refuses: line breaks, several blanks, blanks at the ends. */
+const text = (value: string | undefined, length = 60) =>
+  (value ?? "").replace(/[\p{Cc}]+/gu, " ").replace(/\s+/g, " ").trim().slice(0, length).trim() || undefined;
+const digits = (value?: string) => (value ?? "").replace(/\D/g, "") || undefined;
+
+/** A moment as the layout writes it, in the time of the company. */
+export function localTime(moment: string | Date): string {
+  const date = new Date(moment);
+  const offset = -date.getTimezoneOffset();
+  const two = (value: number) => String(Math.floor(Math.abs(value))).padStart(2, "0");
+  const local = new Date(+date + offset * 60_000).toISOString().slice(0, 19);
+  return `${local}${offset < 0 ? "-" : "+"}${two(offset / 60)}:${two(offset % 60)}`;
+}
+
+const documentOf = (value?: string): XmlObject => {
+  const document = onlyCpfCnpj(value);
+  return document.length === 14 ? { CNPJ: document } : document.length === 11 ? { CPF: document } : {};
+};
+
+interface Address {
+  endereco?: string;
+  numero?: string;
+  bairro?: string;
+  cidade?: string;
+  cidadeCodigo?: string;
+  uf?: string;
+  cep?: string;
+}
+
+const address = ({ endereco, numero, bairro, cidade, cidadeCodigo, uf, cep }: Address, phone?: string): XmlObject => ({
+  xLgr: text(endereco),
+  nro: text(numero) ?? "S/N",
+  xBairro: text(bairro),
+  cMun: digits(cidadeCodigo),
+  xMun: text(cidade),
+  UF: uf,
+  CEP: digits(cep),
+  cPais: "1058",
+  xPais: "BRASIL",
+  fone: digits(phone)?.slice(-14),
+});
+
+const place = (local?: NfeLocalJson): Xml =>
+  local?.endereco ? { ...documentOf(local.cpfCnpj), xNome: text(local.nome), ...address(local), cPais: undefined, xPais: undefined } : undefined;
+
+/** Also used for the numbers that a buyer without registration, or without any document, leaves out. */
+function recipient(pessoa: NfePessoaJson, isConsumerNote: boolean): Xml {
+  const document = documentOf(pessoa.cpfCnpj);
+  if (isConsumerNote && !document.CNPJ && !document.CPF) return undefined;
+  const ie = pessoa.isentoIe ? "" : onlyCpfCnpj(pessoa.ie);
+  const kind = isConsumerNote ? "9" : taxpayerKind(pessoa);
+  const { endEndereco: endereco, endNumero: numero, endBairro: bairro, endCidade: cidade, endCidadeCod: cidadeCodigo, endUf: uf, endCep: cep } = pessoa;
+  return {
+    ...document,
+    xNome: TEST_NAME,
+    enderDest: endereco ? address({ endereco, numero, bairro, cidade, cidadeCodigo, uf, cep }, pessoa.telefone) : undefined,
+    indIEDest: kind,
+    IE: kind === "1" && ie !== "ISENTO" ? ie : undefined,
+    email: text(pessoa.email),
+  };
+}
+
+function icms({ icms = {} }: ImpostosJson, isSimples: boolean): XmlObject {
+  const { origem: orig = "0", cst = isSimples ? "102" : "00" } = icms;
+  const fcp = icms.fcpValor ? { vBCFCP: money(icms.baseValor), pFCP: rate(icms.fcpAliquota), vFCP: money(icms.fcpValor) } : {};
+  const own = { modBC: icms.modalidadeCalculo || "3", pRedBC: optional(icms.reducaoBase, rate), vBC: money(icms.baseValor), pICMS: rate(icms.aliquota), vICMS: money(icms.valor) };
+  const st = {
+    modBCST: icms.stModalidadeCalculo || "4",
+    pMVAST: optional(icms.stMva, rate),
+    pRedBCST: optional(icms.stReducaoBase, rate),
+    vBCST: money(icms.stBaseValor),
+    pICMSST: rate(icms.stAliquota),
+    vICMSST: money(icms.stValor),
+    ...(icms.stFcpValor && { vBCFCPST: money(icms.stBaseValor), pFCPST: rate(icms.stFcpAliquota), vFCPST: money(icms.stFcpValor) }),
+  };
+  const relief = icms.desoneracaoValor ? { vICMSDeson: money(icms.desoneracaoValor), motDesICMS: icms.desoneracaoMotivo || "9" } : {};
+  const credit = { pCredSN: rate(icms.creditoAliquota), vCredICMSSN: money(icms.creditoValor) };
+  const withheld = icms.stRetidoBaseValor
+    ? { vBCSTRet: money(icms.stRetidoBaseValor), pST: rate(icms.stAliquota), vICMSSTRet: money(icms.stRetidoValor) }
+    : {};
+  const fuel = (suffix: string) => ({
+    [`qBCMono${suffix}`]: upTo(icms.monofasicoQuantidade, 4),
+    [`adRemICMS${suffix}`]: rate(icms.monofasicoAliquota),
+    [`vICMSMono${suffix}`]: money(icms.monofasicoValor),
+  });
+
+  if (cst.length === 3) {
+    const head = { orig, CSOSN: cst };
+    if (cst === "101") return { ICMSSN101: { ...head, ...credit } };
+    if (["102", "103", "300", "400"].includes(cst)) return { ICMSSN102: head };
+    if (cst === "201") return { ICMSSN201: { ...head, ...st, ...credit } };
+    if (cst === "202" || cst === "203") return { ICMSSN202: { ...head, ...st } };
+    if (cst === "500") return { ICMSSN500: { ...head, ...withheld } };
+    return { ICMSSN900: { ...head, ...(icms.baseValor && own), ...(icms.stBaseValor && st), ...(icms.creditoValor && credit) } };
+  }
+  const head = { orig, CST: cst };
+  switch (cst) {
+    case "00":
+      return { ICMS00: { ...head, ...own, pRedBC: undefined, ...(icms.fcpValor && { pFCP: rate(icms.fcpAliquota), vFCP: money(icms.fcpValor) }) } };
+    case "02":
+      return { ICMS02: { ...head, ...fuel("") } };
+    case "10":
+      return { ICMS10: { ...head, ...own, pRedBC: undefined, ...fcp, ...st } };
+    case "15":
+      // Nothing is withheld for others.
+      return { ICMS15: { ...head, ...fuel(""), qBCMonoReten: upTo(icms.monofasicoQuantidade, 4), adRemICMSReten: rate(0), vICMSMonoReten: money(0) } };
+    case "20":
+      return { ICMS20: { ...head, ...own, pRedBC: rate(icms.reducaoBase), ...fcp, ...relief } };
+    case "30":
+      return { ICMS30: { ...head, ...st, ...relief } };
+    case "40":
+    case "41":
+    case "50":
+      return { ICMS40: { ...head, ...relief } };
+    case "51":
+      return {
+        ICMS51: {
+          ...head,
+          modBC: own.modBC,
+          pRedBC: own.pRedBC,
+          vBC: own.vBC,
+          pICMS: own.pICMS,
+          vICMSOp: money(sum([icms.valor, icms.diferimentoValor])),
+          pDif: rate(icms.diferimentoPercentual),
+          vICMSDif: money(icms.diferimentoValor),
+          vICMS: own.vICMS,
+          ...fcp,
+        },
+      };
+    case "53": {
+      const { vICMSMono: due, ...amounts } = fuel("");
+      return { ICMS53: { ...head, ...amounts, vICMSMonoOp: due, pDif: rate(100), vICMSMonoDif: due, vICMSMono: money(0) } };
+    }
+    case "60":
+      return { ICMS60: { ...head, ...withheld } };
+    case "61":
+      return { ICMS61: { ...head, ...fuel("Ret") } };
+    case "70":
+      return { ICMS70: { ...head, ...own, pRedBC: rate(icms.reducaoBase), ...fcp, ...st, ...relief } };
+    default:
+      return { ICMS90: { ...head, ...(icms.baseValor && { ...own, ...fcp }), ...(icms.stBaseValor && st), ...relief } };
+  }
+}
+
+/** Fuels that are charged once, by the unit: what the issuer owes, and what was charged before. */
+function fuelTotals(taxes: ImpostosJson[]): XmlObject {
+  const sums = (codes: string[]) => {
+    const rows = taxes.flatMap(({ icms }) => (icms && codes.includes(icms.cst ?? "") ? icms : []));
+    const quantity = rows.reduce((total, row) => total + Number(row.monofasicoQuantidade ?? 0), 0);
+    return [optional(quantity), quantity ? money(sum(rows.map(({ monofasicoValor }) => monofasicoValor))) : undefined];
+  };
+  const [[qBCMono, vICMSMono], [qBCMonoRet, vICMSMonoRet]] = [sums(["02", "15"]), sums(["61"])];
+  return { qBCMono, vICMSMono, qBCMonoRet, vICMSMonoRet };
+}
+
+/** PIS and COFINS are alike but for their names. */
+function contribution(name: "PIS" | "COFINS", { cst = "99", baseValor, aliquota, valor }: NonNullable<ImpostosJson["pis"]> = {}): XmlObject {
+  const amounts = { vBC: money(baseValor), [`p${name}`]: rate(aliquota), [`v${name}`]: money(valor) };
+  if (cst === "01" || cst === "02") return { [`${name}Aliq`]: { CST: cst, ...amounts } };
+  if (["04", "05", "06", "07", "08", "09"].includes(cst)) return { [`${name}NT`]: { CST: cst } };
+  return { [`${name}Outr`]: { CST: cst, ...amounts } };
+}
+
+const ipi = ({ ipi }: ImpostosJson): Xml => {
+  if (!ipi?.cst) return undefined;
+  const { cst, codigoEnquadramento, baseValor, aliquota, valor } = ipi;
+  const isTaxed = ["00", "49", "50", "99"].includes(cst);
+  return {
+    cEnq: codigoEnquadramento || "999",
+    ...(isTaxed ? { IPITrib: { CST: cst, vBC: money(baseValor), pIPI: rate(aliquota), vIPI: money(valor) } } : { IPINT: { CST: cst } }),
+  };
+};
+
+const share = ({ icms }: ImpostosJson): Xml =>
+  icms?.interestadualBaseValor
+    ? {
+        vBCUFDest: money(icms.interestadualBaseValor),
+        vBCFCPUFDest: money(icms.interestadualBaseValor),
+        pFCPUFDest: rate(icms.interestadualFcpAliquota),
+        pICMSUFDest: rate(icms.interestadualAliquotaDestino),
+        pICMSInter: money(icms.interestadualAliquota),
+        pICMSInterPart: "100.0000",
+        vFCPUFDest: money(icms.interestadualFcpValor),
+        vICMSUFDest: money(icms.interestadualValorDestino),
+        vICMSUFRemet: money(icms.interestadualValorOrigem),
+      }
+    : undefined;
+
+type ReformTax = NonNullable<NonNullable<ImpostosJson["ibsCbs"]>["cbs"]>;
+
+const reformTax = (name: "IBSUF" | "IBSMun" | "CBS", base: Decimal, { aliquota, aliquotaProporcional, valor, diferimento, devolucaoTributos, reducao }: ReformTax = {}): XmlObject => ({
+  // The layout knows rates in percent alone.
+  [`p${name}`]: rate(Number(aliquotaProporcional) ? (Number(valor) / Number(base)) * 100 : aliquota),
+  gDif: diferimento?.percentual ? { pDif: rate(diferimento.percentual), vDif: money(diferimento.valor) } : undefined,
+  gDevTrib: devolucaoTributos?.valor ? { vDevTrib: money(devolucaoTributos.valor) } : undefined,
+  gRed: reducao?.percentual ? { pRedAliq: rate(reducao.percentual), pAliqEfet: rate(reducao.percentualEfetivo) } : undefined,
+  [`v${name}`]: money(valor),
+});
+
+function reform({ ibsCbs }: ImpostosJson): Xml {
+  if (!ibsCbs?.cst) return undefined;
+  const { cst, cClassTrib, baseValor, ibsUf, ibsMunicipio, cbs, valorIbs, estornoCredito } = ibsCbs;
+  return {
+    CST: cst,
+    cClassTrib,
+    gIBSCBS: baseValor
+      ? {
+          vBC: money(baseValor),
+          gIBSUF: reformTax("IBSUF", baseValor, ibsUf),
+          gIBSMun: reformTax("IBSMun", baseValor, ibsMunicipio),
+          vIBS: money(valorIbs),
+          gCBS: reformTax("CBS", baseValor, cbs),
+        }
+      : undefined,
+    gEstornoCred: estornoCredito?.valorCbs || estornoCredito?.valorIbs
+      ? { vIBSEstCred: money(estornoCredito.valorIbs), vCBSEstCred: money(estornoCredito.valorCbs) }
+      : undefined,
+  };
+}
+
+const selective = ({ is }: ImpostosJson): Xml =>
+  is?.cstIs
+    ? { CSTIS: is.cstIs, cClassTribIS: is.cClassTribIs, vBCIS: money(is.baseValor), pIS: rate(is.aliquota), vIS: money(is.valor) }
+    : undefined;
+
+export const taxBurden = ({ aliquotasNacionais: burden }: ImpostosJson = {}): number =>
+  sum([burden?.tributoFederal, burden?.tributoEstadual, burden?.tributoMunicipal]);
+
+interface ItemTerms {
+  isConsumerNote: boolean;
+  isSimples: boolean;
+  /** Where the goods are used up. */
+  uf: string;
+}
+
+function item(produto: NfeProdutoJson, index: number, { isConsumerNote, isSimples, uf }: ItemTerms): Xml {
+  const { impostos = {}, total = 0, un = "UN" } = produto;
+  const unitTax = produto.unTrib || un;
+  const hasOwnUnit = unitTax !== un && produto.quantidadeTrib;
+  const ean = /^(\d{8}|\d{12,14})$/.test(produto.codigoEan ?? "") ? produto.codigoEan : "SEM GTIN";
+  return {
+    "@nItem": index + 1,
+    prod: {
+      cProd: text(produto.codigo) ?? String(index + 1),
+      cEAN: ean,
+      xProd: isConsumerNote && index === 0 ? TEST_ITEM : text(produto.produtoNomeNfe || produto.produtoNome, 120),
+      NCM: produto.ncm || "00000000",
+      CEST: digits(produto.codigoCest),
+      CFOP: produto.cfop,
+      uCom: un,
+      qCom: upTo(produto.quantidade, 4),
+      vUnCom: upTo(produto.valorUnitario, 10),
+      vProd: money(total),
+      cEANTrib: ean,
+      uTrib: unitTax,
+      qTrib: upTo(hasOwnUnit ? produto.quantidadeTrib : produto.quantidade, 4),
+      vUnTrib: upTo(hasOwnUnit ? Number(total) / Number(produto.quantidadeTrib) : produto.valorUnitario, 10),
+      vFrete: optional(produto.valorFrete),
+      vSeg: optional(produto.valorSeguro),
+      vDesc: optional(produto.descontoRateado),
+      vOutro: optional(produto.valorOutrasDespesas),
+      indTot: "1",
+      xPed: text(produto.pedidoCompra, 15),
+      nItemPed: produto.pedidoCompraItem || undefined,
+      rastro: (produto.rastro ?? []).map(({ lote, quantidade, fabricacao, validade }) => ({
+        nLote: text(lote, 20),
+        qLote: upTo(quantidade, 3),
+        dFab: fabricacao?.slice(0, 10),
+        dVal: validade?.slice(0, 10),
+      })),
+      med: produto.cprodAnvisa
+        ? { cProdANVISA: produto.cprodAnvisa, xMotivoIsencao: text(produto.motivoIsencaoAnvisa, 255), vPMC: money(produto.vpmc) }
+        : undefined,
+      comb: /^\d{9}$/.test(produto.codigoAnp ?? "") && !produto.cprodAnvisa
+        ? { cProdANP: produto.codigoAnp, descANP: text(fuelName(produto.codigoAnp!) ?? produto.produtoNomeNfe, 95), UFCons: uf }
+        : undefined,
+    },
+    imposto: {
+      vTotTrib: optional(taxBurden(impostos)),
+      ICMS: icms(impostos, isSimples),
+      IPI: isConsumerNote ? undefined : ipi(impostos),
+      PIS: contribution("PIS", impostos.pis),
+      COFINS: contribution("COFINS", impostos.cofins),
+      ICMSUFDest: share(impostos),
+      IS: selective(impostos),
+      IBSCBS: reform(impostos),
+    },
+    infAdProd: text(produto.obs, 500),
+  };
+}
+
+function totals(note: NfeJson, taxes: ImpostosJson[]): Xml {
+  const of = (read: (taxes: ImpostosJson) => Decimal) => money(sum(taxes.map(read)));
+  const { totais } = note;
+  const { ibs, cbs } = totais?.ibsCbsTotal ?? {};
+  const hasReform = taxes.some(({ ibsCbs }) => ibsCbs?.cst);
+  return {
+    ICMSTot: {
+      vBC: money(note.valorIcmsBc),
+      vICMS: money(note.valorIcms),
+      vICMSDeson: money(note.valorIcmsDesoneracao),
+      vFCPUFDest: optional(note.valorIcmsIntereFcp),
+      vICMSUFDest: optional(note.valorIcmsIntereDestino),
+      vICMSUFRemet: optional(note.valorIcmsIntereOrigem),
+      vFCP: of(({ icms }) => icms?.fcpValor),
+      vBCST: money(note.valorIcmsStBc),
+      vST: money(note.valorIcmsSt),
+      vFCPST: of(({ icms }) => icms?.stFcpValor),
+      vFCPSTRet: "0.00",
+      ...fuelTotals(taxes),
+      vProd: money(note.subtotal),
+      vFrete: money(note.totalFrete),
+      vSeg: money(note.totalSeguro),
+      vDesc: money(note.totalDesconto),
+      vII: "0.00",
+      vIPI: money(note.valorIpi),
+      vIPIDevol: "0.00",
+      vPIS: money(note.valorPis),
+      vCOFINS: money(note.valorCofins),
+      vOutro: money(note.totalOutrasDespesas),
+      vNF: money(note.total),
+      vTotTrib: optional(note.totalTributos),
+    },
+    ISTot: totais?.is?.valor ? { vIS: money(totais.is.valor) } : undefined,
+    IBSCBSTot: hasReform
+      ? {
+          vBCIBSCBS: money(totais?.ibsCbsTotal?.valorBase),
+          gIBS: {
+            gIBSUF: { vDif: money(ibs?.diferimento?.valorIbs), vDevTrib: "0.00", vIBSUF: money(ibs?.valorUf) },
+            gIBSMun: { vDif: "0.00", vDevTrib: "0.00", vIBSMun: money(ibs?.valorMunicipio) },
+            vIBS: money(ibs?.valor),
+            vCredPres: "0.00",
+            vCredPresCondSus: "0.00",
+          },
+          gCBS: { vDif: money(cbs?.diferimento?.valorCbs), vDevTrib: "0.00", vCBS: money(cbs?.valor), vCredPres: "0.00", vCredPresCondSus: "0.00" },
+        }
+      : undefined,
+  };
+}
+
+function payments(note: NfeJson): Xml {
+  const { pagamentos = [], finalidadeEmissao = "nor", troco } = note;
+  // Returns and adjustments move no money.
+  if (finalidadeEmissao !== "nor" && finalidadeEmissao !== "com") return { detPag: { tPag: "90", vPag: "0.00" } };
+  if (!pagamentos.length) {
+    const isLater = Boolean(note.duplicatas?.length);
+    return { detPag: isLater ? { indPag: "1", tPag: "15", vPag: money(note.total) } : { tPag: "90", vPag: "0.00" } };
+  }
+  // What is still owed is named too: the payments have to cover the note.
+  const open = fromCents(toCents(note.total) - toCents(sum(pagamentos.map(({ valor }) => valor))));
+  const owed = open > 0 ? [note.duplicatas?.length ? { indPag: "1", tPag: "15", vPag: money(open) } : { indPag: "1", tPag: "99", xPag: "A pagar", vPag: money(open) }] : [];
+  const paid = pagamentos.map(({ tipoPagamento, formaPagamentoNome, valor, adquirenteCnpj, autorizacao }) => {
+    const code = paymentCode(tipoPagamento);
+    const isCard = code === "03" || code === "04" || code === "17";
+    return {
+      indPag: code === "05" || code === "15" || (code === "02" && note.duplicatas?.length) ? "1" : "0",
+      tPag: code,
+      xPag: code === "99" ? (text(formaPagamentoNome) ?? "Outros") : undefined,
+      vPag: money(valor),
+      card: isCard
+        ? { tpIntegra: autorizacao ? "1" : "2", CNPJ: autorizacao ? onlyCpfCnpj(adquirenteCnpj) || undefined : undefined, cAut: text(autorizacao, 128) }
+        : undefined,
+    };
+  });
+  return { detPag: [...paid, ...owed], vTroco: optional(troco) };
+}
+
+const billing = ({ duplicatas = [], numero }: NfeJson): Xml => {
+  if (!duplicatas.length) return undefined;
+  const total = money(sum(duplicatas.map(({ valor }) => valor)));
+  return {
+    fat: { nFat: numero, vOrig: total, vDesc: "0.00", vLiq: total },
+    // The layout wants them counted from 001.
+    dup: duplicatas.map(({ valor, vencimento }, index) => ({
+      nDup: String(index + 1).padStart(3, "0"),
+      dVenc: vencimento && localTime(vencimento).slice(0, 10),
+      vDup: money(valor),
+    })),
+  };
+};
+
+/** What the goods go through: within the state, to another one, or abroad. */
+const reachOf = (note: NfeJson, issuer: Issuer) => {
+  const uf = note.localEntrega?.uf || note.pessoa?.endUf;
+  return uf === "EX" ? "3" : uf && uf !== (note.localRetirada?.uf || issuer.uf) ? "2" : "1";
+};
+
+/** The element that is signed, in canonical form. Number, series, key and time of issue stand in the note by now. */
+export function noteElement(note: NfeJson, issuer: Issuer): string {
+  const { chave = "", produtos = [], pessoa = {}, compra } = note;
+  const isConsumerNote = note.tipo === "nfce";
+  const taxes = produtos.map(({ impostos = {} }) => impostos);
+  const isOffline = note.formaEmissao === "6" || note.formaEmissao === "9";
+  const codeOf = (list: { value: string; code: string }[], value?: string) => list.find((entry) => entry.value === value)?.code ?? list[0].code;
+  return writeXml("infNFe", {
+    "@xmlns": NAMESPACE,
+    "@Id": `NFe${chave}`,
+    "@versao": VERSION,
+    ide: {
+      cUF: chave.slice(0, 2),
+      cNF: chave.slice(35, 43),
+      natOp: text(note.naturezaOperacao) ?? "VENDA",
+      mod: isConsumerNote ? "65" : "55",
+      serie: note.serie ?? 0,
+      nNF: note.numero,
+      dhEmi: localTime(note.dataHoraEmissao!),
+      dhSaiEnt: !isConsumerNote && note.dataHoraSaida ? localTime(note.dataHoraSaida) : undefined,
+      tpNF: note.tipoOperacao === "e" ? "0" : "1",
+      idDest: isConsumerNote ? "1" : reachOf(note, issuer),
+      cMunFG: issuer.cidadeCodigo,
+      tpImp: isConsumerNote ? "4" : "1",
+      tpEmis: note.formaEmissao || "1",
+      cDV: chave.slice(43),
+      tpAmb: "2",
+      finNFe: codeOf(purposes, note.finalidadeEmissao),
+      tpNFDebito: note.finalidadeEmissao === "deb" ? note.tipoNotaDebito : undefined,
+      tpNFCredito: note.finalidadeEmissao === "cred" ? note.tipoNotaCredito : undefined,
+      indFinal: isConsumerNote || !pessoa.revenda ? "1" : "0",
+      indPres: isConsumerNote ? "1" : "9",
+      indIntermed: isConsumerNote ? undefined : "0",
+      procEmi: "0",
+      verProc: PROGRAM,
+      dhCont: isOffline && note.contingenciaDataHora ? localTime(note.contingenciaDataHora) : undefined,
+      xJust: isOffline ? text(note.contingenciaMotivo, 256) : undefined,
+      NFref: (note.referencias ?? []).map((reference) => ({ refNFe: reference.chave })),
+      gPagAntecipado: note.pagAntecipadoRefs?.length ? { refNFe: note.pagAntecipadoRefs } : undefined,
+    },
+    emit: {
+      ...documentOf(issuer.cnpj),
+      xNome: text(issuer.nome),
+      xFant: text(issuer.fantasia),
+      enderEmit: address(issuer, issuer.telefone),
+      IE: issuer.ie,
+      IM: issuer.im && issuer.cnae ? issuer.im : undefined,
+      CNAE: issuer.im && issuer.cnae ? digits(issuer.cnae) : undefined,
+      CRT: crtOf(issuer.regime),
+    },
+    dest: recipient(pessoa, isConsumerNote),
+    retirada: place(note.localRetirada),
+    entrega: place(note.localEntrega),
+    det: produtos.map((produto, index) =>
+      item(produto, index, { isConsumerNote, isSimples: issuer.regime !== "NORMAL", uf: (!isConsumerNote && (note.localEntrega?.uf || pessoa.endUf)) || issuer.uf }),
+    ),
+    total: totals(note, taxes),
+    transp: {
+      modFrete: isConsumerNote ? "9" : codeOf(modFreteOpcoes, note.transpModFrete),
+      transporta: note.transpNome
+        ? {
+            ...documentOf(note.transpCpfCnpj),
+            xNome: text(note.transpNome),
+            IE: onlyCpfCnpj(note.transpIe) || undefined,
+            xEnder: text(note.transpEndereco),
+            xMun: text(note.transpMunicipio),
+            UF: note.transpUf,
+          }
+        : undefined,
+      veicTransp: note.transpVeicPlaca
+        ? { placa: onlyCpfCnpj(note.transpVeicPlaca), UF: note.transpVeicUf, RNTC: text(note.transpVeicRntc, 20) }
+        : undefined,
+      vol: (note.volumes ?? []).map((volume) => ({
+        qVol: volume.quantidade || undefined,
+        esp: text(volume.especie),
+        marca: text(volume.marca),
+        nVol: text(volume.numeracaoVolumes),
+        pesoL: optional(volume.pesoLiquido, weight),
+        pesoB: optional(volume.pesoBruto, weight),
+      })),
+    },
+    cobr: isConsumerNote ? undefined : billing(note),
+    pag: payments(note),
+    infAdic: { infCpl: text(note.obs, 5000) },
+    compra: compra && { xNEmp: text(compra.notaEmpenho, 22), xPed: text(compra.pedido), xCont: text(compra.contrato) },
+  });
+}
+
+/** The signed element as it stands in a document, for reading it back. */
+export function signedPart(xml: string, name: string): string {
+  const found = new RegExp(`<${name}[ >][^]*?</${name}>`).exec(xml)?.[0] ?? "";
+  return found.includes(" xmlns=") && found.indexOf(" xmlns=") < found.indexOf(">") ? found : found.replace(`<${name}`, `<${name} xmlns="${NAMESPACE}"`);
+}

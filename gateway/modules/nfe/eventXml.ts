@@ -1,0 +1,71 @@
+/** What accountants enter beside the notes: their events, and which numbers no note has. Each with the authority's answer. */
+import type { InutilizacaoJson } from "#schema/inutilizacao/inutilizacao_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { writeXml, type XmlObject } from "../../core/xml.ts";
+import type { Signer } from "../settings/shared/certificate.ts";
+import { EVENT, type Verdict } from "./shared/authority.ts";
+import { localTime, NAMESPACE } from "./document.ts";
+import type { Issuer } from "./shared/issuer.ts";
+import { signatureOf } from "./shared/signature.ts";
+
+interface NoteEvent {
+  chave: string;
+  type: string;
+  /** Counts the events of this type. */
+  sequence: number;
+  author: string;
+  detail: XmlObject;
+}
+
+function eventXml({ chave, type, sequence, author, detail }: NoteEvent, { cstat, text, protocol, at }: Verdict, signer: Signer): string {
+  const id = `ID${type}${chave}${String(sequence).padStart(2, "0")}`;
+  const cOrgao = chave.slice(0, 2);
+  const event = writeXml("infEvento", {
+    "@xmlns": NAMESPACE,
+    "@Id": id,
+    cOrgao,
+    tpAmb: "2",
+    CNPJ: author,
+    chNFe: chave,
+    dhEvento: localTime(at),
+    tpEvento: type,
+    nSeqEvento: String(sequence),
+    verEvento: "1.00",
+    detEvento: { "@versao": "1.00", ...detail },
+  });
+  const answer = writeXml("infEvento", {
+    tpAmb: "2", verAplic: "1.0", cOrgao, cStat: cstat, xMotivo: text, chNFe: chave, tpEvento: type, nSeqEvento: String(sequence), dhRegEvento: localTime(at), nProt: protocol,
+  });
+  return (
+    `<?xml version="1.0" encoding="UTF-8"?><procEventoNFe xmlns="${NAMESPACE}" versao="1.00"><evento versao="1.00">${event.replace(` xmlns="${NAMESPACE}"`, "")}` +
+    `${signatureOf(event, id, signer)}</evento><retEvento versao="1.00">${answer}</retEvento></procEventoNFe>`
+  );
+}
+
+export const cancellationXml = ({ chave = "", protocolo }: NfeJson, reason: string, author: string, verdict: Verdict, signer: Signer): string =>
+  eventXml({ chave, type: EVENT.cancel, sequence: 1, author, detail: { descEvento: "Cancelamento", nProt: protocolo, xJust: reason } }, verdict, signer);
+
+/** The law's own words on what a letter may correct; the authority refuses an event without them. */
+export const TERMS =
+  "A Carta de Correcao e disciplinada pelo paragrafo 1o-A do art. 7o do Convenio S/N, de 15 de dezembro de 1970 e pode ser utilizada para regularizacao de erro ocorrido " +
+  "na emissao de documento fiscal, desde que o erro nao esteja relacionado com: I - as variaveis que determinam o valor do imposto tais como: base de calculo, aliquota, " +
+  "diferenca de preco, quantidade, valor da operacao ou da prestacao; II - a correcao de dados cadastrais que implique mudanca do remetente ou do destinatario; " +
+  "III - a data de emissao ou de saida.";
+
+export const correctionXml = (chave: string, sequence: number, text: string, author: string, verdict: Verdict, signer: Signer): string =>
+  eventXml({ chave, type: EVENT.correct, sequence, author, detail: { descEvento: "Carta de Correcao", xCorrecao: text, xCondUso: TERMS } }, verdict, signer);
+
+/** The models of notes in their keys. */
+export const models = { nfe: "55", nfce: "65" } as const;
+
+export function voidingXml({ modelo, serie = 0, numeroInicial = 0, numeroFinal = 0, justificativa }: InutilizacaoJson, { cnpj, cidadeCodigo }: Issuer, { cstat, text, protocol, at }: Verdict, signer: Signer): string {
+  const range = { cUF: cidadeCodigo.slice(0, 2), ano: localTime(at).slice(2, 4), CNPJ: cnpj, mod: models[modelo as keyof typeof models], serie, nNFIni: numeroInicial, nNFFin: numeroFinal };
+  const digits = (value: number, length: number) => String(value).padStart(length, "0");
+  const id = `ID${range.cUF}${range.ano}${cnpj}${range.mod}${digits(serie, 3)}${digits(numeroInicial, 9)}${digits(numeroFinal, 9)}`;
+  const request = writeXml("infInut", { "@xmlns": NAMESPACE, "@Id": id, tpAmb: "2", xServ: "INUTILIZAR", ...range, xJust: justificativa });
+  const answer = writeXml("infInut", { tpAmb: "2", verAplic: "1.0", cStat: cstat, xMotivo: text, ...range, dhRecbto: localTime(at), nProt: protocol });
+  return (
+    `<?xml version="1.0" encoding="UTF-8"?><ProcInutNFe xmlns="${NAMESPACE}" versao="4.00"><inutNFe versao="4.00">${request.replace(` xmlns="${NAMESPACE}"`, "")}` +
+    `${signatureOf(request, id, signer)}</inutNFe><retInutNFe versao="4.00">${answer}</retInutNFe></ProcInutNFe>`
+  );
+}

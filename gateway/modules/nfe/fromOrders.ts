@@ -1,0 +1,305 @@
+/**
+ * Notes from sales, for orders and tills: `const note = await issueFromOrders(context, { ids: [order.id], tipo: "nfce" })`.
+ * An order has one living note of each kind: who asks again gets that one, wherever its issue stands.
+ */
+import { BatchSchema } from "#schema/batch/batch_pb.js";
+import type { ItemRastroJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import type { NfeDuplicataJson, NfeJson, NfePagamentoJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
+import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { dayOf, today } from "../../../src/core/money/days.ts";
+import { fromCents, round, share, sum, toCents } from "../../../src/core/money/money.ts";
+import { isDeferred } from "../../../src/modules/nfe/shared/codes.ts";
+import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
+import { unitsText } from "../../../src/modules/nfe/shared/units.ts";
+import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { measuresText } from "../../../src/modules/products/shared/measures.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { orders, salesSettings } from "../orders/shared/orders.ts";
+import { movementOf } from "../stock/shared/moveStock.ts";
+import { issueNote } from "./shared/emission.ts";
+import { issuerOf } from "./shared/issuer.ts";
+import { completed } from "./items.ts";
+import { computed, keepNote, labelOf, makeNote, mayChange, notes } from "./shared/notes.ts";
+import { orderOrigin, ordersOf, tellOrders } from "./shared/orders.ts";
+
+const replaced = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
+
+const PRODUCT_ONLY = 1;
+const PARTS_ONLY = 2;
+
+/** The lots that have left stock with the line. The authority wants both days of each. */
+function lotsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): ItemRastroJson[] {
+  const { lotes = [] } = movementOf(context, { origem: "VENDA", origemId: order.id! }, line.id!) ?? {};
+  return lotes.flatMap(({ id = "", batchNumber, expirationDate: validade, quantidade }) => {
+    const fabricacao = context.records(BatchSchema).find(id)?.manufacturingDate;
+    return fabricacao && validade ? [{ lote: batchNumber?.slice(0, 20), quantidade, fabricacao, validade }] : [];
+  });
+}
+
+/** A composed product as the company's settings want it on notes. */
+function itemsOf(line: PedidoProdutoJson, mode: number, rastro: ItemRastroJson[]): NfeProdutoJson[] {
+  const discount = sum([line.descontoValor, line.descontoRateado]);
+  // As the register had them when the goods were sold.
+  const codes = { ncm: line.ncm?.replace(/\D/g, "").slice(0, 8) ?? "", codigoAnp: line.codigoAnp ?? "" };
+  const own: NfeProdutoJson = {
+    id: newId(),
+    vendaItemId: line.id,
+    produtoId: line.produtoId,
+    produtoNome: line.nome,
+    produtoNomeNfe: line.nome?.slice(0, 120),
+    variationProductId: line.variationProductId,
+    codigo: line.codigo,
+    un: line.un?.slice(0, 6),
+    ...codes,
+    cadastro: codes,
+    quantidade: line.quantidade,
+    valorUnitario: line.valorUnitario,
+    descontoValor: discount,
+    // The buyer proves by it which unit is under warranty.
+    obs: [measuresText(line), unitsText(line.serial?.serialNumbers), line.obs].filter(Boolean).join(". ").slice(0, 500),
+    rastro,
+    ...(Number(line.acrescimoValor) > 0 && { outrasDespesasManual: true, valorOutrasDespesas: line.acrescimoValor }),
+  };
+  const parts = line.composto ? (line.composicao ?? []).filter((part) => part.produtoId || part.itemId) : [];
+  if (!parts.length || mode === PRODUCT_ONLY) return [own];
+  if (mode !== PARTS_ONLY) {
+    const names = parts.map((part) => `${Number(part.quantidade).toLocaleString("pt-BR")} ${part.un ?? ""} ${part.nome ?? ""}`.replace(/ +/g, " ").trim());
+    return [{ ...own, obs: [own.obs, `Composição: ${names.join(", ")}`].filter(Boolean).join(". ").slice(0, 500) }];
+  }
+  // The parts share what the customer pays for the whole.
+  const total = toCents(line.valorSubtotal);
+  const values = share(total, parts.map((part) => part.valorTotal || part.total || Number(part.valorUnitario) * Number(part.quantidade)));
+  const discounts = share(toCents(discount), values.map(fromCents));
+  return parts.map((part, index) => {
+    const quantidade = round(Number(part.quantidade) * Number(line.quantidade), 4);
+    return {
+      id: newId(),
+      vendaItemId: line.id,
+      produtoId: part.produtoId || part.itemId,
+      produtoNome: part.nome,
+      produtoNomeNfe: part.nome?.slice(0, 120),
+      un: part.un,
+      quantidade,
+      valorUnitario: quantidade ? round(fromCents(values[index]) / quantidade, 10) : 0,
+      descontoValor: fromCents(discounts[index]),
+    };
+  });
+}
+
+/** The buyer as the order names him, completed from his record. */
+function buyerOf(context: Context, { pessoa = {} }: PedidoJson, pessoaId = ""): NfePessoaJson {
+  const id = pessoaId || pessoa.id;
+  const person = id ? context.records(PersonSchema).find(id) : undefined;
+  const known: NfePessoaJson = person ? { ...recipientFrom(person, pessoa.endUf), revenda: Boolean(person.resale) } : {};
+  if (pessoaId && pessoaId !== pessoa.id) return known;
+  const place: NfePessoaJson = pessoa.endEndereco
+    ? {
+        endCep: pessoa.endCep, endEndereco: pessoa.endEndereco.slice(0, 60), endNumero: pessoa.endNumero, endBairro: pessoa.endBairro?.slice(0, 60),
+        endCidade: pessoa.endCidade?.slice(0, 60), endCidadeCod: pessoa.endCidadeCodigo, endUf: pessoa.endUf,
+      }
+    : {};
+  const ie = pessoa.ie || known.ie || "";
+  return {
+    ...known,
+    ...place,
+    nome: pessoa.nome?.slice(0, 60) || known.nome,
+    cpfCnpj: pessoa.cpfCnpj || known.cpfCnpj,
+    ie,
+    isentoIe: ie === "ISENTO",
+    revenda: pessoa.revenda || known.revenda,
+    telefone: pessoa.telefone || known.telefone,
+    email: pessoa.email || known.email,
+  };
+}
+
+/** Lent and hired things stay the company's own: no sale, and no tax on one. */
+const isSold = ({ comodato, locacao, quantidade }: PedidoProdutoJson): boolean => !comodato && !locacao && Number(quantidade) > 0;
+
+type Part = { payment: PedidoPagamentoJson; cents: number };
+
+/** What was paid, or is still to be paid, for the goods. Where services or a hire are paid along, the goods take no more than they cost. */
+function forGoods(order: PedidoJson): Part[] {
+  const { produtos = [], servicos, pagamentos = [], acrescimoValor, valorFrete } = order;
+  const hasMore = servicos?.length || produtos.some(({ locacao }) => locacao);
+  const living = pagamentos.filter(({ situacao }) => situacao !== "CANCELADO" && situacao !== "FALHA");
+  const goods = produtos.filter(isSold).flatMap(({ valorTotal, descontoRateado }) => [valorTotal, -Number(descontoRateado ?? 0)]);
+  let left = toCents(sum([...goods, acrescimoValor, valorFrete]));
+  return [...living.filter(isEffective), ...living.filter((payment) => !isEffective(payment))].flatMap((payment) => {
+    const cents = hasMore ? Math.min(left, toCents(payment.valorPago)) : toCents(payment.valorPago);
+    left -= cents;
+    return cents > 0 ? [{ payment, cents }] : [];
+  });
+}
+
+const paymentsOf = (parts: Part[]): NfePagamentoJson[] =>
+  parts
+    .filter(({ payment }) => isEffective(payment))
+    .map(({ payment, cents }) => {
+      const { formaPagamentoId, formaPagamentoNome, tipoPagamento, cartaoRedeAdquirenteCnpj, cartaoCodigoAutorizacao } = payment;
+      return { id: newId(), formaPagamentoId, formaPagamentoNome, tipoPagamento, valor: fromCents(cents), adquirenteCnpj: cartaoRedeAdquirenteCnpj, autorizacao: cartaoCodigoAutorizacao };
+    });
+
+/** Instalments that are still to come, with what they hold of the goods. One that is due today counts as paid at sight. */
+function instalmentsOf(parts: Part[]): NfeDuplicataJson[] {
+  const instalments = parts.flatMap(({ payment: { tipoPagamento, parcelas = [] }, cents }) => {
+    const shares = share(cents, parcelas.map(({ valor }) => valor));
+    return isDeferred(tipoPagamento) ? parcelas.map(({ vencimento = "" }, index) => ({ vencimento, cents: shares[index]! })) : [];
+  });
+  // Sales that are billed together are paid together.
+  const byDay = Map.groupBy(instalments.filter(({ vencimento, cents }) => cents && vencimento && dayOf(vencimento) > today()), ({ vencimento }) => dayOf(vencimento));
+  return [...byDay.values()].map((due, index) => ({
+    id: newId(), numero: String(index + 1), vencimento: due[0]!.vencimento, valor: fromCents(due.reduce((total, { cents }) => total + cents, 0)),
+  }));
+}
+
+function demandOneCustomer(sales: readonly PedidoJson[]): void {
+  const customers = new Set(sales.map(({ pessoa }) => onlyCpfCnpj(pessoa?.cpfCnpj) || pessoa?.id || pessoa?.nome));
+  if (customers.size > 1) throw invalid("Os pedidos escolhidos são de clientes diferentes. Gere uma nota para cada cliente.", "ids");
+}
+
+type Content = Required<Pick<NfeJson, "produtos" | "valorFrete" | "valorOutrasDespesas" | "pagamentos" | "duplicatas">>;
+
+/** What was sold, and how it is paid, as the note says it. */
+function contentOf(context: Context, sales: readonly PedidoJson[], tipo?: string): Content {
+  const mode = Number(salesSettings(context).tipoEmissaoProdutosCompostos || PRODUCT_ONLY);
+  const sold = sales.flatMap((order) => (order.produtos ?? []).flatMap((line) => (isSold(line) ? { ...line, lots: lotsOf(context, order, line) } : [])));
+  const extra = sum(sales.map(({ acrescimoValor }) => acrescimoValor));
+  const valorFrete = sum(sales.map((order) => order.valorFrete));
+  const payments = sales.flatMap(forGoods);
+  const shares = share(toCents(extra), sold.map(({ valorTotal }) => valorTotal));
+  const lines = sold.map((line, index) => ({ ...line, acrescimoValor: sum([line.acrescimoValor, fromCents(shares[index])]) }));
+  return {
+    produtos: lines.flatMap(({ lots, ...line }) => itemsOf(line, mode, lots)),
+    valorFrete,
+    valorOutrasDespesas: sum(lines.map(({ acrescimoValor }) => acrescimoValor)),
+    pagamentos: paymentsOf(payments),
+    duplicatas: tipo === "nfe" ? instalmentsOf(payments) : [],
+  };
+}
+
+export interface SalesNote {
+  ids: readonly string[];
+  tipo: "nfe" | "nfce";
+  /** In place of the order's customer. */
+  pessoaId?: string;
+  /** Of the till. */
+  serie?: number;
+}
+
+/** The orders' note: the one that they have, or a new one. Whether the user may see the orders is asked before. */
+export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }: SalesNote): NfeJson {
+  return context.transaction(() => {
+    const sales = ids.map((id) => orders(context).get(id));
+    if (!sales.length) throw invalid("Escolha os pedidos da nota.", "ids");
+    const known = sales.map((order) => (tipo === "nfe" ? order.nfeId : order.nfceId)).flatMap((id) => (id ? (notes(context).find(id) ?? []) : []));
+    const living = known.find(({ situacao = "" }) => !replaced.has(situacao));
+    if (living) {
+      const missing = sales.find(({ id }) => !living.origens?.includes(orderOrigin(id!)));
+      if (missing) throw invalid(`Um dos pedidos já tem uma nota, sem ${documentLabel(missing)}. Gere as notas em separado.`, "ids");
+      return living;
+    }
+    for (const order of sales) {
+      if (order.situacao === "CANCELADO" || documentType(order.tipo).isOffer) throw invalid(`${documentLabel(order)} não pode gerar uma nota.`, "ids");
+    }
+    if (!pessoaId) demandOneCustomer(sales);
+    const content = contentOf(context, sales, tipo);
+    if (!content.produtos.length) throw invalid("Não há produtos vendidos para a nota. Serviços vão na NFS-e; locação e comodato não são venda.", "ids");
+    const [first] = sales;
+    const delivery = first.delivery;
+    const note = makeNote(context, tipo, {
+      ...content,
+      serie,
+      pessoa: buyerOf(context, first, pessoaId),
+      naturezaOperacao: "VENDA",
+      transpModFrete: delivery?.freightMode || (content.valorFrete ? "emi" : "sem"),
+      transpId: delivery?.carrierPersonId,
+      transpNome: delivery?.carrierName,
+      transpVeicPlaca: delivery?.vehiclePlate,
+      transpVeicUf: delivery?.vehicleUf,
+      transpVeicRntc: delivery?.vehicleRntc,
+      compra: first.customerPurchase && {
+        notaEmpenho: first.customerPurchase.commitmentNumber?.slice(0, 22),
+        pedido: first.customerPurchase.orderNumber,
+        contrato: first.customerPurchase.contractNumber,
+      },
+      obs: `Ref. ${sales.map((order) => documentLabel(order)).join(", ")}`,
+      origens: sales.map(({ id }) => orderOrigin(id!)),
+      // They leave with the sale: at the latest when its note is authorised.
+      estoquePeloPedido: true,
+    });
+    tellOrders(context, note);
+    return note;
+  });
+}
+
+/** A note that was not sent yet goes to the sale's new customer, unless it was made out to somebody else on purpose. */
+export function readdressNotes(context: Context, order: PedidoJson, before: PedidoJson): void {
+  for (const id of [order.nfeId, order.nfceId]) {
+    const note = id ? notes(context).find(id) : undefined;
+    if (!note || !mayChange(note) || note.origens?.length !== 1) continue;
+    const old = buyerOf(context, before);
+    if ((note.pessoa?.cpfCnpj ?? "") !== (old.cpfCnpj ?? "") || (note.pessoa?.nome ?? "") !== (old.nome ?? "")) continue;
+    keepNote(context, computed(context, { ...note, pessoa: buyerOf(context, order) }));
+  }
+}
+
+const isSame = (one: unknown, other: unknown): boolean => {
+  const [a, b] = [one, other].map((value) => JSON.stringify(value, (name, inner) => (name === "id" ? undefined : inner)));
+  return a === b;
+};
+
+const goodsOf = ({ produtos = [] }: PedidoJson): string[] =>
+  produtos.map(({ id, produtoId, variationProductId = "", quantidade, valorUnitario }) => [id, produtoId, variationProductId, Number(quantidade ?? 0), Number(valorUnitario ?? 0)].join()).sort();
+
+const withoutLots = (items: readonly NfeProdutoJson[]): NfeProdutoJson[] => items.map(({ rastro: _, ...item }) => item);
+
+/** The note with what has changed in its sales. What somebody typed into it about everything else stays. */
+function followed(context: Context, note: NfeJson, was: Content, is: Content): NfeJson {
+  const { produtos = [] } = note;
+  const itemsFor = (items: readonly NfeProdutoJson[], line = "") => items.filter(({ vendaItemId = "" }) => vendaItemId === line);
+  const lines = [...new Set(is.produtos.map(({ vendaItemId }) => vendaItemId))];
+  const changed = Object.fromEntries(Object.entries(is).filter(([name, value]) => !isSame(was[name as keyof Content], value)));
+  const sold = lines.flatMap((line) => {
+    const [own, old, fresh] = [produtos, was.produtos, is.produtos].map((items) => itemsFor(items, line)) as [NfeProdutoJson[], NfeProdutoJson[], NfeProdutoJson[]];
+    if (isSame(old, fresh)) return own;
+    if (!isSame(withoutLots(old), withoutLots(fresh))) return fresh.map((item) => completed(context, item));
+    return own.map((item, index) => ({ ...item, rastro: fresh[index]?.rastro ?? item.rastro }));
+  });
+  return { ...note, ...changed, produtos: [...sold, ...itemsFor(produtos)] };
+}
+
+/**
+ * Notes that were not sent yet follow what changes in their sale, once its goods have moved: that tells their lots. Under a note
+ * that was sent, the goods and their prices stay as they are.
+ */
+export function updateNotes(context: Context, order: PedidoJson, before: PedidoJson): () => void {
+  const open = [order.nfeId, order.nfceId].flatMap((id) => {
+    const note = id ? notes(context).find(id) : undefined;
+    if (!note?.produtos?.some(({ vendaItemId }) => vendaItemId)) return [];
+    const contentWith = (sale: PedidoJson) => contentOf(context, ordersOf(note).map((one) => (one === sale.id ? sale : orders(context).get(one))), note.tipo);
+    if (mayChange(note)) return { id: note.id!, was: contentWith(before), contentWith };
+    if (replaced.has(note.situacao!) || isSame(goodsOf(before), goodsOf(order))) return [];
+    throw new Refusal(409, "NOTA_VALIDA", `Os produtos não podem mais mudar: ${documentLabel(order)} tem a ${labelOf(note)} emitida. Cancele a nota antes.`);
+  });
+  return () => {
+    for (const { id, was, contentWith } of open) {
+      const is = contentWith(order);
+      if (!isSame(was, is)) keepNote(context, computed(context, followed(context, notes(context).get(id), was, is)));
+    }
+  };
+}
+
+const ONLY_MADE = 2;
+
+/** Makes the note and sends it, unless it is only to be made. A rejection is refused with its text; the note stays. */
+export async function issueFromOrders(context: Context, request: SalesNote & { apenasGerar?: boolean }): Promise<NfeJson> {
+  const note = noteFromOrders(context, request);
+  const isOnlyMade = request.apenasGerar || (request.tipo === "nfe" && issuerOf(context).config.dfe?.tipoGeracaoNfe === ONLY_MADE);
+  return isOnlyMade ? note : issueNote(context, note.id!);
+}

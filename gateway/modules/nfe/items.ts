@@ -1,0 +1,75 @@
+/** What an item takes from the product that it sells. */
+import { CategoriaSchema, type CategoriaJson } from "#schema/categoria/categoria_pb.js";
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import type { Context } from "../../core/context.ts";
+import { ownCode } from "../products/shared/find.ts";
+
+const isEmpty = (value: unknown) => value === undefined || value === null || value === "" || value === 0;
+
+/** The product's own data; a variation has codes of its own and the fiscal data of its parent. */
+function dataOf(product: ProdutoJson, variation?: ProdutoJson, category?: CategoriaJson): NfeProdutoJson {
+  const own = variation ?? product;
+  const { dadosFiscais } = product;
+  return {
+    produtoNome: own.nome,
+    produtoNomeNfe: own.nome?.slice(0, 120),
+    codigo: ownCode(own) || product.codigoProduto,
+    codigoEan: /^\d{8,14}$/.test(own.codigoBarra ?? "") ? own.codigoBarra : "",
+    un: own.un || product.un || "UN",
+    unTrib: product.unTrib,
+    ncm: (product.ncm || category?.ncm || "").replace(/\D/g, "").slice(0, 8),
+    codigoCest: (product.cest ?? "").replace(/\D/g, "").slice(0, 7),
+    tributacaoId: product.tributacaoId,
+    categoriaId: product.categoriaId,
+    categoriaNome: product.categoriaNome,
+    pesoLiquido: own.pesoLiquido || product.pesoLiquido,
+    pesoBruto: own.pesoBruto || product.pesoBruto,
+    codigoAnp: product.codigoAnp,
+    cprodAnvisa: product.registroMs,
+    impostos: { icms: { origem: dadosFiscais?.icmsOrigem || "0" } },
+  };
+}
+
+function registered(context: Context, item: NfeProdutoJson): NfeProdutoJson | undefined {
+  const products = context.records(ProdutoSchema);
+  const product = item.produtoId ? products.find(item.produtoId) : undefined;
+  if (!product) return undefined;
+  const variation = item.variationProductId ? products.find(item.variationProductId) : undefined;
+  const category = product.categoriaId ? context.records(CategoriaSchema).find(product.categoriaId) : undefined;
+  return dataOf(product, variation, category);
+}
+
+/** Why notes are refused, and what people then put right in the register. */
+const fiscal = ["ncm", "codigoCest", "codigoEan", "codigoAnp", "cprodAnvisa"] as const;
+
+/** The item with fiscal data as they stand in the register now. What somebody typed into the note stays. */
+function following(item: NfeProdutoJson, known: NfeProdutoJson): NfeProdutoJson {
+  const followed = fiscal.filter((name) => known[name] && (!item[name] || item[name] === item.cadastro?.[name] || item[name] === known[name]));
+  const data = Object.fromEntries(followed.map((name) => [name, known[name]!]));
+  return { ...item, ...data, cadastro: { ...item.cadastro, ...data } };
+}
+
+/** Fills what whoever made the item left open. */
+export function completed(context: Context, item: NfeProdutoJson): NfeProdutoJson {
+  const known = registered(context, item);
+  if (!known) return item;
+  const missing = Object.entries(known).filter(([name]) => isEmpty(item[name as keyof NfeProdutoJson]));
+  const impostos = { ...item.impostos, icms: { ...item.impostos?.icms, origem: item.impostos?.icms?.origem || known.impostos!.icms!.origem } };
+  return following({ ...item, ...Object.fromEntries(missing), impostos }, known);
+}
+
+/** Typed without a price, an item costs what its product does. Items of other documents keep theirs: gifts cost nothing. */
+export function priced(context: Context, item: NfeProdutoJson): NfeProdutoJson {
+  const products = context.records(ProdutoSchema);
+  const priceOf = (id = "") => (id && products.find(id)?.valorUnitario) || 0;
+  return { ...item, valorUnitario: item.valorUnitario || priceOf(item.variationProductId) || priceOf(item.produtoId) };
+}
+
+/** An item of a note that is about to leave: its product may have been put right since it was added, or refused. */
+export function corrected(context: Context, item: NfeProdutoJson): NfeProdutoJson {
+  const known = registered(context, item);
+  if (!known) return item;
+  const { impostos } = item;
+  return following(impostos?.manual ? item : { ...item, impostos: { ...impostos, icms: { ...impostos?.icms, origem: known.impostos!.icms!.origem } } }, known);
+}

@@ -1,0 +1,79 @@
+/** What a billing plan charges: documents that are waiting for their money, and how their customers are reached. */
+import type { BillingPlanJson, CanalJson } from "#schema/billingplan/billingplan_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
+import type { Day } from "../../../src/core/money/dueDates.ts";
+import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
+import type { Context } from "../../core/context.ts";
+import { CREDIT } from "../nfe/shared/supplierCredits.ts";
+import { titles } from "../titles/shared/titles.ts";
+import { orders } from "./shared/orders.ts";
+
+export interface Billable {
+  id: string;
+  numero: number;
+  pessoaId: string;
+  nome: string;
+  vendedorId: string;
+  valor: number;
+  /** Its due date, or the day on which it was made. */
+  date: Day;
+  email: string;
+  phone: string;
+}
+
+export const TITLES = "contareceber";
+export const typeOf = ({ tipoDocumento }: BillingPlanJson): string => tipoDocumento || "TIPO_CONTRACT";
+
+/** All open documents of the plan's kind. */
+export function* openDocuments(context: Context, plan: BillingPlanJson): Generator<Billable> {
+  const tipo = typeOf(plan);
+  if (tipo === TITLES) {
+    // With suppliers it is settled otherwise.
+    const conditions = [{ fieldName: "origem", value: CREDIT, not: true }];
+    for (const title of titles(context).iterate({ match: { tipo: "rec", situacao: "PENDENTE" }, conditions })) {
+      if (!canCarryBoleto(title) || !title.vencimento) continue;
+      const { id = "", numero = 0, pessoaId = "", pessoaNome: nome = "", divida, valor } = title;
+      yield { id, numero, pessoaId, nome, vendedorId: "", valor: Number(divida ?? valor ?? 0), date: dayOf(title.vencimento), email: "", phone: "" };
+    }
+    return;
+  }
+  for (const order of orders(context).iterate({ match: { tipo, situacao: "PENDENTE" } })) {
+    const { id = "", numero = 0, pessoa = {}, vendedor, divida, contract, createdAt } = order;
+    if (!divida || contract?.courtesy) continue;
+    const date = dayOf((tipo === "TIPO_CONTRACT" && (contract?.dueDate ?? contract?.recurrenceDueDate)) || createdAt!);
+    yield { id, numero, pessoaId: pessoa.id ?? "", nome: pessoa.nome ?? "", vendedorId: vendedor?.id ?? "", valor: divida, date, email: pessoa.email ?? "", phone: pessoa.telefone ?? "" };
+  }
+}
+
+/** Who pays: the customer, or the seller in whose name it is resold. */
+export const payerOf = ({ tipoGrupo }: BillingPlanJson, document: Billable): string => (tipoGrupo === "TIPO_GRUPO_VENDEDOR" ? document.vendedorId : document.pessoaId);
+
+/** A plan for one person goes before one for a group, and that before one for all. 0: the document is none of the plan's. */
+export function claim(context: Context, plan: BillingPlanJson, document: Billable): number {
+  const payer = payerOf(plan, document);
+  if (plan.tipoGrupo === "TIPO_GRUPO_VENDEDOR" && !payer) return 0;
+  if (plan.grupoId) return payer && context.records(PersonSchema).find(payer)?.grupoId === plan.grupoId ? 2 : 0;
+  if (plan.pessoaId) return payer === plan.pessoaId ? 3 : 0;
+  return 1;
+}
+
+export const channelsOf = ({ canais = [] }: BillingPlanJson): CanalJson[] => {
+  const chosen = canais.filter((canal) => canal !== "CANAL_UNSPECIFIED");
+  return chosen.length ? chosen : ["CANAL_EMAIL"];
+};
+
+/** The addresses that the plan writes to on one of its channels, each once. */
+export function addressesOf(context: Context, plan: BillingPlanJson, document: Billable, canal: CanalJson): string[] {
+  const payer = payerOf(plan, document);
+  const contacts = ((payer && context.records(PersonSchema).find(payer)) as PersonJson | undefined)?.contacts ?? [];
+  const isMail = canal === "CANAL_EMAIL";
+  const known = (list: typeof contacts) => list.map(({ email, phone }) => (isMail ? email : phone) ?? "");
+  const isReseller = plan.tipoGrupo === "TIPO_GRUPO_VENDEDOR";
+  const own = (!isReseller && (isMail ? document.email : document.phone)) || known(contacts).find(Boolean) || "";
+  const wanted = {
+    DESTINATARIO_TODOS_CONTATOS: [own, ...known(contacts)],
+    DESTINATARIO_CONTATOS_COBRANCA: known(contacts.filter(({ receivesBilling }) => receivesBilling)),
+  }[plan.destinatario as string] ?? [own];
+  return [...new Set(wanted.map((address) => address.trim()).filter(Boolean))];
+}

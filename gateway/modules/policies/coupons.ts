@@ -1,0 +1,91 @@
+/** Coupons: found by their code, used once by each order, never more often than they allow. */
+import { CouponUsageSchema, DescontoSchema, type CouponUsageJson, type DescontoJson } from "#schema/desconto/desconto_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import type { Records } from "../../core/records.ts";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { isActive, isCoupon } from "./discountRules.ts";
+
+const uses = (context: Context): Records<typeof CouponUsageSchema> => context.records(CouponUsageSchema);
+const useId = (ruleId: string, orderId: string) => `${ruleId}-${orderId}`;
+
+export const normalCode = (code = ""): string => code.trim().toUpperCase();
+
+export const couponByCode = (context: Context, code: string): DescontoJson | undefined =>
+  normalCode(code) ? context.records(DescontoSchema).list({ match: { "coupon.code": normalCode(code) } }).find((rule) => isCoupon(rule) && isActive(rule)) : undefined;
+
+/** Codes can be guessed, so wrong ones are slowed down. */
+export function demandCoupon(context: Context, code: string): DescontoJson {
+  const name = `coupon ${context.orgId} ${context.caller.user?.id ?? context.caller.ip ?? ""}`;
+  demandPatience(name);
+  const rule = couponByCode(context, code);
+  if (!rule) {
+    noteFailure(name);
+    throw invalid(`O cupom "${code.trim()}" não existe ou não vale mais.`, "pedido.cupomCodigo");
+  }
+  forgetAttempts(name);
+  return rule;
+}
+
+export interface Buyer {
+  orderId: string;
+  clientId?: string;
+  clientCpfCnpj?: string;
+  /** Documents that became this one: their use is its own. */
+  earlier?: readonly string[];
+}
+
+const isSameClient = (use: CouponUsageJson, { clientId, clientCpfCnpj }: Buyer) =>
+  Boolean((clientId && use.clientId === clientId) || (onlyCpfCnpj(clientCpfCnpj) && onlyCpfCnpj(use.clientCpfCnpj) === onlyCpfCnpj(clientCpfCnpj)));
+
+/** Why the buyer may not use the coupon any more; empty when he may. */
+export function usedUp(context: Context, rule: DescontoJson, buyer: Buyer): string {
+  const { code, usageLimit = 0, usageLimitPerCustomer = 0 } = rule.coupon ?? {};
+  if (!usageLimit && !usageLimitPerCustomer) return "";
+  const own = new Set([buyer.orderId, ...(buyer.earlier ?? [])]);
+  const others = uses(context).list({ match: { descontoId: rule.id } }).filter(({ orderId }) => !own.has(orderId!));
+  if (usageLimit && others.length >= usageLimit) return `O cupom ${code} já foi usado todas as vezes que podia.`;
+  if (!usageLimitPerCustomer) return "";
+  if (!buyer.clientId && !onlyCpfCnpj(buyer.clientCpfCnpj)) return `Informe o cliente para usar o cupom ${code}.`;
+  return others.filter((use) => isSameClient(use, buyer)).length >= usageLimitPerCustomer ? `Este cliente já usou o cupom ${code} todas as vezes que podia.` : "";
+}
+
+type Use = Pick<CouponUsageJson, "orderNumber" | "orderValue" | "discountValue">;
+
+/** Counts the order's use, once; a repeated call brings its amounts up to date. */
+export function countUse(context: Context, rule: DescontoJson, buyer: Buyer, use: Use): CouponUsageJson {
+  const reason = usedUp(context, rule, buyer);
+  if (reason) throw invalid(reason, "pedido.cupomCodigo");
+  for (const earlier of buyer.earlier ?? []) releaseUse(context, rule.id!, earlier);
+  const id = useId(rule.id!, buyer.orderId);
+  const { orderId, clientId, clientCpfCnpj } = buyer;
+  const record = { descontoId: rule.id, orderId, clientId, clientCpfCnpj, ...use };
+  const known = uses(context).find(id);
+  if (!known) return uses(context).create({ ...record, usedAt: new Date().toISOString() }, id);
+  return uses(context).update(id, { ...record, usedAt: known.usedAt }, { version: false });
+}
+
+export function releaseUse(context: Context, ruleId: string, orderId: string): boolean {
+  const id = useId(ruleId, orderId);
+  if (!uses(context).find(id)) return false;
+  uses(context).remove(id);
+  return true;
+}
+
+/** The rule as it is answered: with the uses that are counted beside it. */
+export function withUses(context: Context, rule: DescontoJson, { history = true } = {}): DescontoJson {
+  if (!rule.coupon || !rule.id) return rule;
+  const match = { descontoId: rule.id };
+  const usageHistory = history ? uses(context).list({ match, orderBy: [{ fieldName: "usedAt", direction: "DESC" }], limit: 500 }) : [];
+  return { ...rule, coupon: { ...rule.coupon, usageCount: uses(context).count({ match }), usageHistory } };
+}
+
+/** The document that this one came from, where it really did: a quote that became an order, or merged orders. */
+export const earlierDocuments = ({ id, origem, origemId, pedidosVinculados = [] }: PedidoJson, read: (id: string) => PedidoJson | undefined): string[] => {
+  const quote = origem === "orcamento" && origemId ? read(origemId) : undefined;
+  const fromQuote = quote?.tipo === "orc" && (!quote.convertidoParaId || quote.convertidoParaId === id) ? [quote.id!] : [];
+  const merged = pedidosVinculados.flatMap(({ pedidoId = "" }) => (read(pedidoId)?.mesclagemId === id ? [pedidoId] : []));
+  return [...fromQuote, ...merged];
+};

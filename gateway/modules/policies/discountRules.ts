@@ -1,0 +1,172 @@
+/** What a discount rule gives away in a sale. Plain rules: who the buyer is and what is sold is found out elsewhere. */
+import type { CanalVendaJson, DescontoItemJson, DescontoJson } from "#schema/desconto/desconto_pb.js";
+import { lineTotal, percentOf, share, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { localDay } from "../../core/zone.ts";
+
+/** A line of the sale. */
+export interface Piece {
+  id: string;
+  /** The product, its variation, or the service. */
+  itemIds: readonly string[];
+  service: boolean;
+  /** Its category and those above it. */
+  categoryIds: readonly string[];
+  quantity: number;
+  /** Quantity × price. */
+  gross: Cents;
+  /** Given by hand. */
+  own: Cents;
+}
+
+export interface Sale {
+  pieces: readonly Piece[];
+  /** What the sale comes to before any rule. */
+  value: Cents;
+  groupId?: string;
+  channel: CanalVendaJson;
+  priceTable?: string;
+  at: Date;
+}
+
+export interface Found {
+  rule: DescontoJson;
+  cents: Cents;
+  /** By the line's id. */
+  shares: Map<string, Cents>;
+}
+
+const dayFlags = [
+  "diaSemanaDomingo", "diaSemanaSegunda", "diaSemanaTerca", "diaSemanaQuarta", "diaSemanaQuinta", "diaSemanaSexta", "diaSemanaSabado",
+] as const satisfies (keyof DescontoJson)[];
+
+const minutesOf = (text = "") => {
+  const [hours, minutes = 0] = text.split(":").map(Number);
+  return text ? hours * 60 + minutes : undefined;
+};
+
+/** A window that passes midnight belongs to the day on which it began. */
+function isInHours(rule: DescontoJson, at: Date): boolean {
+  const start = minutesOf(rule.horaInicio) ?? 0;
+  const end = minutesOf(rule.horaFim) ?? 24 * 60;
+  const now = at.getHours() * 60 + at.getMinutes();
+  const passesMidnight = end < start;
+  const isAfterMidnight = passesMidnight && now < end;
+  if (!(passesMidnight ? now >= start || isAfterMidnight : now >= start && now < end)) return false;
+  const day = (at.getDay() + (isAfterMidnight ? 6 : 0)) % 7;
+  return !dayFlags.some((flag) => rule[flag]) || Boolean(rule[dayFlags[day]]);
+}
+
+export function isValidAt({ validadeAPartir, validadeAte }: DescontoJson, at: Date): boolean {
+  if (validadeAPartir && at.getTime() < localDay(Date.parse(validadeAPartir)).start) return false;
+  return !validadeAte || at.getTime() <= localDay(Date.parse(validadeAte)).end;
+}
+
+export const isActive = ({ situacao = "SITUACAO_DESCONTO_ATIVO" }: DescontoJson): boolean => situacao === "SITUACAO_DESCONTO_ATIVO";
+export const isCoupon = ({ tipo }: DescontoJson): boolean => tipo === "TIPO_DESCONTO_CUPOM";
+
+/** Whether the sale is one of those that the rule is for; who buys for the first time is asked apart. */
+export function holds(rule: DescontoJson, sale: Sale): boolean {
+  const { tipoGrupo, grupoId, valorVendaMaiorQue, tabelasPreco = [], canais = [] } = rule;
+  if (!isActive(rule) || !isValidAt(rule, sale.at) || !isInHours(rule, sale.at)) return false;
+  if (tipoGrupo === "TIPO_GRUPO_PESSOAS" && grupoId !== sale.groupId) return false;
+  if (sale.value < toCents(valorVendaMaiorQue)) return false;
+  if (tabelasPreco.length && !tabelasPreco.includes(sale.priceTable ?? "")) return false;
+  return !canais.length || canais.includes(sale.channel);
+}
+
+const namesItem = ({ itemId }: DescontoItemJson, piece: Piece) => Boolean(itemId) && piece.itemIds.includes(itemId!);
+
+function matches(entry: DescontoItemJson, piece: Piece): boolean {
+  if (entry.itemId) return namesItem(entry, piece);
+  if (entry.tipoItem === "TIPO_ITEM_SERVICO" && !piece.service) return false;
+  if (entry.tipoItem === "TIPO_ITEM_PRODUTO" && piece.service) return false;
+  return Boolean(entry.categoriaId) && piece.categoryIds.includes(entry.categoriaId!);
+}
+
+interface Reduced {
+  piece: Piece;
+  /** Nothing: the rule's own discount. */
+  entry?: DescontoItemJson;
+}
+
+/** The pieces that the rule reduces. An entry for the item itself comes before one for its category, more pieces before fewer. */
+function reducedPieces({ itens = [], todosOsItens, cumulativo }: DescontoJson, pieces: readonly Piece[]): Reduced[] {
+  const exceptions = itens.filter(({ excecao }) => excecao);
+  const entries = todosOsItens ? [] : itens.filter(({ excecao }) => !excecao);
+  const allowed = pieces.filter((piece) => piece.gross > 0 && (cumulativo || !piece.own) && !exceptions.some((entry) => matches(entry, piece)));
+  if (todosOsItens) return allowed.map((piece) => ({ piece }));
+  const reached = entries.filter((entry) => {
+    const least = Number(entry.quantidadeMaiorQue ?? 0);
+    return least <= 0 || allowed.reduce((sum, piece) => sum + (matches(entry, piece) ? piece.quantity : 0), 0) >= least;
+  });
+  const ranked = reached.toSorted((a, b) => Number(Boolean(b.itemId)) - Number(Boolean(a.itemId)) || Number(b.quantidadeMaiorQue ?? 0) - Number(a.quantidadeMaiorQue ?? 0));
+  return allowed.flatMap((piece) => {
+    const entry = ranked.find((candidate) => matches(candidate, piece));
+    if (!entry) return [];
+    return [{ piece, entry: entry.descontoPercentual || entry.discountValue ? entry : undefined }];
+  });
+}
+
+const total = (cents: readonly Cents[]) => cents.reduce((sum, part) => sum + part, 0);
+
+/** `taken`: what other discounts have already taken from the lines; a rule that does not add to them leaves such lines out. */
+export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?: ReadonlyMap<string, Cents>): Found {
+  const reduced = reducedPieces(rule, pieces).filter(({ piece }) => rule.cumulativo || !taken?.get(piece.id));
+  const rest = ({ id, gross, own }: Piece) => Math.max(0, gross - own - (taken?.get(id) ?? 0));
+  const cents = new Map<string, Cents>();
+  const give = (piece: Piece, part: Cents) => cents.set(piece.id, Math.min(rest(piece), (cents.get(piece.id) ?? 0) + part));
+
+  // Lines of one percentage are rounded together, so that ten lines do not lose ten half cents.
+  const percentOfEntry = ({ entry = rule }: Reduced) => Number(entry.descontoPercentual ?? 0);
+  for (const { piece, entry } of reduced) if (entry?.discountValue) give(piece, lineTotal(entry.discountValue, piece.quantity));
+  for (const [percent, members] of Map.groupBy(reduced, percentOfEntry)) {
+    if (percent <= 0) continue;
+    const group = members.map(({ piece }) => piece);
+    const weights = group.map(({ gross }) => gross);
+    const parts = share(percentOf(total(weights), percent), weights);
+    group.forEach((piece, index) => give(piece, parts[index]));
+  }
+  const plain = reduced.filter(({ entry }) => !entry).map(({ piece }) => piece);
+  if (Number(rule.descontoValor ?? 0) > 0 && plain.length) {
+    const weights = plain.map(rest);
+    const parts = share(Math.min(toCents(rule.descontoValor), total(weights)), weights);
+    plain.forEach((piece, index) => give(piece, parts[index]));
+  }
+
+  const cap = toCents(rule.descontoMaximoValor);
+  const ids = [...cents.keys()];
+  let parts = [...cents.values()];
+  if (cap > 0 && total(parts) > cap) parts = share(cap, parts);
+  return { rule, cents: total(parts), shares: new Map(ids.map((id, index) => [id, parts[index]])) };
+}
+
+/** How much of their price the lines lose that it reduces. */
+function rateOf({ cents, shares }: Found, pieces: readonly Piece[]): number {
+  return cents / total(pieces.filter(({ id }) => shares.get(id)).map(({ gross }) => gross));
+}
+
+/**
+ * What the rules give together, under their names. Each line takes one of them: the highest priority wins, then the one that
+ * takes more off, so that two offers hold side by side. Rules that add to other discounts come on top.
+ */
+export function bestOf(rules: readonly DescontoJson[], sale: Sale): Found | undefined {
+  const held = rules.filter((rule) => !isCoupon(rule) && holds(rule, sale));
+  const taken = new Map<string, Cents>();
+  const chosen: Found[] = [];
+  for (const adds of [false, true]) {
+    let left = held.filter(({ cumulativo = false }) => cumulativo === adds);
+    while (left.length) {
+      const [first, ...others] = left
+        .map((rule) => discountOf(rule, sale.pieces, taken))
+        .filter(({ cents }) => cents > 0)
+        .sort((a, b) => (b.rule.prioridade ?? 0) - (a.rule.prioridade ?? 0) || rateOf(b, sale.pieces) - rateOf(a, sale.pieces));
+      if (first) chosen.push(first);
+      for (const [id, cents] of first?.shares ?? []) taken.set(id, (taken.get(id) ?? 0) + cents);
+      left = others.map(({ rule }) => rule);
+    }
+  }
+  if (chosen.length < 2) return chosen[0];
+  const nome = chosen.map(({ rule }) => rule.nome).join(", ");
+  const somentePrimeiraCompra = chosen.some(({ rule }) => rule.somentePrimeiraCompra);
+  return { rule: { id: chosen[0].rule.id, nome, somentePrimeiraCompra }, cents: total([...taken.values()]), shares: taken };
+}

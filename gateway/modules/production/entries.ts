@@ -1,0 +1,199 @@
+/** What was made: inputs leave stock, the product enters it, and the sales that wait get theirs, all in one step. */
+import type { AllocationJson, ProductionEntryJson, ProductionInputJson, ProductionOrderJson, UsedUnitsJson } from "#schema/productionorder/productionorder_pb.js";
+import { ProdutoSchema, type SerialInfoJson } from "#schema/produto/produto_pb.js";
+import { multiply, round, sum } from "../../../src/core/money/money.ts";
+import { exactQuantity, openQuantity, suggestAllocations } from "../../../src/modules/production/shared/allocation.ts";
+import { neededQuantity, otherCosts, perPiece } from "../../../src/modules/production/shared/costs.ts";
+import { FINISHED, IN_PROGRESS } from "../../../src/modules/production/shared/orderFields.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { moveStock, recostStock, type StockDocument } from "../stock/shared/moveStock.ts";
+import { moveSales } from "./demands.ts";
+import { changeProductionOrder, orderLabel } from "./orders.ts";
+import { costOf, locationNamed } from "./shared/recipe.ts";
+
+const documentOf = (order: ProductionOrderJson): StockDocument => ({
+  origem: "PRODUCAO",
+  origemId: order.id!,
+  origemNumero: String(order.number),
+  referencia: orderLabel(order),
+});
+
+/** The units that were named for the inputs; rows with the same product share them. */
+type NamedUnits = ReadonlyMap<string, Required<SerialInfoJson>>;
+const namedUnits = (used: readonly UsedUnitsJson[] = []): NamedUnits =>
+  new Map(used.map(({ productId = "", serial: { ids = [], serialNumbers = [] } = {} }) => [productId, { ids: [...ids], serialNumbers: [...serialNumbers] }]));
+
+function takeUnits(units: NamedUnits, productId: string, quantity: number): SerialInfoJson | undefined {
+  const named = units.get(productId);
+  return named && { ids: named.ids.splice(0, quantity), serialNumbers: named.serialNumbers.splice(0, quantity) };
+}
+
+interface Made {
+  goodQuantity: number;
+  lostQuantity: number;
+  prioritizeStock?: boolean;
+  notes?: string;
+  allocations?: readonly AllocationJson[];
+  serial?: SerialInfoJson;
+  usedUnits?: readonly UsedUnitsJson[];
+}
+
+interface Source {
+  estoqueId: string;
+  units: NamedUnits;
+}
+
+/** Takes the input of so many pieces out of stock, and answers its row with what it came to. */
+function consume(context: Context, order: ProductionOrderJson, input: ProductionInputJson, entryId: string, pieces: number, { estoqueId, units }: Source): ProductionInputJson {
+  const quantity = neededQuantity(input, pieces);
+  if (quantity <= 0) return input;
+  const product = context.records(ProdutoSchema).find(input.productId!);
+  if (!product) throw invalid(`${input.productName} não está mais no cadastro. Troque o insumo da ordem.`, "inputs");
+  const unitCost = costOf(context, product);
+  const [movement] = moveStock(context, documentOf(order), [{ lineId: `${entryId}/${input.id}`, produtoId: product.id!, quantidade: -quantity, estoqueId, serial: takeUnits(units, product.id!, quantity) }]);
+  const consumedBatches = [...(input.consumedBatches ?? [])];
+  for (const { id: batchId, batchNumber, quantidade = 0 } of movement?.lotes ?? []) {
+    const place = consumedBatches.findIndex((batch) => batch.batchId === batchId);
+    if (place < 0) consumedBatches.push({ batchId, batchNumber, quantity: quantidade });
+    else consumedBatches[place] = { ...consumedBatches[place], quantity: round(consumedBatches[place].quantity! + quantidade, 6) };
+  }
+  const consumedQuantity = round((input.consumedQuantity ?? 0) + quantity, 6);
+  const consumedCost = sum([input.consumedCost, multiply(unitCost, quantity)]);
+  const consumedSerials = [...(input.consumedSerials ?? []), ...(movement?.serial?.serialNumbers ?? [])];
+  return { ...input, consumedBatches, consumedSerials, consumedQuantity, consumedCost, unitCost: input.consumedQuantity ? perPiece(consumedCost, consumedQuantity) : unitCost };
+}
+
+/** The chosen rows, or those that are due first. */
+function allocate(order: ProductionOrderJson, { goodQuantity, prioritizeStock, allocations = [] }: Made): AllocationJson[] {
+  if (!allocations.length) return suggestAllocations(order, goodQuantity, prioritizeStock);
+  const rows = allocations.filter(({ quantity }) => exactQuantity(quantity) > 0).map(({ demandId = "", quantity }): AllocationJson => {
+    if (!demandId) return { demandId, quantity: exactQuantity(quantity) };
+    const demand = order.demands?.find(({ id }) => id === demandId);
+    if (!demand) throw invalid("Um dos pedidos não está mais ligado a esta ordem. Confira o destino da produção.", "allocations");
+    const { saleOrderNumber, customerName } = demand;
+    if (exactQuantity(quantity) > openQuantity(demand)) {
+      throw invalid(`O pedido ${saleOrderNumber} espera só por mais ${openQuantity(demand).toLocaleString("pt-BR")}. Confira o destino da produção.`, "allocations");
+    }
+    return { demandId, saleOrderNumber, customerName, quantity: exactQuantity(quantity) };
+  });
+  if (exactQuantity(rows.reduce((total, { quantity = 0 }) => total + quantity, 0)) !== goodQuantity) {
+    throw invalid("O destino da produção não soma a quantidade boa.", "allocations");
+  }
+  return rows;
+}
+
+/** Costs beside the inputs, for the part of the order that was made so far. */
+function furtherCosts(order: ProductionOrderJson, pieces: number): number {
+  const planned = order.plannedQuantity || pieces;
+  const all = sum([order.laborCost, otherCosts(order)]);
+  return order.status === FINISHED || pieces >= planned ? all : multiply(all, pieces / planned);
+}
+
+/** What the order has come to so far. */
+export function withFigures(order: ProductionOrderJson): ProductionOrderJson {
+  const { producedQuantity: good = 0, lostQuantity: lost = 0, inputs = [] } = order;
+  const pieces = exactQuantity(good + lost);
+  const inputCost = sum(inputs.map(({ consumedCost }) => consumedCost));
+  const totalCost = sum([inputCost, furtherCosts(order, pieces)]);
+  return { ...order, inputCost, totalCost, unitCost: perPiece(totalCost, good), lossPercentage: pieces ? round((lost / pieces) * 100) : 0 };
+}
+
+/** The order with one more entry. */
+export function withEntry(context: Context, order: ProductionOrderJson, made: Made): ProductionOrderJson {
+  const [goodQuantity, lostQuantity] = [exactQuantity(made.goodQuantity), exactQuantity(made.lostQuantity)];
+  const pieces = exactQuantity(goodQuantity + lostQuantity);
+  if (goodQuantity < 0 || lostQuantity < 0 || pieces <= 0) throw invalid("Informe quanto foi produzido ou perdido.", "goodQuantity");
+  const product = context.records(ProdutoSchema).find(order.productId!);
+  if (!product) throw invalid(`${order.productName} não está mais no cadastro.`, "productId");
+  const { user } = context.caller;
+  const entryId = newId();
+  const now = new Date().toISOString();
+  const allocations = allocate(order, { ...made, goodQuantity });
+  const source: Source = { estoqueId: locationNamed(context, order.inputStockName).id!, units: namedUnits(made.usedUnits) };
+  const inputs = (order.inputs ?? []).map((input) => consume(context, order, input, entryId, pieces, source));
+  const entryCost = sum(inputs.map(({ consumedCost = 0 }, index) => consumedCost - (order.inputs![index].consumedCost ?? 0)));
+  const entry: ProductionEntryJson = {
+    id: entryId, createdAt: now, goodQuantity, lostQuantity, notes: made.notes?.trim(), allocations, inputCost: entryCost, userId: user?.id, userName: user?.name ?? "Sistema",
+  };
+  const next = withFigures({
+    ...order,
+    status: IN_PROGRESS,
+    startDate: order.startDate ?? now,
+    producedQuantity: exactQuantity((order.producedQuantity ?? 0) + goodQuantity),
+    lostQuantity: exactQuantity((order.lostQuantity ?? 0) + lostQuantity),
+    inputs,
+    entries: [...(order.entries ?? []), entry],
+    demands: order.demands?.map((demand) => {
+      const { quantity = 0 } = allocations.find(({ demandId }) => demandId === demand.id) ?? {};
+      return quantity ? { ...demand, fulfilledQuantity: exactQuantity((demand.fulfilledQuantity ?? 0) + quantity) } : demand;
+    }),
+  });
+  if (!goodQuantity) return next;
+  const batchCode = order.batchCode || (product.hasBatchControl ? `OP${order.number}` : "");
+  const [movement] = moveStock(context, documentOf(order), [
+    {
+      lineId: entryId,
+      produtoId: product.id!,
+      quantidade: goodQuantity,
+      estoqueId: locationNamed(context, order.outputStockName).id,
+      custoUnitario: next.unitCost,
+      serial: made.serial,
+      ...(product.hasBatchControl && {
+        batch: { batchNumber: batchCode, manufacturingDate: order.batchManufactureDate ?? now, expirationDate: order.batchExpirationDate },
+      }),
+    },
+  ]);
+  return { ...next, batchCode, batchId: movement?.lotes?.[0]?.id ?? order.batchId };
+}
+
+export function addEntry(context: Context, id: string | undefined, made: Made) {
+  return context.transaction(() => {
+    const order = changeProductionOrder(context, id, (stored) => withEntry(context, stored, made), { version: false });
+    moveSales(context, order);
+    return { order, entry: order.entries!.at(-1)! };
+  });
+}
+
+export interface Ending {
+  producedQuantity?: number;
+  lostQuantity?: number;
+  batchCode?: string;
+  batchManufactureDate?: string;
+  batchExpirationDate?: string;
+  notes?: string;
+  serial?: SerialInfoJson;
+  usedUnits?: readonly UsedUnitsJson[];
+}
+
+/** Once there are entries, they alone say what was made and under which batch. */
+export function finishOrder(context: Context, id: string | undefined, { producedQuantity = 0, lostQuantity = 0, notes = "", serial, usedUnits, ...batch }: Ending): ProductionOrderJson {
+  return context.transaction(() => {
+    const finished = changeProductionOrder(
+      context, id,
+      (stored) => {
+        // An answer that was lost on its way is given again.
+        if (stored.status === FINISHED) return stored;
+        if (stored.status === "CANCELLED") throw invalid(`${orderLabel(stored)} foi cancelada.`);
+        const given = Object.fromEntries(Object.entries(batch).filter(([, value]) => value));
+        const order = stored.entries?.length ? stored : withEntry(context, { ...stored, ...given }, { goodQuantity: producedQuantity, lostQuantity, serial, usedUnits });
+        const remark = notes.trim();
+        const ended = withFigures({
+          ...order,
+          status: FINISHED,
+          notes: !remark || order.notes?.includes(remark) ? order.notes : [order.notes, remark].filter(Boolean).join("\n"),
+          plannedTotalCost: order.plannedTotalCost,
+          inputs: order.inputs?.map((input) => ({ ...input, totalCost: input.consumedCost })),
+        });
+        const lines = ended.entries!.filter(({ goodQuantity = 0 }) => goodQuantity > 0).map(({ id: lineId = "" }) => ({ lineId, custoUnitario: ended.unitCost! }));
+        // Only now it is known what each piece has cost.
+        recostStock(context, documentOf(ended), lines.reverse());
+        return { ...ended, finishDate: new Date().toISOString() };
+      },
+      { anyState: true },
+    );
+    moveSales(context, finished);
+    return finished;
+  });
+}

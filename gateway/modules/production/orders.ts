@@ -1,0 +1,128 @@
+/** Production orders as all their rules read, make and store them. */
+import { ProductionCostSchema } from "#schema/productioncost/productioncost_pb.js";
+import { ProductionOrderSchema, type ProductionInputJson, type ProductionOrderJson } from "#schema/productionorder/productionorder_pb.js";
+import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { extraCostOf, suits, withPlan } from "../../../src/modules/production/shared/costs.ts";
+import { isOpen, PENDING } from "../../../src/modules/production/shared/orderFields.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { localDay } from "../../core/zone.ts";
+import { storeLinks } from "./links.ts";
+import { asInput, costOf, estimate, madeProduct } from "./shared/recipe.ts";
+import { ownCode } from "../products/shared/find.ts";
+
+export const productionOrders = (context: Context) => context.records(ProductionOrderSchema);
+
+export const orderLabel = ({ number }: ProductionOrderJson): string => `Ordem de produção ${number}`;
+
+/** Late from the day after the expected one. */
+const isLate = (order: ProductionOrderJson): boolean => Boolean(order.expectedDate) && isOpen(order) && Date.parse(order.expectedDate!) < localDay(Date.now()).start;
+
+/** What follows from today and from the stock is reckoned for every answer. */
+export function shownOrder(context: Context, order: ProductionOrderJson): ProductionOrderJson {
+  const products = context.records(ProdutoSchema);
+  const place = isOpen(order) ? context.records(EstoqueSchema).first({ match: { nome: order.inputStockName } }) : undefined;
+  const inputs = isOpen(order)
+    ? order.inputs?.map((input) => {
+        const product = products.find(input.productId!);
+        const availableStock = (place ? product?.estoques?.[place.id!]?.quantidade : product?.quantidadeEstoqueTotal) ?? 0;
+        return product ? { ...input, availableStock, minStock: product.quantidadeMinima ?? 0 } : input;
+      })
+    : order.inputs;
+  return { ...order, inputs, isLate: isLate(order) };
+}
+
+function demandOpenOrder(order: ProductionOrderJson): void {
+  if (!isOpen(order)) throw new Refusal(409, "ORDER_STATE", `${orderLabel(order)} já foi ${order.status === "CANCELLED" ? "cancelada" : "finalizada"}.`);
+}
+
+/** Changes an order that is still open; a change that answers the order itself stores nothing. */
+export function changeProductionOrder(
+  context: Context,
+  id: string | undefined,
+  change: (order: ProductionOrderJson) => ProductionOrderJson,
+  { anyState = false, version = true } = {},
+): ProductionOrderJson {
+  return context.transaction(() => {
+    const order = productionOrders(context).get(id ?? "");
+    if (!anyState) demandOpenOrder(order);
+    const next = change(order);
+    return next === order ? order : storeProductionOrder(context, next, { version });
+  });
+}
+
+export function storeProductionOrder(context: Context, order: ProductionOrderJson, { version = true } = {}): ProductionOrderJson {
+  const stored = productionOrders(context).update(order.id!, withPlan(order), { version });
+  storeLinks(context, stored);
+  return stored;
+}
+
+/** Rows as they are kept: the product's own name, unit and cost, and only what production itself has counted. */
+export function settledInputs(context: Context, inputs: readonly ProductionInputJson[], product: ProdutoJson, stored: readonly ProductionInputJson[] = []): ProductionInputJson[] {
+  const products = context.records(ProdutoSchema);
+  const settled = inputs.map((input): ProductionInputJson => {
+    const { id = newId(), productId = "" } = input;
+    const known = stored.find((row) => row.id === id);
+    const part = products.find(productId);
+    if (!part && !known) throw invalid(`O insumo ${input.productName ?? ""} não está no cadastro.`, "inputs");
+    if (productId === product.id) throw invalid(`${product.nome} não pode ser insumo dele mesmo.`, "inputs");
+    return {
+      ...input,
+      id,
+      ...(part && { productName: part.nome, productCode: ownCode(part), unit: part.un }),
+      unitCost: known?.consumedQuantity ? known.unitCost : part ? costOf(context, part) : known?.unitCost,
+      consumedQuantity: known?.consumedQuantity ?? 0,
+      consumedCost: known?.consumedCost ?? 0,
+      consumedBatches: known?.consumedBatches ?? [],
+      consumedSerials: known?.consumedSerials ?? [],
+    };
+  });
+  // What has gone into the goods cannot be taken off the list.
+  const kept = stored.filter((row) => row.consumedQuantity && !settled.some(({ id }) => id === row.id));
+  return [...settled, ...kept.map((row) => ({ ...row, requiredQuantity: 0 }))];
+}
+
+export const productFields = (product: ProdutoJson): ProductionOrderJson => ({ productId: product.id, productName: product.nome, productUnit: product.un, productCode: ownCode(product) });
+
+/** The costs that join by themselves an order for this product. */
+export const standardCosts = (context: Context, product: ProdutoJson, plannedQuantity = 0) =>
+  context
+    .records(ProductionCostSchema)
+    .list({ match: { active: true, applyByDefault: true } })
+    .filter((cost) => suits(cost, product))
+    .map((cost) => extraCostOf(cost, plannedQuantity, newId()));
+
+/** A new order, not begun. Without inputs it takes those of the recipe. */
+export function createProductionOrder(context: Context, order: ProductionOrderJson): ProductionOrderJson {
+  const { user } = context.caller;
+  const product = madeProduct(context, order.productId, { withInputs: Boolean(order.inputs?.length) });
+  if (!(Number(order.plannedQuantity) > 0)) throw invalid(`Informe quanto será produzido de ${product.nome}.`, "plannedQuantity");
+  // Asked for in any case: a recipe that contains itself is refused.
+  const { inputs: recipe } = estimate(context, product, { explode: order.explodeSubAssemblies });
+  const inputs = order.inputs?.length ? order.inputs : recipe.map(asInput);
+  return context.transaction(() => {
+    const records = productionOrders(context);
+    const created = records.create(
+      withPlan({
+        inputStockName: "PADRAO",
+        outputStockName: "PADRAO",
+        ...order,
+        ...productFields(product),
+        id: undefined,
+        number: String(records.nextNumber("number")),
+        status: PENDING,
+        inputs: settledInputs(context, inputs, product),
+        demands: [],
+        entries: [],
+        // Only entries count what was made, and what it came to.
+        producedQuantity: 0, lostQuantity: 0, lossPercentage: 0, inputCost: 0, totalCost: 0, unitCost: 0,
+        userId: user?.id,
+        userName: user?.name ?? "Sistema",
+      }),
+    );
+    storeLinks(context, created);
+    return created;
+  });
+}

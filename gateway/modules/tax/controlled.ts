@@ -1,0 +1,193 @@
+/** Controlled medicines: what moved in a period, from stock and from what was typed, and the files for the authority. */
+import { PurchaseOrderSchema, type ReceiptJson } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { SngpcMovimentoSchema, type SngpcMovimentoJson } from "#schema/sngpc/sngpc_pb.js";
+import { StockMovementSchema } from "#schema/stockmovement/stock_movement_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
+import { round } from "../../../src/core/money/money.ts";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { prescriptionsOf } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts";
+import type { Context } from "../../core/context.ts";
+import { writeXml, type XmlObject } from "../../core/xml.ts";
+import { byBatch } from "../stock/shared/batches.ts";
+
+/** A sale may stay open for some time after its goods were taken out. */
+const OPEN_DAYS = 60;
+
+const controlledProducts = (context: Context): ProdutoJson[] =>
+  context.records(ProdutoSchema).list({ conditions: [{ fieldName: "classeTerapeutica", fieldType: "INT", operator: "GT", value: "0" }] });
+
+/** What a stock movement is to the authority; nothing while its sale is open, and for corrections of the count. */
+function reported(context: Context, movement: MovimentoEstoqueJson): Partial<SngpcMovimentoJson> | undefined {
+  const { origem, origemId = "", createdAt = "", tipo, motivo } = movement;
+  if (origem === "VENDA") {
+    const order = context.records(PedidoSchema).find(origemId);
+    return order?.situacao === "FECHADO" ? { tipo: "VENDA", data: dayOf(order.dataHoraFechamento || createdAt) } : undefined;
+  }
+  if (origem === "NFE_ENTRADA" && movement.tipo === "ENTRADA") {
+    const note = context.records(NfeSchema).find(origemId);
+    return { tipo: "COMPRA", data: dayOf(createdAt), cnpjOrigem: onlyCpfCnpj(note?.pessoa?.cpfCnpj), numeroNota: String(note?.numero ?? "") };
+  }
+  // The receipt of an order was there before the supplier's note, which then brings nothing in.
+  if (origem === "COMPRA" && tipo === "ENTRADA") {
+    const { vendorTaxId, receipts = [] } = context.records(PurchaseOrderSchema).find(origemId) ?? {};
+    const distance = (receipt: ReceiptJson) => Math.abs(Date.parse(receipt.createdAt!) - Date.parse(createdAt));
+    const [receipt] = receipts.toSorted((a, b) => distance(a) - distance(b));
+    return { tipo: "COMPRA", data: dayOf(createdAt), cnpjOrigem: onlyCpfCnpj(vendorTaxId), numeroNota: receipt?.invoiceNumber?.slice(0, 20) };
+  }
+  // Typed as an entry of stock. What no company has sent was there before, or was found.
+  if (origem === "MANUAL" && tipo === "ENTRADA") {
+    const { cpfCnpj } = context.records(StockMovementSchema).find(origemId)?.pessoa ?? {};
+    const cnpjOrigem = onlyCpfCnpj(cpfCnpj);
+    return cnpjOrigem.length === 14 ? { tipo: "COMPRA", data: dayOf(createdAt), cnpjOrigem } : undefined;
+  }
+  if (origem === "VENCIMENTO") return { tipo: "PERDA", data: dayOf(createdAt), motivo };
+  // Sent back to the supplier, or to another company.
+  if (origem === "NFE" && tipo === "SAIDA") {
+    const note = context.records(NfeSchema).find(origemId);
+    const cnpjDestino = onlyCpfCnpj(note?.pessoa?.cpfCnpj);
+    return cnpjDestino.length === 14 ? { tipo: "TRANSFERENCIA", data: dayOf(createdAt), cnpjDestino, numeroNota: String(note?.numero ?? "") } : undefined;
+  }
+  return undefined;
+}
+
+/** What is no sale may have been typed before the goods moved, some days earlier at most. */
+function isTyped(context: Context, { tipo, data = "", produtoId, lote, quantidade, numeroNota }: SngpcMovimentoJson): boolean {
+  if (tipo === "VENDA") return false;
+  const match = { tipo, produtoId, lote, quantidade, origem: undefined, ...(tipo === "COMPRA" && numeroNota && { numeroNota }) };
+  return context.records(SngpcMovimentoSchema).exists({ match, conditions: [{ fieldName: "data", operator: "GTE", value: addDays(data, -7) }] });
+}
+
+/** Keeps one record for each stock movement of the period, under the movement's own id. What was sent stays as it was sent. */
+function follow(context: Context, start: Day, end: Day): void {
+  const records = context.records(SngpcMovimentoSchema);
+  for (const product of controlledProducts(context)) {
+    const conditions = [
+      { fieldName: "createdAt", fieldType: "DATE_TIME" as const, operator: "GTE" as const, value: addDays(start, -OPEN_DAYS) },
+      { fieldName: "createdAt", fieldType: "DATE_TIME" as const, operator: "LTE" as const, value: end },
+    ];
+    for (const movement of context.records(MovimentoEstoqueSchema).list({ match: { produtoId: product.id }, conditions })) {
+      const facts = movement.estornoDeId || movement.estornadoPorId ? undefined : reported(context, movement);
+      for (const [index, { id: batchId, batchNumber: lote, quantidade }] of byBatch(movement).entries()) {
+        const id = index ? `${movement.id}-${index}` : movement.id!;
+        const known = records.find(id);
+        if (known && !facts && !known.envioId) records.remove(id);
+        if (known || !facts?.data || facts.data < start || facts.data > end) continue;
+        if (isTyped(context, { ...facts, produtoId: product.id, lote, quantidade })) continue;
+        records.create(
+          {
+            ...facts, produtoId: product.id, produtoNome: product.nome, registroMs: product.registroMs, classeTerapeutica: product.classeTerapeutica,
+            unidade: product.unidadeSngpc || 1, lote, batchId, quantidade, origem: movement.origemId,
+          },
+          id,
+        );
+      }
+    }
+  }
+}
+
+/** What a file of the period holds: everything that no other file has reported. */
+export function movementsOf(context: Context, start: Day, end: Day, envioId = ""): SngpcMovimentoJson[] {
+  follow(context, start, end);
+  const conditions = [
+    { fieldName: "data", operator: "GTE" as const, value: start },
+    { fieldName: "data", operator: "LTE" as const, value: end },
+  ];
+  const all = context.records(SngpcMovimentoSchema).list({ conditions, orderBy: [{ fieldName: "data" }] });
+  return all.filter((movement) => !movement.envioId || movement.envioId === envioId);
+}
+
+const companyOf = (context: Context) => onlyCpfCnpj(context.orgs.get(context.orgId).cpfCnpj);
+const pharmacistOf = (context: Context) => context.records(ConfigSchema).find(context.orgId)?.dfe?.farmacia ?? {};
+
+const medicine = ({ classeTerapeutica, registroMs, lote, quantidade, unidade }: SngpcMovimentoJson): XmlObject => ({
+  classeTerapeutica,
+  registroMSMedicamento: registroMs,
+  numeroLoteMedicamento: lote,
+  quantidadeMedicamento: quantidade,
+  unidadeMedidaMedicamento: unidade || 1,
+});
+
+function saleXml(context: Context, movement: SngpcMovimentoJson): XmlObject {
+  const order = movement.origem ? context.records(PedidoSchema).find(movement.origem) : undefined;
+  const { tipoReceituario = 0 } = order?.produtos?.find(({ produtoId, variationProductId }) => (variationProductId || produtoId) === movement.produtoId) ?? {};
+  const receita = prescriptionsOf(order ?? {}).find(({ tipo }) => tipo === tipoReceituario)?.receita ?? order?.farmacia?.receita ?? {};
+  const buyer = receita.compradorNome || order?.pessoa?.nome;
+  return {
+    tipoReceituarioMedicamento: receita.tipo || 1,
+    numeroNotificacaoMedicamento: receita.numero,
+    dataPrescricaoMedicamento: receita.data && dayOf(receita.data),
+    prescritorMedicamento: {
+      nomePrescritor: receita.prescritorNome,
+      numeroRegistroProfissional: receita.prescritorRegistro,
+      conselhoProfissional: receita.prescritorConselho || (receita.prescritorNome && "CRM"),
+      UFConselho: receita.prescritorUf,
+    },
+    usoMedicamento: 1,
+    compradorMedicamento: { nomeComprador: buyer, numeroDocumento: receita.compradorDocumento },
+    pacienteMedicamento: { nome: receita.pacienteNome },
+    medicamentoVenda: medicine(movement),
+    dataVendaMedicamento: movement.data,
+  };
+}
+
+const header = (context: Context, days: XmlObject): XmlObject => ({ cnpjEmissor: companyOf(context), cpfTransmissor: onlyCpfCnpj(pharmacistOf(context).rtCpf), ...days });
+const DECLARATION = '<?xml version="1.0" encoding="UTF-8"?>';
+
+export function movementsXml(context: Context, start: Day, end: Day, movements: readonly SngpcMovimentoJson[]): string {
+  const own = companyOf(context);
+  const of = (tipo: string) => movements.filter((movement) => movement.tipo === tipo);
+  const note = ({ numeroNota, data, cnpjOrigem, cnpjDestino, origem = "" }: SngpcMovimentoJson): XmlObject => {
+    const issuedAt = context.records(NfeSchema).find(origem)?.dataHoraEmissao;
+    return {
+      numeroNotaFiscal: numeroNota,
+      dataNotaFiscal: issuedAt ? dayOf(issuedAt) : data,
+      cnpjOrigem: onlyCpfCnpj(cnpjOrigem) || own,
+      cnpjDestino: onlyCpfCnpj(cnpjDestino) || own,
+    };
+  };
+  const medicamentos: XmlObject = {
+    entradaMedicamentos: of("COMPRA").map((movement) => ({
+      notaFiscalEntradaMedicamento: note(movement), medicamentoEntrada: medicine(movement), dataRecebimentoMedicamento: movement.data,
+    })),
+    saidaMedicamentoVendaAoConsumidor: of("VENDA").map((movement) => saleXml(context, movement)),
+    saidaMedicamentoTransferencia: of("TRANSFERENCIA").map((movement) => ({
+      notaFiscalTransferenciaMedicamento: note(movement), medicamentoTransferencia: medicine(movement), dataTransferenciaMedicamento: movement.data,
+    })),
+    saidaMedicamentoPerda: of("PERDA").map((movement) => ({ motivoPerdaMedicamento: movement.motivo, medicamentoPerda: medicine(movement), dataPerdaMedicamento: movement.data })),
+  };
+  const cabecalho = header(context, { dataInicio: start, dataFim: end });
+  return DECLARATION + writeXml("mensagemSNGPC", { "@xmlns": "urn:sngpc-schema", cabecalho, corpo: { medicamentos } });
+}
+
+export interface Held extends Pick<SngpcMovimentoJson, "produtoNome" | "registroMs" | "classeTerapeutica" | "unidade" | "lote"> {
+  quantidade: number;
+}
+
+/** What lay in stock at the end of a day, by batch. */
+export function heldOn(context: Context, day: Day): Held[] {
+  return controlledProducts(context).flatMap((product) => {
+    const batches = new Map<string, number>();
+    const conditions = [{ fieldName: "createdAt", fieldType: "DATE_TIME" as const, operator: "LTE" as const, value: day }];
+    for (const movement of context.records(MovimentoEstoqueSchema).iterate({ match: { produtoId: product.id }, conditions })) {
+      for (const { batchNumber = "", quantidade } of byBatch(movement)) {
+        batches.set(batchNumber, round((batches.get(batchNumber) ?? 0) + (movement.tipo === "SAIDA" ? -quantidade : quantidade), 6));
+      }
+    }
+    const { nome: produtoNome, registroMs, classeTerapeutica, unidadeSngpc } = product;
+    return [...batches].filter(([, quantidade]) => quantidade > 0).map(([lote, quantidade]) => ({ produtoNome, registroMs, classeTerapeutica, unidade: unidadeSngpc || 1, lote, quantidade }));
+  });
+}
+
+export const inventoryXml = (context: Context, day: Day, held: readonly Held[]): string =>
+  DECLARATION +
+  writeXml("mensagemSNGPCInventario", {
+    "@xmlns": "urn:sngpc-schema",
+    cabecalho: header(context, { data: day }),
+    corpo: { medicamentos: { entradaMedicamentos: held.map((item) => ({ medicamentoEntrada: medicine(item) })) } },
+  });

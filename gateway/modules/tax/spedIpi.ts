@@ -1,0 +1,48 @@
+/** The IPI book of a month, which companies that make goods keep beside that of ICMS. */
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import { fromCents, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
+import { bookValue } from "./bookValue.ts";
+import { amount, fileDay, type SpedFile } from "./spedFile.ts";
+
+/** Divisions of the manufacturing industry. */
+export const makesGoods = (cnae = ""): boolean => /^(1\d|2\d|3[0-3])/.test(cnae.replace(/\D/g, ""));
+
+/** Entries whose tax can be taken off: materials to work with, and the company's own goods that come back. */
+const givesCredit = (cfop: string): boolean => /^[123](101|111|116|120|122|124|125|126|201|203|208|401|410)$/.test(cfop);
+/** A supplier's code as its buyer sees it; other codes than these are "other entries". */
+const entered: Record<string, string> = { "51": "01", "52": "02", "53": "03", "54": "04", "55": "05", "01": "01", "02": "02", "03": "03", "04": "04", "05": "05" };
+const money = (cents: Cents) => amount(fromCents(cents));
+
+export class IpiBook {
+  private readonly rows = new Map<string, { value: Cents; base: Cents; tax: Cents }>();
+
+  /** Books an item, and answers its code. */
+  add(item: NfeProdutoJson, cfop: string): string {
+    const { cst = "", baseValor, valor } = item.impostos?.ipi ?? {};
+    const isEntry = /^[123]/.test(cfop);
+    const counts = toCents(valor as Decimal) > 0 && (!isEntry || givesCredit(cfop));
+    const code = !isEntry ? cst || "53" : counts ? "00" : (entered[cst] ?? (cst ? "49" : "03"));
+    const row = this.rows.get(`${cfop}|${code}`) ?? { value: 0, base: 0, tax: 0 };
+    row.value += bookValue(item);
+    if (counts) {
+      row.base += toCents(baseValor as Decimal);
+      row.tax += toCents(valor as Decimal);
+    }
+    this.rows.set(`${cfop}|${code}`, row);
+    return code;
+  }
+
+  /** Writes the book, and answers the tax that was not used up. */
+  write(file: SpedFile, { first, last }: { first: string; last: string }, creditBefore: number): number {
+    const sums = { debit: 0, credit: 0 };
+    file.add("E500", "0", fileDay(first), fileDay(last));
+    for (const [key, { value, base, tax }] of [...this.rows].toSorted(([a], [b]) => (a < b ? -1 : 1))) {
+      file.add("E510", ...key.split("|"), money(value), money(base), money(tax));
+      sums[/^[123]/.test(key) ? "credit" : "debit"] += tax;
+    }
+    const balance = sums.debit - sums.credit - toCents(creditBefore);
+    const [due, left] = [Math.max(0, balance), Math.max(0, -balance)];
+    file.add("E520", amount(creditBefore), money(sums.debit), money(sums.credit), "0,00", "0,00", money(left), money(due));
+    return fromCents(left);
+  }
+}

@@ -1,0 +1,102 @@
+/** How customers pay from afar: a page with the day's debt, a Pix code and a boleto, each found again by a key of chance. */
+import { randomInt } from "node:crypto";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { makeBoleto } from "../../../src/core/brazil/boleto.ts";
+import { pixCode } from "../../../src/core/brazil/pix.ts";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { publicAddress } from "../../core/pages.ts";
+import type { Store } from "../../core/store.ts";
+import { debtOn, inReais } from "./shared/debt.ts";
+import { bookPayment, keepTitle, titles } from "./shared/titles.ts";
+
+const KEYS = "gateway.CheckoutKey";
+const SIGNS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
+export const PAY_PATH = "/pagar";
+export const BANK_PATH = "/banco";
+
+/** As long as a Pix charge allows, so that both go by the same key. */
+const newKey = () => Array.from({ length: 25 }, () => SIGNS[randomInt(SIGNS.length)]).join("");
+
+const remember = ({ store, orgId }: Context, key: string, titleId: string) => store.put(KEYS, "", { id: key, data: { orgId, titleId } });
+export const keyIn = (address = ""): string => /[?&]conta=([A-Za-z0-9]{25})/.exec(address)?.[1] ?? "";
+
+/** The title with the address of its payment page. */
+export function withCheckout(context: Context, title: ContasJson): ContasJson {
+  if (title.checkoutUrl) return title;
+  const key = newKey();
+  return context.transaction(() => {
+    remember(context, key, title.id!);
+    return keepTitle(context, { ...title, checkoutUrl: publicAddress(`${PAY_PATH}?conta=${key}`) }, title);
+  });
+}
+
+export interface OpenCharge {
+  context: Context;
+  title: ContasJson;
+}
+
+/** What stands behind a key, a Pix code or the line of a boleto. A boleto of another amount or day is no longer one. */
+export function findCharge(store: Store, code: string): OpenCharge | undefined {
+  const digits = code.replace(/\D/g, "");
+  const key = /0525([A-Za-z0-9]{25})/.exec(code)?.[1] ?? (/^[A-Za-z0-9]{25}$/.test(code.trim()) ? code.trim() : "");
+  const isBoleto = !key && digits.length === 47;
+  const known = store.get(KEYS, "", isBoleto ? digits : key)?.data as { orgId: string; titleId: string } | undefined;
+  if (!known) return undefined;
+  const context = new Context(store, { orgId: known.orgId });
+  const title = titles(context).find(known.titleId);
+  if (!title || (isBoleto && title.boletoLinhaDigitavel?.replace(/\D/g, "") !== digits)) return undefined;
+  return { context, title };
+}
+
+/** Banks here take reais. */
+const toPay = (title: ContasJson, day = today()) => toCents(inReais(title, fromCents(debtOn(title, day).total)));
+
+export function pixOf(context: Context, title: ContasJson): string {
+  const org = context.orgs.find(context.orgId);
+  const method = context.records(PaymentMethodSchema).list({ match: { tipoPagamento: "PIX" } }).find(({ integration }) => integration?.gatewayPix?.chavePix);
+  const key = method?.integration?.gatewayPix?.chavePix || (org?.cpfCnpj ?? "").replace(/\D/g, "");
+  return pixCode({ key, merchant: org?.orgCodinome || org?.name || "", city: org?.endCidade || "BELO HORIZONTE", amount: toPay(title), txid: keyIn(title.checkoutUrl) });
+}
+
+/** The customer has paid at his bank: the day's whole debt. Paying twice is refused, as the title is settled. */
+export function payAtBank({ context, title }: OpenCharge, way: "BOLETO" | "PIX"): ContasJson {
+  const days = title.diasPagamentoAposVencimento ?? 0;
+  const last = title.vencimento && days > 0 ? addDays(dayOf(title.vencimento), days) : undefined;
+  if (last && today() > last) throw invalid("O prazo para pagar esta cobrança terminou. Fale com a empresa.");
+  const method =
+    (way === "BOLETO" && title.boletoFormaPagamentoId && context.records(PaymentMethodSchema).find(title.boletoFormaPagamentoId)) ||
+    context.records(PaymentMethodSchema).first({ match: { tipoPagamento: way } });
+  const { title: paid } = bookPayment(context, title.id!, { situacao: "EFETIVADO", formaPagamentoId: method?.id, tipoPagamento: way, formaPagamentoNome: way === "PIX" ? "Pix" : "Boleto" });
+  return paid;
+}
+
+// --- Boletos
+
+const BANK = "001";
+
+/** The line and what the bank is told, for a title and the method that issues it. */
+export function boletoOf(title: ContasJson, agreement = "", wallet = "") {
+  const digits = (text: string, length: number) => text.replace(/\D/g, "").slice(-length).padStart(length, "0");
+  const free = `${digits(agreement, 7)}${digits(String(title.numero), 16)}${digits(wallet || "17", 2)}`;
+  // An overdue title gets a boleto for today, with what is owed today.
+  const due = dayOf(title.vencimento!);
+  const day = due < today() ? today() : due;
+  return { ...makeBoleto(BANK, day, toPay(title, day), free), day };
+}
+
+export function keepBoleto(context: Context, title: ContasJson, boleto: { line: string; day: string }, terms: ContasJson): ContasJson {
+  return context.transaction(() => {
+    const ready = withCheckout(context, title);
+    remember(context, boleto.line.replace(/\D/g, ""), title.id!);
+    return keepTitle(
+      context,
+      { ...ready, ...terms, boletoLinhaDigitavel: boleto.line, boletoVencimento: startOf(boleto.day), boletoUrl: `${ready.checkoutUrl}#boleto` },
+      ready,
+    );
+  });
+}

@@ -1,0 +1,24 @@
+/** A receipt as it is printed: who paid whom, in figures and words. */
+import type { ReciboJson } from "#schema/recibo/recibo_pb.js";
+import { formatDocument } from "../../../src/core/format/text.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { toCents } from "../../../src/core/money/money.ts";
+import { amountInWords } from "../../../src/core/money/words.ts";
+import type { Context } from "../../core/context.ts";
+import { reportOrg } from "../reports/shared/sources.ts";
+
+export function receiptData(context: Context, recibo: ReciboJson): ReciboJson & Record<string, unknown> {
+  const org = reportOrg(context);
+  const { pessoaNome = "", pessoaCpfCnpj = "", valor, tipo } = recibo;
+  const person = pessoaCpfCnpj ? `${pessoaNome}, CPF/CNPJ ${formatDocument(pessoaCpfCnpj)}` : pessoaNome;
+  const words = `${formataDinheiro(valor)} (${amountInWords(toCents(valor))})`;
+  const isPaid = tipo === "p";
+  return {
+    ...recibo,
+    // Who gets the money signs for it.
+    recebidoPor: recibo.recebidoPor || (isPaid ? pessoaNome : org.name),
+    texto: isPaid ? `Recebi de ${org.name} a importância de ${words}.` : `Recebemos de ${person || "—"} a importância de ${words}.`,
+    assinante: isPaid ? pessoaNome : org.name,
+    assinanteCpfCnpj: isPaid ? pessoaCpfCnpj : org.cpfCnpj,
+  };
+}

@@ -1,0 +1,39 @@
+/** Payables and receivables share their paths: the kind of each title says which right a call needs. */
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { isTitleKind, titleKinds, type TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
+import type { Context } from "../../core/context.ts";
+import { forbidden, invalid } from "../../core/errors.ts";
+import { titles } from "./shared/titles.ts";
+
+export type TitleAction =
+  | "consulta" | "cria" | "altera" | "exclui" | "baixa" | "cancelamento" | "importacao" | "exportacao" | "ai.le_documento";
+
+export const demandTitleRight = (context: Context, tipo: string | undefined, action: TitleAction): void =>
+  context.demand(`${titleKinds[kindOf(tipo)].permission}.${action}`);
+
+export function kindOf(tipo: string | undefined): TitleKind {
+  if (!isTitleKind(tipo)) throw invalid("A chamada não diz se a conta é a pagar ou a receber.", "tipo");
+  return tipo;
+}
+
+/** The kinds that the user may see, of one that was asked for or of both. */
+export function visibleKinds(context: Context, wanted = ""): TitleKind[] {
+  const kinds = (wanted ? [kindOf(wanted)] : (["pag", "rec"] as const)).filter((kind) => context.can(`${titleKinds[kind].permission}.consulta`));
+  if (!kinds.length) throw forbidden(undefined, `${titleKinds[wanted === "pag" ? "pag" : "rec"].permission}.consulta`);
+  return kinds;
+}
+
+/** The stored title, for a user who may do this with its kind. */
+export function readTitle(context: Context, id: string, action: TitleAction): ContasJson {
+  if (!id) throw invalid("A chamada não diz qual é a conta.", "id");
+  const title = titles(context).get(id);
+  demandTitleRight(context, title.tipo, action);
+  return title;
+}
+
+/** All of them, in this order, each once. */
+export function readTitles(context: Context, ids: readonly string[], action: TitleAction): ContasJson[] {
+  const wanted = [...new Set(ids)].filter(Boolean);
+  if (!wanted.length) throw invalid("Selecione ao menos uma conta.", "ids");
+  return wanted.map((id) => readTitle(context, id, action));
+}

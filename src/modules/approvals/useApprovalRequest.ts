@@ -1,0 +1,77 @@
+import { computed, onScopeDispose, ref, shallowRef, watch } from "vue";
+import type { ApprovalJson } from "#schema/approval/approval_pb.js";
+import { subscribeRealtime } from "@/core/realtime";
+import { useAppStore } from "@/core/stores/app";
+import { getErrorMessage } from "@/core/services/errors";
+import { ApprovalService } from "./shared/ApprovalService";
+import { situationOf } from "./requests";
+import { useSharedNow } from "./sharedNow";
+import { useApprovalStore } from "./shared/store";
+
+/** The hub tells of a decision at once; where it cannot be reached, the page asks for itself. */
+const POLL_MS = 5000;
+
+/** The request behind the open dialog: who may decide, sending it, and waiting for what is decided. */
+export function useApprovalRequest() {
+  const store = useApprovalStore();
+  const service = new ApprovalService(store.orgId);
+  const now = useSharedNow();
+  const approvers = ref<string[]>();
+  const request = shallowRef<ApprovalJson>();
+  const error = ref("");
+  const isSending = ref(false);
+  const situation = computed(() => request.value && situationOf(request.value, now.value));
+
+  service.quemLibera(store.type).then(
+    (names) => (approvers.value = names),
+    (failure) => (error.value = getErrorMessage(failure)),
+  );
+
+  async function check() {
+    if (!store.aguardandoDecisao) return;
+    try {
+      request.value = await service.buscar(store.solicitacaoId);
+    } catch (failure) {
+      // The next look may succeed; the user sees meanwhile that there is no decision.
+      console.warn("Liberação não consultada:", failure);
+    }
+  }
+
+  async function send() {
+    error.value = "";
+    isSending.value = true;
+    const { texto: text, type, recordId, recordLabel, scope } = store;
+    try {
+      request.value = await service.solicitar({ type, text, recordId, recordLabel, scope: scope ?? undefined });
+      store.solicitacaoId = request.value.id!;
+      store.aguardandoDecisao = true;
+    } catch (failure) {
+      error.value = getErrorMessage(failure);
+    } finally {
+      isSending.value = false;
+    }
+  }
+
+  watch(situation, (next) => {
+    if (next !== "pending") store.aguardandoDecisao = false;
+    if (next === "granted") store.responder(true);
+  });
+  // Nobody waits for an answer in a session that has ended.
+  watch(
+    () => useAppStore().isAuthenticated,
+    (isSignedIn) => isSignedIn || store.responder(false),
+  );
+
+  const unsubscribe = subscribeRealtime("approvals", {
+    ...(store.orgId && { params: { org: store.orgId } }),
+    onMessage: check,
+    onReconnect: check,
+  });
+  const timer = setInterval(check, POLL_MS);
+  onScopeDispose(() => {
+    unsubscribe();
+    clearInterval(timer);
+  });
+
+  return { approvers, request, error, isSending, situation, now, send };
+}

@@ -1,0 +1,97 @@
+import { RdoService as calls } from "#schema/rdo/rdo_calls.js";
+import type { DashboardRequestJson, DashboardResponseJson, HorasSugeridasJson, LancamentoJson, RdoEquipeJson, RdoJson } from "#schema/rdo/rdo_pb.js";
+import { gridColumns } from "@/core/fields/columns";
+import { BaseCrudService } from "@/core/services/BaseCrudService";
+import type { AnyRecord, ListParams, UpdateParams } from "@/core/services/BaseService";
+import { hasErrorCode } from "@/core/services/errors";
+import type { OnceKey } from "@/core/services/once";
+import { rdoFields } from "./shared/rdoFields";
+
+/** Daily work reports of service orders. */
+export class RdoService extends BaseCrudService<RdoJson> {
+  /** New reports belong to this order. */
+  pedidoId = "";
+
+  constructor() {
+    super({
+      calls,
+      entityKey: "rdo",
+      filterModule: "rdo",
+      fields: rdoFields,
+      findGridColumns: gridColumns(rdoFields, {
+        codigo: { width: 100, openRecordLink: true },
+        dataExecucao: { width: 100 },
+        "pessoa.nome": { width: "*", minWidth: 180 },
+        servicoRealizado: { width: "*", minWidth: 200 },
+        situacaoServico: { width: 130 },
+        equipe: { width: 90, alignment: "right" },
+        status: { width: 110 },
+      }),
+      findFilters: [{ name: "main", label: "Buscar código, ordem ou serviço realizado", type: "textbox" }],
+    });
+    this.setRecord();
+  }
+
+  override getModel(): RdoJson {
+    const today = new Date();
+    today.setHours(12, 0, 0, 0);
+    return {
+      codigo: "", pedidoId: this.pedidoId, dataExecucao: today.toISOString(), situacaoServico: "SITUACAO_SERVICO_EM_ANDAMENTO",
+      servicoRealizado: "", impedimentos: "", equipe: [],
+    };
+  }
+
+  override buildListRequest({ pedidoId, ...params }: ListParams): AnyRecord {
+    return { ...super.buildListRequest(params), ...(pedidoId ? { pedidoId } : {}) };
+  }
+
+  /** How far the report is by now. What is being typed into it stays, and with it the moment since when. */
+  takeStatus({ status, lancamentoId, finalizadoEm }: RdoJson): void {
+    Object.assign(this.record, { status, lancamentoId, finalizadoEm });
+  }
+
+  /** A colleague has finished the report meanwhile: the screen shows it, and offers to reopen it. */
+  override async crudUpdate(params?: UpdateParams) {
+    try {
+      return await super.crudUpdate(params);
+    } catch (failure) {
+      const now = hasErrorCode(failure, "RELATORIO_TRAVADO") && (await this.crudGet(this.record.id!).catch(() => undefined));
+      if (now && now.id === this.record.id) this.takeStatus(now);
+      throw failure;
+    }
+  }
+
+  /** The reports of a service order, the oldest first. */
+  async listarPorOs(pedidoId: string): Promise<RdoJson[]> {
+    return (await this.call(calls.list, { pedidoId })).rdoList ?? [];
+  }
+
+  async sugerirHoras(equipe: RdoEquipeJson[]): Promise<HorasSugeridasJson[]> {
+    return (await this.call(calls.sugereHoras, { equipe })).itens ?? [];
+  }
+
+  async finaliza(id: string): Promise<RdoJson> {
+    return (await this.call(calls.finaliza, { id })).rdo ?? {};
+  }
+
+  async reabre(id: string): Promise<RdoJson> {
+    return (await this.call(calls.reabre, { id })).rdo ?? {};
+  }
+
+  /** Puts the hours that are free into the order as service items; with the flag, those of drafts too. */
+  async lancarHoras(pedidoId: string, incluiRascunhos: boolean, once?: OnceKey): Promise<LancamentoJson> {
+    return (await this.call(calls.lancaHoras, { pedidoId, incluiRascunhos }, { once })).lancamento ?? {};
+  }
+
+  async desfazerLancamento(lancamentoId: string): Promise<void> {
+    await this.call(calls.desfazLancamento, { id: lancamentoId });
+  }
+
+  async listarLancamentos(pedidoId: string): Promise<LancamentoJson[]> {
+    return (await this.call(calls.listLancamentos, { pedidoId })).lancamentos ?? [];
+  }
+
+  dashboard(request: DashboardRequestJson): Promise<DashboardResponseJson> {
+    return this.call(calls.dashboard, request);
+  }
+}
