@@ -8,6 +8,7 @@ import { isWithinSchedule } from "../../src/core/session/accessSchedule.ts";
 import { holds } from "../../src/core/session/permissionConditions.ts";
 import { deviceState } from "./access/devices.ts";
 import { forbidden, Refusal, sessionEnded } from "./errors.ts";
+import { isClosedPath } from "./guards.ts";
 import { Records } from "./records.ts";
 import { registerByRecord, type Access } from "./schema.ts";
 import type { OpenSession } from "./access/session.ts";
@@ -56,7 +57,7 @@ export class Context {
     const shared = registerByRecord.get(desc.typeName)?.shared;
     const { user } = this.caller;
     const author = user ? { id: user.id!, name: user.name! } : system;
-    return new Records(this.store, desc, shared ? "" : (orgId ?? this.orgId), author);
+    return new Records(this.store, desc, shared ? "" : (orgId ?? this.orgId), author, (path) => isClosedPath(this, desc, path));
   }
 
   /** All users and all companies of the installation; rules say who sees which. */

@@ -39,11 +39,13 @@ export interface Path {
   isPlain: boolean;
 }
 
+export const unknownField = ({ fieldName: name = "", label }: Pick<FilterConditionJson, "fieldName" | "label">) =>
+  invalid(`Não é possível filtrar nem ordenar por "${label || name}": este cadastro não tem o campo "${name}".`, name);
+
 /** "situacao", "pessoa.id", "tags[*].value"; names as in JSON or as in the schema. */
 export function findPath(desc: DescMessage, condition: Pick<FilterConditionJson, "fieldName" | "fieldType" | "label">): Path {
   const name = condition.fieldName ?? "";
-  const unknown = () =>
-    invalid(`Não é possível filtrar nem ordenar por "${condition.label || name}": este cadastro não tem o campo "${name}".`, name);
+  const unknown = () => unknownField(condition);
   const steps: { name: string; many: boolean }[] = [];
   let first: DescField | undefined;
   let isPlain = true;
@@ -214,6 +216,18 @@ export function matchTest({ read, field }: Path, wanted: Value): Test {
   return (record) => read(record).some((value) => keys.has(key(value)));
 }
 
+const MAX_CONDITIONS = 200;
+export const MAX_VALUES = 200;
+
+/** SQLite takes no expression of any length. */
+export function checkSize({ conditions = [], orConditions = [] }: FilterJson): void {
+  const count = conditions.length + orConditions.length;
+  if (count > MAX_CONDITIONS) throw invalid(`Um filtro aceita até ${MAX_CONDITIONS} condições, e este tem ${count}.`, "filter.conditions");
+}
+
+export const tooManyValues = ({ label, fieldName }: FilterConditionJson) =>
+  invalid(`O filtro "${label || fieldName}" aceita até ${MAX_VALUES} valores.`, fieldName);
+
 /** Alternatives stand in groups; "AND_GROUP" opens the next one. */
 export function groupsOf(conditions: readonly FilterConditionJson[]): FilterConditionJson[][] {
   const groups: FilterConditionJson[][] = [];
@@ -270,8 +284,15 @@ const unpunctuated = (text: string) => fold(text).replace(/[^a-z\d]/g, "");
 const isPunctuated = (text: string) =>
   (/^[\d\s./()+-]+$/.test(text) && /\d/.test(text) && /\D/.test(text)) || /^\w{2}\.\w{3}\.\w{3}\/\w{4}-\d{2}$/.test(text);
 
+const MAX_WORDS = 50;
+
 /** All words of the main text must be there, in any order. */
-export const searchWords = (main: string): string[] => (isPunctuated(main) ? [unpunctuated(main)] : fold(main).split(/\s+/).filter(Boolean));
+export function searchWords(main: string): string[] {
+  if (isPunctuated(main)) return [unpunctuated(main)];
+  const words = [...new Set(fold(main).split(/\s+/).filter(Boolean))];
+  if (words.length > MAX_WORDS) throw invalid(`A busca aceita até ${MAX_WORDS} palavras, e esta tem ${words.length}.`, "filter.main");
+  return words;
+}
 
 /** By what the values of a field are sorted and matched. A member that is missing has its default. */
 export function keyOf(field: DescField): (value: Value) => string | number {
@@ -313,6 +334,7 @@ function sort(desc: DescMessage, records: readonly JsonObject[], orderBy: readon
 
 /** The records that pass the filter, whatever their order and page. */
 export function applyConditions(desc: DescMessage, records: readonly JsonObject[], filter: Query): readonly JsonObject[] {
+  checkSize(filter);
   const testOf = (condition: FilterConditionJson) => conditionTest(findPath(desc, condition), condition);
   const tests: Test[] = [
     ...Object.entries(filter.match ?? {}).map(([fieldName, wanted]) => matchTest(findPath(desc, { fieldName }), wanted as Value)),

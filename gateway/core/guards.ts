@@ -1,16 +1,37 @@
 /** Registers that hold records of several rights, such as quotes and sales: the generic calls ask which the user may reach. */
-import type { DescMessage } from "@bufbuild/protobuf";
+import type { DescField, DescMessage } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { Context } from "./context.ts";
+import { Refusal } from "./errors.ts";
 import type { JsonObject } from "./protoJson.ts";
+import type { Register } from "./schema.ts";
 
-export type GuardedRight = "consulta" | "exclui";
+export type GuardedRight = "consulta" | "altera" | "exclui";
 /** What all records that the user may reach have in common, or one of several things; it refuses users who may reach none. */
 type Reach = Required<Pick<FilterJson, "conditions" | "orConditions">>;
 type Guard = (context: Context, right: GuardedRight) => FilterConditionJson[] | Partial<Reach>;
 
 const guards = new Map<string, Guard>();
 export const guardRecords = (record: DescMessage, guard: Guard): void => void guards.set(record.typeName, guard);
+/** For records that belong to nobody in particular, in a register that asks for no permission. */
+export const openRecords = (record: DescMessage): void => guardRecords(record, () => []);
+
+/**
+ * Whether the user may reach records of the register at all. Where no permission is named and nobody has said whose the
+ * records are, the answer is no.
+ */
+export function mayReach(context: Context, { record, permission }: Register, right: GuardedRight): boolean {
+  if (permission) return context.can(`${permission}.${right}`);
+  const guard = guards.get(record.typeName);
+  try {
+    return Boolean(guard?.(context, right));
+  } catch (error) {
+    if (error instanceof Refusal) return false;
+    throw error;
+  }
+}
+
+export const isGuarded = (record: DescMessage): boolean => guards.has(record.typeName);
 
 export function reachable(context: Context, record: DescMessage, right: GuardedRight): Reach {
   const reach = guards.get(record.typeName)?.(context, right) ?? [];
@@ -27,9 +48,31 @@ const closed = new Map<string, Closed[]>();
 export const closeMember = (record: DescMessage, member: string, permission: string): void =>
   void closed.set(record.typeName, [...(closed.get(record.typeName) ?? []), { member, permission }]);
 
+const isClosed = (context: Context, typeName: string, name: string): boolean =>
+  closed.get(typeName)?.some(({ member, permission }) => member === name && !context.can(permission)) ?? false;
+
+/**
+ * Whether a path such as "otica.receita.medicoNome" leads through a member that is closed to the user: by filters, orders
+ * and counts he would learn its values one by one.
+ */
+export function isClosedPath(context: Context, desc: DescMessage, path: string): boolean {
+  if (!closed.size || !context.caller.user) return false;
+  let message: DescMessage | undefined = desc;
+  const words = path.split(".").map((part) => part.replace(/\[\*\]$/, ""));
+  for (let place = 0; place < words.length; place++) {
+    const field: DescField | undefined = message?.fields.find(({ jsonName, name }) => jsonName === words[place] || name === words[place]);
+    if (!field) return false;
+    if (isClosed(context, message!.typeName, field.jsonName)) return true;
+    message = field.message;
+    // What follows is a key of the map.
+    if (field.fieldKind === "map") place++;
+  }
+  return false;
+}
+
 /** The record without the members that are closed to the user. */
 export function openTo(context: Context, { typeName }: DescMessage, data: JsonObject): JsonObject {
-  const hidden = closed.get(typeName)?.filter(({ member, permission }) => member in data && !context.can(permission)) ?? [];
+  const hidden = closed.get(typeName)?.filter(({ member }) => member in data && isClosed(context, typeName, member)) ?? [];
   if (!hidden.length) return data;
   const copy = { ...data };
   for (const { member } of hidden) delete copy[member];

@@ -3,7 +3,7 @@ import type { JsonValue } from "@bufbuild/protobuf";
 import { AuditService, type ChangeJson } from "#schema/audit/audit_pb.js";
 import type { Context } from "./context.ts";
 import { forbidden, invalid, notFound } from "./errors.ts";
-import { openTo, reachable } from "./guards.ts";
+import { isGuarded, openTo, reachable } from "./guards.ts";
 import { withoutSecrets, type JsonObject } from "./protoJson.ts";
 import { accessOf } from "./registers.ts";
 import { rule } from "./rules.ts";
@@ -15,7 +15,16 @@ function open(module: string | undefined, action: Action, context: Context): Reg
   const [service] = [...registers].find(([, entry]) => entry === register)!;
   const method = service.methods.find((candidate) => actionOf(candidate, register.record) === action);
   if (!method) throw forbidden();
-  context.admit(accessOf(method));
+  const access = accessOf(method);
+  context.admit(access);
+  // Whose the records are may stand in rules that these calls don't pass. Where no guard says it here too, they are for
+  // those alone who may change any of them.
+  if (!access.permission && !access.makerOnly && !register.permission && !isGuarded(register.record)) {
+    const changing = service.methods.filter((candidate) => ["update", "delete"].includes(actionOf(candidate, register.record) ?? ""));
+    const permission = changing.map((candidate) => accessOf(candidate).permission).find(Boolean);
+    if (!permission) throw forbidden();
+    context.demand(permission);
+  }
   return register;
 }
 

@@ -3,7 +3,7 @@ import type { DescField, DescMessage } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { columnOf, hasTexts, lineOf, listIndex, quote, searchColumn, textsColumn, type Column } from "./columns.ts";
 import {
-  conditionTest, findPath, fold, groupsOf, keyOf, matchTest, ordersOf, readOperands, searchWords, textOperand, type Path, type Query, type Test,
+  checkSize, conditionTest, findPath, fold, groupsOf, keyOf, matchTest, ordersOf, readOperands, searchWords, textOperand, tooManyValues, MAX_VALUES, type Path, type Query, type Test,
 } from "./filter.ts";
 import type { Json } from "./protoJson.ts";
 import type { Span } from "./zone.ts";
@@ -42,7 +42,7 @@ class Compiler {
     const path = findPath(this.desc, condition);
     const column = columnOf(path);
     const bound = this.values.length;
-    const sql = column ? this.native(column, condition, path.field) : this.among(path, condition);
+    const sql = column ? this.native(column, condition, path.field) : this.amongTexts(path, condition);
     if (!sql) this.values.length = bound;
     return sql && condition.not ? `(${sql}) IS NOT TRUE` : sql;
   }
@@ -90,9 +90,13 @@ class Compiler {
     // Numbers and days that are kept as text have an order of their own.
     if (operands.some((operand) => operand.type !== type)) return undefined;
     const sign = signs[operator];
-    if (sign === "=" && operands.length > 1 && operands.every((operand) => operand.type !== "time" && operand.value !== "")) {
-      return `${sql} IN (${operands.map((operand) => this.bind((operand as { value: string | number }).value)).join(", ")})`;
+    if (sign === "=" && operands.length > 1 && type !== "time") {
+      const values = operands.map((operand) => (operand as { value: string | number }).value);
+      const filled = values.filter((value) => value !== "");
+      const list = this.among(sql, filled);
+      return filled.length === values.length ? list : `(${list} OR ${sql} IS NULL)`;
     }
+    if (operands.length > MAX_VALUES) throw tooManyValues(condition);
     const terms = operands.map((operand) => {
       if (operand.type === "time") return this.during(sql, operator, operand.span);
       if (operand.value !== "") return sign ? `${sql} ${sign} ${this.bind(operand.value)}` : undefined;
@@ -112,12 +116,19 @@ class Compiler {
     return operator === "LTE" ? `${sql} <= ${at(end)}` : `${sql} BETWEEN ${at(start)} AND ${at(end)}`;
   }
 
+  /** One of the values; thousands of them go as one. */
+  private among(sql: string, values: SqlValue[]): string {
+    if (values.length > MAX_VALUES) return `${sql} IN (SELECT value FROM json_each(${this.bind(JSON.stringify(values))}))`;
+    return `${sql} IN (${values.map((value) => this.bind(value)).join(", ")})`;
+  }
+
   /** Texts in lists, where an index holds them. */
-  private among(path: Path, condition: FilterConditionJson): string | undefined {
+  private amongTexts(path: Path, condition: FilterConditionJson): string | undefined {
     const { operator = "EQUALS" } = condition;
     if (!["CONTAINS", "EQUALS", "IN"].includes(operator) || !hasTexts(this.desc, path)) return undefined;
     const operands = readOperands(condition, path.field) ?? [{ type: "text", value: textOperand(condition) } as const];
     if (!operands.every((operand) => operand.type === "text" && operand.value)) return undefined;
+    if (operands.length > MAX_VALUES) throw tooManyValues(condition);
     const terms = operands.map(({ value }: { value?: string | number }) => {
       const line = lineOf(String(value));
       return `instr(${textsColumn(this.desc, path)}, ${this.bind(operator === "CONTAINS" ? line : `\n${line}\n`)}) > 0`;
@@ -148,7 +159,7 @@ class Compiler {
     const keys = [wanted].flat().map(keyOf(path.field));
     const values = keys.filter((key) => key !== "" && key !== -Infinity);
     // Records under one value can come in the order of an index, those under several cannot.
-    const list = values.length === 1 ? `${column.sql} = ${this.bind(values[0]!)}` : `${column.sql} IN (${values.map((value) => this.bind(value)).join(", ")})`;
+    const list = values.length === 1 ? `${column.sql} = ${this.bind(values[0]!)}` : this.among(column.sql, values);
     return values.length === keys.length ? list : `(${list} OR ${column.sql} IS NULL)`;
   }
 
@@ -184,6 +195,7 @@ export type StoredQuery = Query & {
 
 export function compile(desc: DescMessage, org: string, query: StoredQuery): Compiled {
   const kind = desc.typeName;
+  checkSize(query);
   const compiler = new Compiler(desc);
   const scope = `org = ${compiler.bind(org)} AND live IS ${query.hidden ? "NULL" : "1"}`;
   const terms = [

@@ -4,7 +4,7 @@ import { randomBytes } from "node:crypto";
 import { own, read_only } from "#schema/api/options_pb.js";
 import type { FilterFieldJson } from "#schema/filter/filter_pb.js";
 import { invalid, notFound } from "./errors.ts";
-import { findPath, type Match, type Query } from "./filter.ts";
+import { findPath, unknownField, type Match, type Query } from "./filter.ts";
 import { checkLimits } from "./limits.ts";
 import { keepSecrets, readMessage, type JsonObject } from "./protoJson.ts";
 import { optionOf } from "./options.ts";
@@ -26,12 +26,23 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
   private readonly desc: Desc;
   private readonly org: string;
   private readonly author: Author;
+  private readonly isClosed: (path: string) => boolean;
 
-  constructor(store: Store, desc: Desc, org: string, author: Author) {
+  /** What is closed to the user is an unknown field to whatever he asks. */
+  constructor(store: Store, desc: Desc, org: string, author: Author, isClosed: (path: string) => boolean = () => false) {
     this.store = store;
     this.desc = desc;
     this.org = org;
     this.author = author;
+    this.isClosed = isClosed;
+  }
+
+  /** The query, if all that it and `fields` name is open. */
+  private open(query: Query<T>, ...fields: string[]): Query {
+    const { match = {}, conditions = [], orConditions = [], orderBy = [] } = query as Query;
+    const named = [...conditions, ...orConditions, ...orderBy, ...[...Object.keys(match), ...fields].map((fieldName) => ({ fieldName }))];
+    for (const field of named) if (this.isClosed(field.fieldName ?? "")) throw unknownField(field);
+    return query as Query;
   }
 
   private get kind(): string {
@@ -44,7 +55,7 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
 
   /** One after the other, for work on more records than memory should hold. The work may change them. */
   iterate(query: Query<T> = {}): Generator<T> {
-    return this.store.select(this.desc, this.org, query as Query) as Generator<T>;
+    return this.store.select(this.desc, this.org, this.open(query)) as Generator<T>;
   }
 
   /** The first in the query's order. */
@@ -53,7 +64,7 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
   }
 
   count(query: Query<T> = {}): number {
-    return this.store.countMatches(this.desc, this.org, query as Query);
+    return this.store.countMatches(this.desc, this.org, this.open(query));
   }
 
   exists(query: Query<T> = {}): boolean {
@@ -62,7 +73,7 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
 
   /** The sum of a number over all matches. */
   sum(field: FieldOf<T>, query: Query<T> = {}): number {
-    return this.store.sum(this.desc, this.org, field, query as Query);
+    return this.store.sum(this.desc, this.org, field, this.open(query, field));
   }
 
   /**
@@ -75,12 +86,12 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
 
   /** As `sumBy`, by the values of several texts, and with how many records stand behind each sum. */
   groupBy(field: FieldOf<T>, groups: readonly FieldOf<T>[], query: Query<T> = {}): Group[] {
-    return this.store.groupBy(this.desc, this.org, field, groups, query as Query);
+    return this.store.groupBy(this.desc, this.org, field, groups, this.open(query, field, ...groups));
   }
 
   /** How many matches carry each value of a field, the most frequent first. */
   countValues(field: Pick<FilterFieldJson, "fieldName" | "fieldType" | "label">, query: Query<T> = {}): Map<string, number> {
-    return this.store.countValues(this.desc, this.org, findPath(this.desc, field), query as Query);
+    return this.store.countValues(this.desc, this.org, findPath(this.desc, field), this.open(query, field.fieldName ?? ""));
   }
 
   /**
@@ -135,7 +146,7 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
 
   /** The deleted records, the last one first. */
   hidden(query: Query<T> = {}): Entry<T>[] {
-    return [...this.store.entries(this.desc, this.org, { ...(query as Query), hidden: true })] as Entry<T>[];
+    return [...this.store.entries(this.desc, this.org, { ...this.open(query), hidden: true })] as Entry<T>[];
   }
 
   restore(id: string): T {

@@ -1,10 +1,13 @@
 /** The company's files: who sees which, and how their contents are reached. */
 import { FileManagerService, FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { Context } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
+import { guardRecords, mayReach } from "../../core/guards.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { path, rule } from "../../core/rules.ts";
+import { registers } from "../../core/schema.ts";
 import { MAX_FILE, MAX_TOTAL, readContent, removeFile, signedAddress, storeFile, usedBytes } from "./shared/contents.ts";
 import { demandOpenFiles, mayUse } from "./shared/ownerFiles.ts";
 
@@ -13,6 +16,17 @@ function mayTouch(context: Context, file: FileJson, action: "consulta" | "exclui
   if (file.ownerResource) return mayUse(context, file.ownerResource, action === "consulta" ? "consulta" : "altera");
   return file.fields?.userId === context.user.id || context.can(`sistema.arquivo.${action}`);
 }
+
+/** The same for the bin and the history. */
+guardRecords(FileSchema, (context, right) => {
+  const action = right === "consulta" ? "consulta" : "altera";
+  const names = [...registers.values()].filter((register) => register.record !== FileSchema && mayReach(context, register, action)).flatMap((register) => register.names);
+  const ofOpenRecord: FilterConditionJson = { fieldName: "ownerResource", operator: "IN", value: names.join(",") };
+  const ofNoRecord: FilterConditionJson = { fieldName: "ownerResource", operator: "NULL" };
+  const own: FilterConditionJson = { fieldName: "fields.userId", value: context.user.id };
+  const isForAll = context.can(`sistema.arquivo.${right === "consulta" ? "consulta" : "exclui"}`);
+  return { orConditions: [ofOpenRecord, ofNoRecord, ...(isForAll ? [] : [{ ...ofOpenRecord, filterOperator: "AND_GROUP" as const }, own])] };
+});
 
 /** Whoever knows a file's id from a record can load its content; only restricted ones ask for more. */
 const isKnown = (context: Context, file: FileJson) => !file.restricted || mayTouch(context, file, "consulta");

@@ -8,6 +8,7 @@ import { fromCents, round, share, toCents } from "../../../src/core/money/money.
 import { earned, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { applyConditions } from "../../core/filter.ts";
+import { openTo } from "../../core/guards.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import { takenBack } from "../policies/shared/returns.ts";
@@ -26,6 +27,9 @@ function* sales(context: Context, { conditions = [], ...filter }: FilterJson) {
   const standing = isNamed("situacao") ? {} : { match: { situacao: ["PENDENTE", "FECHADO"] } };
   yield* orders(context).iterate({ orderBy: [{ fieldName: "createdAt" }], ...filter, conditions: [{ fieldName: "tipo", operator: "IN", value: types.join(",") }, ...conditions], ...standing });
 }
+
+/** A report's data leave as one text, in which nothing is left out any more. */
+const shownIn = (context: Context, order: PedidoJson): PedidoJson => openTo(context, PedidoSchema, listed(order) as JsonObject) as PedidoJson;
 
 const dates = ["createdAt", "dataHoraFechamento"];
 
@@ -48,7 +52,7 @@ function returned(context: Context, filter: FilterJson, rowsOf = (row: PedidoJso
 
 defineSource("vendas", {
   permission: "vendas.pedido.consulta",
-  run: (context, filter) => [...sales(context, filter), ...returned(context, filter)].map((order) => listed(order)),
+  run: (context, filter) => [...sales(context, filter), ...returned(context, filter)].map((order) => shownIn(context, order)),
 });
 
 /** A sale as each of those who earn with it has it: his goods and his work, and the seller all the rest. */
@@ -89,7 +93,7 @@ defineSource("vendasVendedores", {
   run(context, { conditions = [], ...filter }) {
     const { seller = [], sale = [] } = Object.groupBy(conditions, ({ fieldName = "" }) => (fieldName.startsWith("vendedor.") ? "seller" : "sale"));
     const rows = [...[...sales(context, { ...filter, conditions: sale })].flatMap(shared), ...returned(context, { ...filter, conditions: sale }, sharedBack)];
-    return (applyConditions(PedidoSchema, rows as JsonObject[], { conditions: seller }) as PedidoJson[]).map((order) => listed(order));
+    return (applyConditions(PedidoSchema, rows as JsonObject[], { conditions: seller }) as PedidoJson[]).map((order) => shownIn(context, order));
   },
 });
 

@@ -7,12 +7,15 @@ import { lastDue, nextSend, type Schedule } from "../../../src/modules/reports/s
 import { beside } from "../../core/beside.ts";
 import { Context } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
+import { guardRecords } from "../../core/guards.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { headOf, mailReport, makeReportFile } from "./shared/files.ts";
 import { filterInWords, readSource } from "./shared/sources.ts";
 import { findReport } from "./shared/store.ts";
+
+guardRecords(ReportSubscriptionSchema, ({ user }) => [{ fieldName: "userId", value: user.id }]);
 
 const scheduleOf = ({ periodicidade, hora, diaDaSemana, diaDoMes }: ReportSubscriptionJson): Schedule => ({ periodicidade, hora, diaDaSemana, diaDoMes });
 

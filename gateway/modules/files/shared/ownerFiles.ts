@@ -2,6 +2,7 @@
 import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { notFound } from "../../../core/errors.ts";
+import { mayReach } from "../../../core/guards.ts";
 import { findRegister } from "../../../core/schema.ts";
 import { copyFile, removeFile, storeFile } from "./contents.ts";
 
@@ -15,8 +16,8 @@ export interface Owner {
 
 /** Whether the user may look at the record's register, or change it. */
 export function mayUse(context: Context, resource: string, action: "consulta" | "altera"): boolean {
-  const permission = findRegister(resource)?.permission;
-  return !permission || context.can(`${permission}.${action}`);
+  const register = findRegister(resource);
+  return register !== undefined && mayReach(context, register, action);
 }
 
 type Lock = (context: Context, ownerId: string) => void;

@@ -1,0 +1,108 @@
+/** What the gateway answers to signed-in people who ask for what is not theirs, or for far too much. */
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js";
+import type { FilterJson } from "#schema/metadata/filter_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ReportSubscriptionSchema } from "#schema/report/subscription_pb.js";
+import { TagSchema, type TagJson } from "#schema/tag/tag_pb.js";
+import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
+import { memberOf } from "./core/access/companies.ts";
+import type { Context } from "./core/context.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
+
+let companies: TestCompanies;
+let boss: Context;
+const call: TestCompanies["call"] = (...given) => companies.call(...given);
+
+/** Somebody of the shop who may do this and nothing else. */
+function someone(name: string, ...permissions: string[]): Context {
+  const { system, as } = companies;
+  const group = system.records(UserGroupSchema, "loja").create({ name, permissions: Object.fromEntries(permissions.map((key) => [key, {}])) as UserGroupJson["permissions"] });
+  const id = `loja.${name}`;
+  system.users.create({ name, email: `${name}@x.example`, username: id, defaultOrgId: "loja", orgs: { loja: { ...memberOf("loja", "sales"), groupId: group.id, groupName: name } } }, id);
+  return as(id);
+}
+
+beforeAll(async () => {
+  companies = await makeWholeCompanies([{ id: "loja", name: "Loja", status: "STATUS_ACTIVE" }]);
+  boss = companies.as("loja.admin");
+}, 60_000);
+afterAll(() => companies.close());
+
+describe("bin, restore and history", () => {
+  const inBin = async (context: Context, module: string) =>
+    (await call<{ deletedList: { id: string }[] }>(context, "POST", "/audit/deleted", { module })).deletedList.map(({ id }) => id);
+
+  it("bring back what is one's own, or what one has the right to, and nothing else", async () => {
+    const [ana, bia, keeper] = [someone("ana"), someone("bia"), someone("arquivista", "sistema.arquivo.exclui", "sistema.arquivo.consulta")];
+    const file = { fileName: "salarios.txt", restricted: true, base64Content: Buffer.from("5.000").toString("base64") };
+    const { id = "" } = (await call<{ file: FileJson }>(ana, "POST", "/filemanager", { file })).file;
+    expect(await outcome(call(bia, "POST", "/audit/list", { module: "filemanager", recordId: id }))).toContain("NOT_FOUND");
+    await call(ana, "DELETE", `/filemanager/${id}`);
+    expect([await inBin(bia, "filemanager"), await inBin(ana, "filemanager"), await inBin(keeper, "filemanager")]).toEqual([[], [id], [id]]);
+    expect(await outcome(call(bia, "POST", "/audit/restore", { module: "filemanager", recordId: id }))).toContain("NOT_FOUND");
+    await call(ana, "POST", "/audit/restore", { module: "filemanager", recordId: id });
+    expect(ana.records(FileSchema).get(id).name).toBe("salarios.txt");
+
+    const schedule = ana.records(ReportSubscriptionSchema).create({ userId: ana.user.id, reportName: "Vendas", email: "ana@x.example" });
+    ana.records(ReportSubscriptionSchema).hide(schedule.id!);
+    expect([await inBin(bia, "report-subscriptions"), await inBin(ana, "report-subscriptions")]).toEqual([[], [schedule.id]]);
+    expect(await outcome(call(bia, "POST", "/audit/restore", { module: "report-subscriptions", recordId: schedule.id }))).toContain("NOT_FOUND");
+  });
+
+  it("follow the permission of an ordinary register, and stay closed where nobody has said whose the records are", async () => {
+    const clerk = someone("balcao", "cadastros.tag.consulta", "cadastros.tag.exclui");
+    const tag = boss.records(TagSchema).create({ name: "VIP", type: "PERSON" });
+    boss.records(TagSchema).hide(tag.id!);
+    expect(await inBin(clerk, "tags")).toEqual([tag.id]);
+    await call(clerk, "POST", "/audit/restore", { module: "tags", recordId: tag.id });
+    expect(boss.records(TagSchema).find(tag.id!)?.name).toBe("VIP");
+    expect(await outcome(call(clerk, "POST", "/audit/list", { module: "integrations", recordId: "x" }))).toContain("PERMISSION_DENIED");
+    expect(await outcome(call(clerk, "POST", "/audit/list", { module: "reports", recordId: "x" }))).toContain("PERMISSION_DENIED");
+  });
+
+  it("leave out the files of records that one may not open", async () => {
+    const [seller, visitor] = [someone("vendedora", "vendas.pedido.consulta", "vendas.pedido.altera"), someone("visita")];
+    const { id = "" } = boss.records(FileSchema).create({ name: "contrato.pdf", ownerResource: "pedidos", ownerId: "x", restricted: true });
+    const list = async (context: Context) => (await call<{ fileList: FileJson[] }>(context, "POST", "/filemanager/list", { fileIds: ["x"] })).fileList.length;
+    expect([await list(seller), await list(visitor)]).toEqual([1, 0]);
+    boss.records(FileSchema).hide(id);
+    expect([await inBin(seller, "filemanager"), await inBin(visitor, "filemanager")]).toEqual([[id], []]);
+  });
+});
+
+it("tells nothing of a prescription by filters, orders and counts to whoever may not read it", async () => {
+  const [seller, optician] = [someone("vende", "vendas.pedido.consulta"), someone("otica", "vendas.pedido.consulta", "vendas.otica.consulta")];
+  boss.records(PedidoSchema).create({ tipo: "ped", situacao: "FECHADO", otica: { receita: { tipo: "LONGE", medicoNome: "Dra. Lia" } } } as PedidoJson);
+  const ask = (context: Context) => [
+    call(context, "POST", "/filters/facets", { module: "pedido", facetFields: ["otica.receita.medicoNome"] }),
+    call(context, "POST", "/filters/facets", { module: "pedido", filter: { conditions: [{ fieldName: "otica.receita.medicoNome", value: "Dra. Lia" }] } }),
+    call(context, "POST", "/pedidos/list", { filter: { orConditions: [{ fieldName: "otica.receita.medicoNome", value: "Dra. Lia" }] } }),
+    call(context, "POST", "/pedidos/list", { filter: { orderBy: [{ fieldName: "otica.receita.medicoNome" }] } }),
+  ];
+  expect(await Promise.all(ask(optician).map(outcome))).toEqual(Array(4).fill("done"));
+  const refusal = 'INVALID_ARGUMENT: Não é possível filtrar nem ordenar por "otica.receita.medicoNome": este cadastro não tem o campo "otica.receita.medicoNome".';
+  expect(await Promise.all(ask(seller).map(outcome))).toEqual(Array(4).fill(refusal));
+  const report = async (context: Context) => (await call<{ reportData: { data: string } }>(context, "POST", "/reports/data", { datasource: "vendas" })).reportData.data;
+  expect([(await report(optician)).includes('"otica"'), (await report(seller)).includes('"otica"')]).toEqual([true, false]);
+});
+
+describe("a filter beyond all measure", () => {
+  const list = (filter: FilterJson) => call<{ tagList: TagJson[] }>(boss, "POST", "/tags/list", { filter });
+
+  it.each([
+    ["words", { main: Array.from({ length: 1200 }, (_, i) => `palavra${i}`).join(" ") }, "até 50 palavras"],
+    ["conditions", { conditions: Array.from({ length: 20_000 }, () => ({ fieldName: "name", value: "a" })) }, "até 200 condições"],
+    ["days", { conditions: [{ fieldName: "fields.createdAt", operator: "IN", value: Array(2000).fill("2026-01-01").join(",") }] }, "até 200 valores"],
+  ] satisfies [string, FilterJson, string][])("is refused in words: %s", async (_, filter, reason) => {
+    expect(await outcome(list(filter))).toContain(reason);
+  });
+
+  it("passes where it says the same again and again, or names many records", async () => {
+    const { id } = boss.records(TagSchema).create({ name: "Azul", type: "PERSON" });
+    const names = Array.from({ length: 40_000 }, (_, i) => `n${i}`);
+    for (const filter of [{ main: "azul ".repeat(1200) }, { conditions: [{ fieldName: "name", operator: "IN", value: [...names, "azul"].join(",") }] }] as FilterJson[]) {
+      expect((await list(filter)).tagList.map((tag) => tag.id)).toEqual([id]);
+    }
+  });
+});
