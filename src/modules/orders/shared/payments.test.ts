@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { discountsOfForms, instalmentsOf } from "./payments.ts";
+import { discountsOfForms, givenBack, instalmentsOf } from "./payments.ts";
 
 it.each([
   // remaining, forms, [discount, paid] of each
@@ -24,4 +24,17 @@ it("splits a payment into instalments by the method's plan, typed dates or month
   expect(days(instalmentsOf(9000, 3, "2026-01-01"))).toEqual([["2026-01-31", 30], ["2026-03-02", 30], ["2026-04-01", 30]]);
   expect(days(instalmentsOf(9000, 1, "2026-01-01"))).toEqual([["2026-01-01", 90]]);
   expect(days(instalmentsOf(9000, 1, "2026-01-01", { adquirenteDiasRecebimentoTotal: 1 })), "when the acquirer pays").toEqual([["2026-01-02", 90]]);
+});
+
+it("tells whoever cancels a sale what was paid, and what becomes of it", () => {
+  const paid = (formaPagamentoNome: string, tipoPagamento: string, valorPago: number, more = {}) => ({ id: formaPagamentoNome, situacao: "EFETIVADO", formaPagamentoNome, tipoPagamento, valorPago, ...more });
+  const pagamentos = [
+    paid("Pix", "PIX", 142.37, { pagamentoOnlineId: "p" }), paid("Débito", "CARTAO DEBITO", 10), paid("Carnê", "CREDIARIO", 20), paid("Boleto", "BOLETO", 5, { pagamentoOnlineId: "b" }),
+    { ...paid("Pix antigo", "PIX", 7), situacao: "CANCELADO" }, paid("Dinheiro", "DINHEIRO", 50),
+  ];
+  // Of the cash, 20.00 were given back as change.
+  expect(givenBack({ valorTotal: 207.37, pagamentos }).map((text) => text.replace(/\s/g, " "))).toEqual([
+    "R$ 142,37 em Pix: é devolvido ao cliente", "R$ 10,00 em Débito: cancele também na maquininha", "R$ 20,00 em Carnê: a conta a receber é cancelada",
+    "R$ 5,00 em Boleto: é devolvido ao cliente", "R$ 30,00 em Dinheiro: devolva ao cliente",
+  ]);
 });

@@ -1,8 +1,12 @@
 /** How an amount is spread over payment methods, and their instalments. The payment dialog and the gateway agree by it. */
-import type { PagamentoParcelaJson } from "#schema/pedido/items_pb.js";
+import type { PagamentoParcelaJson, PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import { formataDinheiro } from "../../../core/format/numbers.ts";
 import { addDays, dueDates, type Day } from "../../../core/money/dueDates.ts";
 import { fromCents, percentOf, proportion, split, toCents, type Cents, type Decimal } from "../../../core/money/money.ts";
+import { isCard, isOnCredit } from "../../titles/shared/kinds.ts";
+import { isEffective, keptCents } from "./totals.ts";
 
 export interface PaidForm {
   valor?: Decimal;
@@ -76,3 +80,17 @@ export function inOrderOfCounting<T extends PaidForm>(forms: readonly T[], open:
   const [cash, others] = [forms.filter(({ tipoPagamento }) => tipoPagamento === "DINHEIRO"), forms.filter(({ tipoPagamento }) => tipoPagamento !== "DINHEIRO")];
   return sum(cash) > open - sum(others) ? [...others, ...cash] : [...forms];
 }
+
+function wayBack({ pagamentoOnlineId, cartaoComprovante, tipoPagamento = "" }: PedidoPagamentoJson): string {
+  if (tipoPagamento === "CARTA CREDITO") return "volta para a carta de crédito";
+  if (isOnCredit(tipoPagamento) && !pagamentoOnlineId) return "a conta a receber é cancelada";
+  if (pagamentoOnlineId || cartaoComprovante) return "é devolvido ao cliente";
+  return isCard(tipoPagamento) ? "cancele também na maquininha" : "devolva ao cliente";
+}
+
+/** Whoever cancels a document, or one payment of it, reads what was paid and what becomes of it. */
+export const givenBack = (order: PedidoJson, payments = order.pagamentos ?? []): string[] =>
+  payments.filter(isEffective).flatMap((payment) => {
+    const kept = keptCents(order, payment);
+    return kept > 0 ? [`${formataDinheiro(fromCents(kept))} em ${payment.formaPagamentoNome}: ${wayBack(payment)}`] : [];
+  });
