@@ -2,7 +2,7 @@
  * Secrets that the gateway must be able to read again, such as the password of a certificate. They stand sealed in the
  * data file and open only with the key beside it: a copy of the data file alone gives none of them away.
  */
-import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
+import { createCipheriv, createDecipheriv, createHmac, randomBytes } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Store } from "./store.ts";
@@ -32,7 +32,11 @@ export function seal(store: Store, text: string): string {
 /** Throws when the text was changed, or when the key is another. */
 export function unseal(store: Store, sealed: string): string {
   const bytes = Buffer.from(sealed, "base64");
-  const decipher = createDecipheriv("aes-256-gcm", keyOf(store), bytes.subarray(0, NONCE_BYTES));
+  const decipher = createDecipheriv("aes-256-gcm", keyOf(store), bytes.subarray(0, NONCE_BYTES), { authTagLength: TAG_BYTES });
   decipher.setAuthTag(bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES));
   return Buffer.concat([decipher.update(bytes.subarray(NONCE_BYTES + TAG_BYTES)), decipher.final()]).toString("utf8");
 }
+
+/** A text that nobody else can work out, and that is always the same for the same words. */
+export const secretFor = (store: Store, words: string[]): string =>
+  createHmac("sha256", keyOf(store)).update(JSON.stringify(words)).digest().subarray(0, 24).toString("base64url");

@@ -5,6 +5,7 @@ import { Context, MAKER } from "../../core/context.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
 import { endMembership } from "./invitations.ts";
 import { sendMail } from "../../core/outbox.ts";
+import { dropLinks } from "../../core/access/links.ts";
 import { makeToken, readToken, spendToken } from "../../core/access/proofs.ts";
 import { rule } from "../../core/rules.ts";
 import { dropContents } from "../files/shared/contents.ts";
@@ -53,6 +54,7 @@ function deleteCompany(context: Context, { id: orgId = "" }: OrgJson): void {
   context.orgs.remove(orgId);
   // Files don't come back when a later step fails.
   dropContents(context, orgId);
+  dropLinks(context.store, orgId);
   context.store.removeAll(orgId);
 }
 

@@ -22,7 +22,7 @@ import { readOrder } from "../orders/shared/orders.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { boundDay } from "../titles/shared/queries.ts";
 import { danfeData, danfeName, danfePdf, reportKey } from "./danfe.ts";
-import { linkOf, publicPath } from "./links.ts";
+import { openNotes, publicPath } from "./links.ts";
 import { keepNote, labelOf, noteEvent, noteOf, notes } from "./shared/notes.ts";
 import { readXmlFile, voidingKey } from "./shared/xmlFiles.ts";
 
@@ -187,11 +187,9 @@ rule(NfeService.method.report, async ({ tipoRelatorio, listRequest, mail }, cont
 });
 
 rule(NfeService.method.abreLinkDownload, async ({ token = "", id, tipo }, { store }) => {
-  const link = linkOf(store, token);
-  if (!link) throw notFound("Este link não vale mais. Peça outro a quem emitiu a nota.");
-  const context = new Context(store, { orgId: link.orgId });
-  const list = link.ids.flatMap((noteId) => notes(context).find(noteId) ?? []);
-  const org = context.orgs.get(link.orgId);
+  const { context, data } = openNotes(store, token);
+  const list = data.ids.flatMap((noteId) => notes(context).find(noteId) ?? []);
+  const org = context.orgs.get(context.orgId);
   const wanted = id ? list.find((note) => note.id === id) : undefined;
   if (id && !wanted) throw notFound("Esta nota não faz parte do link.");
   const file = wanted && (tipo === "TIPO_ARQUIVO_LINK_DOWNLOAD_XML" ? demandXml(context, wanted) : await danfePdf(context, wanted));

@@ -1,26 +1,17 @@
 /** Links with which people outside open their notes: a page without sign-in, for those notes only, and not for ever. */
-import { randomBytes } from "node:crypto";
+import { adoptLinks, makeLink, openLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
+import { atStart } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 
-const KIND = "gateway.NfeLink";
-const DAY = 86_400_000;
+const PURPOSE = "notes";
 const VALID_DAYS = 365;
 
-export interface NotesLink {
-  orgId: string;
-  ids: string[];
-  until: number;
-}
-
 /** The path of the page. */
-export function publicPath({ store, orgId }: Context, ids: string[]): string {
-  const token = randomBytes(24).toString("base64url");
-  store.put(KIND, "", { id: token, data: { orgId, ids, until: Date.now() + VALID_DAYS * DAY } });
-  return `/notas/${token}`;
-}
+export const publicPath = (context: Context, ids: string[]): string => `/notas/${makeLink(context, PURPOSE, { ids }, { days: VALID_DAYS })}`;
 
-export function linkOf(store: Store, token: string): NotesLink | undefined {
-  const link = store.get(KIND, "", token)?.data as unknown as NotesLink | undefined;
-  return link && link.until > Date.now() ? link : undefined;
-}
+export const openNotes = (store: Store, token: string) => openLink<{ ids: string[] }>(store, PURPOSE, token);
+
+atStart((store) =>
+  adoptLinks(store, "gateway.NfeLink", PURPOSE, ({ orgId, ids, until }) => ({ orgId: String(orgId), data: { ids }, until: Number(until) })),
+);

@@ -1,37 +1,27 @@
-/** Addresses that customers open without a session. A document's token is random, and ends when its days are over. */
-import { randomBytes } from "node:crypto";
+/** Addresses under which customers open their documents without a session, for as many days as the document says. */
+import { OrgSchema } from "#schema/org/org_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { adoptLinks, makeLink, openLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
+import { atStart } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 
-const TOKENS = "gateway.DocumentToken";
-const DOCUMENTS = "gateway.DocumentLink";
-const DAY = 86_400_000;
+const PURPOSE = "document";
 
-interface Kept {
-  org: string;
-  orderId: string;
-  token: string;
-  /** 0: without an end. */
-  until: number;
-}
-
-/** The document's link: the same as long as it is good, so that one on paper keeps working. */
-export function documentToken({ store, orgId }: Context, { id = "", qrCodeDocumento }: PedidoJson): string {
-  const known = store.get(DOCUMENTS, orgId, id)?.data as unknown as Kept | undefined;
+/** The same for each print and message, so that the one on paper keeps working. */
+export function documentToken(context: Context, { id = "", qrCodeDocumento }: PedidoJson): string {
   const days = Number(qrCodeDocumento?.diasValidade ?? 0);
-  if (known && (!known.until || known.until > Date.now())) return known.token;
-  const kept: Kept = { org: orgId, orderId: id, token: randomBytes(24).toString("base64url"), until: days > 0 ? Date.now() + days * DAY : 0 };
-  store.transaction(() => {
-    if (known) store.remove(TOKENS, "", known.token);
-    store.put(TOKENS, "", { id: kept.token, data: { ...kept } });
-    store.put(DOCUMENTS, orgId, { id, data: { ...kept } });
-  });
-  return kept.token;
+  return makeLink(context, PURPOSE, { id }, { days: days > 0 ? days : Infinity, same: id });
 }
 
-/** Whose document a token opens; nothing once it has ended. */
-export function readDocumentToken(store: Store, token: string): { org: string; orderId: string } | undefined {
-  const kept = store.get(TOKENS, "", token)?.data as unknown as Kept | undefined;
-  return kept && (!kept.until || kept.until > Date.now()) ? { org: kept.org, orderId: kept.orderId } : undefined;
-}
+export const openDocument = (store: Store, token?: string) => openLink<{ id: string }>(store, PURPOSE, token);
+
+atStart((store) => {
+  adoptLinks(store, "gateway.DocumentToken", PURPOSE, ({ org, orderId, until }) => ({ orgId: String(org), data: { id: orderId }, until: Number(until) }));
+  // The same tokens, by order.
+  const old = "gateway.DocumentLink";
+  for (const { id: org } of store.list(OrgSchema.typeName, "")) {
+    const ids = store.list(old, org).map(({ id }) => id);
+    if (ids.length) store.transaction(() => ids.forEach((id) => store.remove(old, org, id)));
+  }
+});

@@ -14,7 +14,7 @@ import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { whatsAppOf } from "../messages/shared/sending.ts";
 import { channelsByName, dispatch } from "./sending.rules.ts";
-import { readDocumentToken } from "./links.ts";
+import { openDocument } from "./links.ts";
 import { changeOrder, completeOrders, withEvent } from "./shared/orders.ts";
 import { pageOf, sellerOf } from "./seller.ts";
 import { inStage, pipelinesFor, publicStages } from "./shared/stages.ts";
@@ -29,9 +29,8 @@ function findOrder(store: Store, orgId = "", id = ""): { context: Context; order
 }
 
 function behindToken(store: Store, token = "") {
-  const found = readDocumentToken(store, token);
-  if (!found) throw notFound("Este link não existe mais ou venceu. Peça um novo à empresa.");
-  return findOrder(store, found.org, found.orderId);
+  const { context, data } = openDocument(store, token);
+  return findOrder(store, context.orgId, data.id);
 }
 
 const companyName = (context: Context) => {

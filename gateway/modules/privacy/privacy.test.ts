@@ -100,7 +100,9 @@ it("lets the reader of a mailing leave and come back with the link alone", async
   expect(refusesMailings(ana, "joana@correio.example")).toBe(true);
   await change(true);
   expect(refusesMailings(ana, "joana@correio.example")).toBe(false);
-  for (const wrong of ["abc", Buffer.from(seal(store, '["outro","loja","x"]'), "base64").toString("base64url")]) {
+  const seals = (text: string) => Buffer.from(seal(store, text), "base64").toString("base64url");
+  expect(await call("GET", `/public/subscriptions/${seals(`["mailing","${ana.orgId}","rui@correio.example"]`)}`, {}, visitor)).toMatchObject({ subscription: { email: "ru…@correio.example" } });
+  for (const wrong of ["abc", seals('["outro","loja","x"]')]) {
     await expect(call("GET", `/public/subscriptions/${wrong}`, {}, visitor)).rejects.toThrow("não vale mais");
   }
 });

@@ -1,22 +1,26 @@
 /** Links with which suppliers answer a quotation without an account: each opens one proposal, as long as prices are taken. */
 import type { ProposalJson, QuotationJson } from "#schema/apps/purchasing/quotation/quotation_pb.js";
-import { createHash, randomBytes } from "node:crypto";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
+import { adoptLinks, makeLink, openLink } from "../../core/access/links.ts";
 import { Context } from "../../core/context.ts";
 import { notFound } from "../../core/errors.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { atStart } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
 import { quotations } from "./shared/quotations.ts";
 
-const KIND = "gateway.QuotationLink";
+const PURPOSE = "quotation";
+/** The quotation itself says how long prices are taken. */
+const VALID_DAYS = 730;
 
-/** Only what can check a token is kept, so each link is a new one; earlier ones stay good. */
-const digest = (token: string) => createHash("sha256").update(token).digest("hex");
+export const portalPath = (context: Context, quotationId: string, proposalId: string): string =>
+  `/cotacao/${makeLink(context, PURPOSE, { quotationId, proposalId }, { days: VALID_DAYS })}`;
 
-export function portalPath({ store, orgId }: Context, quotationId: string, proposalId: string): string {
-  const token = randomBytes(24).toString("base64url");
-  store.put(KIND, "", { id: digest(token), data: { orgId, quotationId, proposalId } });
-  return `/cotacao/${token}`;
-}
+atStart((store) => {
+  const until = Date.now() + VALID_DAYS * 86_400_000;
+  const read = ({ orgId, quotationId, proposalId }: JsonObject) => ({ orgId: String(orgId), data: { quotationId, proposalId }, until });
+  adoptLinks(store, "gateway.QuotationLink", PURPOSE, read, { areDigests: true });
+});
 
 /** Why no prices are taken any more; empty while they are. */
 export function closedText({ status, expirationDate }: QuotationJson): string {
@@ -35,10 +39,9 @@ export interface Portal {
 
 /** What the link opens, in the name of the supplier. */
 export function openPortal({ store }: Context, token: string): Portal {
-  const link = store.get(KIND, "", digest(token))?.data as Record<"orgId" | "quotationId" | "proposalId", string> | undefined;
-  const reader = link && new Context(store, { orgId: link.orgId });
-  const quotation = reader && quotations(reader).find(link.quotationId);
-  const proposal = quotation?.proposals?.find(({ id }) => id === link!.proposalId);
+  const { context, data } = openLink<{ quotationId: string; proposalId: string }>(store, PURPOSE, token);
+  const quotation = quotations(context).find(data.quotationId);
+  const proposal = quotation?.proposals?.find(({ id }) => id === data.proposalId);
   if (!quotation || !proposal) throw notFound("Este link não vale mais. Peça outro ao comprador.");
-  return { context: new Context(store, { orgId: link!.orgId, user: { id: "", name: `${proposal.vendorName} (pelo link)` } }), quotation, proposal };
+  return { context: new Context(store, { orgId: context.orgId, user: { id: "", name: `${proposal.vendorName} (pelo link)` } }), quotation, proposal };
 }

@@ -1,20 +1,19 @@
 /** Who wants no more mailings of a company. The link at the foot of each message leads to the page that says so. */
 import type { SubscriptionJson } from "#schema/privacy/privacy_pb.js";
+import { makeLink, openLink } from "../../../core/access/links.ts";
 import { Context } from "../../../core/context.ts";
-import { notFound } from "../../../core/errors.ts";
 import type { Store } from "../../../core/store.ts";
-import { seal, unseal } from "../../../core/vault.ts";
+import { unseal } from "../../../core/vault.ts";
 
 const REFUSALS = "gateway.MailingRefusal";
-/** Sealed along, so that nothing else that was sealed here passes for a link. */
-const MARK = "mailing";
+const PURPOSE = "mailing";
 
 const keyOf = (email: string) => email.trim().toLowerCase();
 
 /** Address of the client for the foot of a mailing; it stays good as long as the message is kept. */
-export function unsubscribePath({ store, orgId }: Context, email: string): string {
-  const token = Buffer.from(seal(store, JSON.stringify([MARK, orgId, keyOf(email)])), "base64").toString("base64url");
-  return `/descadastro?token=${token}`;
+export function unsubscribePath(context: Context, address: string): string {
+  const email = keyOf(address);
+  return `/descadastro?token=${makeLink(context, PURPOSE, { email }, { days: Infinity, same: email })}`;
 }
 
 /** Mailings leave these addresses out; messages about somebody's own orders and accounts reach them still. */
@@ -25,14 +24,21 @@ export interface Reader {
   email: string;
 }
 
-export function readerOf(store: Store, token: string): Reader {
+/** Earlier mailings carried company and address sealed in the link itself. */
+function sealedReader(store: Store, token: string): Reader | undefined {
   try {
-    const [mark, orgId, email] = JSON.parse(unseal(store, token)) as string[];
-    if (mark === MARK) return { company: new Context(store, { orgId }), email };
+    const [purpose, orgId, email] = JSON.parse(unseal(store, token)) as string[];
+    return purpose === PURPOSE ? { company: new Context(store, { orgId }), email } : undefined;
   } catch {
-    // Cut off by a mail program, or made up.
+    return undefined;
   }
-  throw notFound("Este link está incompleto ou não vale mais. Abra-o de novo a partir do e-mail.");
+}
+
+export function readerOf(store: Store, token: string): Reader {
+  const sealed = sealedReader(store, token);
+  if (sealed) return sealed;
+  const { context, data } = openLink<{ email: string }>(store, PURPOSE, token);
+  return { company: context, email: data.email };
 }
 
 export function setSubscription({ company, email }: Reader, subscribed: boolean, reason = ""): void {

@@ -1,0 +1,97 @@
+/** Links that people outside open without an account: a document, a quotation, a signature. Only digests are kept. */
+import { createHash, randomBytes } from "node:crypto";
+import { LinkSchema, type LinkJson } from "#schema/access/link_pb.js";
+import { Context } from "../context.ts";
+import { notFound } from "../errors.ts";
+import type { JsonObject } from "../protoJson.ts";
+import type { Store } from "../store.ts";
+import { secretFor } from "../vault.ts";
+
+const DAY = 86_400_000;
+const HOUR = 3_600_000;
+/** Removed at once, so that nobody waits for it. */
+const MOST_ENDED = 500;
+
+const digest = (token: string) => createHash("sha256").update(token).digest("hex");
+
+interface Terms {
+  /** How long it is good from now on; `Infinity`: without an end. */
+  days: number;
+  /**
+   * Names what the link belongs to, such as an order's id. Asked for again under this name, the link is the same, so
+   * that one on paper goes on working, and its days begin anew.
+   */
+  same?: string;
+}
+
+const tidied = new WeakMap<Store, number>();
+
+function tidy(store: Store): void {
+  const now = Date.now();
+  if (now - (tidied.get(store) ?? 0) < HOUR) return;
+  const ended = [...store.entries(LinkSchema, "", { conditions: [{ fieldName: "until", operator: "LT", value: new Date(now).toISOString() }], limit: MOST_ENDED })];
+  for (const { id } of ended) store.remove(LinkSchema.typeName, "", id);
+  if (ended.length < MOST_ENDED) tidied.set(store, now);
+}
+
+const keep = (store: Store, id: string, link: LinkJson) => store.put(LinkSchema.typeName, "", { id, data: { ...link } });
+const readLink = (store: Store, id: string) => store.get(LinkSchema.typeName, "", id)?.data as LinkJson | undefined;
+
+/** The token for the address of a public page, such as `/cotacao/${token}`. `data` is what `openLink` will answer. */
+export function makeLink({ store, orgId }: Context, purpose: string, data: JsonObject, { days, same }: Terms): string {
+  if (!(days > 0)) throw new Error(`A link is good for some days, not for ${days}.`);
+  const token = same === undefined ? randomBytes(24).toString("base64url") : secretFor(store, ["link", purpose, orgId, same]);
+  const until = days === Infinity ? undefined : new Date(Date.now() + days * DAY).toISOString();
+  const link: LinkJson = { purpose, orgId, data: JSON.stringify(data), until };
+  const known = readLink(store, digest(token));
+  // Who prints a document ten times a day writes nothing nine times.
+  const isKnown = known?.data === link.data && Boolean(known?.until) === Boolean(until) && (!until || Math.abs(Date.parse(until) - Date.parse(known!.until!)) < DAY / 2);
+  if (isKnown) return token;
+  store.transaction(() => {
+    tidy(store);
+    keep(store, digest(token), link);
+  });
+  return token;
+}
+
+export interface OpenLink<Data> {
+  /** The company that made the link; nobody is signed in. */
+  context: Context;
+  data: Data;
+}
+
+/** What the link was made for, however often it is opened. Refused when it has ended or was made for something else. */
+export function openLink<Data extends object>(store: Store, purpose: string, token = ""): OpenLink<Data> {
+  const link = readLink(store, digest(token));
+  const isGood = link?.purpose === purpose && (!link.until || Date.parse(link.until) > Date.now());
+  const context = isGood ? new Context(store, { orgId: link.orgId }) : undefined;
+  if (!context?.orgs.find(context.orgId)) throw notFound("Este link não vale mais. Peça outro a quem o enviou.");
+  return { context, data: JSON.parse(link!.data!) as Data };
+}
+
+/** All of a company that leaves. */
+export function dropLinks(store: Store, orgId: string): void {
+  for (const { id } of store.entries(LinkSchema, "", { match: { orgId } })) store.remove(LinkSchema.typeName, "", id);
+}
+
+interface OldLink {
+  orgId: string;
+  data: JsonObject;
+  /** Milliseconds; 0: without an end. */
+  until: number;
+}
+
+/** Takes over the links that an area kept by itself before, under their tokens or under digests: they go on working. */
+export function adoptLinks(store: Store, kind: string, purpose: string, read: (kept: JsonObject) => OldLink, { areDigests = false } = {}): void {
+  const old = store.list(kind, "");
+  if (!old.length) return;
+  store.transaction(() => {
+    for (const { id, data: kept } of old) {
+      const { orgId, data, until } = read(kept);
+      if (!until || until > Date.now()) {
+        keep(store, areDigests ? id : digest(id), { purpose, orgId, data: JSON.stringify(data), until: until ? new Date(until).toISOString() : undefined });
+      }
+      store.remove(kind, "", id);
+    }
+  });
+}
