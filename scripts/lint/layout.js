@@ -1,5 +1,6 @@
 // Holds the layout that docs/architecture.md describes: who may import whom.
-import { dirname, relative, resolve } from "node:path";
+import { existsSync, readFileSync, readdirSync, statSync } from "node:fs";
+import { dirname, join, relative, resolve } from "node:path";
 import { root } from "../kit.js";
 
 const place = (file) => relative(root, file).replaceAll("\\", "/");
@@ -30,6 +31,50 @@ export function fault(from, to) {
   return undefined;
 }
 
+const target = (from, name) => place(name.startsWith("@/") ? resolve(root, "src", name.slice(2)) : resolve(root, dirname(from), name));
+const fileOf = (path) => ["", ".ts", ".vue", "/index.ts"].map((end) => path + end).find((file) => /\.(?:ts|vue)$/.test(file) && existsSync(join(root, file)));
+
+/** What a file imports, late or as types only too. */
+const importsOf = (file) =>
+  [...readFileSync(join(root, file), "utf8").matchAll(/\b(?:from|import)\s*\(?\s*"((?:@\/|\.)[^"]+)"/g)].flatMap(([, name]) => fileOf(target(file, name)) ?? []);
+
+const modulesOf = (path) => /^(?:src|gateway)\/modules\/[^/]+\//.exec(path)?.[0];
+
+/** Of each area and side: the files behind its shared ones, and the other areas that these use. */
+function readDoors() {
+  const doors = new Map();
+  for (const side of ["src/modules", "gateway/modules"]) {
+    for (const area of readdirSync(join(root, side))) {
+      const folder = `${side}/${area}/`;
+      if (!existsSync(join(root, folder, "shared")) || !statSync(join(root, folder, "shared")).isDirectory()) continue;
+      const names = readdirSync(join(root, folder, "shared"), { recursive: true }).map((name) => `${folder}shared/${name.replaceAll("\\", "/")}`);
+      const files = new Set(names.filter((name) => /\.(?:ts|vue)$/.test(name) && !/\.test\.ts$/.test(name)));
+      const uses = new Set();
+      for (const file of files) {
+        for (const used of importsOf(file)) {
+          if (modulesOf(used) === folder) files.add(used);
+          else if (modulesOf(used)) uses.add(modulesOf(used));
+        }
+      }
+      doors.set(folder, { files, uses });
+    }
+  }
+  return doors;
+}
+
+let doors;
+
+/** Whether what the other area shares is built on this one, which is about to build on it. */
+export function closesCircle(from, to) {
+  const [own, other] = [modulesOf(from), modulesOf(to)];
+  if (!own || !other || own === other) return false;
+  doors ??= readDoors();
+  if (!doors.get(own)?.files.has(from)) return false;
+  const reached = new Set([other]);
+  for (const area of reached) for (const next of doors.get(area)?.uses ?? []) reached.add(next);
+  return reached.has(own);
+}
+
 /** @type {import("eslint").Rule.RuleModule} */
 export const layout = {
   create(context) {
@@ -37,8 +82,8 @@ export const layout = {
     const check = (source) => {
       const name = source?.value;
       if (typeof name !== "string" || !/^(@\/|\.)/.test(name)) return;
-      const to = place(name.startsWith("@/") ? resolve(root, "src", name.slice(2)) : resolve(dirname(context.filename), name));
-      const message = fault(from, to);
+      const to = target(from, name);
+      const message = fault(from, to) ?? (closesCircle(from, to) ? `What modules/${areaOf(to)} shares is built on modules/${areaOf(from)}, so this closes a circle.` : undefined);
       if (message) context.report({ node: source, message });
     };
     return {

@@ -9,7 +9,7 @@ import { cloneDeep } from "@/core/services/records";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
-import { mayOnNotes, mostraEmissaoNf } from "@/modules/orders/shared/useOrderPrints";
+import { mayOnNotes, mostraEmissaoNf } from "@/modules/orders/shared/noteIssue";
 import { pedidoDeCobranca } from "./charge";
 import { aplicaRetrabalho, etapaRetrabalho } from "./rework";
 import { isEmptyPart, tituloPar } from "./shared/block";

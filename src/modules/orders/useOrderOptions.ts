@@ -9,7 +9,8 @@ import { useCaixaFuncoes } from "@/modules/cash/shared/useCaixaFuncoes";
 import { documentType } from "@/modules/orders/shared/documentTypes";
 import { trackingLink } from "@/modules/orders/publicLinks";
 import type { OrderForm } from "@/modules/orders/shared/useOrderForm";
-import { mayOnNotes, mostraEmissaoNf, type OrderPrints } from "@/modules/orders/shared/useOrderPrints";
+import { mayOnNotes, mostraEmissaoNf } from "@/modules/orders/shared/noteIssue";
+import type { OrderPrints } from "@/modules/pos/shared/useOrderPrints";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 import { hasConsumption } from "@/modules/pos/shared/tables";
 

@@ -17,7 +17,7 @@ import { type ItemModel, type PaymentEntry, PedidoService } from "@/modules/orde
 import { changeCents, isEffective } from "@/modules/orders/shared/totals";
 import { useOrderForm } from "@/modules/orders/shared/useOrderForm";
 import { useOrderNews } from "@/modules/orders/shared/useOrderNews";
-import { useOrderPrints } from "@/modules/orders/shared/useOrderPrints";
+import { useOrderPrints } from "@/modules/pos/shared/useOrderPrints";
 import { FormaPagamentoService } from "@/modules/pos/shared/FormaPagamentoService";
 import { geraComprovanteVenda } from "@/modules/pos/shared/cupomEscPos";
 import { allEntered, type Arrivals } from "@/modules/pos/shared/entryQueue";

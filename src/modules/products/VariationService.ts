@@ -1,7 +1,7 @@
 import { VariationService as calls } from "#schema/variation/variation_calls.js";
 import type { VariationJson } from "#schema/variation/variation_pb.js";
 import type { AnyRecord, ListParams } from "@/core/services/BaseService";
-import { CatalogService } from "./shared/CatalogService";
+import { CatalogService } from "@/core/services/CatalogService";
 
 /** In what products vary, such as colour and size. */
 export class VariationService extends CatalogService<VariationJson> {

@@ -1,6 +1,6 @@
 import { FabricanteService as calls } from "#schema/fabricante/fabricante_calls.js";
 import type { FabricanteJson } from "#schema/fabricante/fabricante_pb.js";
-import { CatalogService } from "../shared/CatalogService";
+import { CatalogService } from "@/core/services/CatalogService";
 
 export class FabricanteService extends CatalogService<FabricanteJson> {
   constructor() {

@@ -1,6 +1,6 @@
 import { CategoriaService as calls } from "#schema/categoria/categoria_calls.js";
 import type { CategoriaJson } from "#schema/categoria/categoria_pb.js";
-import { CatalogService } from "./CatalogService";
+import { CatalogService } from "@/core/services/CatalogService";
 
 /** A new record: everything unset but the store's flag and the tags. */
 type Model = { [member in keyof CategoriaJson]: CategoriaJson[member] | null };

@@ -1,6 +1,6 @@
 import { MarcaService as calls } from "#schema/marca/marca_calls.js";
 import type { MarcaJson } from "#schema/marca/marca_pb.js";
-import { CatalogService } from "@/modules/products/shared/CatalogService";
+import { CatalogService } from "@/core/services/CatalogService";
 
 export class MarcaService extends CatalogService<MarcaJson> {
   constructor() {

@@ -1,6 +1,6 @@
 import { TipoObjetoService as calls } from "#schema/tipoObjeto/tipoObjeto_calls.js";
 import type { TipoObjetoJson } from "#schema/tipoObjeto/tipoObjeto_pb.js";
-import { CatalogService } from "@/modules/products/shared/CatalogService";
+import { CatalogService } from "@/core/services/CatalogService";
 
 export class TipoObjetoService extends CatalogService<TipoObjetoJson> {
   constructor() {

@@ -6,7 +6,7 @@ import type { MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoest
 import { gridColumns } from "@/core/fields/columns";
 import type { AnyRecord, ListParams } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
-import { CatalogService } from "@/modules/products/shared/CatalogService";
+import { CatalogService } from "@/core/services/CatalogService";
 import { styleBatchCell } from "../batchCells";
 import { batchFields } from "./batchFields";
 

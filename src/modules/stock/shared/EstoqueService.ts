@@ -1,7 +1,7 @@
 import { EstoqueService as calls } from "#schema/estoque/estoque_calls.js";
 import type { EstoqueJson } from "#schema/estoque/estoque_pb.js";
 import type { AnyRecord } from "@/core/services/BaseService";
-import { CatalogService } from "@/modules/products/shared/CatalogService";
+import { CatalogService } from "@/core/services/CatalogService";
 
 /** With what the list shows beside it. */
 export type StockLocation = EstoqueJson & { situacaoLabel?: string };

@@ -1,4 +1,4 @@
-import { CatalogService } from "@/modules/products/shared/CatalogService";
+import { CatalogService } from "@/core/services/CatalogService";
 
 /** A table that comes with the system beneath the company's own rows. Ids are searched as they are, or as codes. */
 export class StandardService<RecordType extends object> extends CatalogService<RecordType> {

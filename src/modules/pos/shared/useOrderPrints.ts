@@ -6,14 +6,13 @@ import { CorvaneService } from "@/core/connector/CorvaneService";
 import { $alert, $showMessage, $showReport } from "@/core/dialogs";
 import type { ErrorRecord } from "@/core/services/errors";
 import { errorRecord, getErrorMessage, messageListOf } from "@/core/services/errors";
-import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
 import { openDfeDetail } from "@/modules/nfe/shared/openDfeDetail";
-import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "@/modules/pos/shared/receiptPrinter";
+import { documentType } from "@/modules/orders/shared/documentTypes";
+import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 import { nomeArquivoPorChave } from "@/modules/reports/shared/print";
 import { ReportService } from "@/modules/reports/shared/ReportService";
-import { documentType } from "./documentTypes";
-import type { PedidoService } from "./PedidoService";
+import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "./receiptPrinter";
 
 type NoteKind = "nfe" | "nfce" | "nfse";
 
@@ -21,17 +20,6 @@ export interface OrderPrintOptions {
   service: PedidoService;
   /** The documents chosen in the list, or the open one. */
   registrosParaImprimir: () => PedidoJson[];
-}
-
-export const mayOnNotes = (action: "cria" | "consulta"): boolean => ["nfe", "nfce"].some((type) => useAppStore().hasPermission(`fiscal.${type}.${action}`));
-
-const replaceable = ["CANCELADA", "INUTILIZADA"];
-
-/** Whether the document can become a fiscal note now; a cancelled or voided note can be replaced. */
-export function mostraEmissaoNf({ id, tipo, situacao, produtos, servicos, nfeChave, nfceChave, nfeSituacao = "", nfceSituacao = "" }: PedidoJson): boolean {
-  if (replaceable.includes(nfeSituacao) || replaceable.includes(nfceSituacao)) return true;
-  const podeFaturar = Boolean(id) && !documentType(tipo).isOffer && (situacao === "PENDENTE" || situacao === "FECHADO") && Boolean(produtos?.length || servicos?.length);
-  return podeFaturar && !nfeChave && !nfceChave;
 }
 
 /** A quote is printed while it is open; it never closes. */
@@ -129,7 +117,7 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
   async function cupomNfceDaVenda(order: PedidoJson, colunas: number): Promise<Uint8Array> {
     const xml = await service.downloadNfceXml(order);
     if (!xml) throw errorRecord("A NFC-e ainda não tem o XML assinado para imprimir.");
-    const { geraCupomNfce } = await import("@/modules/pos/shared/cupomEscPos");
+    const { geraCupomNfce } = await import("./cupomEscPos");
     return geraCupomNfce(xml, colunas);
   }
 

@@ -1,6 +1,6 @@
-import { BaseCrudService, type CrudServiceOptions } from "@/core/services/BaseCrudService";
-import type { AnyRecord, DeleteResult, ListParams, UpdateParams } from "@/core/services/BaseService";
-import { errorRecord } from "@/core/services/errors";
+import { BaseCrudService, type CrudServiceOptions } from "./BaseCrudService";
+import type { AnyRecord, DeleteResult, ListParams, UpdateParams } from "./BaseService";
+import { errorRecord } from "./errors";
 
 /** What the console says before a failure, by operation. */
 interface FailureTexts {
