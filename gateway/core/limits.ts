@@ -30,6 +30,35 @@ export function checkLimits(desc: DescMessage, message: JsonObject, { path = "",
   }
 }
 
+/**
+ * The same for a record that is written whole by its own rules: judged is what a change brings. What was stored before
+ * stays as it is, so that an old record can still be mended.
+ */
+export function checkChanges(desc: DescMessage, record: JsonObject, before: JsonObject = {}, { path = "", names = {} }: { path?: string; names?: Readonly<Record<string, string>> } = {}): void {
+  for (const field of desc.fields) {
+    const [value, old] = [record[field.jsonName], before[field.jsonName]];
+    if (value === undefined || value === null || value === old) continue;
+    const name = path + field.jsonName;
+    if (field.message) {
+      if (field.message.typeName.startsWith("google.")) continue;
+      if (field.fieldKind === "message") {
+        checkChanges(field.message, value as JsonObject, old as JsonObject | undefined, { path: `${name}.`, names });
+        continue;
+      }
+      const known = new Map(Object.entries((old ?? {}) as JsonObject).map(([key, item]) => [(item as JsonObject).id || key, item as JsonObject]));
+      for (const [key, item] of Object.entries(value) as [string, JsonObject][]) {
+        const stored = known.get(item.id || key);
+        if (item !== stored) checkChanges(field.message, item, stored, { path: `${name}.`, names });
+      }
+    } else if (typeof value === "string" || typeof value === "number") {
+      const fault = faultOf(field, value);
+      if (fault) throw invalid(`O campo "${names[field.jsonName] ?? captions[field.jsonName] ?? name}" ${fault}.`, name);
+    }
+  }
+}
+
+const written = (limit: number) => limit.toLocaleString("pt-BR", { maximumFractionDigits: 6 });
+
 function faultOf(field: DescField, value: string | number): string | undefined {
   const { minLength, maxLength, min, max } = optionOf(field, limits);
   if (field.scalar === ScalarType.STRING && typeof value === "string") {
@@ -38,7 +67,7 @@ function faultOf(field: DescField, value: string | number): string | undefined {
     const most = maxLength || MAX_TEXT;
     if (value.length > most) return `passa do limite de ${most} caracteres`;
   }
-  if (min !== undefined && Number(value) < min) return `deve ser no mínimo ${min}`;
-  if (max !== undefined && Number(value) > max) return `deve ser no máximo ${max}`;
+  if (min !== undefined && Number(value) < min) return `deve ser no mínimo ${written(min)}`;
+  if (max !== undefined && Number(value) > max) return `deve ser no máximo ${written(max)}`;
   return undefined;
 }

@@ -176,6 +176,7 @@ it("the note names the units that were sold", async () => {
   const unit = ana.records(SerialSchema).first({ match: { serialNumber: "356842117301387" } })!;
   const order = await sale([{ produtoId, quantidade: 1, obs: "Cor preta", serial: { ids: [unit.id], serialNumbers: [unit.serialNumber] } }]);
   // At the till the customer is often named last.
+  ana.records(PersonSchema).create({ name: "Maria" }, "maria");
   await ask("PUT", `/pedidos/${order.id}`, { id: order.id, pedido: { pessoa: { ...pessoa, id: "maria", nome: "Maria" } }, updateMask: { paths: ["pessoa"] } });
   expect(ana.records(SerialSchema).first({ match: { serialNumber: "356842117301387" } })).toMatchObject({ personName: "Maria" });
   const { pedidoList } = await ask<{ pedidoList: PedidoJson[] }>("POST", "/pedidos/list", { filter: { main: "356842117301387" } });

@@ -10,6 +10,7 @@ import { newConfig } from "../../../src/core/config/model.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { readSource } from "../reports/shared/sources.ts";
+import { changeOrder } from "./shared/orders.ts";
 import { bookPayment, titles } from "../titles/shared/titles.ts";
 
 let shop: TestCompanies;
@@ -33,6 +34,8 @@ afterAll(() => shop.close());
 let sale: PedidoJson;
 const pay = (id: string, valorPago: number, formaPagamentoId = "cash") => shop.call(ana, "POST", `/pedidos/${sale.id}/payments`, { payments: [{ id, formaPagamentoId, valorPago }] });
 const undo = (id: string) => shop.call(ana, "POST", `/pedidos/${sale.id}/payments/${id}/cancel`, { reason: "Engano do caixa" });
+/** As a merge or an import may say it, also of a closed sale. */
+const sell = (id: string) => changeOrder(ana, sale.id!, (order) => ({ ...order, vendedor: { id } }));
 const owed = () => titles(ana).list({ match: { tipo: "pag", pessoaId: "silvia", situacao: "PENDENTE" } }).map(({ valor }) => valor).toSorted();
 beforeEach(async () => {
   for (const title of titles(ana).list()) titles(ana).remove(title.id!);
@@ -84,10 +87,9 @@ it("owes a seller who got his rate, or was named, only after the sale was closed
   for (let time = 0; time < 2; time++) await shop.call(ana, "POST", "/pedidos/recalcular-comissao", { ids: [sale.id], incluirFechados: true });
   expect(owed()).toEqual([4.4, 8.25]);
   // The strap was sold by Sílvia, whoever has the sale; the hours go with it.
-  const sell = (id: string) => shop.call(ana, "PUT", `/pedidos/${sale.id}`, { pedido: { vendedor: { id } }, updateMask: { paths: ["vendedor"] } });
-  await sell("");
+  sell("");
   expect(owed()).toEqual([4.4]);
-  for (let time = 0; time < 2; time++) await sell("silvia");
+  for (let time = 0; time < 2; time++) sell("silvia");
   expect(owed()).toEqual([4.4, 8.25]);
 });
 
@@ -120,10 +122,9 @@ it("owes a mechanic his part of the work that he did, also when his rate or the 
   };
   expect([...await part("silvia"), ...await part("tiao")]).toEqual([["Sílvia", 421.7, 12.66], ["Tião", 275, 27.5]]);
   people.update("tiao", { ...people.get("tiao"), vendedor: {} });
-  const sell = (id: string) => shop.call(ana, "PUT", `/pedidos/${sale.id}`, { pedido: { vendedor: { id } }, updateMask: { paths: ["vendedor"] } });
-  await sell("");
+  sell("");
   expect(all()).toEqual([due[0], due[2]]);
-  await sell("silvia");
+  sell("silvia");
   expect(all()).toEqual(due);
 });
 

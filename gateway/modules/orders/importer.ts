@@ -1,7 +1,7 @@
 /** Takes sales documents from a file into the company, each once: its number tells whether it is here already. */
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoPagamentoJson, PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
-import type { PedidoJson, PedidoPessoaJson, PedidoVendedorJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson, type PedidoPessoaJson, type PedidoVendedorJson } from "#schema/pedido/pedido_pb.js";
 import type { ImportRequestJson } from "#schema/pedido/tools_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -17,7 +17,7 @@ import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { sentNotes } from "./shared/cancel.ts";
 import { numbered, productLine, serviceLine } from "./shared/lines.ts";
-import { changeOrder, demandOpen, orders, storeOrder, withEvent } from "./shared/orders.ts";
+import { changeOrder, demandLimits, demandOpen, orders, storeOrder, withEvent } from "./shared/orders.ts";
 import { firstStage } from "./shared/stages.ts";
 
 export type ImportOptions = Pick<
@@ -82,7 +82,7 @@ function productFor(context: Context, order: PedidoJson, line: PedidoProdutoJson
   }
   const own = { ...line, produtoId: product?.id ?? "", variationProductId: "", serial: undefined, batch: undefined, stockDecreaseApplied: false, skipStockDecrease: !options.baixaEstoque };
   // What was paid then is no discount on today's price.
-  const settled = product ? productLine(context, order, own) : { ...own, pedidoId: order.id, custoUnitario: 0 };
+  const settled = product ? { ...productLine(context, order, own), skipStockDecrease: own.skipStockDecrease } : { ...own, pedidoId: order.id, custoUnitario: 0 };
   return { ...settled, valorUnitario: line.valorUnitario, valorUnitarioOriginal: line.valorUnitario, precoManual: true, diferencaValorVenda: 0 };
 }
 
@@ -190,6 +190,7 @@ export function importOrder(context: Context, file: PedidoJson, options: ImportO
   if (situacao === "FECHADO" && !documentType(tipo).isOffer && !isCovered(order)) {
     throw invalid(`Está fechado, mas os pagamentos somam ${money(paidCents(order))} de ${money(toCents(order.valorTotal))}.`);
   }
+  demandLimits(PedidoSchema, order);
   // The past is not told again: no cashback, no till, no stage acts but where the user asks for it.
   const stored = storeOrder(context, withEvent(context, order, "PEDIDO_EVENT_TYPE_CREATED", `Importado de ${options.fileName || "arquivo"}`), { ...order, produtos: [], servicos: [], revisao: 0 }, "CREATE");
   for (const payment of stored.pagamentos ?? []) post(context, stored, payment);

@@ -23,7 +23,7 @@ import { lockBy } from "./shared/sale.ts";
 import { sentNotes, validNotes } from "./shared/cancel.ts";
 import { keptDiscounts, withDiscounts, withoutShare } from "./shared/discounts.ts";
 import { numbered, productLine, serviceLine, withCustomersPrices } from "./shared/lines.ts";
-import { changeOrder, createOrder, demandOpen, demandRight, ENTERED, orders, permittedTypes, readOrder, salesSettings, settled, storeOrder, tellPages, withAlteration } from "./shared/orders.ts";
+import { changeOrder, createOrder, demandOpen, demandRight, ENTERED, orders, permittedTypes, personOf, readOrder, salesSettings, settled, storeOrder, tellPages, withAlteration } from "./shared/orders.ts";
 import { asksAtEntry, demandNoPendingRelease, demandRelease } from "./releases.ts";
 import { returnStock } from "./shared/stock.ts";
 import { ownSeller } from "./seller.ts";
@@ -194,6 +194,16 @@ function demandUsualSurcharge(context: Context, { acrescimoValor, consumptionCon
   throw invalid(`O acréscimo máximo é de ${most.toLocaleString("pt-BR")}%.`, "pedido.acrescimoValor");
 }
 
+/** Commissions, reports and titles follow the seller and the currency of a sale that is done. */
+const closedMembers = ["tipoMoeda", "tipoMoedaCotacao"] as const;
+const isSameSeller = (a: PedidoJson, b: PedidoJson) => (a.vendedor?.id ?? "") === (b.vendedor?.id ?? "") && (a.vendedor?.nome ?? "") === (b.vendedor?.nome ?? "");
+
+/** Whoever is chosen by his id is one of the register; who was deleted since stays in his old documents. */
+function demandCustomer(context: Context, { pessoa }: PedidoJson, stored: PedidoJson): void {
+  if (!pessoa?.id || pessoa.id === stored.pessoa?.id || personOf(context, pessoa.id)) return;
+  throw invalid("Este cliente não está mais no cadastro. Escolha outro.", "pedido.pessoa");
+}
+
 /** On these it depends which discount rules hold. */
 const discountMembers = ["pessoa", "tabelaPreco", "cupomCodigo"] as const;
 
@@ -206,6 +216,8 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
       (stored) => {
         let next = withWholeDay(sealed(context, headerChanges(stored, pedido, permittedPaths(context, updateMask?.paths ?? [])), stored));
         if (stored.situacao === "CANCELADO" || stored.situacao === "USADO EM MESCLAGEM") demandOpen(stored);
+        if (!isSameSeller(stored, next) || differs(stored, next, closedMembers)) demandOpen(stored);
+        demandCustomer(context, next, stored);
         const hasOtherCustomer = (next.pessoa?.id ?? "") !== (stored.pessoa?.id ?? "");
         if (stored.situacao === "PENDENTE" && hasOtherCustomer && !stored.pagamentos?.some(isEffective)) next = withCustomersPrices(context, next, stored);
         if (stored.situacao === "PENDENTE" && differs(stored, next, discountMembers)) next = withDiscounts(context, next, stored);

@@ -6,7 +6,7 @@ import { PedidoService } from "#schema/pedido/service_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { discountsOfForms, inOrderOfCounting, instalmentsOf } from "../../../src/modules/orders/shared/payments.ts";
+import { discountsOfForms, inOrderOfCounting, instalmentsOf, mostInstalments } from "../../../src/modules/orders/shared/payments.ts";
 import { changeCents, isCash, isEffective, keptCents, openCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -32,6 +32,8 @@ function paymentOf(context: Context, sent: PedidoPagamentoJson, method: PaymentM
   const now = new Date().toISOString();
   const id = sent.id || newId();
   const due = (sent.parcelas ?? []).flatMap(({ vencimento }) => vencimento ?? []);
+  const [count, most] = [Math.max(Number(sent.numeroParcelas || 1), due.length), mostInstalments(method)];
+  if (count > most) throw invalid(`${method.nome} vai até ${most} ${most === 1 ? "parcela" : "parcelas"}.`, "payments.numeroParcelas");
   const parcelas = instalmentsOf(paid, Number(sent.numeroParcelas || 1), today(), method, due).map((part) => ({ ...part, id: `${id}-${part.numero}` }));
   // The acquirer takes its rate of each instalment, so the fees of the whole are their sum.
   const rated = parcelas.reduce((total, { taxaAdmValor }) => total + toCents(taxaAdmValor), 0);

@@ -222,6 +222,9 @@ const buyerOf = (context: Context, order: PedidoJson) => ({
 /** A cart holds no use: many are left behind. */
 const counts = (order: PedidoJson | undefined) => (order && order.tipo !== "cart" && order.cupomAplicado?.cupomId) || "";
 
+/** Whether a cancelled document gives its use back. Nobody has bought anything with a quote. */
+const returnsUse = ({ coupon }: DescontoJson, { tipo }: PedidoJson): boolean => Boolean(coupon?.releaseOnCancel) || tipo === "orc";
+
 /** A use is counted with the document that carries the coupon, and is free again without it. */
 completeOrders((context, order, before) => {
   const [now, known] = [counts(order), counts(before)];
@@ -230,8 +233,7 @@ completeOrders((context, order, before) => {
   const coupon = now ? context.records(DescontoSchema).find(now) : undefined;
   if (!coupon) return order;
   if (order.situacao === "CANCELADO") {
-    // Nobody has bought anything with a quote.
-    if (before?.situacao !== "CANCELADO" && (coupon.coupon?.releaseOnCancel || order.tipo === "orc")) releaseUse(context, now, order.id!);
+    if (before?.situacao !== "CANCELADO" && returnsUse(coupon, order)) releaseUse(context, now, order.id!);
   } else if (order.situacao !== "USADO EM MESCLAGEM" && (now !== known || order.valorTotal !== before?.valorTotal)) {
     countUse(context, coupon, buyerOf(context, order), { orderNumber: String(order.numero ?? ""), orderValue: order.valorTotal, discountValue: order.cupomAplicado?.valor });
   }
@@ -269,9 +271,11 @@ rule(DescontoService.method.releaseCoupon, ({ code = "", orderId = "" }, context
     const coupon = couponByCode(context, code) ?? context.records(DescontoSchema).first({ match: { "coupon.code": normalCode(code) } });
     if (!coupon) throw notFound(`O cupom "${code.trim()}" não existe mais.`);
     const order = orders(context).find(orderId);
-    const isCarried = counts(order) === coupon.id && order?.situacao !== "CANCELADO";
+    const isGone = order?.situacao === "CANCELADO" || order?.situacao === "USADO EM MESCLAGEM";
+    const isCarried = counts(order) === coupon.id && !isGone;
     if (isCarried) withCode(context, orderId, "");
-    const released = isCarried || releaseUse(context, coupon.id!, orderId);
+    const mayReturn = !isGone || (order.situacao === "CANCELADO" && returnsUse(coupon, order));
+    const released = isCarried || (mayReturn && releaseUse(context, coupon.id!, orderId));
     return { desconto: withUses(context, coupon), released };
   }),
 );

@@ -2,7 +2,7 @@
 import { ContasSchema, type ComprovanteJson, type ContasJson, type PagamentoJson, type PeriodicidadeJson } from "#schema/contas/contas_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
-import { dueDates } from "../../../src/core/money/dueDates.ts";
+import { dueDates, MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -45,6 +45,7 @@ export const isRecurring = (period?: PeriodicidadeJson): boolean => Boolean(peri
 export function createTitles(context: Context, title: ContasJson): ContasJson[] {
   checkTitle(title);
   const count = Math.max(1, title.parcelas ?? 1);
+  if (count > MOST_INSTALMENTS) throw invalid(`Uma conta vai até ${MOST_INSTALMENTS} parcelas.`, "contas.parcelas");
   if (count > 1 && isRecurring(title.periodicidade)) throw invalid("Uma conta fixa não tem parcelas: ela se repete sozinha.", "contas.parcelas");
   const amounts = split(toCents(title.valor), count, "first");
   if (amounts.some((cents) => cents <= 0)) throw invalid("O valor não chega para tantas parcelas.", "contas.parcelas");

@@ -34,6 +34,9 @@ export function toBusinessDay(day: Day, isBusinessDay: IsBusinessDay): Day {
   return next;
 }
 
+/** Thirty years of months: nobody pays anything in more parts. */
+export const MOST_INSTALMENTS = 360;
+
 /**
  * The due dates of instalments: so many days apart, or "month" for the same day of each month. Each is counted from
  * the first, so that neither a short month nor a holiday moves those that follow.

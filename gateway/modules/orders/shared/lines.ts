@@ -1,5 +1,5 @@
 /** Lines of products and services as they are stored: what the register knows is looked up here, never trusted. */
-import type { PedidoProdutoJson, PedidoServicoJson, ItemComposicaoJson } from "#schema/pedido/items_pb.js";
+import { PedidoProdutoSchema, PedidoServicoSchema, type PedidoProdutoJson, type PedidoServicoJson, type ItemComposicaoJson } from "#schema/pedido/items_pb.js";
 import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -12,7 +12,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { parentOf, resolvePrices } from "../../products/shared/prices.ts";
-import { salesSettings } from "./orders.ts";
+import { demandLimits, salesSettings } from "./orders.ts";
 import { ownCode } from "../../products/shared/find.ts";
 
 const day = 86_400_000;
@@ -73,6 +73,7 @@ const settledPart = (part: ItemComposicaoJson): ItemComposicaoJson => {
 /** A line as it is stored. `stored` is the line that it replaces. */
 export function productLine(context: Context, order: PedidoJson, line: PedidoProdutoJson, stored?: PedidoProdutoJson): PedidoProdutoJson {
   const { user } = context.caller;
+  demandLimits(PedidoProdutoSchema, line, stored);
   const base: PedidoProdutoJson = {
     ...line,
     pedidoId: order.id,
@@ -86,6 +87,8 @@ export function productLine(context: Context, order: PedidoJson, line: PedidoPro
     producaoEnviada: stored?.producaoEnviada,
     producaoQuantidade: stored?.producaoQuantidade,
     entregue: stored?.entregue,
+    // What is lent may have left before; everything else leaves stock with its sale.
+    skipStockDecrease: line.comodato ? line.skipStockDecrease : !stored?.comodato && stored?.skipStockDecrease,
     numeroItem: stored?.numeroItem,
   };
   if (!line.produtoId) {
@@ -145,6 +148,7 @@ function agreedPrice(context: Context, { partnership }: PedidoJson, serviceId: s
 
 export function serviceLine(context: Context, order: PedidoJson, line: PedidoServicoJson, stored?: PedidoServicoJson): PedidoServicoJson {
   const { user } = context.caller;
+  demandLimits(PedidoServicoSchema, line, stored);
   const service = line.servicoId ? context.records(ServicoSchema).find(line.servicoId) : undefined;
   const isSame = Boolean(stored) && stored!.servicoId === line.servicoId;
   if (!line.servicoNome?.trim() && !service) throw invalid("Informe o serviço.", "service.servicoNome");

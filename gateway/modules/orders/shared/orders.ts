@@ -2,6 +2,7 @@
  * Sales documents are read and changed through here. A change of a line, a payment or the header starts from the stored
  * document and touches nothing else, so that people who work in one order at the same time lose nothing.
  */
+import type { DescMessage, MessageJsonType } from "@bufbuild/protobuf";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { VendasJson } from "#schema/config/sales_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
@@ -9,13 +10,14 @@ import type { PedidoPagamentoJson, PedidoProdutoJson, PedidoServicoJson } from "
 import { PedidoSchema, type PedidoAlteracaoJson, type PedidoEventJson, type PedidoEventTypeJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { newConfig } from "../../../../src/core/config/model.ts";
-import { fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
+import { asPercent, fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
 import { channelAddress } from "../../../../src/core/realtime/channels.ts";
 import { documentLabel, documentType, documentTypes } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { isCovered, isEffective, paidCents, settleOrder } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../../core/errors.ts";
-import { readMessage } from "../../../core/protoJson.ts";
+import { checkChanges } from "../../../core/limits.ts";
+import { readMessage, type JsonObject } from "../../../core/protoJson.ts";
 import { publish } from "../../../core/realtime.ts";
 import { newId } from "../../../core/records.ts";
 import { settleStock } from "./stock.ts";
@@ -215,6 +217,45 @@ function withSurcharge(context: Context, order: PedidoJson, before: PedidoJson |
   return settled(context, { ...order, acrescimoValor: fromCents(percentOf(toCents(valorSubtotal), acrescimoPercentual)) });
 }
 
+const captions = {
+  descontoValor: "Desconto", acrescimoValor: "Acréscimo", acrescimoPercentual: "Acréscimo (%)", valorFrete: "Frete", quantidade: "Quantidade",
+  valorUnitario: "Preço unitário", numeroParcelas: "Parcelas", obs: "Observações", diasGarantia: "Dias de garantia", pecas: "Peças",
+};
+
+/** What a request brings for a document, or for a part of it, has to be within the limits of its fields. */
+export const demandLimits = <Desc extends DescMessage>(desc: Desc, next: MessageJsonType<Desc>, stored?: MessageJsonType<Desc>): void =>
+  checkChanges(desc, next as JsonObject, stored as JsonObject | undefined, { names: captions });
+
+type Line = PedidoProdutoJson | PedidoServicoJson;
+
+/** Nobody gets money back for buying something: a line's discount ends where the line costs nothing. */
+function demandWorth(order: PedidoJson, before: PedidoJson | undefined): void {
+  const check = (lines: readonly Line[] = [], known: readonly Line[] = [], worth: (line: Line) => unknown) => {
+    const stored = new Map(known.map((line) => [line.id, line]));
+    for (const line of lines) {
+      const was = stored.get(line.id);
+      if (toCents(line.descontoValor) <= Math.max(0, toCents(worth(line) as number)) || ("comodato" in line && line.comodato)) continue;
+      if (was && was.descontoValor === line.descontoValor && worth(was) === worth(line)) continue;
+      const name = "servicoNome" in line ? line.servicoNome : (line as PedidoProdutoJson).nome;
+      throw invalid(`O desconto de "${name}" passa do valor do item.`, "descontoValor");
+    }
+  };
+  check(order.produtos, before?.produtos, (line) => (line as PedidoProdutoJson).valorSubtotal);
+  check(order.servicos, before?.servicos, (line) => (line as PedidoServicoJson).subtotal);
+}
+
+/** The percentage of a surcharge was worked out from its amount; one that says something else would make it grow wrongly. */
+function withFittingPercent(order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
+  const { acrescimoPercentual = 0, acrescimoValor = 0, valorSubtotal } = order;
+  const subtotal = toCents(valorSubtotal);
+  if (!subtotal || !acrescimoPercentual) return order;
+  if (before && before.acrescimoPercentual === acrescimoPercentual && before.acrescimoValor === acrescimoValor) return order;
+  const surcharge = toCents(acrescimoValor);
+  // Percentages have up to three decimals, and at least two.
+  const isFitting = Math.abs(percentOf(subtotal, acrescimoPercentual) - surcharge) <= 1 + subtotal * 0.00005;
+  return isFitting ? order : { ...order, acrescimoPercentual: asPercent(surcharge, subtotal, 3) };
+}
+
 /**
  * Stores a document with all that follows from it. Only what the user wrote into its header makes a version: a version
  * for each of 500 lines would keep 500 whole documents.
@@ -222,7 +263,9 @@ function withSurcharge(context: Context, order: PedidoJson, before: PedidoJson |
 export function storeOrder(context: Context, changed: PedidoJson, before: PedidoJson | undefined, action?: "CREATE" | "UPDATE"): PedidoJson {
   const { store, orgId, caller } = context;
   return context.transaction(() => {
-    let order = withSurcharge(context, settled(context, changed), before);
+    demandLimits(PedidoSchema, changed, before);
+    let order = withFittingPercent(withSurcharge(context, settled(context, changed), before), before);
+    demandWorth(order, before);
     if (order.situacao !== "CANCELADO") checkOverpaid(order);
     order = withSituation(context, order);
     for (const complete of listeners) order = complete(context, order, before);

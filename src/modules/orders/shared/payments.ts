@@ -3,7 +3,7 @@ import type { PagamentoParcelaJson, PedidoPagamentoJson } from "#schema/pedido/i
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import { formataDinheiro } from "../../../core/format/numbers.ts";
-import { addDays, dueDates, type Day } from "../../../core/money/dueDates.ts";
+import { addDays, dueDates, MOST_INSTALMENTS, type Day } from "../../../core/money/dueDates.ts";
 import { fromCents, percentOf, proportion, split, toCents, type Cents, type Decimal } from "../../../core/money/money.ts";
 import { isCard, isOnCredit } from "../../titles/shared/kinds.ts";
 import { isEffective, keptCents } from "./totals.ts";
@@ -42,6 +42,9 @@ export function discountsOfForms(open: Cents, forms: readonly PaidForm[]): FormS
     return { discount, percent, paid: tipoPagamento === "DINHEIRO" ? given : Math.min(given, gross - discount) };
   });
 }
+
+/** In how many parts a payment method lets its customers pay. */
+export const mostInstalments = ({ parcelas }: Pick<PaymentMethodJson, "parcelas">): number => parcelas?.length || MOST_INSTALMENTS;
 
 /** The day of a moment, as people here read it. */
 const dayOf = (moment: string): Day => moment.slice(0, 10);

@@ -1,0 +1,129 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import type { Context } from "../../core/context.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { orders } from "./shared/orders.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+let seller: Context;
+
+beforeAll(async () => {
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  ana = shop.as("loja.admin");
+  const keys = ["vendas.pedido.consulta", "vendas.pedido.cria", "vendas.pedido.altera", "financeiro.contas_pagar.cria", "financeiro.contas_receber.cria"];
+  const group = ana.records(UserGroupSchema).create({ name: "Vendas", permissions: Object.fromEntries(keys.map((key) => [key, {}])) });
+  shop.system.users.create({ name: "Bruno", email: "bruno@x.example", username: "bruno", defaultOrgId: "loja", orgs: { loja: { orgId: "loja", groupId: group.id, status: "USER_STATUS_ACTIVE" } } }, "bruno");
+  seller = shop.as("bruno");
+  ana.records(ConfigSchema).create({ nome: "Loja", vendas: {} }, "loja");
+  ana.records(ProdutoSchema).create({ nome: "Relógio", un: "UN", valorUnitario: 200, situacao: "ATIVO" }, "clock");
+  ana.records(ServicoSchema).create({ nome: "Conserto", valorUnitario: 80 }, "repair");
+  const methods = ana.records(PaymentMethodSchema);
+  methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  methods.create({ nome: "Crédito", tipoPagamento: "CARTAO CREDITO" }, "credit");
+  methods.create({ nome: "Crediário", tipoPagamento: "CREDIARIO", parcelas: [30, 60, 90].map((dias, index) => ({ id: String(index), numeroParcela: index + 1, dias })) }, "house");
+  ana.records(PersonSchema).create({ name: "Rita Prado" }, "rita");
+});
+afterAll(() => shop.close());
+
+const sale = async (more: object = {}) => (await shop.call<{ pedido: PedidoJson }>(seller, "POST", "/pedidos", { pedido: { tipo: "ped", produtos: [{ id: "l1", produtoId: "clock", quantidade: 1 }], ...more } })).pedido.id!;
+const put = (id: string, pedido: object) => shop.call<{ pedido: PedidoJson }>(seller, "PUT", `/pedidos/${id}`, { pedido, updateMask: { paths: Object.keys(pedido) } });
+const add = (id: string, product: object) => shop.call<{ pedido: PedidoJson }>(seller, "POST", `/pedidos/${id}/produtos`, { product: { produtoId: "clock", ...product } });
+const pay = (id: string, payment: object) => shop.call<{ pedido: PedidoJson }>(seller, "POST", `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", ...payment }] });
+const stored = (id: string) => orders(ana).get(id);
+
+it("refuses more instalments than there can be before it makes any", async () => {
+  const id = await sale();
+  expect(await outcome(pay(id, { formaPagamentoId: "credit", valorPago: 200, numeroParcelas: 2_000_000_000 }))).toMatch("até 360 parcelas");
+  expect(await outcome(pay(id, { formaPagamentoId: "house", valorPago: 200, numeroParcelas: 4 }))).toMatch("Crediário vai até 3 parcelas");
+  const title = { tipo: "pag", descricao: "Aluguel", valor: 1e9, vencimento: "2026-01-10T03:00:00Z", parcelas: 2_000_000_000 };
+  expect(await outcome(shop.call(ana, "POST", "/contas", { contas: title, tipo: "pag" }))).toMatch("até 360 parcelas");
+  expect(stored(id).pagamentos).toBeUndefined();
+});
+
+it("nothing that a request brings makes a sale cheaper than its discounts say", async () => {
+  const id = await sale({ servicos: [{ id: "s1", servicoId: "repair", quantidade: 1 }] });
+  const headers = [
+    { valorFrete: -50 }, { acrescimoValor: -100 }, { acrescimoPercentual: -90 }, { acrescimoPercentual: 1e300 }, { acrescimoValor: 1e300 }, { descontoValor: -1 },
+    { obs: "x".repeat(6000) }, { pessoa: { nome: "x".repeat(200) } },
+  ];
+  for (const header of headers) {
+    expect(await outcome(put(id, header)), JSON.stringify(header).slice(0, 60)).toMatch("O campo");
+    expect(await outcome(sale(header)), JSON.stringify(header).slice(0, 60)).toMatch("O campo");
+  }
+  for (const line of [{ valorUnitario: -10 }, { quantidade: -3 }, { quantidade: 1e13 }, { descontoValor: -50 }, { obs: "x".repeat(6000) }]) {
+    expect(await outcome(add(id, line)), JSON.stringify(line).slice(0, 60)).toMatch("O campo");
+    expect(await outcome(shop.call(seller, "PUT", `/pedidos/${id}/produtos/l1`, { product: { produtoId: "clock", quantidade: 1, ...line } }))).toMatch("O campo");
+    expect(await outcome(shop.call(seller, "POST", `/pedidos/${id}/servicos`, { service: { servicoId: "repair", ...line } }))).toMatch("O campo");
+  }
+  expect(await outcome(add(id, { descontoValor: 200.01 }))).toMatch('O desconto de "Relógio" passa do valor do item');
+  expect(await outcome(shop.call(seller, "PUT", `/pedidos/${id}/servicos/s1`, { service: { servicoId: "repair", quantidade: 1, descontoValor: 81 } }))).toMatch("passa do valor");
+  expect(stored(id)).toMatchObject({ valorTotal: 280, produtos: [{ quantidade: 1 }] });
+  // Nobody says how many: one.
+  expect((await add(id, {})).pedido.produtos).toMatchObject([{ quantidade: 1 }, { quantidade: 1 }]);
+});
+
+it("a surcharge in percent says what its amount is of the items, and may pass 100", async () => {
+  const id = await sale();
+  expect((await put(id, { acrescimoValor: 300, acrescimoPercentual: 150 })).pedido).toMatchObject({ acrescimoPercentual: 150, valorTotal: 500 });
+  expect((await put(id, { acrescimoValor: 20, acrescimoPercentual: 900 })).pedido).toMatchObject({ acrescimoPercentual: 10, valorTotal: 220 });
+  expect((await add(id, {})).pedido.valorTotal).toBe(440);
+});
+
+it("an older sale beyond the limits can still be changed and paid", async () => {
+  const id = await sale();
+  const old = { ...stored(id), obs: "x".repeat(6000), valorFrete: -50, valorTotal: 150 };
+  shop.store.put(PedidoSchema.typeName, "loja", { id, data: old as never });
+  expect((await add(id, { id: "l2" })).pedido.valorTotal).toBe(350);
+  expect(await outcome(put(id, { valorFrete: -60 }))).toMatch('O campo "Frete" deve ser no mínimo 0');
+  expect((await put(id, { valorFrete: 0, obs: "Entregar cedo" })).pedido.valorTotal).toBe(400);
+  expect((await pay(id, { valorPago: 400 })).pedido.situacao).toBe("FECHADO");
+});
+
+it("a closed sale keeps its seller and its currency, and gets only customers of the register", async () => {
+  const id = await sale();
+  await pay(id, { valorPago: 200 });
+  for (const header of [{ vendedor: { id: "rita", nome: "Rita Prado" } }, { tipoMoeda: "USD" }, { tipoMoedaCotacao: 5 }]) {
+    expect(await outcome(put(id, header)), JSON.stringify(header)).toMatch("já está fechado");
+  }
+  expect(await outcome(put(id, { pessoa: { id: "nobody", nome: "Ninguém" } }))).toMatch("não está mais no cadastro");
+  expect((await put(id, { pessoa: { id: "rita", nome: "Rita Prado" }, obs: "Presente" })).pedido).toMatchObject({ pessoa: { id: "rita" }, obs: "Presente" });
+});
+
+it("what is sold leaves stock, whatever the request says", async () => {
+  const left = () => ana.records(ProdutoSchema).get("clock").quantidadeEstoqueTotal ?? 0;
+  const before = left();
+  const id = await sale({ produtos: [{ id: "l1", produtoId: "clock", quantidade: 1, skipStockDecrease: true }] });
+  await add(id, { id: "l2", skipStockDecrease: true });
+  // Lent first, sold then.
+  await add(id, { id: "l3", comodato: true, skipStockDecrease: true });
+  expect(stored(id).produtos![2].skipStockDecrease).toBe(true);
+  await shop.call(seller, "PUT", `/pedidos/${id}/produtos/l3`, { product: { produtoId: "clock", quantidade: 1, valorUnitario: 200, skipStockDecrease: true } });
+  await pay(id, { valorPago: stored(id).valorTotal });
+  expect([stored(id).situacao, before - left()]).toEqual(["FECHADO", 3]);
+});
+
+it("a cancelled sale gives the use of its coupon back only if the coupon says so", async () => {
+  const coupon = (code: string, releaseOnCancel: boolean) => ana.records(DescontoSchema).create({
+    nome: code, todosOsItens: true, descontoPercentual: 10, tipo: "TIPO_DESCONTO_CUPOM", coupon: { code, usageLimit: 1, releaseOnCancel },
+  } as object);
+  coupon("UMAVEZ", false);
+  coupon("VOLTA", true);
+  for (const [code, isFree] of [["UMAVEZ", false], ["VOLTA", true]] as const) {
+    const id = await sale();
+    await put(id, { cupomCodigo: code });
+    expect(stored(id).valorTotal).toBe(180);
+    await shop.call(ana, "POST", `/pedidos/${id}/cancel`, { motivo: "Desistiu", reason: "Desistiu" });
+    const { released } = await shop.call<{ released?: boolean }>(seller, "POST", "/descontos/cupom/libera", { code, orderId: id });
+    expect(Boolean(released)).toBe(false);
+    expect((await outcome(put(await sale(), { cupomCodigo: code }))) === "done").toBe(isFree);
+  }
+});
