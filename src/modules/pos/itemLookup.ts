@@ -5,15 +5,14 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { ListProdutoRequestJson } from "#schema/produto/service_pb.js";
 import { withoutZeros } from "@/core/format/text";
-import { fromCents, lineTotal, round, toCents } from "@/core/money/money";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
 import { useConfigStore } from "@/core/stores/config";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
 import { isEan13, isGtin } from "@/modules/products/shared/barcodes";
-import { isKit } from "@/modules/products/shared/composition";
 import { precoDeVenda } from "@/modules/products/shared/prices";
 import { activeVariations, variationLineName } from "@/modules/products/shared/variations";
 import { fromKilos } from "@/modules/products/shared/weight";
+import { calculaQuantidade, type EntryRules } from "./itemEntry";
 
 export interface Hit extends ItemModel {
   id: string;
@@ -44,16 +43,6 @@ export const isCode = (text: string): boolean => text.length > 2 && !/\s/.test(t
 /** Goods that were scanned where a table or card is said; the cards' own barcodes are short numbers behind zeros. */
 export const isOfGoods = (text: unknown): boolean => isGtin(String(text ?? "").trim()) && Number(text) >= 1e6;
 
-/** What the line comes to. */
-export const calculaTotal = ({ valorUnitario, quantidade, descontoValor }: ItemModel): number =>
-  fromCents(Math.max(0, lineTotal(valorUnitario, quantidade ?? 1) - toCents(descontoValor)));
-
-/** How much of it the money buys; exact enough that the line comes to that money again, also at more than 100 reais a kilo. */
-export function calculaQuantidade(total: number, price: number): number {
-  const inTenthsOfGrams = round(total / price, 4);
-  return lineTotal(price, inTenthsOfGrams) === toCents(total) ? inTenthsOfGrams : round(total / price, 7);
-}
-
 export function hitOf(product: ProdutoJson, list?: string): Hit {
   const valorUnitario = precoDeVenda(product, list);
   return {
@@ -81,23 +70,6 @@ export function withVariation(hit: Hit, code: string, list?: string): Hit {
   return { ...hit, nome, variationProductId: entry.id, valorUnitario, valorUnitarioOriginal: valorUnitario, estoque: Number(entry.quantity ?? 0) };
 }
 
-const shouldOpenVariationDialog = ({ produto, variationProductId }: Hit): boolean =>
-  Boolean(produto && !produto.variation?.parentId && activeVariations(produto).length && !variationProductId);
-
-/** What has to be said by a person before the product can be sold; nothing for most. */
-export function questionOf(hit: Hit): "variation" | "area" | "text" | "price" | undefined {
-  if (shouldOpenVariationDialog(hit)) return "variation";
-  if (hit.un === "M2" && !hit.medida) return "area";
-  if (hit.descricaoAdicionalVenda && !String(hit.obs ?? "").trim()) return "text";
-  return hit.composto || hit.comodato || Number(hit.valorUnitario) > 0 ? undefined : "price";
-}
-
-/** Its units or batches are told apart, and nobody has said yet which ones leave. */
-export const isUntold = ({ produto, batch, serial }: ItemModel): boolean => {
-  const product = (produto ?? {}) as ProdutoJson;
-  return Boolean((product.hasBatchControl || product.hasSerialControl) && !isKit(product) && !batch && !serial);
-};
-
 const bare = (code: unknown) => withoutZeros(String(code ?? "")).toLowerCase();
 
 /** Whether a code is the item's own, whatever zeros stand in front, and not just part of another one. */
@@ -108,20 +80,18 @@ export function bearsCode({ codigo, produto = {} }: Hit, text: string): boolean 
 }
 
 interface LookupOptions {
-  readonly produto?: boolean;
   readonly venda?: PedidoJson;
   /** Ids of the only services that are offered. */
   readonly servicosIds?: string[];
   /** Services come from the sale's benefit agreement, with its prices. */
   readonly partnershipLookup?: boolean;
-  readonly precoDeCusto?: boolean;
 }
 
 /** What one unit costs the company, as far as it knows: what was paid or spent on it comes before what the register says. */
 const costOf = ({ precoUltimaCompra, precoCusto, custoMedio }: ProdutoJson): number => Number(precoUltimaCompra || custoMedio || precoCusto || 0);
 
-/** `options` may change while it works, as a component's props do; only what kind of item it finds stays. */
-export function useItemLookup(options: LookupOptions) {
+/** `options` may change while it works, as a component's props do; what it finds, products or services, stays. */
+export function useItemLookup(options: LookupOptions, { produto, price }: EntryRules) {
   const transport = new ServiceTransport();
   const settings = () => useConfigStore().config?.vendas;
 
@@ -130,7 +100,7 @@ export function useItemLookup(options: LookupOptions) {
     const { produtoList = [] } = await transport.call(ProdutoService.list, request, { skipDedup: true });
     const list = options.venda?.tabelaPreco || settings()?.precoVendaPadrao;
     const hits = produtoList.map((product) => withVariation(hitOf(product, list), request.filter?.main ?? "", list));
-    return options.precoDeCusto ? hits.map((hit) => ({ ...hit, valorUnitario: costOf(hit.produto!) })) : hits;
+    return price !== "sale" ? hits.map((hit) => ({ ...hit, valorUnitario: costOf(hit.produto!) })) : hits;
   }
   const activeProducts = (main: string, limit: number) =>
     products({ filter: { main, limit, conditions: [{ fieldName: "situacao", value: "ATIVO" }] }, bestFirst: true });
@@ -152,7 +122,7 @@ export function useItemLookup(options: LookupOptions) {
   }
 
   function initLookupService() {
-    if (options.produto) return activeProducts;
+    if (produto) return activeProducts;
     return options.partnershipLookup ? agreementServices : services;
   }
   const lookup = initLookupService();
@@ -163,7 +133,7 @@ export function useItemLookup(options: LookupOptions) {
 
   /** One that bears exactly this code comes alone, with the weight or the money that a scale's label says. */
   async function findCode(text: string): Promise<Hit[]> {
-    const label = options.produto ? readScaleLabel(text, settings()?.codificacaoBalanca) : undefined;
+    const label = produto ? readScaleLabel(text, settings()?.codificacaoBalanca) : undefined;
     const [found, labelled] = await Promise.all([find(text), label ? find(label.codigo) : []]);
     // A number that is nobody's code may stand inside the barcode of something else, which must not be sold for it.
     const direct = found.length === 1 && /^\d+$/.test(text) ? found.filter((hit) => bearsCode(hit, text)) : found;

@@ -24,7 +24,7 @@ beforeEach(() => {
 
 async function show(props = {}) {
   const add = vi.fn(async (_item: object) => undefined);
-  const entry = mount(ConsultaItem, { props: { add, produto: true, ...props }, attachTo: document.body });
+  const entry = mount(ConsultaItem, { props: { kind: "note" as const, add, ...props }, attachTo: document.body });
   const field = entry.find<HTMLInputElement>(".item-entry__input");
   const wait = async () => {
     await new Promise((resolve) => setTimeout(resolve, 5));
@@ -68,7 +68,7 @@ it("keeps the price that was typed when the variation is chosen afterwards", asy
 });
 
 it("an order takes a run of sizes at once, each at the customer's price; the till asks for one", async () => {
-  const { add, entry, enter, wait } = await show({ venda: { id: "v" } });
+  const { add, entry, enter, wait } = await show({ kind: "sale", venda: { id: "v" } });
   tablePrice = 45;
   await enter("camiseta");
   await wait();
@@ -78,13 +78,13 @@ it("an order takes a run of sizes at once, each at the customer's price; the til
     { id: "s", nome: "Camiseta - M", variationProductId: "s-m", quantidade: 12, valorUnitario: 45, valorUnitarioOriginal: 45 },
     { id: "s", nome: "Camiseta - G", variationProductId: "s-g", quantidade: 6 },
   ]);
-  await entry.setProps({ leituraDireta: true });
+  await entry.setProps({ kind: "till" });
   await enter("camiseta");
   expect(entry.findComponent({ name: "SelectVariationDialog" }).props("modelValue")).toBe(true);
 });
 
 it("a stock document takes each size at what that one has cost, also where the costs arrive late", async () => {
-  const { add, entry, enter, wait } = await show({ precoDeCusto: true });
+  const { add, entry, enter, wait } = await show({ kind: "purchase" });
   let answer = (_costs: unknown) => {};
   const run = [{ id: "s-m", displayName: "M", quantity: 2, valorUnitario: 50 }];
   const own = { ...shirt, precoCusto: 8 };
@@ -103,7 +103,7 @@ it("a stock document takes each size at what that one has cost, also where the c
 });
 
 it("what is described at each sale is asked for one by one, also where it has sizes", async () => {
-  const { entry, enter } = await show({ venda: { id: "v" } });
+  const { entry, enter } = await show({ kind: "sale", venda: { id: "v" } });
   vi.spyOn(httpClient, "request").mockResolvedValue({ data: { produtoList: [{ ...shirt, descricaoAdicionalVenda: true }] }, headers: {} } as never);
   await enter("camiseta");
   expect(entry.findComponent({ name: "SelectVariationDialog" }).props("modelValue")).toBe(true);
@@ -136,7 +136,7 @@ it("at tables, the first item asks where it goes; a number with a plus chooses t
 });
 
 it("a barcode scanned where the table is said sells both at the counter", async () => {
-  const { add, entry, enter, confirm, wait } = await show({ mesaMode: true, leituraDireta: true });
+  const { add, entry, enter, confirm, wait } = await show({ kind: "till", mesaMode: true });
   await enter("2*", "café");
   await confirm();
   await entry.find<HTMLInputElement>(".item-entry__table input").setValue("7891000100103");
@@ -147,7 +147,7 @@ it("a barcode scanned where the table is said sells both at the counter", async 
 });
 
 it("says nothing of services before the agreement is chosen", async () => {
-  const { entry, field, enter } = await show({ produto: false, partnershipLookup: true, lookupDisabled: true });
+  const { entry, field, enter } = await show({ kind: "service", partnershipLookup: true, lookupDisabled: true });
   await enter();
   expect([entry.emitted("concluido"), field.attributes("placeholder")]).toEqual([undefined, "Selecione o convênio antes de consultar serviços"]);
 });
@@ -165,7 +165,7 @@ async function showOnSlowLine() {
     await flushPromises();
   };
   const add = vi.fn((_item: object) => new Promise<undefined>((resolve) => answers.push(() => resolve(undefined))));
-  const shown = await show({ add, venda: { id: "order" } });
+  const shown = await show({ kind: "sale", add, venda: { id: "order" } });
   vi.spyOn(httpClient, "request").mockImplementation(async ({ url = "", data }) => {
     if (url.includes("tabelas-preco")) return { data: { precos: [] }, headers: {} } as never;
     const code = (data as { filter: { main: string } }).filter.main;
@@ -268,4 +268,17 @@ it("leaves the quantity of the next item alone, which is typed while the price o
   tell();
   await wait();
   expect([add.mock.calls.length, quantity.element.value, document.activeElement]).toEqual([1, "7", quantity.element]);
+});
+
+it("in an entry, the quantity comes before a cost that nobody knows, and goods may have cost nothing", async () => {
+  const { add, entry, enter, confirm } = await show({ kind: "purchase" });
+  const place = () => document.activeElement?.closest("[class^=item-entry__]")?.className;
+  await enter("café");
+  const quantity = entry.find<HTMLInputElement>(".item-entry__quantity input");
+  expect(place()).toBe("item-entry__quantity");
+  await quantity.setValue("7");
+  await confirm();
+  expect([place(), add.mock.calls.length]).toEqual(["item-entry__price", 0]);
+  await confirm("price");
+  expect(add.mock.calls[0]![0]).toMatchObject({ quantidade: 7, valorUnitario: 0 });
 });
