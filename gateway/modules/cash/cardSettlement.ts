@@ -18,7 +18,7 @@ import { cardSales, matchDay } from "./cardSales.ts";
 import { closingOf, recount } from "./closings.ts";
 import { accountOf, accountUntilPaid } from "./shared/accounts.ts";
 import { postMovement, reverseMovement } from "./shared/movements.ts";
-import { turnAt } from "./turns.ts";
+import { turnAt } from "./shared/turns.ts";
 import { usualPlaces } from "./shared/usualPlaces.ts";
 
 const SOURCE = "CARTAO";

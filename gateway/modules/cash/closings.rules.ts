@@ -12,7 +12,7 @@ import { reportAnswer } from "../reports/shared/files.ts";
 import { acceptClosing, closeTurn, closings, pendingClosing, rejectClosing, withLines } from "./closings.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { during } from "./shared/balances.ts";
-import { turnIds, turns } from "./turns.ts";
+import { turnIds, turns } from "./shared/turns.ts";
 
 const { method } = FechamentoCaixaService;
 
@@ -90,7 +90,8 @@ function sortMovements(movements: Iterable<MovimentoCaixaJson>): { entries: Sort
   for (const movement of movements) {
     const cents = toCents(movement.valor);
     // Change that another turn had taken already, when the closing that left it was rejected, is no exit either.
-    const isEntry = movement.source === "ABERTURA" || (movement.reversesId ? cents < 0 : cents > 0);
+    // Nor is a sale on credit that was paid in the same turn: it came in once.
+    const isEntry = movement.source === "ABERTURA" || movement.source === "RECEBIVEL" || (movement.reversesId ? cents < 0 : cents > 0);
     (isEntry ? entries : exits).push({ amount: isEntry ? cents : -cents, type: movement.tipoPagamento ?? "", movement });
   }
   return { entries, exits };
@@ -159,7 +160,7 @@ rule(method.resumoGeral, ({ dataHoraInicial, dataHoraFinal }, context) => {
   const from = (list: Sorted[], ...sources: string[]) => list.filter(({ movement }) => sources.includes(movement.source ?? ""));
   const sales = from(entries, "PEDIDO");
   const paid = from(exits, "TITULO", "MANUAL");
-  const entryKinds = { trocoAbertura: ["ABERTURA"], vendas: ["PEDIDO"], recebimentos: ["TITULO"], suprimentos: ["SUPRIMENTO"] };
+  const entryKinds = { trocoAbertura: ["ABERTURA"], vendas: ["PEDIDO"], recebimentos: ["TITULO", "RECEBIVEL"], suprimentos: ["SUPRIMENTO"] };
   const withdrawals = ["SANGRIA", "FECHAMENTO"];
   const exitKinds = { pagamentos: ["TITULO", "MANUAL"], sangrias: withdrawals };
   const others = (list: Sorted[], kinds: Record<string, string[]>) =>

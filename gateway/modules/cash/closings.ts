@@ -8,7 +8,7 @@ import { newId, type Records } from "../../core/records.ts";
 import { accountOf, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
-import { cashIn, currentTurn, resumeTurn, totalsOf, turns } from "./turns.ts";
+import { cashIn, currentTurn, resumeTurn, totalsOf, turns } from "./shared/turns.ts";
 import { accountCalled, placesOf, usualPlaces } from "./shared/usualPlaces.ts";
 
 export const closings = (context: Context): Records<typeof FechamentoCaixaSchema> => context.records(FechamentoCaixaSchema);

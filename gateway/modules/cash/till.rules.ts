@@ -13,7 +13,7 @@ import { cashWaiting, closeTurn, closings, waitingClosings } from "./closings.ts
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
-import { beginTurn, cashIn, currentTurn, joinTurn, turns } from "./turns.ts";
+import { beginTurn, cashIn, currentTurn, joinTurn, turns } from "./shared/turns.ts";
 
 function demandTill(context: Context): void {
   const keys = ["vendas.pedido.cria", "vendas.pedido.altera", "financeiro.movimento_caixa.cria"];

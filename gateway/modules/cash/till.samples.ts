@@ -10,7 +10,7 @@ import type { Sample } from "../../core/samples/samples.ts";
 import { closings, withLines } from "./closings.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
 import { SALES } from "./shared/standardChart.ts";
-import { totalsOf, turns } from "./turns.ts";
+import { totalsOf, turns } from "./shared/turns.ts";
 
 const operators = ["Camila Rocha", "Diego Nunes"];
 

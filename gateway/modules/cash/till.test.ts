@@ -16,7 +16,7 @@ import { accountOf } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement, reverseMovement } from "./shared/movements.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
-import { currentTurn, turns } from "./turns.ts";
+import { currentTurn, turns } from "./shared/turns.ts";
 
 const { findRoute } = await import("../../core/routes.ts");
 const { as, call, close, system } = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);

@@ -57,6 +57,8 @@ export function post(context: Context, order: PedidoJson, payment: PedidoPagamen
   if (isOwed) owe(context, order, payment, method!, Boolean(past));
   if ((method?.naoMovimentaCaixa && !isReceived) || past?.till === false) return;
   const account = payment.caixaId || method?.caixaId;
+  // The customer paid by a link, wherever he was.
+  const isFromAfar = order.transactionsOnline?.links?.some(({ id }) => id && id === payment.pagamentoOnlineId);
   postMovement(context, {
     account: isOwed ? accountUntilPaid(context, account).id : account,
     amount,
@@ -70,6 +72,7 @@ export function post(context: Context, order: PedidoJson, payment: PedidoPagamen
     formaPagamentoId: payment.formaPagamentoId,
     formaPagamentoNome: payment.formaPagamentoNome,
     docNumber: String(order.numero ?? ""),
+    ...(isFromAfar && { turnoId: "" }),
     ...(past && { createdAt: payment.createdAt, turnoId: "" }),
   });
 }

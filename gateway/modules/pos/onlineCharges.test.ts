@@ -45,6 +45,8 @@ it("makes one boleto for what is owed, and books it once as money that came in",
   const { situacao, valorTotal, pagamentos, transactionsOnline } = await read(originId);
   expect([situacao, valorTotal, pagamentos?.length, transactionsOnline?.links?.map(({ status }) => status)]).toEqual(["FECHADO", 95, 1, ["PAGO"]]);
   expect([ana.records(MovimentoCaixaSchema).sum("valor") - before, ana.records(ContasSchema).count({ match: { situacao: "PENDENTE" } })]).toEqual([95, 0]);
+  // No cashier has it in his drawer.
+  expect(ana.records(MovimentoCaixaSchema).first({ match: { sourceKey: `PEDIDO:${charge!.id}` } })?.turnoId).toBeFalsy();
   // A changed sale makes another boleto, and the old one can no longer be paid.
   const other = await sale();
   await call("POST", "/checkout/boleto", { paymentMethodId: "boleto", originId: other });

@@ -12,7 +12,7 @@ import { invalid } from "../../../core/errors.ts";
 import { Records } from "../../../core/records.ts";
 import { accountOf, SALES_ACCOUNT } from "./accounts.ts";
 import { during } from "./balances.ts";
-import { joinTurn, stillOpen } from "../turns.ts";
+import { joinTurn, stillOpen } from "./turns.ts";
 import { placesOf, usualPlaces } from "./usualPlaces.ts";
 
 /** Kinds of records that give rise to movements. */
@@ -39,7 +39,10 @@ export interface Posting extends Details {
   key: string;
   /** When the money moved, if that was not now: all balances since then follow. */
   createdAt?: string;
-  /** Whose turn at the till it counts in; "": none. Missing: the caller's, for sales and for what the account of sales gets today. */
+  /**
+   * Whose turn at the till it counts in; "": none. Missing: the caller's, for sales and for what the account of sales gets
+   * today. What nobody took, such as a boleto that a customer paid at his bank, counts in none.
+   */
   turnoId?: string;
 }
 
@@ -87,7 +90,7 @@ export function postMovement(context: Context, posting: Posting): MovimentoCaixa
       ...placesOf(details, usual),
       createdAt: moment,
       competence: details.competence ?? moment,
-      turnoId: turnoId ?? (isOfTill ? joinTurn(context).id : ""),
+      turnoId: turnoId ?? (isOfTill && user ? joinTurn(context).id : ""),
       caixa: account.id,
       caixaNome: account.nome,
       caixaTipoMoeda: account.tipoMoeda || "BRL",
@@ -122,6 +125,8 @@ export function reverseMovement(context: Context, id: string, reason: string, tu
     if (movement.reversedById) return records.get(movement.reversedById);
     const { descricao, pessoaId, pessoaNome, planoContaId, planoContaNome, centroCustoId, centroCustoNome } = movement;
     const { tipoPagamento, formaPagamentoId, formaPagamentoNome, tipoMoeda, docNumber } = movement;
+    // What no drawer ever held leaves none, but for cash: that is given back over the counter.
+    const isOutside = !movement.turnoId && (neutralSources.includes(movement.source ?? "") || tipoPagamento !== "DINHEIRO");
     const counter = postMovement(context, {
       pessoaId, pessoaNome, planoContaId, planoContaNome, centroCustoId, centroCustoNome,
       tipoPagamento, formaPagamentoId, formaPagamentoNome, tipoMoeda, docNumber,
@@ -131,7 +136,7 @@ export function reverseMovement(context: Context, id: string, reason: string, tu
       source: movement.source ?? "",
       sourceId: movement.sourceId ?? "",
       key: `${movement.sourceKey}:estorno`,
-      turnoId: turnoId ?? stillOpen(context, movement.turnoId)?.id ?? (!movement.turnoId && neutralSources.includes(movement.source ?? "") ? "" : undefined),
+      turnoId: turnoId ?? stillOpen(context, movement.turnoId)?.id ?? (isOutside ? "" : undefined),
       reversesId: id,
       reverseReason: reason,
     });

@@ -5,11 +5,13 @@
 import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { VendaCartaoSchema } from "#schema/vendacartao/venda_cartao_pb.js";
+import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, proportion, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { isCard } from "../../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../../core/context.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId } from "../../../core/records.ts";
+import { currentTurn, stillOpen, turnIds } from "../../cash/shared/turns.ts";
 import { findMovement, postMovement, reverseMovement } from "../../cash/shared/movements.ts";
 import { CARD_FEES } from "../../cash/shared/standardChart.ts";
 import { accountCalled, placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
@@ -54,11 +56,20 @@ function soldBy(context: Context, title: ContasJson): { sale?: MovimentoCaixaJso
 const released = (context: Context, { id }: ContasJson, source: string | string[]): Cents =>
   -toCents(context.records(MovimentoCaixaSchema).sum("valor", { match: { source, sourceId: id } }));
 
+/**
+ * Where the turn that has the sale gets the money as well (`turnoId`), the customer has his paper back, and the drawer holds
+ * the money instead. Card slips stay in it, and what is paid elsewhere leaves the turn as it was.
+ */
+function drawerOf(context: Context, { turnoId: sold, tipoPagamento }: MovimentoCaixaJson, turnoId: string): string {
+  const turn = turnoId && !isCard(tipoPagamento) ? stillOpen(context, sold) : undefined;
+  return turn && turnIds(turn).includes(turnoId) ? turn.id! : "";
+}
+
 const detailsOf = ({ caixa, tipoPagamento, formaPagamentoId, formaPagamentoNome, pessoaId, pessoaNome, docNumber }: MovimentoCaixaJson) =>
-  ({ account: caixa, turnoId: "", tipoPagamento, formaPagamentoId, formaPagamentoNome, pessoaId, pessoaNome, docNumber });
+  ({ account: caixa, tipoPagamento, formaPagamentoId, formaPagamentoNome, pessoaId, pessoaNome, docNumber });
 
 /** `short` is what an acquirer kept beyond the fees that were expected of it. */
-function release(context: Context, title: ContasJson, paymentId: string, paid: Cents, isSettled: boolean, short: Cents = 0): void {
+function release(context: Context, title: ContasJson, paymentId: string, paid: Cents, isSettled: boolean, turnoId: string, short: Cents = 0): void {
   const { sale, sold } = soldBy(context, title);
   if (!sale || sale.reversedById) return;
   const gross = grossOf(context, title, sold);
@@ -68,33 +79,33 @@ function release(context: Context, title: ContasJson, paymentId: string, paid: C
   if (amount <= 0) return;
   const fees = isCard(title.tipoPagamento) ? Math.max(0, gross - toCents(title.valor) + short) : 0;
   const fee = Math.min(amount, isSettled ? fees - gone(FEE) : proportion(amount, fees / 100, gross / 100));
-  const posting = { ...detailsOf(sale), sourceId: title.id!, key: `${paymentId}:${title.id}` };
+  const posting = { ...detailsOf(sale), turnoId: drawerOf(context, sale, turnoId), sourceId: title.id!, key: `${paymentId}:${title.id}` };
   if (amount > fee) postMovement(context, { ...posting, amount: fee - amount, source: SOURCE, descricao: `A receber que foi recebido: ${sale.descricao}`.slice(0, 200) });
   if (fee > 0) postMovement(context, { ...posting, ...placesOf(accountCalled(context, CARD_FEES), usualPlaces(context, false)), amount: -fee, source: FEE, descricao: `Taxa da adquirente: ${sale.descricao}`.slice(0, 200) });
 }
 
 /** Makes the account of the title's sale hold `owed` for it. */
-function stand(context: Context, title: ContasJson, owed: Cents): void {
+function stand(context: Context, title: ContasJson, owed: Cents, turnoId: string): void {
   const { sale, sold } = soldBy(context, title);
   if (!sale) return;
   const amount = released(context, title, SOURCE) + (sale.reversedById ? 0 : owed - grossOf(context, title, sold));
   if (!amount) return;
   const what = amount < 0 ? "A receber que foi baixado" : "A receber de novo";
-  postMovement(context, { ...detailsOf(sale), sourceId: title.id!, key: newId(), amount, source: SOURCE, descricao: `${what}: ${sale.descricao}`.slice(0, 200) });
+  postMovement(context, { ...detailsOf(sale), turnoId: drawerOf(context, sale, turnoId), sourceId: title.id!, key: newId(), amount, source: SOURCE, descricao: `${what}: ${sale.descricao}`.slice(0, 200) });
 }
 
 /**
  * A debt was let off, given up, paid in part as one of several, or is there again: the accounts of its sales hold what is
- * owed. Cards are left to their acquirers.
+ * owed. Cards are left to their acquirers. `turnoId` is the turn that got the money, or gave it back.
  */
-export function followSale(context: Context, title: ContasJson): void {
+export function followSale(context: Context, title: ContasJson, turnoId = ""): void {
   if (title.baixadoSistema) return;
   const parts = soldWith(context, title).filter(({ origem, tipoPagamento }) => origem === "PEDIDO" && !isCard(tipoPagamento));
   const owed = title.situacao === "PENDENTE" ? toCents(title.valorAberto) : 0;
-  if (parts[0] === title) return stand(context, title, owed);
+  if (parts[0] === title) return stand(context, title, owed, turnoId);
   const open = parts.map(principalLeft);
   const shares = share(Math.min(owed, open.reduce((sum, cents) => sum + cents, 0)), open);
-  for (const [index, part] of parts.entries()) stand(context, part, shares[index]);
+  for (const [index, part] of parts.entries()) stand(context, part, shares[index], turnoId);
 }
 
 /** The payment's own title, or those that it settles as an invoice. What was renegotiated may be so again. */
@@ -104,17 +115,24 @@ function soldWith(context: Context, title: ContasJson): ContasJson[] {
   return parts.length ? parts.flatMap((part) => soldWith(context, part)) : [title];
 }
 
+/** The turn at whose till it was taken; a credit letter moves no money, and is handed in there all the same. */
+function turnOfPayment(context: Context, { movimentoCaixaId, dataHora }: PagamentoJson): string {
+  if (movimentoCaixaId) return context.records(MovimentoCaixaSchema).find(movimentoCaixaId)?.turnoId ?? "";
+  return (context.caller.user && dataHora && dayOf(dataHora) === today() && currentTurn(context)?.id) || "";
+}
+
 /** `title` as it is after the payment. */
 export function releaseSales(context: Context, title: ContasJson, payment: PagamentoJson): void {
   const isSettled = title.situacao === "QUITADO";
+  const turnoId = turnOfPayment(context, payment);
   const parts = soldWith(context, title);
   // Receivables that were paid ahead of time come to less than they were worth.
   const short = Math.max(0, parts.reduce((total, { valor, totalPago }) => total + toCents(valor) - toCents(totalPago), 0) - toCents(title.valor));
   const shorts = share(short, parts.map(({ valor }) => valor));
   for (const [index, part] of parts.entries()) {
-    if (part === title || isSettled) release(context, part, payment.id!, principalOf(payment), isSettled, shorts[index]);
+    if (part === title || isSettled) release(context, part, payment.id!, principalOf(payment), isSettled, turnoId, shorts[index]);
   }
-  if (!isSettled && parts[0] !== title) followSale(context, title);
+  if (!isSettled && parts[0] !== title) followSale(context, title, turnoId);
 }
 
 export function holdSales(context: Context, title: ContasJson, paymentId: string, reason: string): void {

@@ -312,14 +312,14 @@ export function cancelPayment(context: Context, titleId: string, paymentId: stri
     // Another user, or a first try whose answer was lost, has taken it back.
     if (!payment || !isBooked(payment)) return title;
     if (title.faturaId) throw invalid(`${capital(titleLabel(title))} ${replacementText(context, title)}. Cancele essa outra conta antes.`);
-    if (payment.movimentoCaixaId) reverseMovement(context, payment.movimentoCaixaId, motivo, turnOf(title, payment));
+    const counter = payment.movimentoCaixaId ? reverseMovement(context, payment.movimentoCaixaId, motivo, turnOf(title, payment)) : undefined;
     holdSales(context, title, paymentId, motivo);
     if (payment.cartaCreditoId) returnToLetter(context, payment.cartaCreditoId, paymentId);
     returnCashback(context, { personId: title.pessoaId ?? "", personName: title.pessoaNome, personCpfCnpj: title.pessoaCpfCnpj }, paymentId);
     const cancelled = { ...payment, situacao: "CANCELADO", motivoCancelamento: motivo, canceladoEm: new Date().toISOString(), canceladoPor: context.caller.user?.name ?? "Sistema" };
     const pagamentos = title.pagamentos!.flatMap((other) => (other !== payment ? other : remove ? [] : cancelled));
     const kept = keepTitle(context, { ...title, pagamentos }, title);
-    followSale(context, kept);
+    followSale(context, kept, counter?.turnoId);
     return kept;
   });
 }

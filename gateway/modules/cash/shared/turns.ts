@@ -5,11 +5,11 @@
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { TurnoCaixaSchema, type TurnoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { dayOf } from "../../../src/core/money/days.ts";
-import { toCents, type Cents } from "../../../src/core/money/money.ts";
-import type { Context } from "../../core/context.ts";
-import type { Records } from "../../core/records.ts";
-import { daySpan } from "../../core/zone.ts";
+import { dayOf } from "../../../../src/core/money/days.ts";
+import { toCents, type Cents } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+import type { Records } from "../../../core/records.ts";
+import { daySpan } from "../../../core/zone.ts";
 
 export const turns = (context: Context): Records<typeof TurnoCaixaSchema> => context.records(TurnoCaixaSchema);
 

@@ -1,0 +1,87 @@
+import "../../core/zone.ts";
+import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
+import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
+import type { FechamentoCaixaJson, ResumoGeralResponseJson, TurnoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { newConfig } from "../../../src/core/config/model.ts";
+import { startOf, today } from "../../../src/core/money/days.ts";
+import { moneyFaults } from "../../checkMoney.ts";
+import { memberOf } from "../../core/access/companies.ts";
+import { Context } from "../../core/context.ts";
+import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { findCharge, payAtBank, withCheckout } from "./checkout.ts";
+import { settleAutomatically } from "./daily.rules.ts";
+import { cancelPayment, makeTitles, titles } from "./shared/titles.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+let bia: Context;
+beforeAll(async () => {
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  shop.system.users.create({ name: "Bia", username: "bia", email: "bia@x.example", defaultOrgId: "loja", orgs: { loja: memberOf("loja", "admin") } }, "bia");
+  [ana, bia] = [shop.as("loja.admin"), shop.as("bia")];
+  const config = newConfig() as ConfigJson;
+  ana.records(ConfigSchema).create({ ...config, nome: "Loja", vendas: { ...config.vendas, caixaPorUsuario: true } }, "loja");
+  ana.records(ProdutoSchema).create({ nome: "Vinho", un: "UN", valorUnitario: 50, situacao: "ATIVO" }, "vinho");
+  ana.records(PersonSchema).create({ name: "Rita Prado" }, "rita");
+  const methods = ana.records(PaymentMethodSchema);
+  methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  methods.create({ nome: "Pix", tipoPagamento: "PIX" }, "pix");
+  methods.create({ nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true }, "house");
+});
+afterEach(() => expect(moneyFaults(ana)).toEqual([]));
+afterAll(() => shop.close());
+
+const open = (who: Context, valor: number) => shop.call<{ turno: TurnoCaixaJson }>(who, "POST", "/fechamento-caixa/abertura", { valor });
+const close = (who: Context, dinheiro: number, more = {}) =>
+  shop.call<{ fechamentoCaixa: FechamentoCaixaJson }>(who, "POST", "/fechamento-caixa/rapido", { dinheiro, ...more }).then(({ fechamentoCaixa }) => fechamentoCaixa);
+const debt = (valor: number, more = {}) =>
+  makeTitles(ana, { tipo: "rec", origem: "", origemId: "" }, [{ key: `${Math.random()}`, descricao: "Conserto", valor, vencimento: startOf(today()), pessoaId: "rita", pessoaNome: "Rita Prado", ...more }])[0]!;
+const sell = async (who: Context, formaPagamentoId: string, payment: string) => {
+  const send = (path: string, body: object) => shop.call<{ pedido: PedidoJson }>(who, "POST", `/pedidos${path}`, body).then(({ pedido }) => pedido);
+  const { id = "" } = await send("", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita Prado" } } });
+  await send(`/${id}/produtos`, { productId: `${id}-1`, product: { produtoId: "vinho", quantidade: 1 } });
+  await send(`/${id}/payments`, { payments: [{ id: payment, formaPagamentoId, valorPago: 50 }] });
+  return ana.records(ContasSchema).first({ match: { origemId: `${payment}-1` } });
+};
+const pay = (who: Context, id: string | undefined, pagamento: object) => shop.call(who, "POST", "/contas/add-pagamento", { id, pagamento });
+
+it("opens no till for what a customer pays at his bank, or what falls due by itself", async () => {
+  const title = withCheckout(ana, debt(88));
+  payAtBank(findCharge(shop.store, /conta=(\w+)/.exec(title.checkoutUrl!)![1]!)!, "PIX");
+  debt(30, { baixaAutomatica: true, formaPagamentoPadrao: { formaPagamentoId: "pix" } });
+  await settleAutomatically(new Context(shop.store, { orgId: "loja" }));
+  expect(titles(ana).count({ match: { situacao: "QUITADO" } })).toBe(2);
+  await open(ana, 100);
+  await open(bia, 50);
+  expect([await close(ana, 100), await close(bia, 50)]).toMatchObject([{ apurado: 100, diferenca: 0 }, { apurado: 50, diferenca: 0 }]);
+  // Nor does it leave one when it goes back.
+  await open(ana, 0);
+  const paid = titles(ana).get(title.id!);
+  cancelPayment(ana, paid.id!, paid.pagamentos![0]!.id!, "Pago em dobro");
+  expect(await close(ana, 0)).toMatchObject({ apurado: 0, diferenca: 0 });
+});
+
+it.each(["same", "later"])("counts a sale on credit once that is paid in the %s turn", async (turn) => {
+  const start = new Date().toISOString();
+  await open(ana, 0);
+  const title = await sell(ana, "house", `p-${turn}`);
+  if (turn === "later") {
+    expect(await close(ana, 0, { duplicata: 50 })).toMatchObject({ apurado: 50, diferenca: 0 });
+    await open(ana, 0);
+  }
+  await pay(ana, title!.id, { id: `a-${turn}`, formaPagamentoId: "cash", valor: 20 });
+  await pay(ana, title!.id, { id: `b-${turn}`, formaPagamentoId: "cash", valor: 30 });
+  // Taken back, the paper lies in the drawer again.
+  await shop.call(ana, "POST", "/contas/delete-pagamento", { id: title!.id, pagamentoId: `a-${turn}`, motivo: "Engano" });
+  const isSame = turn === "same";
+  const closing = await close(ana, 30, isSame ? { duplicata: 20 } : {});
+  expect(closing).toMatchObject({ apurado: isSame ? 50 : 30, diferenca: 0 });
+  if (!isSame) return;
+  const general = await shop.call<ResumoGeralResponseJson>(ana, "POST", "/fechamento-caixa/resumo-geral", { dataHoraInicial: start, dataHoraFinal: new Date().toISOString() });
+  expect(general).toMatchObject({ vendas: 50, totalEntradas: 50, totalSaidas: 0, saldo: 50 });
+});
