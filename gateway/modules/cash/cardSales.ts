@@ -13,7 +13,7 @@ import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts
 import { cardTypes, feeOf } from "../../../src/modules/cash/shared/cardSales.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
-import { isCard } from "../../../src/modules/titles/shared/kinds.ts";
+import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import type { Records } from "../../core/records.ts";

@@ -12,7 +12,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { fromCents, percentOf, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Posting } from "../../../src/modules/cash/shared/incomeStatement.ts";
-import { isCard } from "../../../src/modules/titles/shared/kinds.ts";
+import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { fold } from "../../core/filter.ts";
 import type { Records } from "../../core/records.ts";

@@ -6,6 +6,7 @@ import {
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { paymentTypeText } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -134,6 +135,9 @@ rule(method.resumo, ({ list = {} }, context) => {
   return { porTipo: [...types].map(([tipoPagamento, total]) => ({ tipoPagamento, total: fromCents(total) })), grupos: [...groups.values()] };
 });
 
+/** As reports show it. */
+const printed = (movement: MovimentoCaixaJson) => ({ ...movement, tipoPagamento: paymentTypeText(movement.tipoPagamento) });
+
 rule(method.report, async ({ tipoRelatorio, listMovimentoCaixaRequest: list = {} }, context) => {
   const movements = withBalances(context, context.records(MovimentoCaixaSchema).list({ ...selection(context, list), orderBy: [{ fieldName: "createdAt" }] }));
   const entradas = movements.filter(({ valor }) => Number(valor) > 0);
@@ -144,7 +148,7 @@ rule(method.report, async ({ tipoRelatorio, listMovimentoCaixaRequest: list = {}
   const spanOf = (moment?: string) => daySpan(dayOf(moment ?? new Date()))!;
   const balanceAt = (moment: number) => (account ? fromCents(balanceOf(context, account.id!, new Date(moment))) : 0);
   const data = {
-    data: movements, caixaNome: movements[0]?.caixaNome ?? list.caixaNome, dia: list.createdAtGte, ate: list.createdAtLte,
+    data: movements.map(printed), caixaNome: movements[0]?.caixaNome ?? list.caixaNome, dia: list.createdAtGte, ate: list.createdAtLte,
     periodo: [...new Set([list.createdAtGte, list.createdAtLte].flatMap((moment) => (moment ? dayText(dayOf(moment)) : [])))].join(" a "),
     totalEntradas: total(entradas), totalSaidas: total(saidas), saldoAnterior: balanceAt(spanOf(list.createdAtGte).start - 1), saldoFinal: balanceAt(spanOf(list.createdAtLte).end),
   };
@@ -152,6 +156,6 @@ rule(method.report, async ({ tipoRelatorio, listMovimentoCaixaRequest: list = {}
 });
 
 rule(method.comprovante, async ({ ids = [] }, context) => {
-  const data = { movimentos: withBalances(context, ids.map((id) => context.records(MovimentoCaixaSchema).get(id))).map((movement) => ({ ...movement, quantia: Math.abs(Number(movement.valor)) })) };
+  const data = { movimentos: withBalances(context, ids.map((id) => context.records(MovimentoCaixaSchema).get(id))).map((movement) => ({ ...printed(movement), quantia: Math.abs(Number(movement.valor)) })) };
   return { response: await reportAnswer(context, { modulo: "mov_caixa_comprovante", data }) };
 });

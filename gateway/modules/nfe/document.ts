@@ -3,7 +3,8 @@ import type { ImpostosJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson, NfeLocalJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { fromCents, round, sum, toCents, type Decimal } from "../../../src/core/money/money.ts";
-import { modFreteOpcoes, paymentCode, purposes, taxpayerKind } from "../../../src/modules/nfe/shared/codes.ts";
+import { modFreteOpcoes, purposes, taxpayerKind } from "../../../src/modules/nfe/shared/codes.ts";
+import { paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { writeXml, type Xml, type XmlObject } from "../../core/xml.ts";
 import { fuelName } from "../tax/shared/fuels.ts";
 import { crtOf, type Issuer } from "./shared/issuer.ts";
@@ -375,10 +376,10 @@ function payments(note: NfeJson): Xml {
   const open = fromCents(toCents(note.total) - toCents(sum(pagamentos.map(({ valor }) => valor))));
   const owed = open > 0 ? [note.duplicatas?.length ? { indPag: "1", tPag: "15", vPag: money(open) } : { indPag: "1", tPag: "99", xPag: "A pagar", vPag: money(open) }] : [];
   const paid = pagamentos.map(({ tipoPagamento, formaPagamentoNome, valor, adquirenteCnpj, autorizacao }) => {
-    const code = paymentCode(tipoPagamento);
+    const { noteCode: code, paidLater } = paymentTypeFacts(tipoPagamento);
     const isCard = code === "03" || code === "04" || code === "17";
     return {
-      indPag: code === "05" || code === "15" || (code === "02" && note.duplicatas?.length) ? "1" : "0",
+      indPag: paidLater && (code !== "02" || note.duplicatas?.length) ? "1" : "0",
       tPag: code,
       xPag: code === "99" ? (text(formaPagamentoNome) ?? "Outros") : undefined,
       vPag: money(valor),

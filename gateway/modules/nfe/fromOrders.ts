@@ -11,12 +11,12 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, round, share, sum, toCents } from "../../../src/core/money/money.ts";
-import { isDeferred } from "../../../src/modules/nfe/shared/codes.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { unitsText } from "../../../src/modules/nfe/shared/units.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { measuresText } from "../../../src/modules/products/shared/measures.ts";
+import { isOnCredit } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -149,7 +149,7 @@ const paymentsOf = (parts: Part[]): NfePagamentoJson[] =>
 function instalmentsOf(parts: Part[]): NfeDuplicataJson[] {
   const instalments = parts.flatMap(({ payment: { tipoPagamento, parcelas = [] }, cents }) => {
     const shares = share(cents, parcelas.map(({ valor }) => valor));
-    return isDeferred(tipoPagamento) ? parcelas.map(({ vencimento = "" }, index) => ({ vencimento, cents: shares[index]! })) : [];
+    return isOnCredit(tipoPagamento) ? parcelas.map(({ vencimento = "" }, index) => ({ vencimento, cents: shares[index]! })) : [];
   });
   // Sales that are billed together are paid together.
   const byDay = Map.groupBy(instalments.filter(({ vencimento, cents }) => cents && vencimento && dayOf(vencimento) > today()), ({ vencimento }) => dayOf(vencimento));

@@ -11,7 +11,7 @@ import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isCovered, isEffective, paidCents, settleOrder } from "../../../src/modules/orders/shared/totals.ts";
 import { hasRole, joinTags, type PersonRole } from "../../../src/modules/people/shared/roles.ts";
-import { isOnCredit } from "../../../src/modules/titles/shared/kinds.ts";
+import { isOnCredit } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";

@@ -9,7 +9,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isCash, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
-import { isCard } from "../../../src/modules/titles/shared/kinds.ts";
+import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { accountUntilPaid } from "../cash/shared/accounts.ts";

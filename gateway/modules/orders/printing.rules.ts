@@ -7,7 +7,7 @@ import { fromCents } from "../../../src/core/money/money.ts";
 import { documentType, objectOf } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { changeCents } from "../../../src/modules/orders/shared/totals.ts";
 import { measuresText } from "../../../src/modules/products/shared/measures.ts";
-import { isCard } from "../../../src/modules/titles/shared/kinds.ts";
+import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";

@@ -11,6 +11,7 @@ import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { discountsOfForms } from "../../../src/modules/orders/shared/payments.ts";
 import { openCents } from "../../../src/modules/orders/shared/totals.ts";
+import { paymentTypeText } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { definePage, demoPage, publicAddress } from "../../core/pages.ts";
@@ -33,7 +34,7 @@ function methodFor(context: Context, { transactionsOnline }: PedidoJson, id: str
   const allowed = transactionsOnline?.paymentMethods ?? [];
   if (allowed.length && !allowed.some(({ paymentMethodId }) => paymentMethodId === id)) throw invalid("Este documento não aceita esta forma de pagamento on-line.", "paymentMethodId");
   if (method?.tipoPagamento === type) return method;
-  throw invalid(`Escolha uma forma de pagamento do tipo "${type === "BOLETO" ? "Boleto" : "Cartão de crédito"}".`, "paymentMethodId");
+  throw invalid(`Escolha uma forma de pagamento do tipo "${paymentTypeText(type)}".`, "paymentMethodId");
 }
 
 /** All that is open, less what the method takes off. Whatever would refuse the payment refuses the charge. */

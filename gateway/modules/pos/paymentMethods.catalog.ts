@@ -1,6 +1,6 @@
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { filterFields } from "../../../src/core/fields/filters.ts";
-import { paymentTypes } from "../../../src/modules/pos/shared/paymentMethods.ts";
+import { paymentTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Catalog } from "../../core/catalogs.ts";
 
 const fields = {

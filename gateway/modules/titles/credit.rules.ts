@@ -3,6 +3,7 @@ import { CartaCreditoSchema, CartaCreditoService, type CartaCreditoJson } from "
 import { CashbackSchema, CashbackService, type CashbackTransactionJson } from "#schema/contacashback/conta_cashback_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { toCents } from "../../../src/core/money/money.ts";
+import { paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -25,7 +26,7 @@ const SOLD = "CARTA_CREDITO";
 function sellLetter(context: Context, { formaPagamentoId, ...letter }: CartaCreditoJson): CartaCreditoJson {
   const method = methodOf(context, formaPagamentoId);
   if (!formaPagamentoId) return issueLetter(context, letter);
-  if (!method || ["CARTA CREDITO", "CREDIARIO"].includes(method.tipoPagamento ?? "") || method.usarCarteiraCashback) {
+  if (!method || !paymentTypeFacts(method.tipoPagamento).bringsMoney || method.usarCarteiraCashback) {
     throw invalid("Escolha uma forma de pagamento que traz dinheiro, ou deixe em branco.", "cartaCredito.formaPagamentoId");
   }
   return context.transaction(() => {

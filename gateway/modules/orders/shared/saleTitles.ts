@@ -2,7 +2,7 @@
 import type { PagamentoParcelaJson, PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { isEffective, keptCents } from "../../../../src/modules/orders/shared/totals.ts";
-import { isCard } from "../../../../src/modules/titles/shared/kinds.ts";
+import { isCard } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { type Given, givenForTitle, inAll } from "../../titles/shared/given.ts";
 import { titles, titlesOf } from "../../titles/shared/titles.ts";

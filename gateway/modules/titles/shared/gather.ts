@@ -4,7 +4,7 @@ import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { type Day, dueDates } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, split, type Cents } from "../../../../src/core/money/money.ts";
-import { isCard } from "../../../../src/modules/titles/shared/kinds.ts";
+import { isCard } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";

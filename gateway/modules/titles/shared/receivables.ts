@@ -7,7 +7,7 @@ import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimento
 import { VendaCartaoSchema } from "#schema/vendacartao/venda_cartao_pb.js";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, proportion, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { isCard } from "../../../../src/modules/titles/shared/kinds.ts";
+import { isCard } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId } from "../../../core/records.ts";

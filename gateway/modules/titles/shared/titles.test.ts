@@ -56,6 +56,13 @@ it("moves money once for each payment, and back when it is cancelled", () => {
   expect(titles(context).get(title.id!)).toMatchObject({ situacao: "PENDENTE", divida: 40 });
 });
 
+it("counts what the acquirer of a card or voucher owes as nobody's own debt", () => {
+  const acquirer = newPerson("Adquirente");
+  const rows = ["CARTAO CREDITO", "VALE REFEICAO", "BOLETO", "OUTROS"].map((tipoPagamento) => ({ key: tipoPagamento, descricao: "Venda", valor: 100, pessoaId: acquirer.id, tipoPagamento }));
+  makeTitles(context, { tipo: "rec", origem: "PEDIDO", origemId: "acquired" }, rows);
+  expect(outstandingBalance(context, acquirer.id!)).toBe(200);
+});
+
 it("spends a credit letter up to its balance, for its holder alone, and gives back what a cancelled payment took", () => {
   const [ana, bia] = [newPerson("Ana"), newPerson("Bia")];
   const letter = issueLetter(context, { pessoa: { id: ana.id, nome: "Ana" }, valor: 150, origem: "DEVOLUCAO", origemId: "d1" });

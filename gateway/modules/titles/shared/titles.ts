@@ -13,6 +13,7 @@ import { dayOf, dayText, today } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { TitleKind } from "../../../../src/modules/titles/shared/kinds.ts";
+import { cardTypes } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import { groupOfOrg } from "../../../core/access/orgGroups.ts";
 import { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -40,7 +41,7 @@ const capital = (text: string) => text[0].toUpperCase() + text.slice(1);
 // --- Storing
 
 /** Its cards are owed by the acquirer, whatever the customer's own titles are. */
-const ownDebt = { fieldName: "tipoPagamento", operator: "IN", value: "CARTAO CREDITO,CARTAO DEBITO", not: true } as const;
+const ownDebt = { fieldName: "tipoPagamento", operator: "IN", value: cardTypes.join(), not: true } as const;
 
 /** What the customer owes himself, in reais. */
 export const outstandingBalance = (context: Context, pessoaId: string): number =>

@@ -8,17 +8,12 @@ import { readDate } from "../../../core/format/typedDate.ts";
 import { dayOf } from "../../../core/money/days.ts";
 import { addDays } from "../../../core/money/dueDates.ts";
 import { fromCents, percentOf, split, toCents } from "../../../core/money/money.ts";
+import { isCard, paymentTypeOptions, type PaymentType } from "../../titles/shared/paymentTypes.ts";
 
 /** What is paid at card machines, as the payment methods name it. */
-export const cardTypes = [
-  { value: "CARTAO CREDITO", label: "Crédito" },
-  { value: "CARTAO DEBITO", label: "Débito" },
-  { value: "PIX", label: "Pix" },
-  { value: "VALE ALIMENTACAO", label: "Vale-alimentação" },
-  { value: "VALE REFEICAO", label: "Vale-refeição" },
-  { value: "VALE COMBUSTIVEL", label: "Vale-combustível" },
-  { value: "VALE PRESENTE", label: "Vale-presente" },
-];
+export const cardTypes = paymentTypeOptions
+  .filter(({ value }) => isCard(value) || value === "PIX")
+  .map(({ value, label }) => ({ value, label: label.replace(/^Cartão de (.)/, (_, first: string) => first.toUpperCase()) }));
 
 export const cardTypeText = (type = ""): string => cardTypes.find(({ value }) => value === type)?.label ?? type;
 
@@ -60,7 +55,7 @@ export const cardSaleFields = {
 } satisfies Fields<VendaCartaoJson>;
 
 /** "Crédito parcelado", "DEBIT" and "Voucher refeição" as the payment methods say it. */
-export function cardTypeOf(text: string): string | undefined {
+export function cardTypeOf(text: string): PaymentType | undefined {
   const word = plainWord(text);
   const known = cardTypes.find(({ value, label }) => plainWord(value) === word || plainWord(label) === word);
   if (known) return known.value;

@@ -1,41 +1,42 @@
 /** What is counted when a till is closed, and how it compares with what the turn's movements add up to. */
 import type { ApuracaoJson, FechamentoCaixaRapidoRequestJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { fromCents, toCents, type Cents } from "../../../core/money/money.ts";
+import { paymentTypeFacts, paymentTypeText, type CountedAs, type PaymentType } from "../../titles/shared/paymentTypes.ts";
 
 export interface CountedKind {
   field: keyof FechamentoCaixaRapidoRequestJson;
-  modalidade: string;
+  modalidade: CountedAs;
   caption: string;
-  /** Payment types that belong to it; differences are booked under the first. */
-  types: readonly string[];
+  /** The payment type under which a difference is booked. */
+  type: PaymentType;
 }
 
-export const countedKinds: readonly CountedKind[] = [
-  { field: "dinheiro", modalidade: "DINHEIRO", caption: "Dinheiro", types: ["DINHEIRO"] },
-  { field: "pix", modalidade: "PIX", caption: "Pix", types: ["PIX"] },
-  { field: "cartaoCredito", modalidade: "CARTAO CREDITO", caption: "Cartão de crédito", types: ["CARTAO CREDITO"] },
-  { field: "cartaoDebito", modalidade: "CARTAO DEBITO", caption: "Cartão de débito", types: ["CARTAO DEBITO"] },
-  { field: "duplicata", modalidade: "DUPLICATA", caption: "Duplicata (crediário e boleto)", types: ["CREDIARIO", "BOLETO"] },
-  { field: "cheque", modalidade: "CHEQUE", caption: "Cheque", types: ["CHEQUE"] },
-];
+const kinds: Record<CountedAs, Omit<CountedKind, "modalidade">> = {
+  DINHEIRO: { field: "dinheiro", caption: "Dinheiro", type: "DINHEIRO" },
+  PIX: { field: "pix", caption: "Pix", type: "PIX" },
+  "CARTAO CREDITO": { field: "cartaoCredito", caption: "Cartão de crédito", type: "CARTAO CREDITO" },
+  "CARTAO DEBITO": { field: "cartaoDebito", caption: "Cartão de débito", type: "CARTAO DEBITO" },
+  DUPLICATA: { field: "duplicata", caption: "Duplicata (crediário e boleto)", type: "CREDIARIO" },
+  CHEQUE: { field: "cheque", caption: "Cheque", type: "CHEQUE" },
+};
+export const countedKinds: readonly CountedKind[] = Object.entries(kinds).map(([modalidade, kind]) => ({ modalidade: modalidade as CountedAs, ...kind }));
 
-const kindOf = (tipoPagamento: string) => countedKinds.find(({ types }) => types.includes(tipoPagamento));
+const kindOf = (modalidade: string) => countedKinds.find((kind) => kind.modalidade === modalidade);
 
-export const modalityText = (modalidade = ""): string =>
-  countedKinds.find((kind) => kind.modalidade === modalidade)?.caption ?? modalidade.charAt(0) + modalidade.slice(1).toLowerCase();
+export const modalityText = (modalidade = ""): string => kindOf(modalidade)?.caption ?? paymentTypeText(modalidade);
 
 /** The payment type under which a difference is booked. */
-export const typeOfModality = (modalidade = ""): string => countedKinds.find((kind) => kind.modalidade === modalidade)?.types[0] ?? modalidade;
+export const typeOfModality = (modalidade = ""): string => kindOf(modalidade)?.type ?? modalidade;
 
 /** One line for each kind that moved or was counted; kinds that nobody counts are taken as found. */
 export function compareCounted(found: ReadonlyMap<string, Cents>, counted: FechamentoCaixaRapidoRequestJson): ApuracaoJson[] {
   const sums = new Map<string, Cents>();
   for (const [type, cents] of found) {
-    const modalidade = kindOf(type)?.modalidade ?? type;
+    const modalidade = paymentTypeFacts(type).countedAs || type;
     sums.set(modalidade, (sums.get(modalidade) ?? 0) + cents);
   }
   const fixed = countedKinds.map(({ field, modalidade }) => line(modalidade, sums.get(modalidade) ?? 0, toCents(counted[field])));
-  const others = [...sums].filter(([modalidade]) => !countedKinds.some((kind) => kind.modalidade === modalidade));
+  const others = [...sums].filter(([modalidade]) => !kindOf(modalidade));
   return [...fixed, ...others.map(([modalidade, cents]) => line(modalidade, cents, cents))].filter(
     ({ modalidade, apurado, informado }) => modalidade === "DINHEIRO" || apurado || informado,
   );

@@ -62,30 +62,6 @@ export const emissionForms: Record<string, string> = {
   "9": "Contingência off-line",
 };
 
-const paymentCodes: Record<string, string> = {
-  DINHEIRO: "01",
-  CHEQUE: "02",
-  "CARTAO CREDITO": "03",
-  "CARTAO DEBITO": "04",
-  CREDIARIO: "05",
-  "VALE ALIMENTACAO": "10",
-  "VALE REFEICAO": "11",
-  "VALE PRESENTE": "12",
-  "VALE COMBUSTIVEL": "13",
-  BOLETO: "15",
-  "DEPOSITO BANCARIO": "16",
-  PIX: "17",
-  "TRANSFERENCIA BANCARIA": "18",
-  "CARTEIRA DIGITAL": "18",
-  "CARTA CREDITO": "21",
-};
-
-/** How the layout calls a payment method's type; "99" needs its name beside it. */
-export const paymentCode = (type = ""): string => paymentCodes[type] ?? "99";
-
-/** What is paid later, so that its instalments stand on the note. */
-export const isDeferred = (type = ""): boolean => ["BOLETO", "CREDIARIO", "CHEQUE"].includes(type);
-
 /** "1" contributes to ICMS, "2" is exempt from registration, "9" does not contribute. */
 export function taxpayerKind({ contribuinte, isentoIe, ie = "" }: { contribuinte?: string; isentoIe?: boolean; ie?: string }): string {
   if (contribuinte) return contribuinte;

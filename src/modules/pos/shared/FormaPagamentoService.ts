@@ -3,7 +3,7 @@ import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { ListPaymentMethodRequestJson, PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { ListParams } from "@/core/services/BaseService";
-import { completePaymentMethod, newPaymentMethod } from "./paymentMethods";
+import { completePaymentMethod, gateways, newPaymentMethod } from "./paymentMethods";
 
 const flags = { disponivelCheckout: "checkoutAvailable", disponivelVenda: "disponivelVenda" } as const;
 const isFlag = (name = ""): name is keyof typeof flags => name in flags;
@@ -22,7 +22,10 @@ export class FormaPagamentoService extends BaseCrudService<PaymentMethodJson> {
       findGridColumns: [
         { name: "nome", caption: "Nome", width: "*", minWidth: 200 },
         { name: "tipoPagamento", caption: "Tipo de Pagamento", width: 200 },
-        { name: "integration.gateway", caption: "Integração", width: 160 },
+        {
+          name: "integration.gateway", caption: "Integração", width: 160,
+          calculateCellValue: ({ integration: { gateway = "" } = {} }: PaymentMethodJson) => gateway && (gateways.find(({ value }) => value === gateway)?.text ?? gateway),
+        },
       ],
       findFilters: [],
     });

@@ -1,13 +1,13 @@
 /** What a payment method can be, and what a new one starts with. */
 import type { GatewayIntegrationJson, ParcelasJson, PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 
-export const paymentTypes = [
-  "DINHEIRO", "CARTAO CREDITO", "CARTAO DEBITO", "PIX", "BOLETO", "CREDIARIO", "VALE ALIMENTACAO", "VALE COMBUSTIVEL", "VALE REFEICAO", "VALE PRESENTE", "DEPOSITO BANCARIO",
-  "TRANSFERENCIA BANCARIA", "CARTEIRA DIGITAL", "CHEQUE", "CARTA CREDITO",
-];
-
 export const cardBrands = [
   "VISA", "MASTERCARD", "ELO", "AMEX", "HIPERCARD", "HIPER", "DINERS", "CABAL", "SOROCRED", "BANESCARD", "JCB", "DISCOVER", "ALELO", "TICKET", "PLUXEE", "VR", "PIX",
+];
+
+export const gateways = [
+  { value: "", text: "Nenhum" }, { value: "MERCADOPAGO", text: "Mercado Pago" }, { value: "PAGARME", text: "Pagar.me" }, { value: "CIELO", text: "Cielo" },
+  { value: "PAGHIPER", text: "PagHiper" }, { value: "GERENCIANET", text: "Gerencianet" }, { value: "BRAZILPAYS", text: "BrazilPays" },
 ];
 
 export const priceTables = [{ value: "", text: "Qualquer" }, { value: "avista", text: "À vista" }, { value: "aprazo", text: "A prazo" }];

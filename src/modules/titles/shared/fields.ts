@@ -1,6 +1,7 @@
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { Fields } from "../../../core/fields/fields.ts";
 import { formatDocument } from "../../../core/format/text.ts";
+import { paymentTypeOptions } from "./paymentTypes.ts";
 
 export const situacoes = [
   { value: "PENDENTE", label: "Pendente", text: "Pendente" },
@@ -16,24 +17,6 @@ export const periods = [
   { value: "TRIMESTRAL", label: "Trimestral", text: "A cada 3 meses" },
   { value: "SEMESTRAL", label: "Semestral", text: "A cada 6 meses" },
   { value: "ANUAL", label: "Anual", text: "Todo ano" },
-];
-
-export const paymentTypes = [
-  { value: "DINHEIRO", label: "Dinheiro" },
-  { value: "CARTAO CREDITO", label: "Cartão de crédito" },
-  { value: "CARTAO DEBITO", label: "Cartão de débito" },
-  { value: "PIX", label: "Pix" },
-  { value: "BOLETO", label: "Boleto" },
-  { value: "CREDIARIO", label: "Crediário" },
-  { value: "VALE ALIMENTACAO", label: "Vale-alimentação" },
-  { value: "VALE COMBUSTIVEL", label: "Vale-combustível" },
-  { value: "VALE REFEICAO", label: "Vale-refeição" },
-  { value: "VALE PRESENTE", label: "Vale-presente" },
-  { value: "DEPOSITO BANCARIO", label: "Depósito bancário" },
-  { value: "TRANSFERENCIA BANCARIA", label: "Transferência bancária" },
-  { value: "CARTEIRA DIGITAL", label: "Carteira digital" },
-  { value: "CHEQUE", label: "Cheque" },
-  { value: "CARTA CREDITO", label: "Carta de crédito" },
 ];
 
 export const titleFields = {
@@ -59,7 +42,7 @@ export const titleFields = {
   importadaEm: { caption: "Importada em", type: "date" },
   parcela: { caption: "Parcela" },
   numDocumento: { caption: "Documento" },
-  tipoPagamento: { caption: "Tipo de pagamento", options: paymentTypes },
+  tipoPagamento: { caption: "Tipo de pagamento", options: paymentTypeOptions },
   periodicidade: { caption: "Repete", options: periods },
   baixaAutomatica: { caption: "Baixa automática", type: "boolean" },
   baixadoSistema: { caption: "Baixada pelo sistema", type: "boolean" },

@@ -1,3 +1,5 @@
+import { isCard } from "./paymentTypes.ts";
+
 /** Payables and receivables are one record; what differs between them stands here. */
 export type TitleKind = "pag" | "rec";
 
@@ -7,14 +9,6 @@ export const titleKinds = {
 } as const;
 
 export const isTitleKind = (kind: unknown): kind is TitleKind => kind === "pag" || kind === "rec";
-
-const cards = new Set(["CARTAO CREDITO", "CARTAO DEBITO", "VALE ALIMENTACAO", "VALE COMBUSTIVEL", "VALE REFEICAO", "VALE PRESENTE"]);
-
-/** Owed by the acquirer, not by the customer. */
-export const isCard = (tipoPagamento = ""): boolean => cards.has(tipoPagamento);
-
-/** The customer pays later. */
-export const isOnCredit = (tipoPagamento = ""): boolean => ["BOLETO", "CREDIARIO", "CHEQUE"].includes(tipoPagamento);
 
 interface Carrier {
   tipo?: string;

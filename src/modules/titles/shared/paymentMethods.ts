@@ -4,6 +4,7 @@ import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.
 import { $showMessage } from "@/core/dialogs";
 import { BaseService } from "@/core/services/BaseService";
 import { getErrorMessage } from "@/core/services/errors";
+import { paymentTypeFacts } from "./paymentTypes";
 
 /** The company's ways to pay, for a field in which one is chosen. */
 export function usePaymentMethods(isOffered: (method: PaymentMethodJson) => boolean = () => true) {
@@ -20,6 +21,6 @@ export function usePaymentMethods(isOffered: (method: PaymentMethodJson) => bool
   return { methods, load };
 }
 
-/** Whether a title can be settled with it: store credit only makes a new debt, and letters are the customers'. */
+/** Whether a title can be settled with it; letters are the customers'. */
 export const settlesTitles = (isReceivable: boolean) => ({ tipoPagamento }: PaymentMethodJson): boolean =>
-  tipoPagamento !== "CREDIARIO" && (isReceivable || tipoPagamento !== "CARTA CREDITO");
+  paymentTypeFacts(tipoPagamento).bringsMoney || (isReceivable && tipoPagamento === "CARTA CREDITO");
