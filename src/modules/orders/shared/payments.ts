@@ -5,7 +5,7 @@ import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.
 import { formataDinheiro } from "../../../core/format/numbers.ts";
 import { addDays, dueDates, MOST_INSTALMENTS, type Day } from "../../../core/money/dueDates.ts";
 import { fromCents, percentOf, proportion, split, toCents, type Cents, type Decimal } from "../../../core/money/money.ts";
-import { isCard, isOnCredit } from "../../titles/shared/kinds.ts";
+import { isCard, isOnCredit } from "../../titles/shared/paymentTypes.ts";
 import { isEffective, keptCents } from "./totals.ts";
 
 export interface PaidForm {
