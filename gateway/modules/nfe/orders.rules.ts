@@ -5,7 +5,7 @@ import { rule } from "../../core/rules.ts";
 import { followGoods, readOrder } from "../orders/shared/orders.ts";
 import { seriesOfTill } from "../pos/shared/terminals.ts";
 import { followUp } from "./shared/emission.ts";
-import { issueFromOrders, readdressNotes, updateNotes } from "./fromOrders.ts";
+import { issueFromOrders, readdressNotes, updateNotes } from "./shared/fromOrders.ts";
 import { keepNote, labelOf, notes } from "./shared/notes.ts";
 import { orderOrigin, ordersOf, tellOrders } from "./shared/orders.ts";
 import { returnStock } from "./shared/stock.ts";

@@ -16,7 +16,7 @@ import { newId } from "../../core/records.ts";
 import { sampleSigner } from "../settings/shared/certificateSamples.ts";
 import { remember, withProtocol } from "./shared/authority.ts";
 import { issueSample, signedXml } from "./shared/emission.ts";
-import { noteFromOrders } from "./fromOrders.ts";
+import { noteFromOrders } from "./shared/fromOrders.ts";
 import { receiveNote } from "./shared/incoming.ts";
 import { issuerOf, type Issuer } from "./shared/issuer.ts";
 import { keepNote, makeNote, notes, rejection } from "./shared/notes.ts";

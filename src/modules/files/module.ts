@@ -1,7 +1,7 @@
 import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
 
-const FileManagerView = () => import("./FileManagerView.vue");
+const FileManagerView = () => import("./shared/FileManagerView.vue");
 const Folder = () => import("./folders/Folder.vue");
 const CloudFilePicker = () => import("./shared/CloudFilePicker.vue");
 
