@@ -1,5 +1,7 @@
 /** What the gateway answers to signed-in people who ask for what is not theirs, or for far too much. */
+import type { DescMethod } from "@bufbuild/protobuf";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { DataSourceSchema } from "#schema/datasource/datasource_pb.js";
 import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -7,7 +9,8 @@ import { ReportSubscriptionSchema } from "#schema/report/subscription_pb.js";
 import { TagSchema, type TagJson } from "#schema/tag/tag_pb.js";
 import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
 import { memberOf } from "./core/access/companies.ts";
-import type { Context } from "./core/context.ts";
+import { Context } from "./core/context.ts";
+import { Refusal } from "./core/errors.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
 
 let companies: TestCompanies;
@@ -104,5 +107,45 @@ describe("a filter beyond all measure", () => {
     for (const filter of [{ main: "azul ".repeat(1200) }, { conditions: [{ fieldName: "name", operator: "IN", value: [...names, "azul"].join(",") }] }] as FilterJson[]) {
       expect((await list(filter)).tagList.map((tag) => tag.id)).toEqual([id]);
     }
+  });
+});
+
+it("no call ends in a fault of the gateway's own because it says nothing, or only half of what it should", async () => {
+  const { services, routeOf } = await import("./core/schema.ts");
+  const { pathRules } = await import("./core/rules.ts");
+  const caller = new Context(companies.store, { ...boss.caller, token: "x" });
+  const empty = ({ input }: DescMethod) =>
+    Object.fromEntries(input.fields.map(({ jsonName, fieldKind }) => [jsonName, fieldKind === "list" ? [] : fieldKind === "message" || fieldKind === "map" ? {} : undefined]));
+  const calls = services.flatMap((service) => service.methods).flatMap((method) => [{}, empty(method)].map((body) => ({ ...routeOf(method), body })));
+  const faults: string[] = [];
+  for (const { verb, path, body } of [...calls, ...pathRules.map((rule) => ({ ...rule, body: {} }))]) {
+    try {
+      await call(caller, verb, path.replaceAll(/\{\w+\}/g, "x"), body);
+    } catch (error) {
+      if (!(error instanceof Refusal)) faults.push(`${verb} ${path} ${JSON.stringify(body)}: ${String(error)}`);
+    }
+  }
+  expect(faults).toEqual([]);
+}, 60_000);
+
+describe("one request that stops everybody else", () => {
+  const hundred = [...Array(100).keys()];
+  const lists = { a: hundred, b: hundred, c: hundred, d: hundred };
+  const generate = (template: unknown, org: object = lists) => ["/reports/generate", { data: JSON.stringify({ org, template }) }] as const;
+  const xml = "<a>".repeat(100_000) + "</a>".repeat(100_000);
+
+  it.each([
+    ["lists inside each other", ...generate("<p>{#org.a}{#org.b}{#org.c}{#org.d}x{/org.d}{/org.c}{/org.b}{/org.a}"), "repete demais"],
+    ["the same in blocks", ...generate({ content: [{ each: "org.a", content: [{ each: "org.b", content: [{ each: "org.c", content: [{ each: "org.d", content: [{ text: "x" }] }] }] }] }] }), "repete demais"],
+    ["a long text again and again", ...generate(`<p>{#org.a}{#org.b}${"x".repeat(200_000)}{/org.b}{/org.a}`), "repete demais"],
+    ["sections without an end", ...generate(`<p>${"{#a}".repeat(100_000)}`), "done"],
+    ["sections that are too deep", ...generate(`<p>${hundred.map((i) => `{#a${i}}`).join("")}${hundred.toReversed().map((i) => `{/a${i}}`).join("")}`), "uma dentro da outra"],
+    ["a query of nothing but beginnings", "/datasources/SOURCE/query", { query: `select ${"/* ".repeat(300_000)}` }, "limite de 20.000"],
+    ["elements inside each other", "/nfe-entrada/importa-xml", { file: Buffer.from(xml).toString("base64"), extensao: "xml" }, "elementos demais"],
+  ] as const)("is refused at once, or answered: %s", async (_, path, body, answer) => {
+    const source = boss.records(DataSourceSchema).create({ name: "Vendas", type: "DATA_SOURCE_TYPE_DATABASE" });
+    const start = performance.now();
+    expect(await outcome(call(boss, "POST", path.replace("SOURCE", source.id!), body))).toContain(answer);
+    expect(performance.now() - start).toBeLessThan(1000);
   });
 });

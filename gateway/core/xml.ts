@@ -50,7 +50,11 @@ export function readXml(text: string): XmlRead {
   if (/<!(DOCTYPE|ENTITY)/i.test(text)) throw invalid("O arquivo XML traz definições próprias, que não são aceitas.");
   const clean = text.replace(/^\uFEFF/, "").trim();
   if (!clean || XMLValidator.validate(clean) !== true) throw invalid("O arquivo não é um XML válido.");
-  return parser.parse(clean) as XmlRead;
+  try {
+    return parser.parse(clean) as XmlRead;
+  } catch (error) {
+    throw invalid(/nested/i.test((error as Error).message) ? "O arquivo XML tem elementos demais uns dentro dos outros." : "O arquivo XML não pode ser lido.");
+  }
 }
 
 /** What stands at a path such as "NFe.infNFe.emit"; of several, the first. */

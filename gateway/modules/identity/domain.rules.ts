@@ -204,6 +204,7 @@ rule(DomainService.method.deactivateDomain, ({ id }, context) =>
 
 /** Public, so it tells no more than a visitor of the address can see. */
 rule(DomainService.method.resolveDomain, ({ host = "" }, context) => {
+  if (!host.trim()) throw invalid("Diga qual é o endereço.", "host");
   const { orgId, domain } = resolveHost(context, host) ?? {};
   const { id, hostname, usageType, targetType, targetRef } = domain ?? {};
   return { found: Boolean(orgId), orgId, domain: domain && { id, hostname, usageType, targetType, targetRef } };

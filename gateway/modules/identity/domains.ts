@@ -60,6 +60,7 @@ export interface HostOwner {
 /** The company that a visitor of this host name is with; nothing for an address of the system itself. */
 export function resolveHost(context: Context, host: string): HostOwner | undefined {
   const hostname = host.toLowerCase().replace(/:\d+$/, "");
+  if (!hostname) return undefined;
   const known = domainsNamed(context, hostname).find(({ domain }) => domain.status === "DOMAIN_STATUS_ACTIVE");
   if (known) return known;
   const reseller = context.orgs.first({ match: { "revenda.whiteLabel.domain": hostname } });

@@ -8,7 +8,9 @@ import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import type { TipoDocumento } from "../../../src/modules/nfe/shared/codes.ts";
 import { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
-import { invalid, Refusal, unavailable } from "../../core/errors.ts";
+import { invalid, naming, Refusal, unavailable } from "../../core/errors.ts";
+import { noteRest } from "../../core/once.ts";
+import { inTurns } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { acceptNote, undoAcceptance } from "./shared/acceptance.ts";
@@ -58,9 +60,9 @@ rule(method.importaPelaChave, async ({ chave = "" }, context) => {
 const MOST_FILES = 2000;
 const MOST_BYTES = 200 * 1024 * 1024;
 
-function xmlsIn(file: string, extension = ""): string[] {
+function xmlsIn(file: string, extension = ""): { name: string; xml: string }[] {
   const bytes = Buffer.from(file, "base64");
-  if (!/zip/i.test(extension) && bytes.subarray(0, 2).toString() !== "PK") return [bytes.toString("utf8")];
+  if (!/zip/i.test(extension) && bytes.subarray(0, 2).toString() !== "PK") return [{ name: "", xml: bytes.toString("utf8") }];
   let size = 0;
   let count = 0;
   const entries = unzipSync(bytes, {
@@ -71,7 +73,7 @@ function xmlsIn(file: string, extension = ""): string[] {
       return true;
     },
   });
-  return Object.values(entries).map((entry) => strFromU8(entry));
+  return Object.entries(entries).map(([name, entry]) => ({ name, xml: strFromU8(entry) }));
 }
 
 /** A note that the company issued with another system: for its history, without stock or numbers. */
@@ -89,10 +91,15 @@ function takeOwn(context: Context, tipo: TipoDocumento, xml: string): NfeJson {
 
 const files = [["nfe", NfeService], ["nfce", NfceService], ["nfeentrada", NfeEntradaService]] as const;
 for (const [tipo, service] of files) {
-  rule(service.method.importaXml, ({ file = "", extensao, importaCliente = false }, context) => {
+  rule(service.method.importaXml, async ({ file = "", extensao, importaCliente = false }, context) => {
     const xmls = xmlsIn(file, extensao);
     if (!xmls.length) throw invalid("O arquivo não traz nenhum XML.", "file");
-    return { nfe: xmls.map((xml) => (tipo === "nfeentrada" ? receiveNote(context, xml, { createsPerson: importaCliente }).note : takeOwn(context, tipo, xml))) };
+    const take = (xml: string) => (tipo === "nfeentrada" ? receiveNote(context, xml, { createsPerson: importaCliente }).note : takeOwn(context, tipo, xml));
+    const nfe: NfeJson[] = [];
+    // Those that are there already are found again.
+    noteRest("again");
+    await inTurns(xmls, ({ name, xml }) => void nfe.push(name ? naming(name, () => take(xml)) : take(xml)));
+    return { nfe };
   });
 }
 

@@ -201,6 +201,16 @@ describe("label pages", () => {
   it.each(["{{ $etq.Nome.Length }}", "{{ template \"x\" }}", "{{ range . }}", "{{ end }}"])("refuse %s", (action) => {
     expect(() => fillTemplate(action, [{ Nome: "a" }], 1)).toThrow(/modelo/);
   });
+
+  it("refuse a page that repeats all labels for each of them, or has no end", () => {
+    const many = Array.from({ length: 70 }, () => ({ Nome: "a" }));
+    const inEach = (ranges: number) => `${"{{range $line := .}}"}${"{{range $etq := $line}}".repeat(ranges)}x${"{{end}}".repeat(ranges + 1)}`;
+    expect(fillTemplate(inEach(2), many, 70)).toBe("x".repeat(70 ** 2));
+    const start = performance.now();
+    expect(() => fillTemplate(inEach(5), many, 70)).toThrow("repete demais");
+    expect(fillTemplate("{{".repeat(300_000), many, 70)).toHaveLength(600_000);
+    expect(performance.now() - start).toBeLessThan(500);
+  });
 });
 
 it("scales get lines of fixed length, and products that do not fit are named", () => {

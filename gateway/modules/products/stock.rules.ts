@@ -42,8 +42,11 @@ rule(ProdutoService.method.ajustarEstoque, (request, context) => {
   return { status: posted.length === 1 ? "1 produto ajustado." : `${posted.length} produtos ajustados.` };
 });
 
+/** Of more products one list is quicker than one for each. */
+const MOST_APART = 50;
+
 rule(ProdutoService.method.getMovimentacaoEstoque, ({ filter = {}, produtoId = "", produtoIds = [], tipoMovimento, origem }, context) => {
-  const ids = produtoIds.length ? produtoIds : [produtoId].filter(Boolean);
+  const ids = produtoIds.length ? [...new Set(produtoIds)] : [produtoId].filter(Boolean);
   if (!ids.length) throw invalid("A chamada não diz de qual produto são os movimentos.", "produtoId");
   const conditions: FilterConditionJson[] = [
     ...(tipoMovimento ? [{ fieldName: "tipo", value: tipoMovimento }] : []),
@@ -53,7 +56,7 @@ rule(ProdutoService.method.getMovimentacaoEstoque, ({ filter = {}, produtoId = "
   const orderBy = filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" } as const];
   const [limit, page] = [filter.limit || 50, filter.page || 1];
   const movements = context.records(MovimentoEstoqueSchema);
-  if (ids.length === 1 || filter.orderBy?.length) {
+  if (ids.length === 1 || ids.length > MOST_APART || filter.orderBy?.length) {
     return { movimentoList: movements.list({ ...filter, match: { produtoId: ids }, limit, conditions, orderBy }) };
   }
   // The latest of each one are found at once, however much has moved of everything else.

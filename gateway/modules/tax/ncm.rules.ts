@@ -51,7 +51,7 @@ rule(method.list, ({ ids = [], ncm = [], tributacaoId, filter, skipIbptAutoRegis
 rule(method.get, ({ id, codigo }, context) => ({ ncm: official(context)(ncmTable(context).get(id || codigo!)) }));
 rule(method.create, ({ ncm = {} }, context) => ({ ncm: ncmTable(context).create(checked(ncm)) }));
 rule(method.update, ({ id, ncm = {}, updateMask }, context) => ({
-  ncm: official(context)(ncmTable(context).update(id || ncm.id!, (before) => checked(changed(NcmSchema, before, ncm, updateMask)))),
+  ncm: official(context)(ncmTable(context).update(id || ncm.id, (before) => checked(changed(NcmSchema, before, ncm, updateMask)))),
 }));
 rule(method.delete, ({ id }, context) => (ncmTable(context).remove(id!), {}));
 

@@ -54,7 +54,7 @@ rule(CfopService.method.list, ({ ids, filter }, context) => ({ cfopList: cfopTab
 rule(CfopService.method.get, ({ id }, context) => ({ cfop: cfopTable(context).get(id!) }));
 rule(CfopService.method.create, ({ cfop = {} }, context) => ({ cfop: cfopTable(context).create(checkedCfop(cfop)) }));
 rule(CfopService.method.update, ({ id, cfop = {}, updateMask }, context) => ({
-  cfop: cfopTable(context).update(id || cfop.id!, (before) => checkedCfop(changed(CfopSchema, before, cfop, updateMask))),
+  cfop: cfopTable(context).update(id || cfop.id, (before) => checkedCfop(changed(CfopSchema, before, cfop, updateMask))),
 }));
 rule(CfopService.method.delete, ({ id }, context) => (cfopTable(context).remove(id!), { id }));
 

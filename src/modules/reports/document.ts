@@ -1,7 +1,7 @@
 /** Layout and data become a document: all values in their places, and from it page, PDF and workbook. */
 import { groupBy } from "../../core/format/lists.ts";
 import type { Align, Block, Layout, Page, Style, TableBlock } from "./shared/layout.ts";
-import { fill, findFormat, isEmpty, numberOf, onlyPlace, placesIn, readValue, unitsOf, type Scope } from "./shared/values.ts";
+import { fill, findFormat, isEmpty, numberOf, onlyPlace, placesIn, readValue, spend, unitsOf, type Scope } from "./shared/values.ts";
 
 export interface Cell {
   text: string;
@@ -77,10 +77,15 @@ function styleOf({ bold, italic, size, align, color, space, box }: Block): Style
   return { bold, italic, size: Number(size) || undefined, align, color: isColor ? color : undefined, space: Number(space) || undefined, box };
 }
 
-const listAt = (path: string, scope: Scope): unknown[] => {
+function listAt(path: string, scope: Scope): unknown[] {
   const value = readValue(path, scope);
-  return Array.isArray(value) ? value : isEmpty(value) ? [] : [value];
-};
+  const entries = Array.isArray(value) ? value : isEmpty(value) ? [] : [value];
+  spend(entries.length);
+  return entries;
+}
+
+/** Drawing one takes as long as many texts. */
+const CODE = 200;
 
 function writeBlock(block: Block, scope: Scope): Node[] {
   if (block.when && isEmpty(readValue(block.when, scope))) return [];
@@ -107,6 +112,7 @@ function writeBlock(block: Block, scope: Scope): Node[] {
   }
   for (const type of ["qrcode", "barcode"] as const) {
     const value = block[type] === undefined ? "" : fill(block[type], scope);
+    if (value) spend(CODE);
     if (block[type] !== undefined) return value ? [{ kind: "code", type, value, width, height, style }] : [];
   }
   if (block.line) return [{ kind: "line", dashed: block.line === "dashed", style }];
@@ -216,6 +222,7 @@ function writeTable(table: TableBlock, scope: Scope, style: Style): Node {
 /** Adds up what stands on the paper: each value rounded as it is shown, in whole units of its last decimal. */
 function sumOf({ sum, decimals = 4 }: Reader, rows: Entry[]): Cell | undefined {
   if (!sum) return undefined;
+  spend(rows.length / 8);
   const units = rows.reduce((whole, { scope }) => whole + unitsOf(numberOf(readValue(sum.path, scope)) ?? 0, decimals), 0);
   const number = units / 10 ** decimals;
   return { text: sum.write(number), number };

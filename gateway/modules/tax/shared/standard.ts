@@ -44,7 +44,8 @@ export class StandardTable<Row extends object> {
     return row && { ...row, padrao: !own };
   }
 
-  get(key: string): Row & { padrao: boolean } {
+  get(key: string | undefined): Row & { padrao: boolean } {
+    if (!key) throw invalid("A chamada não diz qual é o registro.", "id");
     const row = this.find(key);
     if (!row) throw notFound();
     return row;
@@ -103,7 +104,7 @@ export class StandardTable<Row extends object> {
     return this.save(row);
   }
 
-  update(key: string, change: (row: Row) => Row): Row & { padrao: boolean } {
+  update(key: string | undefined, change: (row: Row) => Row): Row & { padrao: boolean } {
     const before = this.get(key);
     const row = change(before);
     if (this.codeOf(row) !== this.codeOf(before)) {

@@ -1,6 +1,7 @@
 /** Places for values in the texts of a layout: "Pedido {numero}", "{pessoa.nome}", "{valorTotal|moeda}". */
 import { convertCurrencyToWords } from "@brazilian-utils/brazilian-utils/convert-currency-to-words";
 import { formatDatetime, type DateValue } from "../../../core/format/dates.ts";
+import { LayoutError } from "./layout.ts";
 import { formatCep, formatPhone, onlyCpfCnpj, onlyNumber } from "../../../core/format/text.ts";
 
 /** Where a text looks for its values. An entry of a list has a position, and keeps to itself. */
@@ -9,6 +10,39 @@ export interface Scope {
   outer?: Scope;
   /** Position in its list, from 1. */
   position?: number;
+}
+
+/** What a layout has left to write: lists inside each other would make billions of pieces out of a page of data. */
+let left = Infinity;
+
+const LEAST = 300_000;
+
+/** How much there is in the data: real reports grow with it, whatever layout they have. */
+function sizeOf(data: unknown): number {
+  let size = 0;
+  const open = [data];
+  while (open.length) {
+    const value = open.pop();
+    size += typeof value === "string" ? 1 + value.length / 64 : 1;
+    if (isObject(value)) for (const name in value) open.push(value[name]);
+  }
+  return size;
+}
+
+/** Refuses a layout that writes out of all proportion to its data. */
+export function inMeasure<Result>(data: unknown, write: () => Result): Result {
+  const before = left;
+  left = LEAST + 20 * sizeOf(data);
+  try {
+    return write();
+  } finally {
+    left = before;
+  }
+}
+
+export function spend(pieces: number): void {
+  left -= pieces;
+  if (left < 0) throw new LayoutError("O modelo repete demais os dados, e a página ficaria longa demais. Confira as listas dentro de outras listas.");
 }
 
 const isObject = (value: unknown): value is Record<string, unknown> => typeof value === "object" && value !== null;
@@ -198,6 +232,7 @@ export function fill(text: string, scope: Scope, change: (value: string) => stri
       if (!isMissing(value)) filled += change(part.write(value));
     }
   }
+  spend(1 + text.length / 16 + filled.length / 64);
   return filled;
 }
 
