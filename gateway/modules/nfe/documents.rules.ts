@@ -1,5 +1,6 @@
 /** Notes on their way to people: printed, as XML, by mail, and behind links without sign-in. */
-import { strToU8, zipSync } from "fflate";
+import { setImmediate as breath } from "node:timers/promises";
+import { strToU8 } from "fflate";
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { InutilizacaoSchema } from "#schema/inutilizacao/inutilizacao_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
@@ -16,6 +17,7 @@ import { invalid, notFound, unavailable } from "../../core/errors.ts";
 import { sendMail, type MailFile } from "../../core/outbox.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
+import { zipInTurns } from "../../core/zip.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { send, whatsAppOf } from "../messages/shared/sending.ts";
 import { readOrder } from "../orders/shared/orders.ts";
@@ -43,6 +45,27 @@ const addEvents = (context: Context, list: NfeJson[], event: NfeEventoJson) =>
     }
   });
 
+/** So many notes travel one by one, each with its printed page; more of them go as one ZIP of XMLs. */
+const FEW = 10;
+
+/** "3051, 3052", or "3051 e mais 109 notas". */
+const numbersOf = (list: NfeJson[]) =>
+  list.length > FEW ? `${list[0].numero} e mais ${list.length - 1} notas` : list.map(({ numero }) => numero).join(", ");
+
+async function filesOf(context: Context, list: NfeJson[]): Promise<MailFile[]> {
+  if (list.length > FEW) {
+    const content = await zipInTurns(list, (note) => demandXml(context, note));
+    return [{ name: `${list.length}-notas.zip`, contentType: "application/zip", content }];
+  }
+  const files = list.map((note) => demandXml(context, note));
+  // Drawing a page takes a moment: others get their turn after each.
+  for (const note of list) {
+    files.push(await danfePdf(context, note));
+    await breath();
+  }
+  return files;
+}
+
 /** What a message about notes may name. */
 function valuesOf(context: Context, list: NfeJson[], name = "", link: string): Record<string, string> {
   const org = context.orgs.get(context.orgId);
@@ -50,7 +73,7 @@ function valuesOf(context: Context, list: NfeJson[], name = "", link: string): R
     "cliente.nome": name || list[0].pessoa?.nome || "",
     "empresa.nome": org.orgCodinome || org.name || "",
     "empresa.telefone": org.telefone ?? "",
-    "nota.numero": list.map(({ numero }) => numero).join(", "),
+    "nota.numero": numbersOf(list),
     "nota.valor": formataDinheiro(sum(list.map(({ total }) => total))),
     "nota.link": link,
   };
@@ -58,19 +81,19 @@ function valuesOf(context: Context, list: NfeJson[], name = "", link: string): R
 
 const SENT = "fiscal.nota.emitida";
 
-async function sendByMail(context: Context, list: NfeJson[], files: MailFile[], link: string, request: NfeEnviaXmlRequestJson): Promise<void> {
+async function sendByMail(context: Context, list: NfeJson[], link: string, request: NfeEnviaXmlRequestJson): Promise<void> {
   const { email = "", messageTemplateId, emailIntegrationId } = request;
   const channel = "CHANNEL_EMAIL" as const;
   const template = await templateFor(context, { eventType: SENT, channel, id: messageTemplateId });
   const values = valuesOf(context, list, "", link);
   const content = fillVariables(template.content ?? "", values, escapeHtml);
-  const attached = [...files, ...(await Promise.all(list.map((note) => danfePdf(context, note))))];
+  const files = await filesOf(context, list);
   const message: MessageJson = {
     channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [email], title: fillVariables(template.subject ?? "", values), content,
     integrationId: emailIntegrationId || template.integrationId, documentId: list[0].id,
   };
   context.transaction(() => {
-    send(context, [message], undefined, attached);
+    send(context, [message], undefined, files);
     addEvents(context, list, noteEvent(context, "EMAIL_ENVIADO", `E-mail enviado para ${email}`));
   });
 }
@@ -91,14 +114,15 @@ async function sendByWhatsApp(context: Context, list: NfeJson[], link: string, r
 }
 
 async function sendNotes(context: Context, tipo: TipoDocumento, request: NfeEnviaXmlRequestJson) {
-  const { ids = [], email = "", whatsappNumero = "" } = request;
+  const { email = "", whatsappNumero = "" } = request;
+  const ids = [...new Set(request.ids)];
   const chosen = ids.map((id) => noteOf(context, id, tipo));
   if (!chosen.length) throw invalid("Escolha as notas.", "ids");
   if (!email && !whatsappNumero) throw invalid("Informe o e-mail ou o WhatsApp do destinatário.", "email");
   if (email && !isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
-  const files = chosen.map((note) => demandXml(context, note));
+  for (const note of chosen) demandXml(context, note);
   const publicDownloadLink = publicAddress(publicPath(context, ids));
-  if (email) await sendByMail(context, chosen, files, publicDownloadLink, request);
+  if (email) await sendByMail(context, chosen, publicDownloadLink, request);
   const whatsappWebMessage = whatsappNumero ? await sendByWhatsApp(context, chosen, publicDownloadLink, request) : "";
   return { publicDownloadLink, whatsappWebMessage };
 }
@@ -127,7 +151,7 @@ serve("nfe", NfeService);
 serve("nfce", NfceService);
 serve("nfeentrada", NfeEntradaService);
 
-rule(NfeService.method.enviaXmlsPeriodo, ({ email = "", dataInicial, dataFinal, tipoDocumento }, context) => {
+rule(NfeService.method.enviaXmlsPeriodo, async ({ email = "", dataInicial, dataFinal, tipoDocumento }, context) => {
   if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
   if (!dataInicial || !dataFinal) throw invalid("Informe o período.", "dataInicial");
   const [first, last] = [dataInicial, dataFinal].map(boundDay);
@@ -170,11 +194,12 @@ rule(NfeService.method.enviaXmlsPeriodo, ({ email = "", dataInicial, dataFinal, 
     qtdeInutilizacao++;
   }
   if (!Object.keys(files).length) throw invalid("Não há XML de notas neste período.");
+  const content = await zipInTurns(Object.entries(files), ([name, content]) => ({ name, content }));
   sendMail(context, {
     to: email,
     subject: "XMLs das notas fiscais",
     text: `Seguem os XMLs das notas de ${context.orgs.get(context.orgId).name}: ${qtdeNfe} NF-e, ${qtdeNfce} NFC-e e ${qtdeNfeEntrada} notas de entrada.${cancelled ? ` As canceladas (${cancelled}) estão em pastas próprias, com os XMLs do cancelamento.` : ""}${qtdeInutilizacao ? ` Há também ${qtdeInutilizacao} de números inutilizados.` : ""}`,
-    files: [{ name: `xmls_${first}_${last}.zip`, contentType: "application/zip", content: zipSync(files) }],
+    files: [{ name: `xmls_${first}_${last}.zip`, contentType: "application/zip", content }],
   });
   return { status: "ENVIADO", qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeInutilizacao };
 });

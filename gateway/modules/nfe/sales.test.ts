@@ -1,4 +1,7 @@
 import "../../core/zone.ts";
+import { unzipSync } from "fflate";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
@@ -25,6 +28,7 @@ import { issueNote } from "./shared/emission.ts";
 import { makeNote } from "./shared/notes.ts";
 import { receiveStock } from "./shared/stock.ts";
 import { billedWithSurcharges } from "./shared/surcharges.ts";
+import { keepXml, readXmlFile } from "./shared/xmlFiles.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 
 const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endUf: "MG" };
@@ -255,6 +259,30 @@ it("notes are mailed with their files, in the words and from the account that we
   expect(mail.text).toMatch(/São R\$\s25,00\./);
   expect(ana.records(MessageSchema).list()).toMatchObject([{ integrationName: "Financeiro" }]);
   expect((await send({ whatsappNumero: "31988887777" })).whatsappWebMessage).toContain(`nota fiscal ${note.numero}`);
+});
+
+it("many notes are mailed as one file, and nobody waits for them", async () => {
+  settings({});
+  const first = await noteOf(await sale([{ produtoId: product(10), quantidade: 1 }]));
+  const xml = readXmlFile(shop.store, ana.orgId, "authorised", first.chave!);
+  const ids = Array.from({ length: 300 }, (_, index) => {
+    const chave = String(5000 + index).padStart(44, "0");
+    keepXml(shop.store, ana.orgId, "authorised", chave, xml);
+    return ana.records(NfeSchema).create({ ...first, numero: 5000 + index, chave }).id!;
+  });
+  let longest = 0;
+  let last = performance.now();
+  const watch = setInterval(() => {
+    longest = Math.max(longest, performance.now() - last);
+    last = performance.now();
+  }, 5);
+  await ask("POST", "/nfe/envia-xml", { ids, tipoDocumento: "nfe", email: "livros@x.example" });
+  clearInterval(watch);
+  const [mail] = mailsTo(shop.store, "livros@x.example");
+  expect(mail).toMatchObject({ subject: "Nota fiscal 5000 e mais 299 notas", files: [{ name: "300-notas.zip" }] });
+  expect(Object.keys(unzipSync(readFileSync(join(shop.store.folder, "mail", mail.files![0].id))))).toHaveLength(300);
+  expect(ana.records(NfeSchema).get(ids[299]!).eventos!.at(-1)!.codigo).toBe("EMAIL_ENVIADO");
+  expect(longest).toBeLessThan(1000);
 });
 
 it("goods come back once, whether by a return or by a note of their own", async () => {
