@@ -5,6 +5,9 @@ import { DataSourceSchema } from "#schema/datasource/datasource_pb.js";
 import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { OrgGroupSchema, type GetOrgGroupResponseJson } from "#schema/org/org_group_pb.js";
+import { ProdutoSchema, type ProdutoJson, type VariationEntryJson } from "#schema/produto/produto_pb.js";
+import type { ImportResponseJson } from "#schema/produto/service_pb.js";
 import { ReportSubscriptionSchema } from "#schema/report/subscription_pb.js";
 import { TagSchema, type TagJson } from "#schema/tag/tag_pb.js";
 import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
@@ -148,4 +151,46 @@ describe("one request that stops everybody else", () => {
     expect(await outcome(call(boss, "POST", path.replace("SOURCE", source.id!), body))).toContain(answer);
     expect(performance.now() - start).toBeLessThan(1000);
   });
+});
+
+describe("stock without the right to it", () => {
+  const clerks = () => ["estoque.produto.cria", "estoque.produto.altera", "estoque.produto.consulta", "estoque.variacao.consulta", "estoque.produto.importacao"];
+  const entry = (Cor: string, more: VariationEntryJson = {}): VariationEntryJson => ({ attributes: { Cor }, active: true, ...more });
+  const save = async (context: Context, produto: ProdutoJson) => (await call<{ produto: ProdutoJson }>(context, "PUT", "/produtos", { id: produto.id, produto, updateMask: { paths: ["variations"] } })).produto;
+  const stockOf = (id = "") => boss.records(ProdutoSchema).get(id).quantidadeEstoqueTotal;
+
+  it("is not moved through the variations of a product", async () => {
+    const clerk = someone("repositor", ...clerks());
+    const sandal = (await call<{ produto: ProdutoJson }>(boss, "POST", "/produtos", { produto: { nome: "Sandália", variations: { a: entry("Natural", { quantity: 6 }) } } })).produto;
+    const [[key, child]] = Object.entries(sandal.variations!);
+    const withQuantity = (quantity: number): ProdutoJson => ({ ...sandal, variations: { [key]: { ...child, quantity } } });
+    expect(await outcome(save(clerk, withQuantity(3)))).toContain("Ver e ajustar o estoque");
+    expect(await outcome(save(clerk, { ...sandal, variations: { ...sandal.variations, b: entry("Preto", { quantity: 9 }) } }))).toContain("PERMISSION_DENIED");
+    expect(stockOf(sandal.id)).toBe(6);
+    // The quantity that is there is no count.
+    expect((await save(clerk, withQuantity(6))).variations![key]!.quantity).toBe(6);
+    await save(boss, withQuantity(3));
+    expect(stockOf(sandal.id)).toBe(3);
+  });
+
+  it("is left alone by an import, which names the lines and takes the rest of them", async () => {
+    const clerk = someone("planilha", ...clerks());
+    const file = { fileString: "Nome;Estoque;Preço à vista\nGarrafa;17;30", overwriteIfExists: true };
+    await call(boss, "POST", "/produtos/import", file);
+    const { id } = boss.records(ProdutoSchema).first({ match: { nome: "Garrafa" } })!;
+    const answer = await call<ImportResponseJson>(clerk, "POST", "/produtos/import", { ...file, fileString: file.fileString.replace("17;30", "14;35") });
+    expect(answer).toMatchObject({ updated: 1, failed: 0, errorGroup: { errors: [{ product: "Linha 2 (Garrafa)", reason: expect.stringContaining("O estoque ficou em 17") }] } });
+    expect(boss.records(ProdutoSchema).get(id!)).toMatchObject({ quantidadeEstoqueTotal: 17, valorUnitario: 35 });
+  });
+});
+
+it("every member may know what his company shares with others, and no more", async () => {
+  const { system } = companies;
+  const group = system.records(OrgGroupSchema, "").create({ name: "Rede", orgIds: ["loja", "filial"], sync: [{ collection: "ORG_GROUP_COLLECTION_PRODUTO" }] });
+  system.orgs.update("loja", { ...system.orgs.get("loja"), groupId: group.id });
+  const clerk = someone("balconista");
+  const answer = await call<GetOrgGroupResponseJson>(clerk, "GET", "/org-group");
+  expect([answer.group?.sync?.length, answer.group?.orgIds, answer.orgs]).toEqual([1, [], []]);
+  expect(await outcome(call(clerk, "POST", "/org-group", { group: {} }))).toContain("PERMISSION_DENIED");
+  system.orgs.update("loja", { ...system.orgs.get("loja"), groupId: "" });
 });

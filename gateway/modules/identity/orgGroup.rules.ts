@@ -55,6 +55,8 @@ function checkGroup(context: Context, { id = "", orgIds = [], sync = [] }: OrgGr
 
 rule(OrgGroupService.method.get, (_request, context) => {
   const group = groupOfOrg(context.store, context.orgId);
+  // Who the others are, and what they set, is for those who configure the group.
+  if (!context.can("sistema.config.altera")) return { group: group && { id: group.id, name: group.name, sync: group.sync } };
   return { group, orgs: companiesOf(context, group?.orgIds ?? []).map(cardOf) };
 });
 

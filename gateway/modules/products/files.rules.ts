@@ -10,7 +10,7 @@ import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { isDeepStrictEqual } from "node:util";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
-import { countText } from "../../../src/core/format/numbers.ts";
+import { countText, quantityText } from "../../../src/core/format/numbers.ts";
 import { withoutZeros } from "../../../src/core/format/text.ts";
 import { checkTwins, productColumns, productImportColumns, type ImportedProduct } from "../../../src/modules/products/shared/columns.ts";
 import type { Context } from "../../core/context.ts";
@@ -22,7 +22,7 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { countBatch, openBatch } from "../stock/shared/openingBatches.ts";
 import { stockLocation } from "../stock/shared/locations.ts";
-import { bookCounted } from "../stock/shared/openCounts.ts";
+import { bookCounted, COUNT_STOCK } from "../stock/shared/openCounts.ts";
 import { createProduct, listProducts } from "./products.rules.ts";
 import { scaleFault, scaleLine } from "./scaleFile.ts";
 import { shelves } from "./settle.ts";
@@ -149,7 +149,10 @@ async function importProducts(context: Context, request: ImportRequestJson) {
   const name = makeNamer(context, request);
   const place = makePlacer(context);
 
-  const take = (record: ImportedProduct, stored: ProdutoJson | undefined) => {
+  const mayCount = context.can(COUNT_STOCK);
+  const uncounted: { line: number; name?: string; reason: string }[] = [];
+
+  const take = (record: ImportedProduct, stored: ProdutoJson | undefined, line = 0) => {
     const { quantidadeEstoqueTotal: wanted, batch, ...brought } = record;
     const isKept = stored && !updateIfExists && !overwriteIfExists;
     const known = stored && batch && findBatch(context, stored, batch);
@@ -166,7 +169,12 @@ async function importProducts(context: Context, request: ImportRequestJson) {
     const kept = !next ? createProduct(context, brought) : isNews ? storeProduct(context, stored, next) : stored;
     const before = (known ? known.quantity : kept.quantidadeEstoqueTotal) ?? 0;
     // Stock that was sold out is not missing.
-    const isCounted = wanted !== undefined && wanted !== before && (!stored || overwriteIfExists || (!batch && !hasMoved(context, kept.id!)));
+    const isNewCount = wanted !== undefined && wanted !== before && (!stored || overwriteIfExists || (!batch && !hasMoved(context, kept.id!)));
+    // Batches are refused with their lines: without its quantity one would be nothing.
+    const isCounted = isNewCount && (mayCount || Boolean(batch));
+    if (isNewCount && !isCounted) {
+      uncounted.push({ line, name: kept.nome, reason: `O estoque ficou em ${quantityText(before)}: você não tem a permissão para ajustá-lo. O resto da linha está certo.` });
+    }
     if (batch && !known) openBatch(context, kept, { ...batch, quantity: wanted });
     else if (known && isCounted) countBatch(context, known, wanted);
     else if (isCounted) bookCounted(context, document, "arquivo importado", [{ lineId: kept.id!, produtoId: kept.id!, quantidade: wanted - before, custoUnitario: kept.precoCusto }]);
@@ -185,13 +193,13 @@ async function importProducts(context: Context, request: ImportRequestJson) {
     return opener && findKnown(context, record);
   };
 
-  const takeLine = (record: ImportedProduct, problems: string[]) => {
+  const takeLine = (record: ImportedProduct, problems: string[], line: number) => {
     if (record.batch && record.quantidadeEstoqueTotal === undefined) problems.push("falta a quantidade do lote");
     const stored = problems.length ? undefined : find(record);
     if (!stored && !record.nome && !problems.length) problems.push("falta preencher Nome: nenhum produto tem este código");
     if (!problems.length && (!stored || updateIfExists || overwriteIfExists)) name(record, problems);
     // A product whose stock is refused is not kept without it.
-    return problems.length ? undefined : context.transaction(() => take(record, stored));
+    return problems.length ? undefined : context.transaction(() => take(record, stored, line));
   };
   const { created, updated, unchanged, refused } = await takeManyLines(context, lines, takeLine, { validateOnly });
 
@@ -200,9 +208,11 @@ async function importProducts(context: Context, request: ImportRequestJson) {
     ...(updated ? [countText(updated, "atualizado", "atualizados")] : []),
     ...(unchanged ? [countText(unchanged, "já estava no cadastro", "já estavam no cadastro")] : []),
     ...(refused.length ? [countText(refused.length, "linha com erro", "linhas com erro")] : []),
+    ...(uncounted.length ? [countText(uncounted.length, "ficou com o estoque de antes", "ficaram com o estoque de antes")] : []),
   ];
-  const errors = refused.map(({ line, record, message }) => ({ product: `Linha ${line}${record.nome ? ` (${record.nome})` : ""}`, reason: message }));
-  return { result: `${parts.join(", ")}.`, created, updated, unchanged, failed: errors.length, errorGroup: { errors } };
+  const named = [...refused.map(({ line, record, message }) => ({ line, name: record.nome, reason: message })), ...uncounted];
+  const errors = named.sort((a, b) => a.line - b.line).map(({ line, name, reason }) => ({ product: `Linha ${line}${name ? ` (${name})` : ""}`, reason }));
+  return { result: `${parts.join(", ")}.`, created, updated, unchanged, failed: refused.length, errorGroup: { errors } };
 }
 
 rule(ProdutoService.method.import, async (request, context) => oneByOne(context, "products", () => importProducts(context, request)));

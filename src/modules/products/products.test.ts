@@ -6,7 +6,7 @@ import { buildAiHints } from "./aiHints";
 import { changePart } from "./composition";
 import { getNullData, getResumoAlteracoes, pedidoDeAlteracao } from "./dialogs/bulkChange";
 import { readScaleOptions } from "./dialogs/scaleOptions";
-import { MISSING, newCombinations, TWICE, type VariationRow, withRow } from "./form/variationRows";
+import { MISSING, namesIn, newCombinations, ownRows, TWICE, type VariationRow, withRow } from "./form/variationRows";
 import { fieldStyle } from "./labels/layout";
 import { countLabels, labelRow, labelRows, repeatRows } from "./labels/rows";
 import { dadosDetalheProduto, posicaoPreview } from "./preview";
@@ -98,6 +98,12 @@ describe("variations", () => {
     expect(Object.values(moved)).toEqual([expect.objectContaining({ id: "1", sku: "A", displayName: "Azul, G" })]);
     expect(Object.values(moved)[0]).not.toHaveProperty("quantity");
     expect(Object.values(withRow({ ...known, key, row: { ...row, quantity: 0 } }))[0]).toMatchObject({ quantity: 0 });
+  });
+
+  it("are shown from the product itself to whoever may not read in what it varies", () => {
+    const family = { [key]: { id: "1", attributes: values, sku: "A", quantity: 5 }, b: { attributes: { Cor: "Preto" } } };
+    expect(namesIn(family)).toEqual(["Cor", "Tamanho"]);
+    expect(ownRows(family)).toMatchObject([{ key, sku: "A", quantity: 5, attributes: values }, { attributes: { Cor: "Preto" } }]);
   });
 
   it("are found under the combination that somebody gave them meanwhile", () => {

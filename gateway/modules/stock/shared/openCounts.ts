@@ -46,8 +46,12 @@ function countedIn(context: Context, { produtoId = "", produtoPaiId, lotes = [] 
   return hasBatches ? lotes.map(({ id }) => ({ ...goods, batch: { id } })) : [goods];
 }
 
+/** Who may set the stock to what he has counted, wherever he does it. */
+export const COUNT_STOCK = "estoque.produto.movimentoestoque";
+
 /** Books the difference to what somebody has counted just now, outside of any adjustment: on a form, or in a file. */
 export function bookCounted(context: Context, document: StockDocument, label: string, lines: readonly StockLine[]): MovimentoEstoqueJson[] {
+  context.demand(COUNT_STOCK);
   const contadoEm = new Date().toISOString();
   return context.transaction(() => {
     const moved = moveStock(context, document, lines);

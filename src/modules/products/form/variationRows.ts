@@ -47,6 +47,15 @@ export function toVariationRows(children: readonly ProdutoJson[], attributes: re
     .sort((a, b) => compare(a.attributes, b.attributes) || a.displayName!.localeCompare(b.displayName!, "pt-BR"));
 }
 
+/** In what a product varies, as its own combinations tell it. */
+export const namesIn = (variations: Record<string, VariationEntryJson> = {}): string[] => [
+  ...new Set(Object.values(variations).flatMap(({ attributes = {} }) => Object.keys(attributes))),
+];
+
+/** The combinations that the product itself keeps, for those who may read nothing more. */
+export const ownRows = (variations: Record<string, VariationEntryJson> = {}): VariationRow[] =>
+  Object.entries(variations).map(([key, entry]) => ({ ...entry, key, attributes: entry.attributes ?? {} }));
+
 export const MISSING = "Preencha todos os atributos da variação.";
 export const TWICE = "Já existe uma variação com essa combinação.";
 
