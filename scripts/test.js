@@ -6,7 +6,7 @@ import { chromium } from "./chromium.js";
 import { Failure, generate, install, main, node, run, runAside } from "./project.js";
 
 const checks = [
-  ["Types of the client", "node_modules/vue-tsc/bin/vue-tsc.js", "--noEmit"],
+  ["Types of the client", "scripts/types.js"],
   ["Types of the gateway", "node_modules/typescript/bin/tsc", "--noEmit", "-p", "gateway"],
   ["Types of the journeys", "node_modules/typescript/bin/tsc", "--noEmit", "-p", "e2e"],
   ["Lint", "node_modules/eslint/bin/eslint.js", ".", "--max-warnings", "0"],
