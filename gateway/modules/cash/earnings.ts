@@ -50,15 +50,16 @@ interface Part {
 }
 
 const SALE = fold("PEDIDO");
+const PAID_TITLE = fold("TITULO");
 const neutral = new Set(neutralSources.map(fold));
-/** Cards were settled with a sale that the till has; an invoice stands for the titles that it gathers. */
-const noEarnings = new Set(["CARTAO", INVOICE, MERGE, RENEGOTIATION].map(fold));
+/** Cards were settled with a sale that the till has, or paid another title; an invoice stands for the titles that it gathers. */
+const noEarnings = new Set(["CARTAO", "TITULO", INVOICE, MERGE, RENEGOTIATION].map(fold));
 
 /** Older titles in reais name no currency. */
 const titlesIn = (currency: string, centroCustoId?: string) => ({ tipoMoeda: currency === "BRL" ? ["BRL", ""] : currency, ...(centroCustoId && { centroCustoId }) });
 
-/** "PEDIDO:payment" and "PEDIDO:PEDIDO:payment:estorno" move a payment, whose id may end in "-123" as well. */
-const movedBy = (key: string) => fold(key).split(":").find((part) => part !== SALE) ?? "";
+/** "PEDIDO:payment", "TITULO:payment" and "PEDIDO:PEDIDO:payment:estorno" move a payment, whose id may end in "-123" as well. */
+const movedBy = (key: string) => fold(key).split(":").find((part) => part !== SALE && part !== PAID_TITLE) ?? "";
 /** "PEDIDO:payment-2:payment-2" is owed for its second instalment. */
 const owedFor = (key: string) => movedBy(key).replace(/-\d+$/, "");
 
@@ -69,11 +70,11 @@ function partsOf(context: Context, { start, end, isCash, currency, centroCustoId
   const centre: Part["match"] = centroCustoId ? { centroCustoId } : {};
 
   // All of them, under the values with which the index of sums begins.
-  const owedSales: Part["match"] = { situacao: ["PENDENTE", "QUITADO", "CANCELADO"], origem: "PEDIDO" };
+  const owedSales: Part["match"] = { situacao: ["PENDENTE", "QUITADO", "CANCELADO"], origem: ["PEDIDO", "TITULO"] };
   // A title that got a boleto no longer has the type of its sale.
   const owing = context.records(PaymentMethodSchema).list({ match: { lancarContasReceber: true } }).map(({ tipoPagamento = "" }) => fold(tipoPagamento));
   const creditTypes = [...new Set([...owing, ...titles.groupBy("valor", ["tipoPagamento"], { match: owedSales }).map(({ values: [type = ""] }) => type)])];
-  const creditSales: Part["match"] = { tipoMoeda: currency, source: "PEDIDO", tipoPagamento: creditTypes };
+  const creditSales: Part["match"] = { tipoMoeda: currency, source: ["PEDIDO", "TITULO"], tipoPagamento: creditTypes };
   let owed: Set<string> | undefined;
   const findOwed = () => {
     const known = titles.groupBy("valor", ["origemChave"], { match: owedSales }).map(({ values: [own = ""] }) => owedFor(own));
@@ -94,7 +95,7 @@ function partsOf(context: Context, { start, end, isCash, currency, centroCustoId
       if (neutral.has(source)) return isCash ? source === fold("CARTAO") && type === fold("DINHEIRO") : source === fold("TAXA");
       if (!isCash && source === fold("TITULO")) return false;
       // A card's titles lack its fee. All others count themselves: some are let off, or never paid.
-      const isCounted = source !== SALE || !creditTypes.includes(type) || (!isCash && isCard(type.toUpperCase()));
+      const isCounted = (source !== SALE && source !== PAID_TITLE) || !creditTypes.includes(type) || (!isCash && isCard(type.toUpperCase()));
       return isCounted || ((key) => !isOwed(key));
     },
     sign: () => 1,

@@ -9,7 +9,7 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { instalmentsOf } from "../../../src/modules/orders/shared/payments.ts";
+import { instalmentsOf } from "../../../src/modules/titles/shared/instalments.ts";
 import { settleOrder } from "../../../src/modules/orders/shared/totals.ts";
 import { warrantyOf } from "../../../src/modules/orders/shared/warranty.ts";
 import type { Context } from "../../core/context.ts";

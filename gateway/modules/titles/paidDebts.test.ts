@@ -1,18 +1,23 @@
 import "../../core/zone.ts";
 import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import type { FechamentoCaixaJson, ResumoGeralResponseJson, TurnoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import type { ReportResponseJson } from "#schema/financial/financial_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import { memberOf } from "../../core/access/companies.ts";
 import { Context } from "../../core/context.ts";
-import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { accountOf } from "../cash/shared/accounts.ts";
+import { balanceOf } from "../cash/shared/balances.ts";
 import { findCharge, payAtBank, withCheckout } from "./checkout.ts";
 import { settleAutomatically } from "./daily.rules.ts";
 import { cancelPayment, makeTitles, titles } from "./shared/titles.ts";
@@ -31,6 +36,7 @@ beforeAll(async () => {
   const methods = ana.records(PaymentMethodSchema);
   methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
   methods.create({ nome: "Pix", tipoPagamento: "PIX" }, "pix");
+  methods.create({ nome: "Crédito", tipoPagamento: "CARTAO CREDITO", lancarContasReceber: true, taxaAdm: 2.89, adquirenteNome: "Serra Pagamentos", adquirenteDiasRecebimentoTotal: 30 }, "card");
   methods.create({ nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true }, "house");
 });
 afterEach(() => expect(moneyFaults(ana)).toEqual([]));
@@ -84,4 +90,32 @@ it.each(["same", "later"])("counts a sale on credit once that is paid in the %s 
   if (!isSame) return;
   const general = await shop.call<ResumoGeralResponseJson>(ana, "POST", "/fechamento-caixa/resumo-geral", { dataHoraInicial: start, dataHoraFinal: new Date().toISOString() });
   expect(general).toMatchObject({ vendas: 50, totalEntradas: 50, totalSaidas: 0, saldo: 50 });
+});
+
+it("lets the acquirer owe a debt that was paid by card, less his fee, until his money comes", async () => {
+  const result = (regime: string) =>
+    shop.call<ReportResponseJson>(ana, "POST", "/financial/report", {
+      reportType: "REPORT_TYPE_DRE", filter: { conditions: [{ fieldName: "periodo", operator: "GTE", value: today() }, { fieldName: "periodo", operator: "LTE", value: today() }, { fieldName: "regime", value: regime }] },
+    }).then(({ dre }) => toCents(dre!.result));
+  const figures = async () => [await result("COMPETENCIA"), await result("CAIXA"), balanceOf(ana, accountOf(ana).id!)];
+  const before = await figures();
+  const grown = async () => (await figures()).map((cents, index) => fromCents(cents - before[index]!));
+
+  const title = (await sell(ana, "house", "c"))!;
+  expect(await outcome(pay(ana, title.id, { formaPagamentoId: "house", valor: 50 }))).toMatch("Crediário não quita uma conta");
+  const owed = () => titles(ana).list({ match: { pessoaNome: "Serra Pagamentos", situacao: ["PENDENTE", "QUITADO"] } });
+  // Many ids end in digits, as the number of an instalment does.
+  const byCard = { id: "a016d647-a7e3-42d5-aee5-463699327083", formaPagamentoId: "card", valor: 50 };
+  await pay(ana, title.id, byCard);
+  expect(owed()).toMatchObject([{ valor: 48.55, valorVendido: 50, pessoaReferenciaNome: "Rita Prado", tipoPagamento: "CARTAO CREDITO" }]);
+  expect(await grown()).toEqual([50, 0, 50]);
+  await shop.call(ana, "POST", "/contas/delete-pagamento", { id: title.id, pagamentoId: byCard.id });
+  expect([owed(), titles(ana).get(title.id!).valorAberto, await grown()]).toEqual([[], 50, [50, 0, 50]]);
+
+  await pay(ana, title.id, { ...byCard, id: "again" });
+  // The acquirer's own debt ends with his money, also where somebody leaves the card as the way to receive it.
+  const bank = ana.records(CaixaSchema).create({ nome: "Banco", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }).id;
+  await pay(ana, owed()[0]!.id, { formaPagamentoId: "card", caixaId: bank, valor: 48.55 });
+  expect([owed().length, await grown()]).toEqual([1, [48.55, 48.55, 0]]);
+  expect(await outcome(shop.call(ana, "POST", "/contas/delete-pagamento", { id: title.id, pagamentoId: "again" }))).toMatch("tem pagamentos");
 });

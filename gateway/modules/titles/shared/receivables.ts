@@ -21,7 +21,7 @@ const SOURCE = "RECEBIVEL";
 /** What the acquirer keeps of it: it leaves the account as well, as an expense. */
 const FEE = "TAXA";
 
-/** The line of the sale from which the title comes: a payment, or a settled card sale, and its instalment: "5f…-2". */
+/** The line from which the title comes: a payment of a sale or of another title, or a settled card sale, and its instalment: "5f…-2". */
 const lineOf = ({ origemChave = "" }: ContasJson) => origemChave.split(":")[2] ?? "";
 const paymentOf = (title: ContasJson) => lineOf(title).replace(/-\d+$/, "");
 
@@ -44,8 +44,8 @@ function grossOf(context: Context, title: ContasJson, sold: Cents): Cents {
 
 /** What was booked when the title's sale came in, and how much of it was that sale. */
 function soldBy(context: Context, title: ContasJson): { sale?: MovimentoCaixaJson; sold: Cents } {
-  if (title.origem === "PEDIDO") {
-    const sale = findMovement(context, "PEDIDO", paymentOf(title));
+  if (title.origem === "PEDIDO" || title.origem === "TITULO") {
+    const sale = findMovement(context, title.origem, paymentOf(title));
     return { sale, sold: toCents(sale?.valor) };
   }
   const settled = title.origem === "CARTAO" ? context.records(VendaCartaoSchema).find(paymentOf(title)) : undefined;
@@ -110,7 +110,7 @@ export function followSale(context: Context, title: ContasJson, turnoId = ""): v
 
 /** The payment's own title, or those that it settles as an invoice. What was renegotiated may be so again. */
 function soldWith(context: Context, title: ContasJson): ContasJson[] {
-  const isSold = title.origem === "PEDIDO" || title.origem === "CARTAO";
+  const isSold = ["PEDIDO", "TITULO", "CARTAO"].includes(title.origem ?? "");
   const parts = isSold ? [] : context.records(ContasSchema).list({ match: { faturaId: title.id } });
   return parts.length ? parts.flatMap((part) => soldWith(context, part)) : [title];
 }

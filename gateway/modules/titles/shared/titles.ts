@@ -12,14 +12,15 @@ import { countText, formataDinheiro } from "../../../../src/core/format/numbers.
 import { dayOf, dayText, today } from "../../../../src/core/money/days.ts";
 import { addDays } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { instalmentsOf } from "../../../../src/modules/titles/shared/instalments.ts";
 import type { TitleKind } from "../../../../src/modules/titles/shared/kinds.ts";
-import { cardTypes } from "../../../../src/modules/titles/shared/paymentTypes.ts";
+import { cardTypes, isCard, settlesTitles } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import { groupOfOrg } from "../../../core/access/orgGroups.ts";
 import { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId, type Records } from "../../../core/records.ts";
-import { accountOf } from "../../cash/shared/accounts.ts";
+import { accountOf, accountUntilPaid } from "../../cash/shared/accounts.ts";
 import { postMovement, reverseMovement } from "../../cash/shared/movements.ts";
 import { placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { returnCashback, spendCashback } from "./cashback.ts";
@@ -224,6 +225,9 @@ export function bookPayment(context: Context, titleId: string, payment: Payment)
       throw invalid(`O valor (${formataDinheiro(fromCents(amount), title.tipoMoeda)}) passa da dívida de ${formataDinheiro(fromCents(debt.total), title.tipoMoeda)}.${hint}`, "pagamento.valor");
     }
     const method = methodOf(context, payment.formaPagamentoId);
+    if (method && payment.situacao !== "EFETIVADO" && !settlesTitles(title.tipo === "rec")(method)) {
+      throw invalid(`${method.nome} não quita uma conta. Escolha a forma em que o dinheiro chega.`, "pagamento.formaPagamentoId");
+    }
     const booked: PagamentoJson = {
       ...payment,
       id: payment.id || newId(),
@@ -242,8 +246,34 @@ export function bookPayment(context: Context, titleId: string, payment: Payment)
     const isPart = amount < debt.total;
     const kept = keepTitle(context, { ...title, ...(isPart && withoutBoleto), pagamentos: [...(title.pagamentos ?? []), moved] }, title);
     releaseSales(context, kept, moved);
+    if (isOwedByAcquirer(title, payment, method)) oweByAcquirer(context, title, moved, method!);
     return { title: kept, payment: kept.pagamentos!.find(({ id }) => id === booked.id)! };
   });
+}
+
+// --- Customers who pay their debts by card
+
+const CARD_PAYMENT = "TITULO";
+const acquirersTitle = (paymentId = "") => ({ origem: CARD_PAYMENT, origemId: `${paymentId}-1` });
+
+/** The money comes later, from the acquirer. What he owes himself ends with his money. */
+const isOwedByAcquirer = ({ tipo, tipoPagamento }: ContasJson, { movimentoCaixaId }: PagamentoJson, method?: PaymentMethodJson): boolean =>
+  tipo === "rec" && !movimentoCaixaId && Boolean(method?.lancarContasReceber) && isCard(method?.tipoPagamento) && !isCard(tipoPagamento);
+
+/** As in a sale that is paid by card: what was paid, less the fee. */
+function oweByAcquirer(context: Context, title: ContasJson, payment: PagamentoJson, method: PaymentMethodJson): void {
+  const { numero, pessoaId, pessoaNome, pessoaCpfCnpj, planoContaId, planoContaNome, centroCustoId, centroCustoNome } = title;
+  const [part] = instalmentsOf(toCents(inReais(title, Number(payment.valor))), 1, dayOf(payment.dataHora!), method);
+  const valor = toCents(part.valor) - toCents(part.taxaAdmValor) - toCents(part.taxaValorFixo);
+  if (valor <= 0) return;
+  const { origem, origemId } = acquirersTitle(payment.id);
+  makeTitles(context, { tipo: "rec", origem, origemId }, [{
+    key: origemId, descricao: `Conta nº ${numero} ${method.nome}`, valor: fromCents(valor), valorVendido: part.valor, vencimento: part.vencimento, parcelas: 1,
+    tipoPagamento: method.tipoPagamento, numDocumento: String(numero ?? ""), planoContaId, planoContaNome, centroCustoId, centroCustoNome,
+    pessoaId: method.adquirenteId, pessoaNome: method.adquirenteNome || method.nome, pessoaCpfCnpj: method.adquirenteCnpj,
+    pessoaReferenciaId: pessoaId, pessoaReferenciaNome: pessoaNome, pessoaReferenciaCpfCnpj: pessoaCpfCnpj,
+    formaPagamentoPadrao: { formaPagamentoId: method.id, formaPagamentoNome: method.nome, caixaId: method.caixaId, caixaNome: method.caixaNome },
+  }]);
 }
 
 /** Takes off a payable what is no longer owed though nobody paid it, such as goods that went back. Booked once under its id. */
@@ -278,7 +308,8 @@ function moveMoney(context: Context, title: ContasJson, payment: PagamentoJson, 
   }
   if (method?.naoMovimentaCaixa) return { ...payment, caixaId: "", caixaNome: "" };
 
-  const account = accountOf(context, payment.caixaId || method?.caixaId || title.formaPagamentoPadrao?.caixaId);
+  const place = payment.caixaId || method?.caixaId || title.formaPagamentoPadrao?.caixaId;
+  const account = isOwedByAcquirer(title, payment, method) ? accountUntilPaid(context, place) : accountOf(context, place);
   const isForeign = title.tipoMoeda === "USD" && account.tipoMoeda === "USD";
   const signed = (isForeign ? amount : reais) * (title.tipo === "pag" ? -1 : 1);
   const movement = postMovement(context, {
@@ -314,6 +345,7 @@ export function cancelPayment(context: Context, titleId: string, paymentId: stri
     if (!payment || !isBooked(payment)) return title;
     if (title.faturaId) throw invalid(`${capital(titleLabel(title))} ${replacementText(context, title)}. Cancele essa outra conta antes.`);
     const counter = payment.movimentoCaixaId ? reverseMovement(context, payment.movimentoCaixaId, motivo, turnOf(title, payment)) : undefined;
+    takeBackTitles(context, acquirersTitle(paymentId), motivo);
     holdSales(context, title, paymentId, motivo);
     if (payment.cartaCreditoId) returnToLetter(context, payment.cartaCreditoId, paymentId);
     returnCashback(context, { personId: title.pessoaId ?? "", personName: title.pessoaNome, personCpfCnpj: title.pessoaCpfCnpj }, paymentId);

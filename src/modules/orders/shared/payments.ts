@@ -1,10 +1,10 @@
-/** How an amount is spread over payment methods, and their instalments. The payment dialog and the gateway agree by it. */
-import type { PagamentoParcelaJson, PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
+/** How an amount is spread over payment methods. The payment dialog and the gateway agree by it. */
+import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import { formataDinheiro } from "../../../core/format/numbers.ts";
-import { addDays, dueDates, MOST_INSTALMENTS, type Day } from "../../../core/money/dueDates.ts";
-import { fromCents, percentOf, proportion, split, toCents, type Cents, type Decimal } from "../../../core/money/money.ts";
+import { MOST_INSTALMENTS } from "../../../core/money/dueDates.ts";
+import { fromCents, percentOf, proportion, toCents, type Cents, type Decimal } from "../../../core/money/money.ts";
 import { isCard, isOnCredit } from "../../titles/shared/paymentTypes.ts";
 import { isEffective, keptCents } from "./totals.ts";
 
@@ -45,37 +45,6 @@ export function discountsOfForms(open: Cents, forms: readonly PaidForm[]): FormS
 
 /** In how many parts a payment method lets its customers pay. */
 export const mostInstalments = ({ parcelas }: Pick<PaymentMethodJson, "parcelas">): number => parcelas?.length || MOST_INSTALMENTS;
-
-/** The day of a moment, as people here read it. */
-const dayOf = (moment: string): Day => moment.slice(0, 10);
-
-/**
- * The instalments of a payment: due dates that were typed, else those of the method's plan, else monthly ones. Due
- * dates carry noon, so that they stay the same day in every time zone of the country.
- */
-export function instalmentsOf(
-  amount: Cents,
-  count: number,
-  today: Day,
-  method: Pick<PaymentMethodJson, "parcelas" | "taxaAdm" | "taxaValorFixo" | "adquirenteDiasRecebimentoTotal"> = {},
-  typed: readonly string[] = [],
-): PagamentoParcelaJson[] {
-  const { parcelas: plan = [], taxaAdm = 0, taxaValorFixo = 0, adquirenteDiasRecebimentoTotal: acquirerDays } = method;
-  const parts = split(amount, Math.max(1, typed.length || count), "first");
-  const monthly = dueDates(today, parts.length, 30);
-  return parts.map((part, index) => {
-    const row = plan[index];
-    const usual = parts.length > 1 ? addDays(monthly[index], 30) : addDays(today, Number(acquirerDays ?? 0));
-    const day = typed[index] ? dayOf(typed[index]) : row?.dias === undefined ? usual : addDays(today, Number(row.dias));
-    return {
-      numero: index + 1,
-      vencimento: `${day}T12:00:00.000Z`,
-      valor: fromCents(part),
-      taxaAdmValor: fromCents(percentOf(part, row?.taxa || taxaAdm)),
-      taxaValorFixo: fromCents(index === 0 ? toCents(taxaValorFixo) : 0),
-    };
-  });
-}
 
 /** Forms as they are counted: cash that is more than the others leave comes last, since it alone gives change. */
 export function inOrderOfCounting<T extends PaidForm>(forms: readonly T[], open: Cents): T[] {

@@ -4,7 +4,6 @@ import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.
 import { $showMessage } from "@/core/dialogs";
 import { BaseService } from "@/core/services/BaseService";
 import { getErrorMessage } from "@/core/services/errors";
-import { paymentTypeFacts } from "./paymentTypes";
 
 /** The company's ways to pay, for a field in which one is chosen. */
 export function usePaymentMethods(isOffered: (method: PaymentMethodJson) => boolean = () => true) {
@@ -20,7 +19,3 @@ export function usePaymentMethods(isOffered: (method: PaymentMethodJson) => bool
   void load();
   return { methods, load };
 }
-
-/** Whether a title can be settled with it; letters are the customers'. */
-export const settlesTitles = (isReceivable: boolean) => ({ tipoPagamento }: PaymentMethodJson): boolean =>
-  paymentTypeFacts(tipoPagamento).bringsMoney || (isReceivable && tipoPagamento === "CARTA CREDITO");

@@ -56,3 +56,7 @@ export const cardTypes = paymentTypes.filter(isCard);
 
 /** The customer pays later. */
 export const isOnCredit = (type?: string): boolean => paymentTypeFacts(type).paidLater;
+
+/** Whether a title can be settled with it; letters are the customers'. */
+export const settlesTitles = (isReceivable: boolean) => ({ tipoPagamento }: { tipoPagamento?: string }): boolean =>
+  paymentTypeFacts(tipoPagamento).bringsMoney || (isReceivable && tipoPagamento === "CARTA CREDITO");
