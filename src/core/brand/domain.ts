@@ -1,6 +1,6 @@
 import { OrgService } from "#schema/org/org_calls.js";
 import { getOrgFromDomain } from "@/core/session/device";
-import { ServiceTransport } from "@/core/services/ServiceTransport";
+import { visitor } from "@/core/visitors/visitor";
 import { shellPageSetup } from "./page";
 import { setPageBrand } from "./whiteLabel";
 
@@ -16,7 +16,7 @@ export function applyDomainBrand(): Promise<void> {
     const orgId = getOrgFromDomain();
     if (!orgId || isDomainBlocked()) return;
     try {
-      const { appName, siteUrl, logoUrl, footerText } = await new ServiceTransport().call(OrgService.getOrgBranding, { orgId });
+      const { appName, siteUrl, logoUrl, footerText } = await visitor.call(OrgService.getOrgBranding, { orgId });
       if (appName || logoUrl) setPageBrand({ systemName: appName, siteUrl, logoUrl, footerText });
     } catch (error) {
       console.warn("Marca do endereço não carregada:", (error as Error).message);

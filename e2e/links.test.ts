@@ -1,0 +1,41 @@
+// Pages behind links: for people without an account, also where one of the staff looks at them.
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { phone, useSystem } from "./system.ts";
+
+const system = useSystem();
+
+test("a customer answers his quote behind its link, without anybody's session, after the line was down", async () => {
+  const page = await system.signIn(phone);
+  const withSession = await page.waitForRequest((request) => Boolean(request.headers()["token"] && request.headers()["grpc-metadata-tenant"]));
+  const { token = "", "grpc-metadata-tenant": org = "" } = withSession.headers();
+  const ask = async <T>(path: string, body: object) => {
+    const answer = await fetch(`${system.url}/api${path}`, { method: "POST", headers: { token, org, "grpc-metadata-tenant": org }, body: JSON.stringify(body) });
+    return (await answer.json()) as T;
+  };
+  const quote = { tipo: "orc", pessoa: { nome: "Rita", email: "rita@x.example" }, servicos: [{ servicoNome: "Revisão", valorUnitario: 80, quantidade: 1 }] };
+  const { pedido } = await ask<{ pedido: { id: string } }>("/pedidos", { pedido: quote });
+  const { publicDownloadLink } = await ask<{ publicDownloadLink: string }>(`/pedidos/${pedido.id}/send-by-email`, { id: pedido.id, destEmail: "rita@x.example" });
+
+  // In the browser of whoever is signed in.
+  const visit = await page.context().newPage();
+  const carried: string[] = [];
+  visit.on("request", (request) => {
+    const { token: sent, org: company, "grpc-metadata-tenant": tenant } = request.headers();
+    if (sent || company || tenant) carried.push(request.url());
+  });
+  await visit.route("**/api/public/**", (route) => route.abort());
+  await visit.goto(system.url + new URL(publicDownloadLink).pathname);
+  await visit.getByRole("alert").getByText("Não conseguimos abrir este link").waitFor();
+  await visit.unroute("**/api/public/**");
+  await visit.getByRole("button", { name: "Tentar de novo" }).click();
+  await visit.getByRole("button", { name: "Aprovar orçamento" }).click();
+  await visit.getByLabel("Seu nome").fill("Rita");
+  await visit.getByRole("button", { name: "Aprovar", exact: true }).dblclick();
+  await visit.getByText("Você aprovou este orçamento").waitFor();
+  assert.deepEqual(carried, []);
+
+  await visit.goto(`${system.url}/documento/guessed`);
+  await visit.getByText("Este link não vale mais").waitFor();
+  assert.equal(await visit.getByRole("button", { name: "Tentar de novo" }).count(), 0);
+});
