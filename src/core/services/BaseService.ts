@@ -61,6 +61,9 @@ export interface GridColumn {
   minWidth?: number;
   alignment?: "left" | "center" | "right";
   decimals?: number;
+  /** Bounds of what is typed into a cell. */
+  min?: number;
+  max?: number;
   visible?: boolean;
   allowSorting?: boolean;
   openRecordLink?: boolean;

@@ -35,8 +35,8 @@ abstract class OrderList<Row extends AnyRecord> extends BaseService<Row> {
   }
 }
 
-const quantity: GridColumn = { name: "quantidade", caption: "Qtd.", type: "number", decimals: 4, width: 80, alignment: "right" };
-const money = (name: string, caption: string, width = 110): GridColumn => ({ name, caption, type: "currency", width });
+const quantity: GridColumn = { name: "quantidade", caption: "Qtd.", type: "number", decimals: 4, min: 0, width: 80, alignment: "right" };
+const money = (name: string, caption: string, width = 110): GridColumn => ({ name, caption, type: "currency", min: 0, width });
 
 export class PedidoProdutoService extends OrderList<PedidoProdutoJson> {
   override findGridColumns: GridColumn[] = [

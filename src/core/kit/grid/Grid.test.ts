@@ -84,6 +84,25 @@ describe("cells", () => {
     expect(emitted("cellChange")).toMatchObject([{ field: "total", value: 1500.25, oldValue: 10 }]);
     expect(input.value).toBe("R$ 1.500,25");
   });
+
+  it("keeps what a column does not take in its field, and hands it to nobody", async () => {
+    const data = rows();
+    await show({ data, columns: [columns[0], { ...columns[1], editable: true, min: 0 }] });
+    const input = cell("1", "total").querySelector("input")!;
+    const type = (text: string) => {
+      input.focus();
+      input.value = text;
+      input.dispatchEvent(new Event("input"));
+      input.dispatchEvent(new Event("change"));
+      input.dispatchEvent(new Event("blur"));
+    };
+    type("-5");
+    expect([input.value, input.title, data[0]!.total]).toEqual(["-5", "O campo Total deve ser maior ou igual a 0", 10]);
+    input.dispatchEvent(new Event("focus"));
+    expect(input.value).toBe("-5");
+    type("5");
+    expect([input.title, data[0]!.total, emitted("cellChange")]).toMatchObject(["", 5, [{ value: 5 }]]);
+  });
 });
 
 describe("fields in cells", () => {

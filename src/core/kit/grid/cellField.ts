@@ -1,6 +1,8 @@
 import { formatDatetime, toDate, toDayDate, toDayTimestamp, toTimestamp, type DateValue } from "@/core/format/dates";
 import { readDate } from "@/core/format/typedDate";
+import { $showMessage } from "@/core/dialogs";
 import { fitsNumber, NumberReader, numberStyle, typeDecimalComma } from "../fields/typedNumber";
+import { buildValidationRules, checkRules } from "../form/validation";
 import { columnFormat, formatValue } from "./columns";
 import type { CellInfo, GridColumn } from "./types";
 
@@ -39,6 +41,8 @@ export class CellField {
   /** The text that stands for the value; another one was typed. */
   private rest = "";
   private isUntouched = false;
+  /** The text that was refused: it is told once. */
+  private refused?: string;
   private readonly reader = new NumberReader();
   private readonly edited: (info: CellInfo, value: unknown) => void;
 
@@ -56,7 +60,7 @@ export class CellField {
     input.onkeydown = (event) => this.onKey(event, isNumber);
     if (this.isBoolean) return;
     input.onfocus = () => {
-      this.write();
+      if (this.refused === undefined) this.write();
       input.select();
       this.isUntouched = true;
     };
@@ -67,7 +71,8 @@ export class CellField {
     input.onclick = () => (this.isUntouched = false);
     input.onblur = () => {
       this.take();
-      this.write();
+      // What was refused stays, for whoever wants to mend it.
+      if (this.refused === undefined) this.write();
     };
     input.oninput = () => {
       this.isUntouched = false;
@@ -88,7 +93,21 @@ export class CellField {
     if (this.isBoolean || this.input.value === this.rest) this.write();
   }
 
-  /** Hands the typed value on; false when the text was none, and the old one stands again. */
+  /** Whether the column takes the value; if not, the field says why, as one of a form does. */
+  private isAllowed(value: unknown): boolean {
+    const { input, info } = this;
+    const { min, max, title, caption = title } = info.column;
+    const hasBounds = min !== undefined || max !== undefined;
+    const [message] = hasBounds ? checkRules(buildValidationRules([{ numeric: true, min, max }], caption), value) : [];
+    if (!message) return true;
+    if (this.refused !== input.value) $showMessage({ title: caption, type: "warning", message });
+    this.refused = input.value;
+    input.title = message;
+    input.ariaInvalid = "true";
+    return false;
+  }
+
+  /** Hands the typed value on; false when the text was none, and the old one stands again, or when the column refuses it. */
   take(): boolean {
     const { input, info } = this;
     const isSame = this.isBoolean ? input.checked === Boolean(this.value) : input.value === this.rest;
@@ -99,6 +118,7 @@ export class CellField {
       input.select();
       return false;
     }
+    if (!this.isAllowed(value)) return false;
     this.value = value;
     this.write();
     this.edited(info, value);
@@ -121,6 +141,11 @@ export class CellField {
     const text = formatValue(value, isFocused ? (edit ?? display) : display);
     if (input.value !== text) input.value = text;
     input.removeAttribute("data-typed");
+    if (this.refused !== undefined) {
+      this.refused = undefined;
+      input.title = "";
+      input.ariaInvalid = null;
+    }
     this.rest = text;
     this.reader.start(text);
   }

@@ -45,6 +45,9 @@ export interface GridColumn<Row extends object = object> {
   allowReordering?: boolean;
   allowGrouping?: boolean;
   editable?: boolean;
+  /** What may be typed into a cell of numbers. Another value stays in the field, is marked and is not handed on. */
+  min?: number;
+  max?: number;
   /** Pattern in which a date typed into the cell is stored, such as "YYYY-MM-DD"; missing: as the value before. */
   valueFormat?: string;
   /** Explanation on the caption. */
