@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { mount } from "@vue/test-utils";
+import { createPinia, setActivePinia } from "pinia";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { h, reactive, type Component } from "vue";
 import Grid from "./Grid.vue";
@@ -86,6 +87,7 @@ describe("cells", () => {
   });
 
   it("keeps what a column does not take in its field, and hands it to nobody", async () => {
+    setActivePinia(createPinia());
     const data = rows();
     await show({ data, columns: [columns[0], { ...columns[1], editable: true, min: 0 }] });
     const input = cell("1", "total").querySelector("input")!;
