@@ -4,6 +4,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Issuer } from "./shared/issuer.ts";
 
 const isWrongBetweenStates = ({ impostos }: NfeProdutoJson): boolean =>
@@ -28,7 +29,7 @@ export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean)
     Boolean(ownGaps) && `O endereço da empresa está incompleto. Falta: ${ownGaps}.`,
     !produtos.length && "A nota não tem itens.",
   ];
-  if (tipo === "nfce") {
+  if (noteKind(tipo).isConsumerNote) {
     faults.push(
       !issuer.csc && "O código de segurança (CSC) da NFC-e não está nas configurações fiscais.",
       toCents(note.totalPago) < toCents(note.total) && `Os pagamentos não cobrem o total da nota${reasonOf(note)}.`,

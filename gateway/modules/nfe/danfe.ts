@@ -3,6 +3,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { formatCep, formatPhone } from "../../../src/core/format/text.ts";
 import { modFreteOpcoes } from "../../../src/modules/nfe/shared/codes.ts";
+import { fileLabel, noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { nomeArquivoPorChave } from "../../../src/modules/reports/shared/print.ts";
 import type { Context } from "../../core/context.ts";
 import { makeReportFile, type ReportFile } from "../reports/shared/files.ts";
@@ -10,19 +11,19 @@ import { findReport } from "../reports/shared/store.ts";
 import { issuerOf } from "./shared/issuer.ts";
 import { readXmlFile } from "./shared/xmlFiles.ts";
 
-export const reportKey = ({ tipo }: NfeJson): string => (tipo === "nfce" ? "nfce_impressao_danfe" : "nfe_impressao_danfe");
+export const reportKey = ({ tipo }: NfeJson): string => noteKind(tipo).report;
 
 const line = (...parts: (string | undefined)[]) => parts.filter(Boolean).join(", ");
 
 /** Why the paper proves nothing. */
 function warningOf({ situacao, formaEmissao, tipo }: NfeJson): string {
   if (situacao === "AUTORIZADA" || situacao === "ACEITA") return "EMITIDA EM HOMOLOGAÇÃO - SEM VALOR FISCAL";
-  if (tipo === "nfce" && situacao === "PENDENTE" && formaEmissao === "9") return "EMITIDA EM CONTINGÊNCIA - SEM VALOR FISCAL";
+  if (noteKind(tipo).isConsumerNote && situacao === "PENDENTE" && formaEmissao === "9") return "EMITIDA EM CONTINGÊNCIA - SEM VALOR FISCAL";
   return `NOTA ${situacao} - SEM VALOR FISCAL`;
 }
 
 export function danfeData(context: Context, note: NfeJson) {
-  const isIncoming = note.tipo === "nfeentrada";
+  const { isIncoming, isConsumerNote } = noteKind(note.tipo);
   const company = issuerOf(context);
   const own = {
     nome: company.nome,
@@ -41,7 +42,7 @@ export function danfeData(context: Context, note: NfeJson) {
     cidade: pessoa.endCidade ? `${pessoa.endCidade} - ${pessoa.endUf}  CEP ${formatCep(pessoa.endCep)}` : "",
     telefone: formatPhone(pessoa.telefone),
   };
-  const xml = note.tipo === "nfce" ? readXmlFile(context.store, context.orgId, "sent", note.chave ?? "") : "";
+  const xml = isConsumerNote ? readXmlFile(context.store, context.orgId, "sent", note.chave ?? "") : "";
   const { rejeicoes: _1, eventos: _2, ...shown } = note;
   return {
     // A form says zero where a record says nothing.
@@ -70,7 +71,7 @@ export function danfeData(context: Context, note: NfeJson) {
   };
 }
 
-export const danfeName = ({ chave, tipo, numero }: NfeJson): string => nomeArquivoPorChave(chave, tipo === "nfce" ? "nfce" : "nfe") || `${tipo === "nfce" ? "nfce" : "nfe"}-${numero || "rascunho"}`;
+export const danfeName = ({ chave, tipo, numero }: NfeJson): string => nomeArquivoPorChave(chave, fileLabel(tipo)) || `${fileLabel(tipo)}-${numero || "rascunho"}`;
 
 /** The same layout as on screen. */
 export const danfePdf = (context: Context, note: NfeJson): Promise<ReportFile> =>

@@ -4,6 +4,7 @@ import type { NfeJson, NfeLocalJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { fromCents, round, sum, toCents, type Decimal } from "../../../src/core/money/money.ts";
 import { modFreteOpcoes, purposes, taxpayerKind } from "../../../src/modules/nfe/shared/codes.ts";
+import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { writeXml, type Xml, type XmlObject } from "../../core/xml.ts";
 import { fuelName } from "../tax/shared/fuels.ts";
@@ -414,7 +415,7 @@ const reachOf = (note: NfeJson, issuer: Issuer) => {
 /** The element that is signed, in canonical form. Number, series, key and time of issue stand in the note by now. */
 export function noteElement(note: NfeJson, issuer: Issuer): string {
   const { chave = "", produtos = [], pessoa = {}, compra } = note;
-  const isConsumerNote = note.tipo === "nfce";
+  const { isConsumerNote, model } = noteKind(note.tipo);
   const taxes = produtos.map(({ impostos = {} }) => impostos);
   const isOffline = note.formaEmissao === "6" || note.formaEmissao === "9";
   const codeOf = (list: { value: string; code: string }[], value?: string) => list.find((entry) => entry.value === value)?.code ?? list[0].code;
@@ -426,7 +427,7 @@ export function noteElement(note: NfeJson, issuer: Issuer): string {
       cUF: chave.slice(0, 2),
       cNF: chave.slice(35, 43),
       natOp: text(note.naturezaOperacao) ?? "VENDA",
-      mod: isConsumerNote ? "65" : "55",
+      mod: model,
       serie: note.serie ?? 0,
       nNF: note.numero,
       dhEmi: localTime(note.dataHoraEmissao!),

@@ -11,7 +11,7 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { sum } from "../../../src/core/money/money.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
-import type { TipoDocumento } from "../../../src/modules/nfe/shared/codes.ts";
+import { noteKind, type TipoDocumento } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, unavailable } from "../../core/errors.ts";
 import { sendMail, type MailFile } from "../../core/outbox.ts";
@@ -29,7 +29,7 @@ import { keepNote, labelOf, noteEvent, noteOf, notes } from "./shared/notes.ts";
 import { readXmlFile, voidingKey } from "./shared/xmlFiles.ts";
 
 const xmlOf = ({ store, orgId }: Context, { chave = "", tipo }: NfeJson): string =>
-  readXmlFile(store, orgId, tipo === "nfeentrada" ? "received" : "authorised", chave);
+  readXmlFile(store, orgId, noteKind(tipo).isIncoming ? "received" : "authorised", chave);
 
 function demandXml(context: Context, note: NfeJson): MailFile {
   const xml = xmlOf(context, note);

@@ -1,7 +1,7 @@
 /** Issuing, cancelling, copying and printing notes of one's own. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService, NfeService, type NfeEmissaoJson } from "#schema/nfe/service_pb.js";
-import type { TipoDocumento } from "../../../src/modules/nfe/shared/codes.ts";
+import type { OwnNote } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid } from "../../core/errors.ts";
@@ -13,7 +13,6 @@ import { priced } from "./items.ts";
 import { makeNote, noteOf, notes } from "./shared/notes.ts";
 import { returnAll } from "./shared/returns.ts";
 
-type Own = Exclude<TipoDocumento, "nfeentrada">;
 
 const draftOf = (context: Context, { tipoAmbiente: _environment, volumes, duplicatas, referencias, ...nota }: NfeEmissaoJson): NfeJson => ({
   ...nota, volumes, duplicatas, referencias, produtos: nota.produtos?.map((item) => priced(context, item)),
@@ -37,7 +36,7 @@ function copyOf(note: NfeJson): NfeJson {
 }
 
 /** Who sends a whole note again under the same key gets the first one. */
-function madeOnce(context: Context, tipo: Own, draft: NfeJson, key = ""): NfeJson {
+function madeOnce(context: Context, tipo: OwnNote, draft: NfeJson, key = ""): NfeJson {
   if (!key) return makeNote(context, tipo, draft);
   const origin = `emissao:${key}`;
   return context.transaction(() => {
@@ -46,7 +45,7 @@ function madeOnce(context: Context, tipo: Own, draft: NfeJson, key = ""): NfeJso
   });
 }
 
-function serve(tipo: Own, { method }: typeof NfeService | typeof NfceService): void {
+function serve(tipo: OwnNote, { method }: typeof NfeService | typeof NfceService): void {
   rule(method.emitir, async ({ id, nota, idempotencyKey }, context) => {
     // The path needs an id; a note that comes whole has none yet.
     const stored = nota ? madeOnce(context, tipo, draftOf(context, nota), idempotencyKey) : noteOf(context, id, tipo);

@@ -1,6 +1,7 @@
 /** What accountants enter beside the notes: their events, and which numbers no note has. Each with the authority's answer. */
 import type { InutilizacaoJson } from "#schema/inutilizacao/inutilizacao_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { writeXml, type XmlObject } from "../../core/xml.ts";
 import type { Signer } from "../settings/shared/certificate.ts";
 import { EVENT, type Verdict } from "./shared/authority.ts";
@@ -55,11 +56,8 @@ export const TERMS =
 export const correctionXml = (chave: string, sequence: number, text: string, author: string, verdict: Verdict, signer: Signer): string =>
   eventXml({ chave, type: EVENT.correct, sequence, author, detail: { descEvento: "Carta de Correcao", xCorrecao: text, xCondUso: TERMS } }, verdict, signer);
 
-/** The models of notes in their keys. */
-export const models = { nfe: "55", nfce: "65" } as const;
-
 export function voidingXml({ modelo, serie = 0, numeroInicial = 0, numeroFinal = 0, justificativa }: InutilizacaoJson, { cnpj, cidadeCodigo }: Issuer, { cstat, text, protocol, at }: Verdict, signer: Signer): string {
-  const range = { cUF: cidadeCodigo.slice(0, 2), ano: localTime(at).slice(2, 4), CNPJ: cnpj, mod: models[modelo as keyof typeof models], serie, nNFIni: numeroInicial, nNFFin: numeroFinal };
+  const range = { cUF: cidadeCodigo.slice(0, 2), ano: localTime(at).slice(2, 4), CNPJ: cnpj, mod: noteKind(modelo).model, serie, nNFIni: numeroInicial, nNFFin: numeroFinal };
   const digits = (value: number, length: number) => String(value).padStart(length, "0");
   const id = `ID${range.cUF}${range.ano}${cnpj}${range.mod}${digits(serie, 3)}${digits(numeroInicial, 9)}${digits(numeroFinal, 9)}`;
   const request = writeXml("infInut", { "@xmlns": NAMESPACE, "@Id": id, tpAmb: "2", xServ: "INUTILIZAR", ...range, xJust: justificativa });

@@ -5,7 +5,7 @@ import { NfceService, NfeEntradaService, NfeService } from "#schema/nfe/service_
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
-import type { TipoDocumento } from "../../../src/modules/nfe/shared/codes.ts";
+import { noteKinds, type OwnNote } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, naming, Refusal, unavailable } from "../../core/errors.ts";
@@ -77,10 +77,10 @@ function xmlsIn(file: string, extension = ""): { name: string; xml: string }[] {
 }
 
 /** A note that the company issued with another system: for its history, without stock or numbers. */
-function takeOwn(context: Context, tipo: TipoDocumento, xml: string): NfeJson {
+function takeOwn(context: Context, tipo: OwnNote, xml: string): NfeJson {
   const { note, issuer, recipient, model } = readNote(xml);
   if (onlyCpfCnpj(issuer.cpfCnpj) !== issuerOf(context).cnpj) throw invalid("Esta nota não foi emitida pela empresa. Notas de fornecedores entram em NF-e de entrada.");
-  if (model !== (tipo === "nfce" ? "65" : "55")) throw invalid("Esta nota é de outro modelo. Importe-a na tela dela.");
+  if (model !== noteKinds[tipo].model) throw invalid("Esta nota é de outro modelo. Importe-a na tela dela.");
   return context.transaction(() => {
     const known = notes(context).first({ match: { tipo, chave: note.chave } });
     if (known) return known;

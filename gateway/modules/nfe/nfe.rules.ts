@@ -7,7 +7,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
-import type { TipoDocumento } from "../../../src/modules/nfe/shared/codes.ts";
+import { isOwnNote, noteKinds, type TipoDocumento } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { withFreshCosts } from "../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
@@ -139,7 +139,7 @@ export function listNotes(context: Context, tipo: TipoDocumento, request: ListNf
 }
 
 function demandOwnItems(tipo: TipoDocumento): void {
-  if (tipo === "nfeentrada") throw invalid("Os itens de uma nota de entrada são os que o fornecedor emitiu.");
+  if (noteKinds[tipo].isIncoming) throw invalid("Os itens de uma nota de entrada são os que o fornecedor emitiu.");
 }
 
 function positionOf<T extends { id?: string }>(rows: T[], id?: string): number {
@@ -195,11 +195,11 @@ function serve(tipo: TipoDocumento, { method }: typeof NfeService | typeof NfceS
   });
   rule(method.get, ({ id }, context) => {
     const stored = noteOf(context, id, tipo);
-    const note = tipo === "nfeentrada" ? linkMissing(context, stored) : stored;
-    return { nfe: { ...note, xmlAutorizacao: readXmlFile(context.store, context.orgId, tipo === "nfeentrada" ? "received" : "authorised", note.chave ?? "") } };
+    const note = noteKinds[tipo].isIncoming ? linkMissing(context, stored) : stored;
+    return { nfe: { ...note, xmlAutorizacao: readXmlFile(context.store, context.orgId, noteKinds[tipo].isIncoming ? "received" : "authorised", note.chave ?? "") } };
   });
   rule(method.create, ({ nfe = {} }, context) => {
-    if (tipo === "nfeentrada") throw invalid("Notas de entrada vêm da SEFAZ, do XML, da chave ou da foto.");
+    if (!isOwnNote(tipo)) throw invalid("Notas de entrada vêm da SEFAZ, do XML, da chave ou da foto.");
     return { nfe: makeNote(context, tipo, { ...pick(nfe, typed), produtos: nfe.produtos?.map((item) => priced(context, item)), pagamentos: nfe.pagamentos }) };
   });
   rule(method.update, ({ id, nfe = {} }, context) => ({ nfe: change(context, id || nfe.id, (note) => withHeader(note, nfe)) }));

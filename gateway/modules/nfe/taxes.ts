@@ -3,6 +3,7 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { taxpayerKind } from "../../../src/modules/nfe/shared/codes.ts";
+import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../core/context.ts";
 import { taxesFor, type TaxedNoteItem } from "../tax/shared/profiles.ts";
 import type { Issuer } from "./shared/issuer.ts";
@@ -12,7 +13,7 @@ function taxer(context: Context, note: NfeJson, { uf, regime, config }: Issuer):
   return taxesFor(context, {
     issuer: { uf, regime, destacaIbsCbs: config.dfe?.destacaIbsCbs },
     // Who buys at the counter buys here, wherever he lives.
-    buyer: tipo === "nfce" ? {} : { uf: localEntrega?.uf || pessoa.endUf, revenda: pessoa.revenda, contribuinte: taxpayerKind(pessoa) },
+    buyer: noteKind(tipo).isConsumerNote ? {} : { uf: localEntrega?.uf || pessoa.endUf, revenda: pessoa.revenda, contribuinte: taxpayerKind(pessoa) },
     date: dayOf(dataHoraEmissao ?? new Date()),
   });
 }

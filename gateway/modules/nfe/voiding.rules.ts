@@ -1,6 +1,7 @@
 /** Numbers that no note will have are voided at the authority, once: afterwards nobody asks where they are. */
 import { InutilizacaoSchema, InutilizacaoService, type InutilizacaoJson, type NumerosFaltantesJson } from "#schema/inutilizacao/inutilizacao_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
+import { isOwnNote, noteKind, noteKinds, ownNotes, type OwnNote } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid } from "../../core/errors.ts";
@@ -12,7 +13,7 @@ import { proofSigner, signerOf } from "../settings/shared/installedCertificate.t
 import { askOnce, type Verdict } from "./shared/authority.ts";
 import { demandReason } from "./shared/cancellation.ts";
 import { forgetUnused, partsOf, unusedNumbers } from "./shared/emission.ts";
-import { models, voidingXml } from "./eventXml.ts";
+import { voidingXml } from "./eventXml.ts";
 import { issuerOf } from "./shared/issuer.ts";
 import { keepNote, labelOf, noteEvent, notes, rejection } from "./shared/notes.ts";
 import { comingNumber, numbersElsewhere, takenElsewhere } from "./shared/numbers.ts";
@@ -21,7 +22,6 @@ import { keepXml, voidingKey } from "./shared/xmlFiles.ts";
 
 const { method } = InutilizacaoService;
 const voidings = (context: Context) => context.records(InutilizacaoSchema);
-type Model = keyof typeof models;
 
 const MOST = 1000;
 const DONE = "AUTORIZADA";
@@ -30,7 +30,7 @@ const used = ["AUTORIZADA", "CANCELADA", "DENEGADA", "PENDENTE"];
 
 function checked(record: InutilizacaoJson = {}): InutilizacaoJson {
   const { modelo = "", numeroInicial = 0, numeroFinal = 0 } = record;
-  if (!(modelo in models)) throw invalid("Escolha NF-e ou NFC-e.", "inutilizacao.modelo");
+  if (!isOwnNote(modelo)) throw invalid("Escolha NF-e ou NFC-e.", "inutilizacao.modelo");
   if (numeroInicial < 1) throw invalid("Informe o primeiro número.", "inutilizacao.numeroInicial");
   const last = numeroFinal || numeroInicial;
   if (last < numeroInicial) throw invalid("O último número vem antes do primeiro.", "inutilizacao.numeroFinal");
@@ -77,7 +77,7 @@ function demandUnused(context: Context, record: InutilizacaoJson): void {
   if (waiting.some((other) => other.id !== record.id && other.numeroInicial! <= numeroFinal && record.numeroInicial! <= other.numeroFinal!)) {
     throw invalid("Outra inutilização destes números ainda espera a resposta da SEFAZ. Envie aquela de novo antes.", "inutilizacao.numeroInicial");
   }
-  const next = comingNumber(context, modelo as Model, serie);
+  const next = comingNumber(context, modelo as OwnNote, serie);
   if (numeroFinal >= next) throw invalid(`O número ${next} ainda vai ser usado pela próxima nota. Inutilize só os que ficaram para trás.`, "inutilizacao.numeroFinal");
 }
 
@@ -91,7 +91,7 @@ function done(context: Context, id: string, verdict: Verdict): InutilizacaoJson 
     }
     for (const key of unusedNumbers(context)) {
       const { model, serie, number } = partsOf(key);
-      if (model === models[record.modelo as Model] && serie === record.serie && number >= record.numeroInicial! && number <= record.numeroFinal!) forgetUnused(context, key);
+      if (model === noteKind(record.modelo).model && serie === record.serie && number >= record.numeroInicial! && number <= record.numeroFinal!) forgetUnused(context, key);
     }
     const signer = proofSigner(context);
     if (signer) keepXml(context.store, context.orgId, "voided", voidingKey(id, verdict.at), voidingXml(record, issuerOf(context), verdict, signer));
@@ -126,7 +126,7 @@ async function send(context: Context, sent: InutilizacaoJson): Promise<Inutiliza
   try {
     // Another range under the same record is another matter.
     const { answer, refused } = await askOnce(context, `inutiliza ${id} ${modelo} ${series} ${from}-${to}`, () =>
-      ({ kind: "void", issuer, state: cidadeCodigo.slice(0, 2), model: models[modelo as Model], series, from, to, reason }));
+      ({ kind: "void", issuer, state: cidadeCodigo.slice(0, 2), model: noteKind(modelo).model, series, from, to, reason }));
     if (answer) return done(context, id, answer);
     if (takenCodes.has(refused.code) && from === to) takenElsewhere(context, modelo!, series, from);
     return settled("REJEITADA", [rejection(refused.code, `Rejeicao ${refused.code}: ${refused.text}`)]);
@@ -143,11 +143,11 @@ rule(method.envia, async ({ inutilizacao = {} }, context) => ({ inutilizacao: aw
 // --- What is missing
 
 /** Gaps between the first and the last number of a series, but for what the authority knows from elsewhere; a rejected note that nobody mends is one too. */
-function gapsOf(context: Context, modelo: Model, serie: number): NumerosFaltantesJson[] {
+function gapsOf(context: Context, modelo: OwnNote, serie: number): NumerosFaltantesJson[] {
   const numbers = (situacao?: string[], fieldName = "numero") =>
     [...context.records(NfeSchema).countValues({ fieldName }, { match: { tipo: modelo, serie, ...(situacao && { situacao }) } }).keys()].map(Number).filter((number) => number > 0);
   // Consumer notes that went on offline under another number: the authority has cancelled the first one, unless it never saw it.
-  const unseen = new Set(unusedNumbers(context).map(partsOf).filter((parts) => parts.model === models[modelo] && parts.serie === serie).map(({ number }) => number));
+  const unseen = new Set(unusedNumbers(context).map(partsOf).filter((parts) => parts.model === noteKinds[modelo].model && parts.serie === serie).map(({ number }) => number));
   const leftBehind = numbers(undefined, "contingenciaNfeNumeroVinculada").filter((number) => !unseen.has(number));
   const voided = voidings(context)
     .list({ match: { modelo, serie, situacao: [DONE, "PENDENTE"] } })
@@ -162,7 +162,7 @@ function gapsOf(context: Context, modelo: Model, serie: number): NumerosFaltante
 }
 
 rule(method.listNumerosFaltantes, (_request, context) => ({
-  faltantes: (Object.keys(models) as Model[]).flatMap((modelo) => {
+  faltantes: ownNotes.flatMap((modelo) => {
     const series = context.records(NfeSchema).countValues({ fieldName: "serie" }, { match: { tipo: modelo } });
     return [...series.keys()].map(Number).toSorted((a, b) => a - b).flatMap((serie) => gapsOf(context, modelo, serie));
   }),

@@ -4,12 +4,10 @@ import { gridColumns } from "@/core/fields/columns";
 import type { Fields } from "@/core/fields/fields";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { errorRecord, orAsItStands } from "@/core/services/errors";
+import { noteKinds, ownNotes } from "@/modules/nfe/shared/noteKinds";
 import { situationHtml } from "./noteLists";
 
-export const models = [
-  { value: "nfe", label: "NF-e", text: "NF-e" },
-  { value: "nfce", label: "NFC-e", text: "NFC-e" },
-];
+export const models = ownNotes.map((value) => ({ value, label: noteKinds[value].nome, text: noteKinds[value].nome }));
 
 export const voidingFields = {
   situacao: { caption: "Situação" },

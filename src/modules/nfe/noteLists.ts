@@ -3,7 +3,7 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeEventoJson, NfeJson, NfePagamentoJson } from "#schema/nfe/nfe_pb.js";
 import { type BadgeKind, escapeHtml, recordLinkHtml, statusBadgeHtml } from "@/core/format/html";
 import type { GridColumn } from "@/core/services/BaseService";
-import type { TipoDocumento } from "./shared/codes";
+import { noteKind, noteKinds, type TipoDocumento } from "./shared/noteKinds";
 
 interface Situation {
   value: string;
@@ -32,17 +32,17 @@ const incoming: Situation[] = [
   { value: "INDISPONIVEL SEFAZ", text: "Indisponível SEFAZ", badge: "default" },
 ];
 
-export const situationsOf = (tipo?: string): Situation[] => (tipo === "nfeentrada" ? incoming : outgoing);
+export const situationsOf = (tipo?: string): Situation[] => (noteKind(tipo).isIncoming ? incoming : outgoing);
 
 /** Situations that only the other family knows. */
 const foreign = {
   incoming: ["DIGITADA", "DENEGADA", "INCONSISTENTE", "INUTILIZADA"],
   outgoing: ["ACEITA", "MANIFESTADA", "FORA DO PRAZO", "INDISPONIVEL SEFAZ"],
 };
-export const foreignSituations = (tipo?: string): string[] => (tipo === "nfeentrada" ? foreign.incoming : foreign.outgoing);
+export const foreignSituations = (tipo?: string): string[] => (noteKind(tipo).isIncoming ? foreign.incoming : foreign.outgoing);
 
 export const situacaoBadgeType = (tipo?: string, situacao = ""): BadgeKind =>
-  situationsOf(tipo).find(({ value }) => value === situacao)?.badge ?? (tipo === "nfeentrada" ? "info" : "default");
+  situationsOf(tipo).find(({ value }) => value === situacao)?.badge ?? (noteKind(tipo).isIncoming ? "info" : "default");
 
 export const situationHtml = (tipo: string | undefined, situacao = ""): string => (situacao ? statusBadgeHtml(situacao, situacaoBadgeType(tipo, situacao)) : "");
 
@@ -80,11 +80,12 @@ const total: GridColumn = { name: "total", caption: "Total", type: "currency", w
 const person = (caption: string): GridColumn => ({ name: "pessoa.nome", caption, width: "*", minWidth: 160 });
 
 export function noteColumns(tipo: TipoDocumento): GridColumn[] {
-  if (tipo === "nfeentrada") {
+  const { isIncoming, isConsumerNote } = noteKinds[tipo];
+  if (isIncoming) {
     const accepted: GridColumn = { name: "entradaDataHoraAceiteRejeicao", caption: "Data/Hora Aceite/Rejeição", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 136 };
     return [situation(tipo), { name: "naturezaOperacao", caption: "Natureza Operação", width: 110 }, number, person("Fornecedor"), items, issued, accepted, total];
   }
-  if (tipo === "nfce") {
+  if (isConsumerNote) {
     return [situation(tipo), { name: "formaEmissaoDescricao", caption: "Forma Emissão", width: 140 }, number, person("Cliente"), items, payments, issued, total];
   }
   return [situation(tipo), { name: "naturezaOperacao", caption: "Operação", width: 100 }, number, person("Destinatário"), items, payments, issued, total];

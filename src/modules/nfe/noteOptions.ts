@@ -1,12 +1,13 @@
 /** Which commands a note offers, by its family and situation. Returns and reprints are new NF-e, whatever they are made from. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { OptionsMenuEntry } from "@/core/kit/OptionsMenu.vue";
+import { noteKind } from "@/modules/nfe/shared/noteKinds";
 
 type Entry = OptionsMenuEntry & { when?: boolean };
 const offered = (entries: Entry[]): OptionsMenuEntry[] => entries.filter(({ when = true }) => when).map(({ when: _1, ...entry }) => entry);
 
 export function noteOptions(tipo: string, { situacao = "", chave, finalidadeEmissao }: NfeJson, may: (action: string) => boolean, mayMakeNfe: boolean): OptionsMenuEntry[] {
-  const [isNfce, isEntrada] = [tipo === "nfce", tipo === "nfeentrada"];
+  const { isConsumerNote: isNfce, isIncoming: isEntrada } = noteKind(tipo);
   const isAuthorised = situacao === "AUTORIZADA";
   const isSettled = isAuthorised || situacao === "ACEITA";
   const isWaiting = isEntrada && situacao === "PENDENTE";
@@ -31,7 +32,7 @@ export function noteOptions(tipo: string, { situacao = "", chave, finalidadeEmis
 }
 
 export function listOptions(tipo: string, selected: readonly NfeJson[], may: (action: string) => boolean, mayMakeNfe: boolean) {
-  const isEntrada = tipo === "nfeentrada";
+  const { isConsumerNote: isNfce, isIncoming: isEntrada } = noteKind(tipo);
   const one = selected.length !== 1;
   const none = !selected.length;
   const needs = (disabled: boolean, hint: string) => ({ disabled, hint: disabled ? hint : undefined });
@@ -45,7 +46,7 @@ export function listOptions(tipo: string, selected: readonly NfeJson[], may: (ac
     { text: "Clonar", iconClass: "ri-file-copy-line", command: "duplicaNF", when: !isEntrada && may("cria"), ...needs(one, "Escolha uma nota") },
     { text: "Enviar XML", iconClass: "ri-mail-send-line", command: "enviaXml", ...needs(none, "Escolha as notas") },
     { text: "Gerar devolução", iconClass: "ri-arrow-go-back-line", command: "geraDevolucaoNF", when: mayMakeNfe, ...needs(none, "Escolha as notas") },
-    { text: "NF-e de reimpressão", iconClass: "ri-file-list-3-line", command: "reimpressao", when: tipo === "nfce" && mayMakeNfe },
+    { text: "NF-e de reimpressão", iconClass: "ri-file-list-3-line", command: "reimpressao", when: isNfce && mayMakeNfe },
   ];
   return entries.filter(({ when = true }) => when).map(({ when: _1, ...entry }) => entry);
 }

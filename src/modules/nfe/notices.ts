@@ -2,6 +2,7 @@
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formatDatetime } from "@/core/format/dates";
 import { dayOf, today } from "@/core/money/days";
+import { noteKind } from "@/modules/nfe/shared/noteKinds";
 
 export function itensNoSentidoContrario({ tipo, tipoOperacao, produtos = [] }: NfeJson): string {
   if (tipo !== "nfe" || !tipoOperacao) return "";
@@ -24,7 +25,7 @@ export function duplicataMesmoDiaEmissaoMessage({ tipo, situacao, duplicatas = [
 }
 
 export function confirmacaoOperacaoBr({ tipo, eventos = [] }: NfeJson): string {
-  const event = tipo === "nfeentrada" ? eventos.find(({ codigo }) => codigo === "210200") : undefined;
+  const event = noteKind(tipo).isIncoming ? eventos.find(({ codigo }) => codigo === "210200") : undefined;
   if (!event) return "";
   const time = event.dataHoraEvento || event.createdAt;
   return `Confirmação da operação registrada na SEFAZ${time ? ` em ${formatDatetime(time, "DD/MM/YYYY HH:mm:ss")}` : ""}${event.protocolo ? ` · protocolo ${event.protocolo}` : ""}`;
@@ -32,7 +33,7 @@ export function confirmacaoOperacaoBr({ tipo, eventos = [] }: NfeJson): string {
 
 /** Whether saving the header makes the server write CFOP and taxes of all items anew. */
 export function itensSeraoRefeitos(note: NfeJson, before: NfeJson, ownUf = ""): boolean {
-  if (note.tipo === "nfeentrada" || !note.id || !before.id || !note.produtos?.length) return false;
+  if (noteKind(note.tipo).isIncoming || !note.id || !before.id || !note.produtos?.length) return false;
   const isOther = (["finalidadeEmissao", "tipoNotaDebito", "tipoNotaCredito"] as const).some((name) => (note[name] ?? "") !== (before[name] ?? ""));
   if (isOther) return true;
   if ((note.finalidadeEmissao || "nor") !== "nor") return false;

@@ -9,6 +9,7 @@ import type { ConfirmOptions } from "@/core/stores/confirm";
 import { useConfigStore } from "@/core/stores/config";
 import type { ErrorRecord } from "@/core/services/errors";
 import { getErrorMessage, messageListOf } from "@/core/services/errors";
+import { fileLabel, noteKinds } from "@/modules/nfe/shared/noteKinds";
 import { PersonService } from "@/modules/people/shared/PersonService";
 import { resolveIe } from "@/modules/people/shared/stateRegistration";
 import { nomeArquivoPorChave } from "@/modules/reports/shared/print";
@@ -33,8 +34,7 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
     mostraSelectEndereco: false,
   });
   const isNfe = service.tipoDocumento === "nfe";
-  const isNfce = service.tipoDocumento === "nfce";
-  const isEntrada = service.tipoDocumento === "nfeentrada";
+  const { isConsumerNote: isNfce, isIncoming: isEntrada, report } = noteKinds[service.tipoDocumento];
   const note = computed(() => service.record);
   const refresh = () => frame()?.find();
   const reload = () => frame()?.loadRecords();
@@ -131,8 +131,7 @@ export function useNote(service: NfeService, frame: () => Frame, selected: () =>
     try {
       const [first] = (await service.imprimir()).danfeResponseList ?? [];
       if (!first) return;
-      const key = isNfce ? "nfce_impressao_danfe" : "nfe_impressao_danfe";
-      $showReport(key, first.danfeData, null, null, undefined, nomeArquivoPorChave(note.value.chave, isNfce ? "nfce" : "nfe"));
+      $showReport(report, first.danfeData, null, null, undefined, nomeArquivoPorChave(note.value.chave, fileLabel(service.tipoDocumento)));
     } catch (failure) {
       $showMessage({ title: "Impressão do DANFE!", type: "error", message: getErrorMessage(failure) });
     }

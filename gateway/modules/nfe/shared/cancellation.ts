@@ -1,5 +1,6 @@
 /** Cancelling an authorised note, while the authority still allows it. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { Context } from "../../../core/context.ts";
 import { NoAnswer } from "../../../core/counterparts.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
@@ -20,11 +21,9 @@ import { keepXml } from "./xmlFiles.ts";
 
 const HOUR = 3_600_000;
 
-/** National terms; afterwards a return takes its place. */
-const hoursOf = ({ tipo }: NfeJson): number => (tipo === "nfce" ? 0.5 : 24);
-
+/** Afterwards a return takes its place. */
 export const isTooLate = (note: NfeJson, now = Date.now()): boolean =>
-  note.situacao === "AUTORIZADA" && !(now - Date.parse(note.dataHoraAutorizacao ?? "") <= hoursOf(note) * HOUR);
+  note.situacao === "AUTORIZADA" && !(now - Date.parse(note.dataHoraAutorizacao ?? "") <= noteKind(note.tipo).cancelHours * HOUR);
 
 /** The authority wants 15 to 255 characters. */
 export function demandReason(reason = "", field = "motivo"): string {

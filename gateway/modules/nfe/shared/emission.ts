@@ -7,6 +7,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { makeAccessKey } from "../../../../src/core/brazil/accessKey.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { emissionForms, STOCK_EVENT } from "../../../../src/modules/nfe/shared/codes.ts";
+import { noteKind, type OwnNote } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { Context } from "../../../core/context.ts";
 import { NoAnswer, type Counterpart, type Decision, type Objection } from "../../../core/counterparts.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
@@ -56,7 +57,7 @@ function supplement(note: NfeJson, { csc, cscId }: Issuer, digest: string): stri
 export function signedXml(note: NfeJson, issuer: Issuer, signer: Signer): string {
   const element = noteElement(note, issuer);
   const signature = signatureOf(element, `NFe${note.chave}`, signer);
-  const extra = note.tipo === "nfce" ? supplement(note, issuer, /<DigestValue>([^<]+)/.exec(signature)![1]) : "";
+  const extra = noteKind(note.tipo).isConsumerNote ? supplement(note, issuer, /<DigestValue>([^<]+)/.exec(signature)![1]) : "";
   // The namespace stands once, at the root.
   return `<NFe xmlns="http://www.portalfiscal.inf.br/nfe">${element.replace(/ xmlns="[^"]+"/, "")}${extra}${signature}</NFe>`;
 }
@@ -76,13 +77,13 @@ const billedLater = ({ origens = [], duplicatas = [] }: NfeJson, issued: string)
 /** Gives the note its number, key and document. A number that it has stays its own. */
 function prepare(context: Context, note: NfeJson, issuer: Issuer, signer: Signer, at = new Date().toISOString()): NfeJson {
   const dataHoraEmissao = printed(note)?.dataHoraEmissao ?? at;
-  const numero = Number(note.numero) || nextNumber(context, note.tipo as "nfe" | "nfce", Number(note.serie ?? 0), issuer.config.dfe);
+  const numero = Number(note.numero) || nextNumber(context, note.tipo as OwnNote, Number(note.serie ?? 0), issuer.config.dfe);
   const dated = computed(context, { ...note, numero, dataHoraEmissao, duplicatas: billedLater(note, dataHoraEmissao) });
   const chave = makeAccessKey({
     ufCode: issuer.cidadeCodigo.slice(0, 2),
     issuedAt: localTime(dataHoraEmissao).slice(0, 10),
     issuer: issuer.cnpj,
-    model: note.tipo === "nfce" ? "65" : "55",
+    model: noteKind(note.tipo).model,
     series: Number(note.serie ?? 0),
     number: numero,
     emissionType: Number(note.formaEmissao || 1),
@@ -201,7 +202,7 @@ function switchTo(context: Context, id: string, formaEmissao: "6" | "9", { keeps
 /** No answer to the first sending. What a state of "down" says is sure: the authority has not seen the note. */
 async function withoutAnswer(context: Context, note: NfeJson, isUnseen: boolean): Promise<NfeJson> {
   // The customer stands at the counter: his note is printed now and sent later.
-  if (note.tipo === "nfce") return switchTo(context, note.id!, "9", { keepsNumber: isUnseen });
+  if (noteKind(note.tipo).isConsumerNote) return switchTo(context, note.id!, "9", { keepsNumber: isUnseen });
   if (!isUnseen) return waiting(context, note);
   try {
     return await send(context, switchTo(context, note.id!, "6", { keepsNumber: true }));

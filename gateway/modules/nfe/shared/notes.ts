@@ -1,7 +1,7 @@
 /** Fiscal notes for everybody who makes them. What changes in a note is computed and stored here alone. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { NfeSchema, type NfeEventoJson, type NfeJson, type RejeicaoJson } from "#schema/nfe/nfe_pb.js";
-import type { TipoDocumento } from "../../../../src/modules/nfe/shared/codes.ts";
+import { noteKind, type OwnNote, type TipoDocumento } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
@@ -15,7 +15,7 @@ export const notes = (context: Context): Records<typeof NfeSchema> => context.re
 /** Situations in which an outgoing note may still be changed: the authority has not taken it. */
 const open = new Set(["DIGITADA", "INCONSISTENTE", "REJEITADA"]);
 
-export const isIncoming = (note: NfeJson): boolean => note.tipo === "nfeentrada";
+export const isIncoming = (note: NfeJson): boolean => noteKind(note.tipo).isIncoming;
 
 export const mayChange = (note: NfeJson): boolean => (isIncoming(note) ? note.situacao === "PENDENTE" : open.has(note.situacao ?? ""));
 
@@ -24,7 +24,7 @@ export function demandOpen(note: NfeJson): void {
   throw invalid(`A nota está ${note.situacao} e não pode mais ser alterada.`);
 }
 
-export const labelOf = ({ numero, tipo }: NfeJson): string => `${tipo === "nfce" ? "NFC-e" : "NF-e"}${numero ? ` ${numero}` : ""}`;
+export const labelOf = ({ numero, tipo }: NfeJson): string => `${noteKind(tipo).nome}${numero ? ` ${numero}` : ""}`;
 
 /** The note of the family that the call is for: an id of another one is nobody's. */
 export function noteOf(context: Context, id: string | undefined, tipo?: TipoDocumento): NfeJson {
@@ -70,10 +70,13 @@ export const rejection = (cstat: string, mensagem: string): RejeicaoJson => {
   return { id: newId(), dataHora: now, dataHoraSituacaoDoc: now, cstat, mensagem };
 };
 
+/** Where the company's settings for each stand. */
+export const settingsOf = { nfe: "nfeConfig", nfce: "nfceConfig" } as const satisfies Record<OwnNote, string>;
+
 /** What a new note holds before anybody types. */
-function usual(context: Context, tipo: TipoDocumento): NfeJson {
+function usual(context: Context, tipo: OwnNote): NfeJson {
   const { dfe } = issuerOf(context).config;
-  const settings = tipo === "nfce" ? dfe?.nfceConfig : dfe?.nfeConfig;
+  const settings = dfe?.[settingsOf[tipo]];
   return {
     tipoOperacao: "s",
     finalidadeEmissao: "nor",
@@ -93,7 +96,7 @@ export type NoteDraft = Omit<NfeJson, "id" | "tipo" | "situacao" | "numero" | "c
  * Makes a note that can be read, changed and issued like a typed one. `origens` names what it is made from, such as
  * "pedido:" and the order's id; of items it needs product or name, quantity and price.
  */
-export function makeNote(context: Context, tipo: Exclude<TipoDocumento, "nfeentrada">, draft: NoteDraft): NfeJson {
+export function makeNote(context: Context, tipo: OwnNote, draft: NoteDraft): NfeJson {
   const { user } = context.caller;
   // What nobody typed must not hide what is usual.
   const given = Object.fromEntries(Object.entries(draft).filter(([, value]) => value !== undefined && value !== ""));

@@ -1,11 +1,11 @@
 /** The numbers of notes: one after the other for each family and series, whoever else has used some of them. */
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import type { OwnNote } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../../core/context.ts";
+import { settingsOf } from "./notes.ts";
 
-type Family = "nfe" | "nfce";
 type Settings = NonNullable<ConfigJson["dfe"]>;
-const memberOf = { nfe: "nfeConfig", nfce: "nfceConfig" } as const;
 
 /** Numbers that the authority knows from notes which are not here, such as those of an earlier system. */
 const TAKEN = "gateway.NfeTakenNumber";
@@ -24,23 +24,23 @@ export function takenElsewhere(context: Context, tipo: string, serie: number, nu
 }
 
 /** The next free number after the last one of a series: that of the settings, where it is ahead of what was issued. */
-function after(last: number, context: Context, tipo: Family, serie: number, dfe: Settings = {}, orgId = context.orgId): number {
-  const { seriePadrao, proximoNumero } = dfe[memberOf[tipo]] ?? {};
+function after(last: number, context: Context, tipo: OwnNote, serie: number, dfe: Settings = {}, orgId = context.orgId): number {
+  const { seriePadrao, proximoNumero } = dfe[settingsOf[tipo]] ?? {};
   return Math.max(last + 1, Math.max(...numbersElsewhere(context, tipo, serie, orgId)) + 1, serie === Number(seriePadrao || 1) ? Number(proximoNumero ?? 0) : 0);
 }
 
 /** Draws the number of a note that is about to be sent. */
-export const nextNumber = (context: Context, tipo: Family, serie: number, dfe?: Settings): number =>
+export const nextNumber = (context: Context, tipo: OwnNote, serie: number, dfe?: Settings): number =>
   after(context.records(NfeSchema).nextNumber("numero", { tipo, serie }) - 1, context, tipo, serie, dfe);
 
 /** The number that the next note of a series gets. */
-export const comingNumber = (context: Context, tipo: Family, serie: number): number =>
+export const comingNumber = (context: Context, tipo: OwnNote, serie: number): number =>
   after(context.records(NfeSchema).lastNumber("numero", { tipo, serie }), context, tipo, serie, context.records(ConfigSchema).find(context.orgId)?.dfe);
 
 /** The settings as people read them: with the numbers that really come next. */
 export function withNextNumbers(context: Context, dfe: Settings, orgId = context.orgId): Settings {
-  const shown = (tipo: Family) => {
-    const settings = dfe[memberOf[tipo]];
+  const shown = (tipo: OwnNote) => {
+    const settings = dfe[settingsOf[tipo]];
     if (!settings) return settings;
     const serie = Number(settings.seriePadrao || 1);
     return { ...settings, proximoNumero: after(context.records(NfeSchema, orgId).lastNumber("numero", { tipo, serie }), context, tipo, serie, dfe, orgId) };
@@ -50,8 +50,8 @@ export function withNextNumbers(context: Context, dfe: Settings, orgId = context
 
 /** Another series begins with its own numbers, unless one was typed along with it. */
 export function forOtherSeries(next: Settings, before: Settings): Settings {
-  const changed = (tipo: Family) => {
-    const [now, old] = [next[memberOf[tipo]], before[memberOf[tipo]]];
+  const changed = (tipo: OwnNote) => {
+    const [now, old] = [next[settingsOf[tipo]], before[settingsOf[tipo]]];
     const isOther = now && Number(now.seriePadrao || 1) !== Number(old?.seriePadrao || 1);
     return isOther && Number(now.proximoNumero ?? 0) === Number(old?.proximoNumero ?? 0) ? { ...now, proximoNumero: 1 } : now;
   };

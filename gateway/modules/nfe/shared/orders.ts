@@ -1,6 +1,7 @@
 /** Orders know how their notes stand. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
@@ -16,7 +17,7 @@ const hasKey = ({ situacao }: NfeJson) => situacao === "AUTORIZADA" || situacao 
 function membersOf(note: NfeJson): PedidoJson {
   const chave = hasKey(note) ? note.chave : "";
   const { id, situacao, numero, serie, urlDanfe, formaEmissao } = note;
-  return note.tipo === "nfce"
+  return noteKind(note.tipo).isConsumerNote
     ? { nfceId: id, nfceSituacao: situacao, nfceNumero: numero, nfceSerie: serie, nfceChave: chave, nfceUrlDanfe: urlDanfe, nfceFormaEmissao: formaEmissao }
     : { nfeId: id, nfeSituacao: situacao, nfeNumero: numero, nfeSerie: serie, nfeChave: chave, nfeUrlDanfe: urlDanfe, nfeFormaEmissao: formaEmissao };
 }
@@ -44,7 +45,8 @@ function storeTold(context: Context, changed: PedidoJson, before: PedidoJson): P
 /** Writes the note's state into the orders that it was made from. */
 export function tellOrders(context: Context, note: NfeJson): void {
   const members = membersOf(note);
-  const kind = note.tipo === "nfce" ? "nfce" : "nfe";
+  const { isConsumerNote, nome } = noteKind(note.tipo);
+  const kind = isConsumerNote ? "nfce" : "nfe";
   for (const id of ordersOf(note)) {
     const before = orders(context).find(id);
     if (!before) continue;
@@ -52,7 +54,7 @@ export function tellOrders(context: Context, note: NfeJson): void {
     const dfe = { ...before.dfe, [kind]: { id: noteId, situacao, numero, serie, chave: hasKey(note) ? note.chave : "", urlDanfe } };
     const isNews = situacao === "AUTORIZADA" && before[`${kind}Situacao`] !== situacao;
     const changed = { ...before, ...members, dfe };
-    const text = `${kind === "nfce" ? "NFC-e" : "NF-e"} ${numero} autorizada`;
+    const text = `${nome} ${numero} autorizada`;
     const stored = storeTold(context, isNews ? withEvent(context, changed, "PEDIDO_EVENT_TYPE_FISCAL_NOTE", text) : changed, before);
     context.afterwards(() => tellPages(context, stored));
   }

@@ -4,6 +4,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { dayOf, startOf } from "../../../../src/core/money/days.ts";
 import { round } from "../../../../src/core/money/money.ts";
+import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../../core/context.ts";
 import { inParts } from "../../stock/shared/kits.ts";
@@ -12,7 +13,7 @@ import { labelOf } from "./notes.ts";
 import { unitFault, unitsOf } from "../units.ts";
 
 export const documentOf = (note: NfeJson): StockDocument => ({
-  origem: note.tipo === "nfeentrada" ? "NFE_ENTRADA" : "NFE",
+  origem: noteKind(note.tipo).isIncoming ? "NFE_ENTRADA" : "NFE",
   origemId: note.id!,
   origemNumero: String(note.numero ?? ""),
   referencia: note.chave || labelOf(note),
@@ -90,7 +91,7 @@ export const followDeliveries = (follower: DeliveryFollower): void => void follo
 /** Gives back what the note itself has moved. */
 export function returnStock(context: Context, note: NfeJson): void {
   reverseStock(context, documentOf(note));
-  if (note.tipo === "nfeentrada") for (const { left } of followers) left(context, note);
+  if (noteKind(note.tipo).isIncoming) for (const { left } of followers) left(context, note);
 }
 
 /** What an accepted note brings in. Answers what people should know of it, such as what was there already. */

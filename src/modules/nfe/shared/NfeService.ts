@@ -8,12 +8,12 @@ import type {
 import { type AnyRecord, BaseService, type FindFilter, type GridColumn, type ListParams } from "@/core/services/BaseService";
 import { errorRecord, orAsItStands } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
-import { type Segment, segmentOf, type TipoDocumento } from "./codes";
+import { noteKinds, type TipoDocumento, tipoDocumentoOf } from "./noteKinds";
 import { NfeDuplicataService, NfePagamentoService, NfeProdutoService, NfeReferenciaService, NfeVolumeService } from "../noteChildren";
 import { foreignSituations, noteColumns, situationsOf } from "../noteLists";
 import { headerOf, initializeImpostosSubcampos, newNote } from "../noteModel";
 
-const methodsOf: Record<Segment, typeof nfe | typeof nfce | typeof entrada> = { nfe, nfce, "nfe-entrada": entrada };
+const methodsOf: Record<TipoDocumento, typeof nfe | typeof nfce | typeof entrada> = { nfe, nfce, nfeentrada: entrada };
 
 /** The authority may take its time, and a second note for the same sale is worse than waiting. */
 const LONG = 60_000;
@@ -46,7 +46,7 @@ export class NfeService extends BaseService<NfeJson> {
   constructor(tipoDocumento: TipoDocumento | "" = "") {
     super({ listCloneStrategy: "shallow" });
     this.tipoDocumento = tipoDocumento || "nfe";
-    this.filterModule = { nfe: "nfe", nfce: "nfce", nfeentrada: "nfe_entrada" }[this.tipoDocumento];
+    this.filterModule = noteKinds[this.tipoDocumento].filterModule;
     this.findGridColumns = this.getGridColumns();
     this.produtosSchema = new NfeProdutoService(this);
     this.pagamentosSchema = new NfePagamentoService(this);
@@ -57,12 +57,12 @@ export class NfeService extends BaseService<NfeJson> {
   }
 
   get methods() {
-    return methodsOf[segmentOf(this.tipoDocumento)];
+    return methodsOf[this.tipoDocumento];
   }
 
   private get own(): typeof nfe | typeof nfce {
-    if (this.tipoDocumento === "nfeentrada") throw errorRecord("Esta operação é de notas emitidas pela empresa.");
-    return methodsOf[segmentOf(this.tipoDocumento)] as typeof nfe;
+    if (noteKinds[this.tipoDocumento].isIncoming) throw errorRecord("Esta operação é de notas emitidas pela empresa.");
+    return methodsOf[this.tipoDocumento] as typeof nfe;
   }
 
   override getModel(): NfeJson {
@@ -139,8 +139,8 @@ export class NfeService extends BaseService<NfeJson> {
     return note ? [initializeImpostosSubcampos(note)] : [];
   }
 
-  private async listOf(segment: Segment, request: ListNfeRequestJson): Promise<NfeJson[]> {
-    return (await this.call(methodsOf[segment].list, request)).nfeList ?? [];
+  private async listOf(tipo: TipoDocumento, request: ListNfeRequestJson): Promise<NfeJson[]> {
+    return (await this.call(methodsOf[tipo].list, request)).nfeList ?? [];
   }
 
   async listDevolucoesEmDigitacao(cpfCnpj?: string): Promise<NfeJson[]> {
@@ -154,14 +154,14 @@ export class NfeService extends BaseService<NfeJson> {
 
   async listNotasParaDevolver(segment: string, cpfCnpj?: string): Promise<NfeJson[]> {
     if (!cpfCnpj) return [];
-    const path = segmentOf(segment);
+    const tipo = tipoDocumentoOf(segment);
     const conditions = [{ fieldName: "pessoa.cpfCnpj", operator: "EQUALS", value: cpfCnpj } as const];
-    const situacoes = [path === "nfe-entrada" ? "ACEITA" : "AUTORIZADA"];
-    return this.listOf(path, { situacoes, filter: { conditions, orderBy: [{ fieldName: "dataHoraEmissao", direction: "DESC" }], limit: 100 } });
+    const situacoes = [noteKinds[tipo].isIncoming ? "ACEITA" : "AUTORIZADA"];
+    return this.listOf(tipo, { situacoes, filter: { conditions, orderBy: [{ fieldName: "dataHoraEmissao", direction: "DESC" }], limit: 100 } });
   }
 
   listByChaves(kind: string, chaves: string[]): Promise<NfeJson[]> {
-    return this.listOf(segmentOf(kind), { chaves });
+    return this.listOf(tipoDocumentoOf(kind), { chaves });
   }
 
   // --- The open note
@@ -265,12 +265,12 @@ export class NfeService extends BaseService<NfeJson> {
   async gerarDevolucao({ force = false, ids, itensADevolver, destinatarioId = "", devolucaoId = "", segment, tributacao = {} }: ReturnRequest) {
     const items = itensADevolver.map((item) => ({ ...item, quantidadeDevolver: item.quantidadeDevolver || 0 }));
     const request = { force, ids, itensADevolver: items, destinatarioId, devolucaoId, tributacaoItens: tributacao };
-    return { data: await this.call(methodsOf[segmentOf(segment ?? this.tipoDocumento)].gerarDevolucao, request, { once: this.once.of("return", ...ids) }) };
+    return { data: await this.call(methodsOf[tipoDocumentoOf(segment ?? this.tipoDocumento)].gerarDevolucao, request, { once: this.once.of("return", ...ids) }) };
   }
 
   /** What has not gone back yet of the items of notes, by their ids and in the unit of the note. */
   async restaDevolver(ids: string[], segment: string = this.tipoDocumento): Promise<Map<string, number>> {
-    const { itens = [] } = await this.call(methodsOf[segmentOf(segment)].itensParaDevolver, { ids });
+    const { itens = [] } = await this.call(methodsOf[tipoDocumentoOf(segment)].itensParaDevolver, { ids });
     return new Map(itens.map(({ id = "", quantidadeDevolver = 0 }) => [id, quantidadeDevolver]));
   }
 

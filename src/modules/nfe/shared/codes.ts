@@ -1,11 +1,5 @@
 /** Codes of fiscal notes: how records write them, what the official layout says, and what people read. */
 
-export type TipoDocumento = "nfe" | "nfce" | "nfeentrada";
-export type Segment = "nfe" | "nfce" | "nfe-entrada";
-
-/** The path of a family; whoever has only the path's own word gets it back. */
-export const segmentOf = (tipo?: string): Segment => (tipo === "nfce" ? "nfce" : tipo?.startsWith("nfe") && tipo !== "nfe" ? "nfe-entrada" : "nfe");
-
 /** Who pays the freight. */
 export const modFreteOpcoes = [
   { value: "sem", text: "SEM FRETE", code: "9" },

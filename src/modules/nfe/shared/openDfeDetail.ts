@@ -1,5 +1,5 @@
 import { NfeService } from "./NfeService";
-import { segmentOf } from "./codes";
+import { noteKind } from "./noteKinds";
 
 /** Opens a note on its own screen. */
-export const openDfeDetail = (kind: string, id: string): unknown => new NfeService().router?.push({ path: `/${segmentOf(kind)}`, query: { id } });
+export const openDfeDetail = (kind: string, id: string): unknown => new NfeService().router?.push({ path: `/${noteKind(kind).path}`, query: { id } });
