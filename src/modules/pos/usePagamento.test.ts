@@ -108,3 +108,41 @@ it("asks for the whole bill when a waiter brings another round, with its service
   scope.stop();
   vi.useRealTimers();
 });
+
+it("gives the price back to whoever no longer buys on credit, but for a table that was chosen by hand", async () => {
+  vi.useFakeTimers({ toFake: ["performance"] });
+  setActivePinia(createPinia());
+  const prices: Record<string, number> = { "": 69.9, avista: 69.9, aprazo: 94.37 };
+  const paid: unknown[] = [];
+  const choose = async (tabelaPreco: string) => void Object.assign(props, { tabelaPreco, subtotal: prices[tabelaPreco] });
+  const props = reactive<PagamentoProps>({
+    modelValue: true, subtotal: 69.9, tabelaPreco: "", pedidoIds: ["s"], pagamentos: [], aplicaTabelaCallback: choose,
+    inserePagamentosCallback: async (forms) => paid.push(...forms.map(({ valor }) => valor)),
+  });
+  const scope = effectScope();
+  const payment = scope.run(() => usePagamento({ props, concluido: vi.fn(), focusForm: vi.fn(), pixPresencial: vi.fn() }))!;
+  const method = (id: string, tabelaPreco = "") => formOf({ id, nome: id, tipoPagamento: id, tabelaPreco });
+  payment.formasPagamentos.value = [method("DINHEIRO"), method("CREDIARIO", "aprazo")];
+  const [cash, credit] = payment.formasPagamentos.value;
+  const finish = async (form: typeof cash) => {
+    vi.advanceTimersByTime(1500);
+    for (const other of [cash!, credit!]) other.valor = other === form ? payment.open.value / 100 : null;
+    await payment.finalizaPagamento();
+    await nextTick();
+  };
+  await finish(credit);
+  expect([props.tabelaPreco, credit!.valor, paid]).toEqual(["aprazo", 94.37, []]);
+  // A part that is recorded on credit keeps its price for the rest.
+  props.pagamentos = [{ id: "x", formaPagamentoId: "CREDIARIO", situacao: "EFETIVADO", valorPago: 1 }];
+  expect(await payment.trocaTabelaPelaForma()).toBe(false);
+  props.pagamentos = [];
+  await finish(cash);
+  expect([props.tabelaPreco, cash!.valor, paid]).toEqual(["", 69.9, []]);
+  await choose("avista");
+  await choose("aprazo");
+  await nextTick();
+  await finish(cash);
+  expect([props.tabelaPreco, paid]).toEqual(["aprazo", [94.37]]);
+  scope.stop();
+  vi.useRealTimers();
+});

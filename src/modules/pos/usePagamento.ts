@@ -190,6 +190,17 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
     await nextTick();
   }
 
+  /** The table that the sale had before the dialog switched it. */
+  let switched: { sale?: string; from: string; to: string } | undefined;
+  // One that was chosen by hand since then stays.
+  watch(() => props.tabelaPreco ?? "", (table) => void (switched && table !== switched.to && table !== switched.from && (switched = undefined)));
+  const tableBefore = (): string | undefined => {
+    if (!switched || switched.sale !== props.pedidoIds?.[0] || switched.to !== props.tabelaPreco) return undefined;
+    const { to } = switched;
+    const asks = ({ formaPagamentoId }: PedidoPagamentoJson) => (formasPagamentos.value.find(({ id }) => id === formaPagamentoId)?.tabelaPreco ?? to) === to;
+    return done.value.some(asks) ? undefined : switched.from;
+  };
+
   /** One price table a sale; true when the operator has to look at a new total first. */
   async function trocaTabelaPelaForma(): Promise<boolean> {
     // A table that was chosen by hand holds for every method.
@@ -200,13 +211,18 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
       $showMessage({ title: "Formas de tabelas diferentes", type: "warning", message: "Numa mesma venda só entram formas da mesma tabela de preço (à vista ou a prazo)." });
       return true;
     }
-    const [table] = tables;
-    if (!table || table === (props.tabelaPreco || "avista")) return false;
+    // Whoever pays otherwise after all gets the price back that he had.
+    const isBack = !tables.length;
+    const table = isBack ? tableBefore() : tables[0];
+    if (table === undefined || (table || "avista") === (props.tabelaPreco || "avista")) return false;
     const name = table === "aprazo" ? "a prazo" : "à vista";
-    const before = open.value;
+    const [before, from] = [open.value, props.tabelaPreco ?? ""];
+    const last = switched;
+    switched = isBack ? undefined : { sale: props.pedidoIds?.[0], from, to: table };
     try {
       await props.aplicaTabelaCallback(table);
     } catch (failure) {
+      switched = last;
       $showMessage({ title: "Tabela de preço", type: "error", message: getErrorMessage(failure) });
       return true;
     }
@@ -214,10 +230,8 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
     if (open.value === before) return false;
     for (const form of formasPagamentos.value) form.valor = form.valorAutoPreenchido = null;
     if (used.length === 1) placeRest(formasPagamentos.value, used[0]!, open.value, withDiscount.value);
-    $showMessage({
-      title: `Preço ${name}`, type: "info",
-      message: `A forma escolhida cobra pela tabela ${name}: o total passou de ${money(before)} para ${money(open.value)}. Confira e finalize de novo.`,
-    });
+    const reason = isBack ? `A venda voltou à tabela ${name}` : `A forma escolhida cobra pela tabela ${name}`;
+    $showMessage({ title: `Preço ${name}`, type: "info", message: `${reason}: o total passou de ${money(before)} para ${money(open.value)}. Confira e finalize de novo.` });
     return true;
   }
 
