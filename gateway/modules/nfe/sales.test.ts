@@ -155,7 +155,7 @@ it("a note that was not sent yet names the batches that leave with its sale, wha
   const produtoId = ana.records(ProdutoSchema).create({ nome: "Soro", un: "UN", valorUnitario: 10, ncm: "04069020", situacao: "ATIVO", hasBatchControl: true }).id!;
   const batch = (batchNumber: string, year: number) => ({ batchNumber, manufacturingDate: "2026-01-10T03:00:00Z", expirationDate: `${year}-01-10T03:00:00Z` });
   const entry = [batch("A", 2031), batch("B", 2032)].map((own, index) => ({ lineId: String(index), produtoId, quantidade: 5, batch: own }));
-  const [, second] = moveStock(ana, { origem: "ENTRADA", origemId: "serum" }, entry);
+  const [, second] = moveStock(ana, { origem: "MANUAL", origemId: "serum" }, entry);
   const order = await sale([{ produtoId, quantidade: 2 }]);
   const { nfeId } = (await ask("POST", "/pedidos/gera-nf", { ids: [order.id], tipo: "nfe", apenasGerar: true })).pedido;
   const lots = async () => (await ask<{ nfe: NfeJson }>("GET", `/nfe/${nfeId}`)).nfe.produtos![0]!.rastro?.map(({ lote, quantidade }) => [lote, quantidade]);
@@ -176,7 +176,7 @@ it("a note that was not sent yet names the batches that leave with its sale, wha
 
 it("the note names the units that were sold", async () => {
   const produtoId = ana.records(ProdutoSchema).create({ nome: "Celular", un: "UN", valorUnitario: 900, ncm: "85171300", situacao: "ATIVO", hasSerialControl: true }).id!;
-  moveStock(ana, { origem: "ENTRADA", origemId: "phones" }, [{ lineId: "1", produtoId, quantidade: 2, serial: { serialNumbers: ["356842117301015", "356842117301387"] } }]);
+  moveStock(ana, { origem: "MANUAL", origemId: "phones" }, [{ lineId: "1", produtoId, quantidade: 2, serial: { serialNumbers: ["356842117301015", "356842117301387"] } }]);
   const unit = ana.records(SerialSchema).first({ match: { serialNumber: "356842117301387" } })!;
   const order = await sale([{ produtoId, quantidade: 1, obs: "Cor preta", serial: { ids: [unit.id], serialNumbers: [unit.serialNumber] } }]);
   // At the till the customer is often named last.
@@ -197,7 +197,7 @@ it("the note names the units that were sold", async () => {
 
 it("a note without a sale takes the units that it names, and who receives it gets them with their numbers", async () => {
   const produtoId = ana.records(ProdutoSchema).create({ nome: "Tablet", un: "UN", valorUnitario: 700, ncm: "84713012", situacao: "ATIVO", hasSerialControl: true }).id!;
-  moveStock(ana, { origem: "ENTRADA", origemId: "tablets" }, [{ lineId: "1", produtoId, quantidade: 3, serial: { serialNumbers: ["T1", "T2", "T3"] } }]);
+  moveStock(ana, { origem: "MANUAL", origemId: "tablets" }, [{ lineId: "1", produtoId, quantidade: 3, serial: { serialNumbers: ["T1", "T2", "T3"] } }]);
   const send = (obs: string) => issueNote(ana, makeNote(ana, "nfe", { pessoa: { ...pessoa, endCidadeCod: "3106200" }, naturezaOperacao: "TRANSFERENCIA", produtos: [{ produtoId, quantidade: 2, obs }] }).id!);
   const there = () => ana.records(SerialSchema).list({ match: { productId: produtoId, status: "SERIAL_STATUS_AVAILABLE" } }).map(({ serialNumber }) => serialNumber);
   expect(await outcome(send("Nº de série T2, T9. Usado"))).toContain("a série T9 não está no estoque");

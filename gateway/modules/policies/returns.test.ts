@@ -132,7 +132,7 @@ it("puts goods back into their batch, and takes the pieces that are named", asyn
   const products = ana.records(ProdutoSchema);
   products.create({ nome: "Iogurte", un: "UN", valorUnitario: 5, situacao: "ATIVO", hasBatchControl: true }, "iogurte");
   products.create({ nome: "Moinho", un: "UN", valorUnitario: 500, situacao: "ATIVO", hasSerialControl: true }, "moinho");
-  const bought = { origem: "MANUAL", origemId: "compra" };
+  const bought = { origem: "MANUAL" as const, origemId: "compra" };
   moveStock(ana, bought, [
     { lineId: "1", produtoId: "iogurte", quantidade: 10, batch: { batchNumber: "I1" } },
     { lineId: "2", produtoId: "moinho", quantidade: 3, serial: { serialNumbers: ["M1", "M2", "M3"] } },

@@ -137,7 +137,7 @@ export function settleFamily(context: Context, parent: ProdutoJson, stored: Prod
 /** What somebody has counted comes into the balance as the difference. */
 function count(context: Context, parent: ProdutoJson, id: string, quantity: number): void {
   const { quantidadeEstoqueTotal = 0 } = context.records(ProdutoSchema).get(id);
-  const document = { origem: "AJUSTE", origemId: newId(), referencia: "Grade de variações", motivo: "Quantidade informada na grade" };
+  const document = { origem: "AJUSTE" as const, origemId: newId(), referencia: "Grade de variações", motivo: "Quantidade informada na grade" };
   bookCounted(context, document, "cadastro do produto", [{ lineId: id, produtoId: parent.id!, variationProductId: id, quantidade: quantity - quantidadeEstoqueTotal }]);
 }
 

@@ -145,7 +145,7 @@ async function importProducts(context: Context, request: ImportRequestJson) {
   const lines = readTable(fileString, productImportColumns);
   if (!lines.length) throw invalid("O arquivo não tem linhas para importar.", "fileString");
   checkTwins(lines);
-  const document = { origem: "AJUSTE", origemId: newId(), referencia: `Importação ${fileName}`.trim(), motivo: "Estoque do arquivo importado" };
+  const document = { origem: "AJUSTE" as const, origemId: newId(), referencia: `Importação ${fileName}`.trim(), motivo: "Estoque do arquivo importado" };
   const name = makeNamer(context, request);
   const place = makePlacer(context);
 

@@ -222,7 +222,7 @@ class Shop {
 
   /** What was there when the shop began: most of it in the store, full boxes in the depot. */
   stock(product: ProdutoJson, quantity: number, child?: string): void {
-    const document = { origem: "MANUAL", origemId: `inicial ${child ?? product.id}`, referencia: "Estoque inicial", createdAt: daysAgo(90) };
+    const document = { origem: "MANUAL" as const, origemId: `inicial ${child ?? product.id}`, referencia: "Estoque inicial", createdAt: daysAgo(90) };
     const line = { produtoId: product.id!, variationProductId: child, custoUnitario: product.precoCusto || product.precoUltimaCompra };
     const boxes = quantity > 30 && !child ? Math.floor(quantity / 2) : 0;
     moveStock(this.context, document, [

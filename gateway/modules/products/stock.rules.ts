@@ -16,7 +16,7 @@ rule(ProdutoService.method.addMovimentacaoEstoque, ({ inputMovimento = [] }, con
       const path = `inputMovimento[${index}]`;
       if (tipo !== "ENTRADA" && tipo !== "SAIDA") throw invalid("Diga se o produto entra ou sai do estoque.", `${path}.tipo`);
       if (!(quantidade > 0)) throw invalid("A quantidade deve ser maior que zero.", `${path}.quantidade`);
-      const document = { origem: "MANUAL", origemId: chave || newId(), referencia: "Movimento manual", motivo, pessoaId, pessoaNome };
+      const document = { origem: "MANUAL" as const, origemId: chave || newId(), referencia: "Movimento manual", motivo, pessoaId, pessoaNome };
       return moveStock(context, document, [{ ...line, lineId: "1", produtoId, quantidade: tipo === "SAIDA" ? -quantidade : quantidade }]);
     }),
   ),
@@ -26,7 +26,7 @@ rule(ProdutoService.method.ajustarEstoque, (request, context) => {
   const { estoqueId, pessoaId, pessoaNome, origemId, origemNumero, motivo, ajusteEstoque = [] } = request;
   const lines = ajusteEstoque.filter(({ quantidade }) => quantidade);
   if (!lines.length) throw invalid("Informe a quantidade de pelo menos um produto.", "ajusteEstoque");
-  const document = { origem: "AJUSTE", origemId: origemId || newId(), origemNumero, referencia: "Ajuste de estoque", motivo, pessoaId, pessoaNome };
+  const document = { origem: "AJUSTE" as const, origemId: origemId || newId(), origemNumero, referencia: "Ajuste de estoque", motivo, pessoaId, pessoaNome };
   const posted = bookCounted(
     context,
     document,

@@ -13,6 +13,7 @@ import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { fromCents, lineTotal, proportion, sum, toCents } from "../../../src/core/money/money.ts";
 import { cleanKey, parseChaveAcesso } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { AWAITED, exactQuantity, noteNumber, openQuantity } from "../../../src/modules/purchasing/shared/orderRules.ts";
+import { sourcesWhere } from "../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -140,7 +141,9 @@ rule(PurchaseOrderService.method.productPurchases, ({ productId = "", page = 1 }
   const { variations = {} } = context.records(ProdutoSchema).get(productId);
   const family = [productId, ...Object.values(variations).flatMap(({ id }) => id || [])];
   const found = context.records(MovimentoEstoqueSchema).list({
-    match: { produtoId: family, origem: ["COMPRA", "NFE_ENTRADA"], tipo: "ENTRADA", estornoDeId: "", estornadoPorId: "" },
+    match: { produtoId: family, origem: sourcesWhere("isPurchase"), tipo: "ENTRADA", estornoDeId: "", estornadoPorId: "" },
+    // Goods that came from nobody were there, or found.
+    conditions: [{ fieldName: "pessoaId", operator: "NOT_NULL" }],
     orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
     limit: PAGE + 1,
     skip: PAGE * (Math.max(page, 1) - 1),
@@ -148,7 +151,7 @@ rule(PurchaseOrderService.method.productPurchases, ({ productId = "", page = 1 }
   const onOrder = quantitiesOnOrder(context);
   return {
     purchases: found.slice(0, PAGE).map(({ id, createdAt, pessoaNome, origem, origemNumero, referencia, produtoNome, un, quantidade, custoUnitario }) => ({
-      id, date: createdAt, vendorName: pessoaNome, document: origem === "COMPRA" ? referencia : `NF-e ${origemNumero}`, productName: produtoNome, unit: un,
+      id, date: createdAt, vendorName: pessoaNome, document: origem === "NFE_ENTRADA" ? `NF-e ${origemNumero}` : referencia, productName: produtoNome, unit: un,
       quantity: quantidade, unitPrice: custoUnitario, totalAmount: fromCents(lineTotal(custoUnitario, quantidade)),
     })),
     hasMore: found.length > PAGE,

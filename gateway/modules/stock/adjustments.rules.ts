@@ -243,7 +243,7 @@ const bookCount = inPieces("stockCount", "Ajuste de estoque", (context, { ajuste
       return undefined;
     }
     const lines = (JSON.parse(step) as string[]).map((id) => countLine(context, adjustment, id)!);
-    const document = { origem: "AJUSTE", origemId: ajusteId, origemNumero: String(adjustment.numero), referencia: labelOf(adjustment), motivo: adjustment.motivo };
+    const document = { origem: "AJUSTE" as const, origemId: ajusteId, origemNumero: String(adjustment.numero), referencia: labelOf(adjustment), motivo: adjustment.motivo };
     try {
       const moved = moveStock(context, document, lines.flatMap((line) => movesOf(context, adjustment, line)));
       const booked = lines.filter(({ contadoDepois }) => !contadoDepois);

@@ -97,7 +97,7 @@ rule(BatchService.method.generateExpiredBatchOutput, ({ batchIds = [], reason, o
     if (!hasExpired(batch)) return { ...result, message: "O lote não está vencido." };
     const motivo = [reason?.trim() || "Vencimento", obs?.trim()].filter(Boolean).join(" · ");
     try {
-      const document = { origem: "VENCIMENTO", origemId: newId(), referencia: `Baixa do lote ${batchNumber}`, motivo };
+      const document = { origem: "VENCIMENTO" as const, origemId: newId(), referencia: `Baixa do lote ${batchNumber}`, motivo };
       moveStock(context, document, [{ lineId: "1", produtoId: productId, estoqueId: stockId, quantidade: -quantity, batch: { id: batchId, batchNumber } }]);
       return { ...result, quantity, success: true };
     } catch (error) {

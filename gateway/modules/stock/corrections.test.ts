@@ -26,7 +26,7 @@ const save = async (correcaoMovimento: CorrecaoMovimentoJson, id = "") =>
   (await call<{ correcaoMovimento: CorrecaoMovimentoJson }>(id && `/${id}`, { correcaoMovimento }, id ? "PUT" : "POST")).correcaoMovimento;
 const effect = (id = "") => call<EfetivarResponseJson>(`/${id}/efetivar`, {});
 const stock = (id: string, place = store) => ana.records(ProdutoSchema).get(id).estoques?.[place]?.quantidade ?? 0;
-const sale = (origemId: string) => ({ origem: "VENDA", origemId, referencia: "Pedido Nº 1" });
+const sale = (origemId: string) => ({ origem: "VENDA" as const, origemId, referencia: "Pedido Nº 1" });
 const product = (id: string, quantidade: number, more = {}) => {
   ana.records(ProdutoSchema).create({ nome: id, un: "UN", ...more }, id);
   moveStock(ana, { origem: "MANUAL", origemId: `inicial ${id}` }, [{ lineId: "1", produtoId: id, quantidade, custoUnitario: 10 }]);
@@ -88,7 +88,7 @@ it("takes the cost of an entry to the right product, and leaves it alone on the 
 it("what a whole note has moved goes to the right product once, and leaves a correction behind", async () => {
   for (const id of ["moído", "grãos"]) product(id, 20);
   for (const id of ["n1", "n2"]) ana.records(NfeSchema).create({ tipo: "nfce", numero: 7, situacao: "AUTORIZADA" }, id);
-  const note = { origem: "NFE", origemId: "n1" };
+  const note = { origem: "NFE" as const, origemId: "n1" };
   moveStock(ana, note, [3, 2].map((quantity, index) => ({ lineId: String(index), produtoId: "moído", quantidade: -quantity })));
   const correct = (...ids: string[]) => outcome(shop.call(ana, "POST", "/nfe/correcao-movimentacao", { ids, produtoOrigemId: "moído", produtoDestinoId: "grãos" }));
   expect(await correct("n1", "n2")).toContain("não movimentou este produto");

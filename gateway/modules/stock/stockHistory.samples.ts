@@ -48,7 +48,7 @@ class History {
   /** Under the keys of the sale itself: when somebody cancels it, the goods come back. */
   sell(order: PedidoJson): void {
     const { id = "", numero, pessoa, createdAt, produtos = [] } = order;
-    const document = { origem: "VENDA", origemId: id, origemNumero: String(numero), referencia: documentLabel(order), pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, createdAt };
+    const document = { origem: "VENDA" as const, origemId: id, origemNumero: String(numero), referencia: documentLabel(order), pessoaId: pessoa?.id, pessoaNome: pessoa?.nome, createdAt };
     for (const { id: lineId = "", produtoId = "", quantidade = 0, valorUnitario } of produtos) {
       if (this.goods.has(produtoId) && this.stock(produtoId) >= quantidade) moveStock(this.context, document, [{ lineId, produtoId, quantidade: -quantidade, valorUnitario }]);
     }

@@ -6,6 +6,7 @@ import { SugestaoComprasService, type AnalisaRequestJson, type ItemGeracaoJson, 
 import { round } from "../../../src/core/money/money.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import { stockParts } from "../../../src/modules/products/shared/composition.ts";
+import { sourceFacts, sourcesWhere } from "../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
@@ -17,18 +18,17 @@ import { makePurchaseOrders, type PurchaseRow, quantitiesOnOrder } from "../purc
 import { makeQuotation } from "../purchasing/shared/quotations.ts";
 
 const DAY = 86_400_000;
-/** Goods that customers take or production uses up; returns bring them back. */
-const CONSUMPTION = ["VENDA", "NFE", "PRODUCAO"];
+const CONSUMPTION = sourcesWhere("isConsumption");
 /** What goes to another place of the company is sold there. */
 const TRANSFERS = ["5", "6"].flatMap((group) => ["151", "152", "155", "156", "408", "409", "658", "659"].map((operation) => group + operation));
-const PURCHASES = ["COMPRA", "NFE_ENTRADA", "MANUAL"];
+const PURCHASES = sourcesWhere("isPurchase");
 
 /** What left for good in these days. */
 function soldSince(context: Context, moment: number): (id: string) => number {
   const movements = context.records(MovimentoEstoqueSchema);
   const since = { fieldName: "createdAt", operator: "GTE" as const, value: new Date(moment).toISOString() };
   const sold = movements.sumBy("quantidade", "produtoId", { match: { tipo: "SAIDA", origem: CONSUMPTION }, conditions: [since] });
-  const isConsumption = ({ origem = "" }: MovimentoEstoqueJson) => CONSUMPTION.includes(origem) || origem === "DEVOLUCAO";
+  const isConsumption = ({ origem }: MovimentoEstoqueJson) => sourceFacts(origem).isConsumption || origem === "DEVOLUCAO";
   /** What comes back counts against the sales of these days, and a correction like what it puts right. */
   const counts = ({ origem, tipo, estornoDeId, corrigeId }: MovimentoEstoqueJson): boolean => {
     const earlier = estornoDeId || corrigeId ? movements.find((estornoDeId || corrigeId)!) : undefined;

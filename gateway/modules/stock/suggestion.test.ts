@@ -5,6 +5,7 @@ import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { AnalisaRequestJson, GeraCotacaoResponseJson, GeraPedidosResponseJson, SugestaoJson } from "#schema/sugestaocompras/sugestao_compras_pb.js";
+import type { StockSource } from "../../../src/modules/stock/shared/sources.ts";
 import { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { createPurchaseOrder } from "../purchasing/shared/orders.ts";
@@ -22,7 +23,7 @@ afterAll(() => shop.close());
 const call = <T>(path: string, body: object) => shop.call<T>(ana, "POST", `/sugestao-compras/${path}`, body);
 const analyse = async (more: AnalisaRequestJson) => (await call<{ items: SugestaoJson[] }>("analisa", { method: "CONSUMO", onlyToBuy: true, leadTimeDays: 7, coverageDays: 30, analysisWindowDays: 90, ...more })).items;
 const product = (id: string, more: ProdutoJson = {}) => ana.records(ProdutoSchema).create({ nome: id, un: "UN", situacao: "ATIVO", ...more }, id);
-const move = (origem: string, origemId: string, produtoId: string, quantidade: number, days: number, more = {}) =>
+const move = (origem: StockSource, origemId: string, produtoId: string, quantidade: number, days: number, more = {}) =>
   moveStock(new Context(shop.store, { orgId: "loja" }), { origem, origemId, createdAt: new Date(Date.now() - days * 86_400_000).toISOString(), ...more }, [{ lineId: "1", produtoId, quantidade, custoUnitario: quantidade > 0 ? 19 : undefined }]);
 
 it("suggests what sells until the next purchase arrives, less what is there or ordered", async () => {

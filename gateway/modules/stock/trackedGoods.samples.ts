@@ -3,6 +3,7 @@ import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
+import type { StockSource } from "../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../core/context.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { settled } from "./shared/batches.ts";
@@ -59,7 +60,7 @@ function addDairy(context: Context, { product, category, batches }: (typeof dair
   const { id: produtoId = "", precoCusto: custoUnitario } = add(context, { ...product, hasBatchControl: true }, category);
   for (const { number, quantity, made, expires, blocked, gone } of batches) {
     const batch = { batchNumber: number, manufacturingDate: day(made), expirationDate: expires === undefined ? undefined : day(expires) };
-    const document = (key: string, referencia: string, createdAt: string) => ({ origem: "MANUAL", origemId: `${key} ${produtoId} ${number}`, referencia, createdAt });
+    const document = (key: string, referencia: string, createdAt: string) => ({ origem: "MANUAL" as const, origemId: `${key} ${produtoId} ${number}`, referencia, createdAt });
     moveStock(context, document("entrada", "Compra na fazenda", day(made + 1)), [{ lineId: "1", produtoId, quantidade: quantity, custoUnitario, batch }]);
     if (gone) moveStock(context, document("saida", "Café da manhã da feira", day(made + 20)), [{ lineId: "1", produtoId, quantidade: -gone, batch }]);
     const batchRecords = context.records(BatchSchema);
@@ -72,7 +73,7 @@ function addGrinders(context: Context): void {
   const product = { nome: "Moedor de café elétrico", codigoProduto: "9003", un: "UN", ncm: "85094050", valorUnitario: 689, precoCusto: 410, hasSerialControl: true };
   const { id: produtoId = "" } = add(context, product, "Utensílios e cozinha");
   const numbers = Array.from({ length: 10 }, (_, index) => `MC26-${String(4101 + index * 7)}`);
-  const document = (origem: string, key: string, referencia: string, age: number) => ({ origem, origemId: `${key} ${produtoId}`, referencia, createdAt: day(-age) });
+  const document = (origem: StockSource, key: string, referencia: string, age: number) => ({ origem, origemId: `${key} ${produtoId}`, referencia, createdAt: day(-age) });
   moveStock(context, document("MANUAL", "entrada", "Compra de moedores", 45), [
     { lineId: "1", produtoId, quantidade: numbers.length, custoUnitario: product.precoCusto, serial: { serialNumbers: numbers } },
   ]);

@@ -9,6 +9,7 @@ import { SngpcMovimentoSchema, type SngpcEnvioJson, type SngpcMovimentoJson } fr
 import { StockMovementSchema } from "#schema/stockmovement/stock_movement_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
+import type { StockSource } from "../../../src/modules/stock/shared/sources.ts";
 import { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -93,7 +94,7 @@ it("reports each medicine of a sale under its own prescription", async () => {
 
 it("reports what was written off or sent back by itself, but not beside what somebody has typed", async () => {
   const { id: produtoId = "" } = context.records(ProdutoSchema).create({ nome: "Clonazepam", classeTerapeutica: 2, registroMs: "1234567890123", hasBatchControl: true });
-  const move = (origem: string, origemId: string, batchNumber: string, quantidade: number, motivo = "") =>
+  const move = (origem: StockSource, origemId: string, batchNumber: string, quantidade: number, motivo = "") =>
     moveStock(context, { origem, origemId, motivo }, [{ lineId: "1", produtoId, quantidade, batch: { batchNumber } }]);
   const nota = context.records(NfeSchema).create({ numero: 7, dataHoraEmissao: "2026-01-05T12:00:00Z", pessoa: { cpfCnpj: "11.444.777/0001-61" } });
   const received = (createdAt: string, invoiceNumber: string) => ({ createdAt, invoiceNumber });

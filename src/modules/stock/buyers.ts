@@ -1,6 +1,7 @@
 /** Who has goods of a batch, for when it is recalled. */
 import type { MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { round } from "@/core/money/money";
+import { sourceFacts } from "./shared/sources";
 
 export interface Sold {
   id: string;
@@ -17,7 +18,7 @@ const ofBatch = ({ lotes = [] }: MovimentoEstoqueJson, number: string) =>
 export function soldOf(movements: readonly MovimentoEstoqueJson[], batchNumber: string): Sold[] {
   const returned = Map.groupBy(movements.filter(({ devolucaoDeId }) => devolucaoDeId), ({ devolucaoDeId }) => devolucaoDeId);
   return movements
-    .filter(({ tipo, origem = "", estornoDeId, estornadoPorId }) => tipo === "SAIDA" && ["VENDA", "NFE"].includes(origem) && !estornoDeId && !estornadoPorId)
+    .filter(({ tipo, origem, estornoDeId, estornadoPorId }) => tipo === "SAIDA" && sourceFacts(origem).isSale && !estornoDeId && !estornadoPorId)
     .map((movement) => ({
       id: movement.id!,
       customer: movement.pessoaNome || "Consumidor",

@@ -2,8 +2,10 @@
 import type { MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { findScreen, type ScreenLoader } from "@/core/screens";
 import { NfeService } from "@/modules/nfe/shared/NfeService";
+import { noteKinds, type TipoDocumento } from "@/modules/nfe/shared/noteKinds";
 import { type DocumentType, documentTypes } from "@/modules/orders/shared/documentTypes";
 import { PedidoService } from "@/modules/orders/shared/PedidoService";
+import { sourceFacts } from "./shared/sources";
 
 export interface OriginLink {
   /** Title of the window, from the document's number. */
@@ -46,15 +48,8 @@ const ownLink = (label: string, componente: string, permission: string): OriginL
 });
 
 const orders = documentTypes.map((type) => [type.nome, orderLink(type, type.nome, type.tipo === "os" ? "OrdemServico" : "OrigemPedido")] as const);
-const byOrigin: Record<string, OriginLink> = {
-  NFE: noteLink("Nota fiscal", "nfe", "Nfe", "fiscal.nfe.consulta"),
-  NFCE: noteLink("Nota fiscal de consumidor", "nfce", "Nfce", "fiscal.nfce.consulta"),
-  NFE_ENTRADA: noteLink("Nota fiscal de entrada", "nfeentrada", "NfeEntrada", "fiscal.nfe_entrada.consulta"),
-  COMPRA: ownLink("Pedido de compra", "PedidoCompra", "compras.pedido.consulta"),
-  DEVOLUCAO: ownLink("Devolução", "Devolucao", "vendas.devolucao.consulta"),
-  PRODUCAO: ownLink("Ordem de produção", "ProductionOrder", "producao.ordem.consulta"),
-  CORRECAO: ownLink("Correção de movimento", "CorrecaoMovimento", "estoque.correcao.consulta"),
-};
+const notes = { nfe: "Nota fiscal", nfce: "Nota fiscal de consumidor", nfeentrada: "Nota fiscal de entrada" } satisfies Record<TipoDocumento, string>;
+const linkToNote = (kind: TipoDocumento) => noteLink(notes[kind], kind, noteKinds[kind].screen, `${noteKinds[kind].permission}.consulta`);
 /** These kinds also stand for movements without a document: only its own words tell. */
 const byReference: Record<string, OriginLink> = {
   "Entrada nº": ownLink("Entrada", "EntradaEstoque", "estoque.movimento.consulta"),
@@ -64,16 +59,22 @@ const byReference: Record<string, OriginLink> = {
 
 const isKey = (referencia: string) => /^\d{44}$/.test(referencia);
 /** Notes to consumers move stock as notes do; the model in their access key tells them apart. */
-const isForConsumers = (referencia: string) => (isKey(referencia) ? referencia.slice(20, 22) === "65" : referencia.startsWith("NFC-e"));
+const isForConsumers = (referencia: string) => (isKey(referencia) ? referencia.slice(20, 22) === noteKinds.nfce.model : referencia.startsWith("NFC-e"));
+
+function documentLink(origem: string, referencia: string): OriginLink | undefined {
+  const { document, isPurchase } = sourceFacts(origem);
+  if (document === "note") return linkToNote(isPurchase ? "nfeentrada" : isForConsumers(referencia) ? "nfce" : "nfe");
+  return typeof document === "object" ? ownLink(document.label, document.screen, document.permission) : undefined;
+}
 
 /** The document as people call it: nobody reads an access key. */
 export const documentText = ({ referencia = "", origemNumero }: MovimentoEstoqueJson): string =>
-  isKey(referencia) && origemNumero ? `${isForConsumers(referencia) ? "NFC-e" : "NF-e"} nº ${origemNumero}` : referencia;
+  isKey(referencia) && origemNumero ? `${noteKinds[isForConsumers(referencia) ? "nfce" : "nfe"].nome} nº ${origemNumero}` : referencia;
 
 export function linkOf({ origem = "", referencia = "" }: MovimentoEstoqueJson): OriginLink | undefined {
   const isNamed = ([words]: readonly [string, OriginLink]) => referencia.startsWith(words);
-  if (origem === "VENDA") return (orders.find(isNamed) ?? orders[0]!)[1];
-  const link = byOrigin[origem === "NFE" && isForConsumers(referencia) ? "NFCE" : origem] ?? Object.entries(byReference).find(isNamed)?.[1];
+  if (sourceFacts(origem).document === "order") return (orders.find(isNamed) ?? orders[0]!)[1];
+  const link = documentLink(origem, referencia) ?? Object.entries(byReference).find(isNamed)?.[1];
   return link && findScreen(link.componente) ? link : undefined;
 }
 

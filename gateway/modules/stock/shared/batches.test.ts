@@ -14,8 +14,8 @@ afterAll(companies.close);
 
 const context: Context = companies.as("emporio.admin");
 const products = context.records(ProdutoSchema);
-const entry = (origemId: string) => ({ origem: "NFE_ENTRADA", origemId });
-const sale = (origemId: string) => ({ origem: "VENDA", origemId });
+const entry = (origemId: string) => ({ origem: "NFE_ENTRADA" as const, origemId });
+const sale = (origemId: string) => ({ origem: "VENDA" as const, origemId });
 const day = (days: number) => new Date(new Date().setHours(0, 0, 0, 0) + days * 86_400_000).toISOString();
 
 let turn = 0;
@@ -96,7 +96,7 @@ describe("batches", () => {
   it("hold no goods that were sold before they came in", () => {
     product = products.create({ nome: `Geleia ${turn}`, un: "UN", hasBatchControl: true }).id!;
     moveStock(context, sale(product), [line(-17)]);
-    const made = { origem: "PRODUCAO", origemId: product };
+    const made = { origem: "PRODUCAO" as const, origemId: product };
     for (const quantity of [38, 40]) {
       for (let i = 0; i < 2; i++) moveStock(context, made, [line(quantity, { batch: { batchNumber: "OP1" } })]);
       expect([held(), products.get(product).quantidadeEstoqueTotal]).toEqual([{ OP1: quantity - 17 }, quantity - 17]);

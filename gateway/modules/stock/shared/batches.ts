@@ -5,6 +5,7 @@ import type { BatchInfoJson, ProdutoJson } from "#schema/produto/produto_pb.js";
 import { quantityText } from "../../../../src/core/format/numbers.ts";
 import { round } from "../../../../src/core/money/money.ts";
 import { isBlocked, isUsable, statusOf } from "../../../../src/modules/stock/shared/expiry.ts";
+import { sourceFacts } from "../../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
 import { keepWithOwner } from "../../../core/samples/examples.ts";
@@ -13,8 +14,8 @@ keepWithOwner(BatchSchema.typeName, ({ productId }) => productId);
 
 const exactly = (quantity: number) => round(quantity, 6);
 
-/** Only these sell or use up goods; expired and blocked ones may still be written off, moved or sent back. */
-const wantsFresh = ({ origem = "" }: MovimentoEstoqueJson) => ["VENDA", "PRODUCAO"].includes(origem);
+/** Expired and blocked ones may still be written off, moved or sent back. */
+const wantsFresh = ({ origem }: MovimentoEstoqueJson) => sourceFacts(origem).takesFromShelf;
 
 /** A batch as it is stored: its state goes with it, so that lists can be filtered by it. */
 export const settled = (batch: BatchJson): BatchJson => ({ ...batch, status: statusOf(batch) });
@@ -60,8 +61,8 @@ function batchThere(context: Context, { id = "", batchNumber }: BatchInfoJson, {
 }
 
 /** Who has sold what comes in. */
-const sellerOf = ({ origem = "", pessoaId, pessoaNome }: MovimentoEstoqueJson): Pick<BatchJson, "supplierId" | "supplierName"> =>
-  ["NFE_ENTRADA", "COMPRA", "MANUAL"].includes(origem) && pessoaId ? { supplierId: pessoaId, supplierName: pessoaNome } : {};
+const sellerOf = ({ origem, pessoaId, pessoaNome }: MovimentoEstoqueJson): Pick<BatchJson, "supplierId" | "supplierName"> =>
+  sourceFacts(origem).isPurchase && pessoaId ? { supplierId: pessoaId, supplierName: pessoaNome } : {};
 
 /** The same, made where it does not exist yet. */
 function batchFor(context: Context, info: BatchInfoJson, movement: MovimentoEstoqueJson, product: ProdutoJson | undefined): BatchJson {
@@ -99,7 +100,7 @@ function outgoing(context: Context, { nome, un, hasBatchControl }: ProdutoJson, 
   const isAllowed = (one: BatchJson) => !hasBatchControl || !wantsFresh(movement) || known.has(one.id!) || isUsable(one);
   const { here, named } = batch ? batchThere(context, batch, movement) : {};
   // A fiscal note has been issued already, and what a count missed is gone: their batch is followed as far as it goes.
-  if ((batch?.id || batch?.batchNumber) && !["NFE", "AJUSTE"].includes(origem!)) {
+  if ((batch?.id || batch?.batchNumber) && !sourceFacts(origem).isFact) {
     const number = here?.batchNumber ?? named?.batchNumber ?? batch.batchNumber;
     const refuse = (reason: string) => new Refusal(409, "LOTE_INDISPONIVEL", `O lote ${number} de ${nome} ${reason} Escolha outro lote.`);
     if (!here) throw refuse(`não está em ${estoqueNome}.`);

@@ -13,8 +13,8 @@ afterAll(companies.close);
 
 const context: Context = companies.as("emporio.admin");
 const products = context.records(ProdutoSchema);
-const sale = (origemId: string) => ({ origem: "VENDA", origemId });
-const entry = (origemId: string) => ({ origem: "NFE_ENTRADA", origemId });
+const sale = (origemId: string) => ({ origem: "VENDA" as const, origemId });
+const entry = (origemId: string) => ({ origem: "NFE_ENTRADA" as const, origemId });
 const line = (produtoId: string, quantidade: number, more: Partial<StockLine> = {}): StockLine => ({
   lineId: "1",
   produtoId,

@@ -10,6 +10,7 @@ import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { createHash } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
 import { round } from "../../../../src/core/money/money.ts";
+import { sourceFacts, type StockSource } from "../../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
@@ -21,8 +22,7 @@ import { cleanSerial, moveSerials, returnedSerials } from "./serials.ts";
 
 /** What causes the movements. `origem` and `origemId` together with a line's id are the key by which a line moves once. */
 export interface StockDocument {
-  /** "VENDA", "DEVOLUCAO", "NFE", "NFE_ENTRADA", "AJUSTE", "PRODUCAO", "MANUAL" … */
-  origem: string;
+  origem: StockSource;
   origemId: string;
   origemNumero?: string;
   /** The document in words, such as "Pedido 1284" or the access key of a note. */
@@ -57,7 +57,7 @@ export interface StockLine {
   /** Of a product under serial control: what goes out by id or number, what comes in also by numbers that are new. */
   serial?: SerialInfoJson;
   /** The line whose goods come back: they go into the batches from which they were taken. */
-  returnOf?: { origem: string; origemId: string; lineId: string };
+  returnOf?: { origem: StockSource; origemId: string; lineId: string };
   /** The movement that this one puts right: when that is taken back, so is this one. */
   corrigeId?: string;
 }
@@ -147,7 +147,7 @@ function moveLine(context: Context, document: StockDocument, line: StockLine): M
     estoqueNome: location.nome,
   };
   const moved = post(context, product, stateOf(context, document, line.lineId).nextId, movement, last?.lotes);
-  if (quantity > 0 && ARRIVALS.includes(document.origem)) takeSoldBefore(context, moved);
+  if (quantity > 0 && sourceFacts(document.origem).bringsGoods) takeSoldBefore(context, moved);
   return moved;
 }
 
@@ -190,9 +190,6 @@ function shareOut(context: Context, id: string, place: MovimentoEstoqueJson, lot
   const movement = { origem: "LOTE", origemId, referencia: `Lote ${batchNumber}`, motivo, quantidade: 0, produtoId, estoqueId, estoqueNome, lotes };
   post(context, storedProduct(context, produtoId), id, movement);
 }
-
-/** New goods. What somebody has counted or brought back is really there. */
-const ARRIVALS = ["MANUAL", "COMPRA", "NFE_ENTRADA", "PRODUCAO"];
 
 /** What was sold before it came in has left its batch already; else the batch would hold goods that nobody finds. */
 function takeSoldBefore(context: Context, movement: MovimentoEstoqueJson): void {
@@ -370,7 +367,7 @@ function settle(context: Context, product: ProdutoJson, movement: MovimentoEstoq
 
 /** Who may not sell, or use up in production, what is not there is told what there is. */
 function checkEnough(context: Context, { nome, un }: ProdutoJson, held: EstoqueJson, { origem, estoqueNome, quantidade = 0 }: MovimentoEstoqueJson): void {
-  if (!["VENDA", "PRODUCAO"].includes(origem!) || held.quantidade! + quantidade >= 0) return;
+  if (!sourceFacts(origem).takesFromShelf || held.quantidade! + quantidade >= 0) return;
   if (!context.records(ConfigSchema).find(context.orgId)?.vendas?.bloquearEstoqueNegativo) return;
   const left = Math.max(held.quantidade!, 0).toLocaleString("pt-BR", { maximumFractionDigits: 3 });
   throw new Refusal(409, "ESTOQUE_INSUFICIENTE", `Estoque insuficiente de ${nome}: há ${left} ${un} em ${estoqueNome}.`);

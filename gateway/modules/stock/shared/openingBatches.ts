@@ -22,7 +22,7 @@ export function checkDays({ manufacturingDate, expirationDate }: BatchJson): voi
 export function countBatch(context: Context, { id, batchNumber, productId = "", stockId, quantity = 0 }: BatchJson, counted: number): void {
   if (counted === quantity) return;
   if (counted < 0) throw invalid("A quantidade do lote não pode ser negativa.", "batch.quantity");
-  const document = { origem: "AJUSTE", origemId: newId(), referencia: `Lote ${batchNumber}`, motivo: "Quantidade informada no lote" };
+  const document = { origem: "AJUSTE" as const, origemId: newId(), referencia: `Lote ${batchNumber}`, motivo: "Quantidade informada no lote" };
   bookCounted(context, document, `lote ${batchNumber}`, [{ lineId: "1", produtoId: productId, estoqueId: stockId, quantidade: counted - quantity, batch: { id, batchNumber } }]);
 }
 
