@@ -4,17 +4,19 @@ import { ConciliacaoService, ExtratoLancamentoSchema, SaldoBancoSchema, type Con
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
-import { bookPayment, titles } from "../titles/shared/titles.ts";
+import { bookPayment, methodOf, titles } from "../titles/shared/titles.ts";
 import { candidatesFor, propose, type Counterpart, type OpenLine } from "./proposals.ts";
 import { balanceOf, during } from "./shared/balances.ts";
 import { findMovement, postMovement } from "./shared/movements.ts";
-import { decodeStatement, readStatement, type StatementLine } from "./statementFile.ts";
+import { decodeStatement, readStatements, type Statement, type StatementLine } from "./statementFile.ts";
 
 const { method } = ConciliacaoService;
 const DAY = 86_400_000;
@@ -45,6 +47,29 @@ function withKeys(caixaId: string, read: readonly StatementLine[]): { key: strin
 const numberOf = ({ bankAccount }: CaixaJson) => (bankAccount?.account ?? "").replace(/\D/g, "").replace(/^0+/, "");
 const isNumber = (own: string, told: string) => Boolean(own) && (told.endsWith(own) || own.endsWith(told));
 
+/** The statement of this account, and what the user has to know of the others in its file. */
+function ownStatement(context: Context, account: CaixaJson, all: readonly Statement[]): { statement: Statement; avisos: string[] } {
+  const number = numberOf(account);
+  const own = all.find((one) => number && one.account === number) ?? all.find((one) => isNumber(number, one.account));
+  const [first] = all;
+  if (!own && all.length > 1) {
+    const numbers = all.map((one) => one.account).join(", ");
+    throw invalid(`O arquivo tem extratos de várias contas (${numbers}), e nenhuma é "${account.nome}". Confira o número dela no cadastro de contas.`, "arquivo");
+  }
+  const statement = own ?? first;
+  demandOwnStatement(context, account, statement.account);
+  const currency = account.tipoMoeda || "BRL";
+  if (statement.currency && statement.currency !== currency) throw invalid(`O extrato é em ${statement.currency}, e a conta "${account.nome}" é em ${currency}.`, "arquivo");
+  const others = all.filter((one) => one !== statement && one.lines.length).map((one) => `${countText(one.lines.length, "lançamento", "lançamentos")} da conta ${one.account}`);
+  return {
+    statement,
+    avisos: [
+      ...(others.length ? [`O arquivo tem também ${others.join(" e ")}, que ficaram de fora.`] : []),
+      ...(statement.isOneWay ? ["Nada no arquivo distingue o que entrou do que saiu: tudo foi lido como dinheiro que entrou. Confira antes de conciliar."] : []),
+    ],
+  };
+}
+
 function demandOwnStatement(context: Context, account: CaixaJson, told: string): void {
   if (!told || isNumber(numberOf(account), told)) return;
   const other = context.records(CaixaSchema).list().find((candidate) => isNumber(numberOf(candidate), told));
@@ -54,9 +79,9 @@ function demandOwnStatement(context: Context, account: CaixaJson, told: string):
 
 rule(method.importarExtrato, ({ caixaId = "", arquivo = "" }, context) => {
   const account = context.records(CaixaSchema).get(caixaId);
-  const statement = readStatement(decodeStatement(arquivo));
-  if (!statement) throw invalid("O arquivo não é um extrato que o sistema conheça. Exporte-o do banco em OFX, CNAB 240 ou CSV com data, descrição e valor.", "arquivo");
-  demandOwnStatement(context, account, statement.account);
+  const all = readStatements(decodeStatement(arquivo));
+  if (!all.length) throw invalid("O arquivo não é um extrato que o sistema conheça. Exporte-o do banco em OFX, CNAB 240 ou CSV com data, descrição e valor.", "arquivo");
+  const { statement, avisos } = ownStatement(context, account, all);
   return context.transaction(() => {
     const stored: ExtratoLancamentoJson[] = [];
     for (const { key, line } of withKeys(caixaId, statement.lines)) {
@@ -69,7 +94,7 @@ rule(method.importarExtrato, ({ caixaId = "", arquivo = "" }, context) => {
     for (const { lancamentoId, movimentoCaixaId } of sure) match(context, { lancamentoId, movimentoCaixaId });
     return {
       importados: String(stored.length), duplicados: String(statement.lines.length - stored.length), total: String(statement.lines.length + statement.errors.length),
-      origem: statement.origin, erros: statement.errors, conciliados: String(sure.length),
+      origem: statement.origin, erros: statement.errors, conciliados: String(sure.length), avisos,
     };
   });
 });
@@ -165,8 +190,10 @@ function payTitle(context: Context, line: ExtratoLancamentoJson, contaId: string
   const own = title.pagamentos?.filter(({ id }) => id?.startsWith(`extrato-${line.id}`)) ?? [];
   const booked = own.find(({ situacao }) => situacao !== "CANCELADO");
   if (booked?.movimentoCaixaId) return booked.movimentoCaixaId;
+  // The money is at the bank already: no acquirer owes it.
+  const isLater = isCard(methodOf(context, formaPagamentoId)?.tipoPagamento) && !isCard(title.tipoPagamento);
   const { payment } = bookPayment(context, contaId, {
-    id: `extrato-${line.id}${own.length ? `-${own.length}` : ""}`, situacao: "EFETIVADO", valor: fromCents(Math.abs(amount)), caixaId: line.caixaId, formaPagamentoId,
+    id: `extrato-${line.id}${own.length ? `-${own.length}` : ""}`, situacao: "EFETIVADO", valor: fromCents(Math.abs(amount)), caixaId: line.caixaId, ...(!isLater && { formaPagamentoId }),
     tipoPagamento: "TRANSFERENCIA BANCARIA", dataHora: line.data,
   });
   if (!payment.movimentoCaixaId) throw invalid("Esta forma de pagamento não movimenta conta. Escolha outra.");

@@ -10,7 +10,7 @@ import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/test
 import { cancelPayment, makeTitles, titles } from "../titles/shared/titles.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement } from "./shared/movements.ts";
-import { readStatement } from "./statementFile.ts";
+import { readStatements } from "./statementFile.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -116,10 +116,10 @@ it("finds a title that was paid long before it was due only for those who look f
 });
 
 it("reads tables and CNAB files, and names the lines that it cannot read", () => {
-  expect(readStatement('Data;Histórico;Valor\n05/12/2026;"Pix; Ana";1.250,40\n31/02/2026;x;1')).toMatchObject({
-    origin: "ORIGEM_CSV", lines: [{ day: "2026-12-05", text: "Pix; Ana", amount: 1250_40 }], errors: [{ linha: "3" }],
-  });
-  const amounts = (text: string) => readStatement(text)!.lines.map((line) => [line.text, line.amount]);
+  expect(readStatements('Data;Histórico;Valor\n05/12/2026;"Pix; Ana";1.250,40\n31/02/2026;x;1')).toMatchObject([{
+    origin: "ORIGEM_CSV", lines: [{ day: "2026-12-05", text: "Pix; Ana", amount: 1250_40 }], errors: [{ linha: "3" }], isOneWay: true,
+  }]);
+  const amounts = (text: string) => readStatements(text)[0]!.lines.map((line) => [line.text, line.amount]);
   expect(amounts("05/12/2026;SALDO ANTERIOR;1.000,00\n05/12/2026;Saldo devedor pago;-10,00\n05/12/2026;S A L D O;990,00")).toEqual([["Saldo devedor pago", -10_00]]);
   // A bank that writes no signs, and the letters as in a web page.
   const row = (type: string, amount: string) => `<STMTTRN><TRNTYPE>${type}<DTPOSTED>20261205<TRNAMT>${amount}<MEMO>SERVI&Ccedil;O &amp; CIA</STMTTRN>`;
@@ -131,7 +131,43 @@ it("reads tables and CNAB files, and names the lines that it cannot read", () =>
   put(143, "05122026");
   put(151, "000000000000003590D");
   put(177, "TARIFA");
-  expect(readStatement(["00100000".padEnd(240), cells.join("")].join("\r\n"))).toMatchObject({ account: "258831", lines: [{ day: "2026-12-05", amount: -35_90, text: "TARIFA" }] });
+  expect(readStatements(["00100000".padEnd(240), cells.join("")].join("\r\n"))).toMatchObject([{ account: "258831", lines: [{ day: "2026-12-05", amount: -35_90, text: "TARIFA" }] }]);
+});
+
+it.each([
+  ["Data;Histórico;Valor;D/C", "22/12/2026;PAGTO FORNECEDOR;100,00;D", -100_00],
+  ["Data;Histórico;Valor;D/C", "22/12/2026;PAGTO FORNECEDOR;100,00;C", 100_00],
+  ["Data;Tipo;Histórico;Valor", "22/12/2026;Débito;PAGTO FORNECEDOR;100,00", -100_00],
+  ["Data;Histórico;Natureza;Valor (R$)", "22/12/2026;PAGTO FORNECEDOR;Saída;100,00", -100_00],
+  ["Data;Histórico;Entradas;Saídas", "22/12/2026;PAGTO FORNECEDOR;;100,00", -100_00],
+  ["Data;Histórico;Entradas;Saídas", "22/12/2026;PAGTO FORNECEDOR;100,00;0,00", 100_00],
+  ["Data;Histórico;Crédito (R$);Débito (R$);Saldo (R$)", "22/12/2026;PAGTO FORNECEDOR;;-100,00;900,00", -100_00],
+  ["Data,Valor,Descrição", '2026-12-22,-100.00,"PAGTO FORNECEDOR"', -100_00],
+  ["Data;Histórico;Valor", "22/12/2026;PAGTO FORNECEDOR;100,00 D", -100_00],
+  ["Data;Histórico;Valor", "22/12/2026;PAGTO FORNECEDOR;50,00+", 50_00],
+  ["Data;Histórico;Valor", "22/12/2026;PAGTO FORNECEDOR;50,00-", -50_00],
+  // Without headings, the first number counts.
+  ["", "22/12/2026;PAGTO FORNECEDOR;-100,00;900,00", -100_00],
+])("reads what a bank writes below %j", (headings, row, amount) => {
+  expect(readStatements(`Extrato da conta\n${headings}\n${row}`)).toMatchObject([{ lines: [{ day: "2026-12-22", text: "PAGTO FORNECEDOR", amount }], isOneWay: false }]);
+});
+
+it("takes no document number for an amount, and says which column is missing", async () => {
+  const text = "Data;Histórico;Docto.;Crédito (R$);Débito (R$);Saldo (R$)\n22/12/2026;PAGTO;123;;-100,00;900,00";
+  expect(readStatements(text)[0]!.lines).toMatchObject([{ text: "PAGTO 123", amount: -100_00 }]);
+  expect(await outcome(send("Data;Histórico;Docto.;Saldo\n22/12/2026;PAGTO;123;900,00"))).toContain('Falta a coluna "Valor"');
+  expect(await outcome(send("Data;Histórico;Docto.;Crédito\n22/12/2026;PAGTO;123;900,00"))).toContain('Falta a coluna "Débito"');
+  expect((await send(`Data;Histórico;Valor\n${ago(40)};X;3,33`)).avisos).toEqual([expect.stringContaining("tudo foi lido como dinheiro que entrou")]);
+});
+
+it("takes the lines of its own account from a file with several, and none in another currency", async () => {
+  const part = (account: string, amount: string, currency = "BRL") =>
+    `<STMTRS><CURDEF>${currency}${ofx([[50, amount, `LINHA ${account}`, account]], account).replace(/^[^<]*<OFX>|<.OFX>$/g, "")}<LEDGERBAL><BALAMT>${amount}<DTASOF>20200101</LEDGERBAL></STMTRS>`;
+  const answer = await send(`<OFX>${part("222-2", "-9000.00")}${part("25883-1", "-10.00")}</OFX>`);
+  expect(answer).toMatchObject({ importados: "1", avisos: ["O arquivo tem também 1 lançamento da conta 2222, que ficaram de fora."] });
+  expect((await list("PENDENTE")).filter(({ descricao }) => descricao!.startsWith("LINHA")).map(({ valor }) => valor)).toEqual([-10]);
+  expect(await outcome(send(`<OFX>${part("25883-1", "-11.00", "USD")}</OFX>`))).toContain("em USD");
+  expect(await outcome(send(`<OFX>${part("1111", "-1.00")}${part("2222", "-2.00")}</OFX>`))).toContain("várias contas");
 });
 
 it("leaves books that add up", () => expect(moneyFaults(ana)).toEqual([]));

@@ -51,6 +51,16 @@ describe("number box", () => {
     field.unmount();
   });
 
+  it.each([[1234.56, "1.99", 1.99], [12345, "12.90", 12.9], [1500, "1.5", 1.5], [1234.56, "1.234,50", 1234.5]])("over %d, a pasted %s is %d", async (modelValue, text, amount) => {
+    const field = mount(NumberBox, { props: { modelValue, format: "currency" }, attachTo: document.body });
+    const input = field.find("input");
+    input.element.select();
+    await input.trigger("beforeinput", { inputType: "insertFromPaste" });
+    await input.setValue(text);
+    expect(last(field)).toBe(amount);
+    field.unmount();
+  });
+
   it("keeps a number outside its bounds, and says so", async () => {
     const field = mount(NumberBox, { props: { caption: "Desconto", max: 100 } });
     expect(await enter(field, "120")).toBe("120");

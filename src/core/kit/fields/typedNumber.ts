@@ -64,6 +64,14 @@ function inserted(before: string, after: string): string {
 export class NumberReader {
   private before = "";
   private hasTypedPoint = false;
+  private isReplaced = false;
+
+  /** Whether the field takes what comes next. What is pasted over the whole text shares nothing with it, even if both begin alike. */
+  admits(event: InputEvent): boolean {
+    const { value, selectionStart, selectionEnd } = event.target as HTMLInputElement;
+    this.isReplaced = selectionStart === 0 && selectionEnd === value.length;
+    return fitsNumber(event);
+  }
 
   /** The text from which the user starts. */
   start(text: string) {
@@ -72,7 +80,8 @@ export class NumberReader {
   }
 
   read(text: string, maxDecimals?: number): number | null {
-    const typed = inserted(this.before, text);
+    const typed = this.isReplaced ? text : inserted(this.before, text);
+    this.isReplaced = false;
     this.hasTypedPoint = text.includes(".") && (this.hasTypedPoint || typed.includes("."));
     this.before = text;
     const isPasted = typed.length > 1 && typed === text;
@@ -87,7 +96,7 @@ export class NumberReader {
 export const isBegunNumber = (text: string): boolean => /^[-+]?[.,]?$/.test(text);
 
 /** Whether a key could become part of the number in its field. What is pasted, also by a phone's keyboard, is judged as a whole. */
-export function fitsNumber({ inputType, data, target }: InputEvent): boolean {
+function fitsNumber({ inputType, data, target }: InputEvent): boolean {
   if (inputType !== "insertText" || !data || data.length > 1) return true;
   const { value, selectionStart, selectionEnd } = target as HTMLInputElement;
   const text = value.slice(0, selectionStart ?? 0) + data + value.slice(selectionEnd ?? 0);

@@ -1,7 +1,7 @@
 import { formatDatetime, toDate, toDayDate, toDayTimestamp, toTimestamp, type DateValue } from "@/core/format/dates";
 import { readDate } from "@/core/format/typedDate";
 import { $showMessage } from "@/core/dialogs";
-import { fitsNumber, NumberReader, numberStyle, typeDecimalComma } from "../fields/typedNumber";
+import { NumberReader, numberStyle, typeDecimalComma } from "../fields/typedNumber";
 import { buildValidationRules, checkRules } from "../form/validation";
 import { columnFormat, formatValue } from "./columns";
 import type { CellInfo, GridColumn } from "./types";
@@ -82,7 +82,7 @@ export class CellField {
     };
     if (!isNumber) return;
     input.onbeforeinput = (event) => {
-      if (!fitsNumber(event)) event.preventDefault();
+      if (!this.reader.admits(event)) event.preventDefault();
     };
   }
 
