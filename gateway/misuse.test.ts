@@ -8,7 +8,8 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { OrgGroupSchema, type GetOrgGroupResponseJson } from "#schema/org/org_group_pb.js";
 import { ProdutoSchema, type ProdutoJson, type VariationEntryJson } from "#schema/produto/produto_pb.js";
 import type { ImportResponseJson } from "#schema/produto/service_pb.js";
-import { ReportSubscriptionSchema } from "#schema/report/subscription_pb.js";
+import type { ListReportResponseJson } from "#schema/report/report_pb.js";
+import { ReportSubscriptionSchema, type CreateReportSubscriptionResponseJson } from "#schema/report/subscription_pb.js";
 import { TagSchema, type TagJson } from "#schema/tag/tag_pb.js";
 import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
 import { memberOf } from "./core/access/companies.ts";
@@ -193,4 +194,30 @@ it("every member may know what his company shares with others, and no more", asy
   expect([answer.group?.sync?.length, answer.group?.orgIds, answer.orgs]).toEqual([1, [], []]);
   expect(await outcome(call(clerk, "POST", "/org-group", { group: {} }))).toContain("PERMISSION_DENIED");
   system.orgs.update("loja", { ...system.orgs.get("loja"), groupId: "" });
+});
+
+describe("reports and files of others", () => {
+  it("are offered to those alone who may open them", async () => {
+    const analytic = async (context: Context) => (await call<ListReportResponseJson>(context, "POST", "/reports/list", { analytic: true })).reportList!.map(({ datasource }) => datasource);
+    const ofTitles = (names: (string | undefined)[]) => new Set(names.filter((name) => /^contas(pagar|receber)$/.test(name ?? "")));
+    expect([...ofTitles(await analytic(someone("vendas", "vendas.pedido.consulta")))]).toEqual([]);
+    expect([...ofTitles(await analytic(someone("cobranca", "financeiro.contas_receber.consulta")))]).toEqual(["contasreceber"]);
+  });
+
+  it("do not tell whether they exist", async () => {
+    const { id } = boss.records(FileSchema).create({ name: "contrato.pdf", path: "contrato", ownerResource: "pedidos", ownerId: "x" });
+    const curious = someone("curioso");
+    const answers = await Promise.all([id, "0".repeat(24)].map((file) => outcome(call(curious, "GET", `/filemanager/${file}/record`))));
+    expect(answers[0]).toBe(answers[1]);
+  });
+
+  it("a schedule that is sent with a request id is answered, and made once", async () => {
+    const caller = new Context(companies.store, { ...boss.caller, requestId: "agenda" });
+    const schedule = { email: "dona@x.example", periodicidade: "PERIODICIDADE_DIARIA", hora: 8 };
+    const reports = (await call<ListReportResponseJson>(boss, "POST", "/reports/list", { analytic: true })).reportList!;
+    const { nome } = reports.find(({ datasource }) => datasource === "contasreceber")!;
+    const make = () => call<CreateReportSubscriptionResponseJson>(caller, "POST", "/report-subscriptions", { subscription: { ...schedule, reportName: nome } });
+    const [one, two] = [await make(), await make()];
+    expect(one.subscription?.id).toBe(two.subscription?.id);
+  });
 });

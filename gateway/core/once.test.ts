@@ -57,6 +57,13 @@ it("is tried again after a refusal, which leaves nothing behind", async () => {
   expect(await call("b", {}, work("paid"))).toEqual({ answer: "paid" });
 });
 
+it("does not wait for itself when it asks something through a route on its way", async () => {
+  const before = stored();
+  const inner = () => call("n", { list: true }, () => ({ answer: "list" }));
+  expect(await call("n", {}, async () => ({ ...work("made")(), read: (await inner()).answer }), true)).toEqual({ answer: "made", read: "list" });
+  expect([await call("n", {}, work("again")), stored()]).toEqual([{ answer: "made", read: "list" }, before + 1]);
+});
+
 it("is not done again after a stop between the work and its answer, and the answer outlives a restart", async () => {
   await call("c", {}, work("kept"));
   const before = stored();

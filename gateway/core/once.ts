@@ -33,7 +33,7 @@ const running = new Map<string, Promise<unknown>>();
 const tidied = new Map<string, number>();
 
 /** Work that waits for something commits in several steps; each of them leaves word that it has begun. */
-const begun = new AsyncLocalStorage<{ note: () => void; noteRest: (rest: Rest) => void }>();
+const begun = new AsyncLocalStorage<{ key: string; note: () => void; noteRest: (rest: Rest) => void }>();
 export const noteCommit = (): void => begun.getStore()?.note();
 /** Said by what works in many steps, before the first of them. */
 export const noteRest = (rest: Rest): void => begun.getStore()?.noteRest(rest);
@@ -70,7 +70,7 @@ export interface Work {
   finish: (answer: JsonObject) => JsonObject;
 }
 
-async function runAndKeep(store: Store, org: string, id: string, content: string, { run, mayWait, finish }: Work): Promise<JsonObject> {
+async function runAndKeep(store: Store, [org, id]: [string, string], content: string, { run, mayWait, finish }: Work): Promise<JsonObject> {
   let rest: Rest | undefined;
   const keep = (answer?: JsonObject) =>
     store.put(KIND, org, { id, data: { at: Date.now(), content, ...(answer ? { answer } : rest && { rest }) } });
@@ -89,7 +89,7 @@ async function runAndKeep(store: Store, org: string, id: string, content: string
     if (!store.get(KIND, org, id)) rest = said;
   };
   try {
-    return await begun.run({ note, noteRest }, async () => {
+    return await begun.run({ key: `${org} ${id}`, note, noteRest }, async () => {
       const { result } = mayWait ? start() : store.transaction(start);
       return result instanceof Promise ? complete(await result) : result;
     });
@@ -105,13 +105,15 @@ export async function once({ store, caller }: Context, work: Work): Promise<Json
   const org = caller.orgId ?? "";
   const id = `${caller.user?.id ?? ""} ${caller.requestId}`;
   const key = `${org} ${id}`;
+  // What the work itself asks through a route is a part of it, and must not wait for its end.
+  if (begun.getStore()?.key === key) return work.finish(await work.run());
   const content = createHash("sha256").update(JSON.stringify(work.content)).digest("base64url");
   while (running.has(key)) await running.get(key);
   tidy(store, org);
   const kept = store.get(KIND, org, id)?.data as Kept | undefined;
   const isDoneAgain = kept?.rest === "again" && kept.content === content;
   if (kept && !isDoneAgain) return repeat(kept, content);
-  const result = runAndKeep(store, org, id, content, work);
+  const result = runAndKeep(store, [org, id], content, work);
   running.set(key, result.catch(() => undefined));
   return result.finally(() => running.delete(key));
 }

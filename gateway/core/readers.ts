@@ -71,7 +71,7 @@ export class Readers {
     runners.set(store, {
       work: async (work, context, input) => {
         const here = () => works.get(work)!(context, input);
-        return this.isWorthIt ? this.told({ work, input, caller: context.caller }, here, "much") : here();
+        return this.isWorthIt ? this.told({ work, input, caller: { ...context.caller, requestId: undefined } }, here, "much") : here();
       },
       call: ({ body, ...call }, { caller }, here) => this.answer({ ...call, body: body as JsonObject, texts: {}, caller }, here, "page"),
     });

@@ -15,8 +15,10 @@ declare module "vue-router" {
     iconClass?: string;
     /** True: all addresses of the route share one tab (a console that changes its parameters). */
     singleTab?: boolean;
-    /** Permission key without which the page shows a notice only, and its menu entry is missing. */
+    /** Permission key without which the page shows a notice only, and its menu entry is missing. Missing: that of the entry. */
     permission?: string;
+    /** For people of the system's maker alone. */
+    makerOnly?: boolean;
   }
 }
 

@@ -33,7 +33,9 @@ const isKnown = (context: Context, file: FileJson) => !file.restricted || mayTou
 
 function findFile(context: Context, id: string, action: "consulta" | "exclui" = "consulta"): FileJson {
   const file = context.records(FileSchema).get(id);
-  if (!mayTouch(context, file, action)) throw forbidden("Este arquivo é de outra pessoa, ou de um cadastro a que você não tem acesso.");
+  // Another's file is answered like one that does not exist.
+  if (!mayTouch(context, file, "consulta")) throw notFound();
+  if (!mayTouch(context, file, action)) throw forbidden("Este arquivo é de outra pessoa, ou de um cadastro que você não pode alterar.");
   if (action === "exclui") demandOpenFiles(context, { resource: file.ownerResource, id: file.ownerId });
   return file;
 }
@@ -94,7 +96,7 @@ rule(FileManagerService.method.downloadFile, ({ id, path: place }, context) => {
   if (!id && !place) throw invalid("A chamada não diz qual é o arquivo.", "path");
   const records = context.records(FileSchema);
   const file = id ? records.find(id) : records.list({ conditions: [{ fieldName: "path", value: place }] })[0];
-  if (!file) throw notFound("Arquivo não encontrado.");
+  if (!file) throw notFound();
   findFile(context, file.id!);
   const { bytes, type, name } = readContent(context.store, file.id!, tokenOf(signedAddress(context, file.id!)));
   context.store.put(FileSchema.typeName, context.orgId, { id: file.id!, data: { ...file, downloadCount: (file.downloadCount ?? 0) + 1 } as JsonObject });

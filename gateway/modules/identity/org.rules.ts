@@ -104,9 +104,12 @@ rule(OrgService.method.updateOrg, ({ id, org = {}, updateMask }, context) => {
 
 /** A company in another state. Only a blocked one says why, and who did it. */
 function withStatus({ user, orgId }: Context, org: OrgJson, status: OrgJson["status"], reason = org.blockedReason): OrgJson {
-  if (status !== "STATUS_BLOCKED") return { ...org, status, blockedReason: "", blockedBy: "", blockedByOrgId: "" };
-  const by = org.status === status ? org : { blockedBy: user.name, blockedByOrgId: orgId };
-  return { ...org, status, blockedReason: reason, blockedBy: by.blockedBy, blockedByOrgId: by.blockedByOrgId };
+  if (status !== "STATUS_BLOCKED") {
+    return { ...org, status, blockedReason: "", blockedBy: "", blockedByOrgId: "", statusBeforeBlock: "STATUS_UNSPECIFIED" };
+  }
+  const { blockedBy, blockedByOrgId, statusBeforeBlock } =
+    org.status === status ? org : { blockedBy: user.name, blockedByOrgId: orgId, statusBeforeBlock: org.status };
+  return { ...org, status, blockedReason: reason, blockedBy, blockedByOrgId, statusBeforeBlock };
 }
 
 /** A reseller lifts and rewrites only its own blocks; the maker all. */
@@ -133,7 +136,8 @@ rule(OrgService.method.unblockOrg, ({ orgId = "" }, context) => {
   const org = lookedAfter(context, orgId);
   demandOwnBlock(context, org);
   if (org.status !== "STATUS_BLOCKED") throw invalid("Esta empresa não está bloqueada.");
-  context.orgs.update(orgId, withStatus(context, org, "STATUS_ACTIVE"));
+  const { statusBeforeBlock = "STATUS_UNSPECIFIED" } = org;
+  context.orgs.update(orgId, withStatus(context, org, statusBeforeBlock === "STATUS_UNSPECIFIED" ? "STATUS_ACTIVE" : statusBeforeBlock));
   return {};
 });
 

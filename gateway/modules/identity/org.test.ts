@@ -142,6 +142,16 @@ it("a block keeps everybody out, and says why", async () => {
   expect(system.orgs.get("loja")).toMatchObject({ blockedReason: "", blockedBy: "" });
 });
 
+it("who lifts a block gives back the state that was there before", async () => {
+  const maker = as("equipe", MAKER);
+  const become = (status: OrgJson["status"]) => system.orgs.update("loja", { ...system.orgs.get("loja"), status });
+  become("STATUS_INACTIVE");
+  for (const reason of ["Fraude", "Fraude em duas lojas"]) await call(maker, "POST", "/orgs/loja/block", { orgId: "loja", reason });
+  await call(maker, "POST", "/orgs/loja/unblock", { orgId: "loja" });
+  expect(system.orgs.get("loja").status).toBe("STATUS_INACTIVE");
+  become("STATUS_ACTIVE");
+});
+
 describe("the end of a company", () => {
   const visitor = () => new Context(store);
   async function ask(): Promise<string> {

@@ -17,7 +17,7 @@ function fiscalAccess(context: Context): ConfigJson["dfe"] {
   return {
     regimeTributario: simples ? "SIMPLES" : "NORMAL",
     certificado: { arquivoNome: "certificado-a1.pfx", validade: validUntil.toISOString(), titular: owner, titularCnpj: ownerDocument },
-    nfceConfig: { csc: seal(context.store, randomBytes(18).toString("hex").toUpperCase()), cscId: "000001", seriePadrao: 1, proximoNumero: 1 },
+    nfceConfig: { ...newConfig().dfe!.nfceConfig, csc: seal(context.store, randomBytes(18).toString("hex").toUpperCase()), cscId: "000001" },
   };
 }
 

@@ -10,6 +10,7 @@ const open = { fieldName: "situacao", fieldType: "MULTI_SELECT", operator: "IN",
 export const titleCatalog = (kind: TitleKind): Catalog => ({
   module: kind === "pag" ? "contaspagar" : "contasreceber",
   record: ContasSchema,
+  permission: `${titleKinds[kind].permission}.consulta`,
   where: (context) => {
     context.demand(`${titleKinds[kind].permission}.consulta`);
     return { conditions: [{ fieldName: "tipo", value: kind }] };

@@ -2,6 +2,7 @@ import {
   type Component,
   defineComponent,
   h,
+  KeepAlive,
   nextTick,
   onActivated,
   provide,
@@ -13,6 +14,7 @@ import { type RouteLocationNormalizedLoaded, routeLocationKey, RouterView, START
 import ClosedPage from "@/core/pages/ClosedPage.vue";
 import ErrorBoundary from "@/core/pages/ErrorBoundary.vue";
 import { useAppStore } from "@/core/stores/app";
+import { useMenuStore } from "@/core/stores/menu";
 import { type OpenPage, usePagesStore } from "@/core/stores/pages";
 import { type PageHandle, pageKey } from "./page";
 
@@ -43,11 +45,16 @@ function useScrollMemory() {
 
 /** An address that the user typed may lead to what his menu does not show. */
 function isClosed({ location }: OpenPage): boolean {
-  const permission = location?.meta.permission;
-  return Boolean(permission && !useAppStore().hasPermission(permission));
+  if (!location) return false;
+  const { currentOrg, hasPermission } = useAppStore();
+  const { permission, makerOnly } = location.meta;
+  if (makerOnly && !currentOrg.isTavensa) return true;
+  // What the menu does not show to somebody does not open for him either.
+  return permission ? !hasPermission(permission) : !useMenuStore().mayOpen(location.path);
 }
 
 function createHost(page: OpenPage): Component {
+  const Screen = defineComponent({ name: "PageScreen", render: () => h(RouterView, { route: page.location ?? undefined }) });
   return defineComponent({
     // The name tells the cache of open pages which one this is.
     name: page.id,
@@ -76,7 +83,10 @@ function createHost(page: OpenPage): Component {
       );
       return () =>
         h("div", { ref: container, class: "page", "data-page-route": page.route, onScrollCapture }, [
-          h(ErrorBoundary, null, () => (isClosed(page) ? h(ClosedPage) : h(RouterView, { route: page.location ?? undefined }))),
+          // Rights may go for a moment, as when a session has ended: what was typed waits until they are back.
+          h(ErrorBoundary, null, () =>
+            h(KeepAlive, null, () => h(isClosed(page) ? ClosedPage : Screen)),
+          ),
         ]);
     },
   });

@@ -96,16 +96,27 @@ export const useMenuStore = defineStore("menu", () => {
     }
   }
 
+  const groups = computed<MenuGroup[]>(() => {
+    const org = useAppStore().currentOrg;
+    return org.id ? [...builders].flatMap(([key, builder]) => build(key, builder, org)) : [];
+  });
+
+  const routesIn = (items: readonly MenuItem[]): MenuItem[] => items.flatMap((item) => [item, ...routesIn(item.items ?? [])]);
+  const entriesByRoute = computed(() => Map.groupBy(routesIn(groups.value), ({ route }) => route));
+
+  /** False for a screen that all its entries keep from the user. */
+  function mayOpen(route: string): boolean {
+    const entries = entriesByRoute.value.get(route) ?? [];
+    return !entries.length || entries.some(({ permission }) => !permission || useAppStore().hasPermission(permission));
+  }
+
   /** The built menu, before the user's own changes. */
   const menu = computed<MenuGroup[]>(() => {
-    const org = useAppStore().currentOrg;
-    if (!org.id) return [];
-    const groups = [...builders].flatMap(([key, builder]) => build(key, builder, org));
     // A module may name screens that another one brings later.
     const isOpen = ({ route, permission }: MenuItem) =>
       (!route || routeExists(route)) && (!permission || useAppStore().hasPermission(permission));
-    return reachable(mergeGroups(groups), isOpen);
+    return reachable(mergeGroups(groups.value), isOpen);
   });
 
-  return { menu, routeMeta, routeExists, registerMenuBuilder };
+  return { menu, mayOpen, routeMeta, routeExists, registerMenuBuilder };
 });

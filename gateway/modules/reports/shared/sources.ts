@@ -8,6 +8,7 @@ import { catalogs, type Catalog } from "../../../core/catalogs.ts";
 import type { Context } from "../../../core/context.ts";
 import { notFound, unavailable } from "../../../core/errors.ts";
 import { applyFilter } from "../../../core/filter.ts";
+import { mayReach } from "../../../core/guards.ts";
 import { withoutSecrets, type JsonObject } from "../../../core/protoJson.ts";
 import { registerByRecord } from "../../../core/schema.ts";
 
@@ -61,9 +62,10 @@ async function listCatalog(context: Context, { record, fields, list, where }: Ca
 /** Whether a report is worth offering to the user: he may see the records that it is filled with. */
 export function mayRead(context: Context, datasource: string): boolean {
   const catalog = catalogs.get(datasource);
-  const register = catalog && registerByRecord.get(catalog.record.typeName)?.permission;
-  const permission = sources.get(datasource)?.permission || catalog?.permission || (register && `${register}.consulta`);
-  return !permission || context.can(permission);
+  const permission = sources.get(datasource)?.permission || catalog?.permission;
+  if (permission) return context.can(permission);
+  const register = catalog && registerByRecord.get(catalog.record.typeName);
+  return !register || mayReach(context, register, "consulta");
 }
 
 export async function readSource(context: Context, datasource: string, filter: FilterJson): Promise<unknown> {

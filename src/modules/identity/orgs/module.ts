@@ -48,7 +48,7 @@ export default defineModule({
       path: "/tentativas-cadastro",
       name: "TentativasCadastro",
       component: () => import("./TentativasCadastro.vue"),
-      meta: { title: "Tentativas e bloqueios", iconClass: "ri-user-forbid-line" },
+      meta: { title: "Tentativas e bloqueios", iconClass: "ri-user-forbid-line", permission: "sistema.config.consulta", makerOnly: true },
     },
   ],
   menu: {
