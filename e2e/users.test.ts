@@ -45,7 +45,7 @@ test("an invited person accepts, chooses a password, and may do what the group a
 
   assert.equal(await page.getByRole("link", { name: "Usuários" }).count(), 0);
   await page.goto(`${system.url}/usuarios`);
-  await page.getByText("Você não tem permissão para ver este cadastro.").waitFor();
+  await page.getByText("Você não tem permissão para ver esta página.").waitFor();
   assert.equal((await call(page, "/tags/list", {})).status, 200);
   const refused = await call(page, "/user-groups/list", {});
   assert.deepEqual([refused.status, refused.body.code], [403, "PERMISSION_DENIED"]);
