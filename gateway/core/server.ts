@@ -1,6 +1,7 @@
 /** HTTP: the API below /api, the built client for everything else, and one place for what goes wrong. */
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { Socket } from "node:net";
+import { setImmediate as breath } from "node:timers/promises";
 import { Content, sendContent } from "./content.ts";
 import { Context } from "./context.ts";
 import { decodePart, forbidden, invalid, notFound, Refusal } from "./errors.ts";
@@ -14,6 +15,7 @@ import type { Store } from "./store.ts";
 const MAX_BODY = 32 * 1024 * 1024;
 /** Files of 50 MB, which travel as base64 text. */
 const MAX_FILE_BODY = 70 * 1024 * 1024;
+const HEAVY_BODY = 4 * 1024 * 1024;
 const takesFiles = (path: string) => /^\/api\/filemanager(\/batch)?$|\/files$/.test(path);
 /** A large file over a slow line takes its time. */
 const PATIENCE = 20 * 60_000;
@@ -118,12 +120,17 @@ async function readBody(request: IncomingMessage, most: number): Promise<JsonObj
   }
   if (size > most) throw new Refusal(413, "TOO_LARGE", "O conteúdo enviado é grande demais.");
   if (size === 0) return {};
+  // Reading a large file takes long enough for others to get their turn between.
+  const pause = () => (size > HEAVY_BODY ? breath() : undefined);
+  const text = Buffer.concat(parts).toString("utf8");
+  await pause();
   let body: unknown;
   try {
-    body = JSON.parse(Buffer.concat(parts).toString("utf8"));
+    body = JSON.parse(text);
   } catch {
     throw invalid("O corpo da chamada não é JSON.");
   }
+  await pause();
   if (body === null) return {};
   if (!isObject(body)) throw invalid("O corpo da chamada deve ser um objeto JSON.");
   if (isDeeper(body, MAX_DEPTH)) throw invalid("O corpo da chamada tem níveis demais.");

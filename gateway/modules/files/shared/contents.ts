@@ -20,9 +20,8 @@ const fileOf = (store: Store, id: string) => join(store.folder, "files", id);
 
 function decode(base64: string): Buffer {
   const damaged = () => invalid("O conteúdo do arquivo não chegou inteiro.", "file.base64Content");
-  if (!/^[A-Za-z\d+/]*={0,2}$/.test(base64)) throw damaged();
   const bytes = Buffer.from(base64, "base64");
-  // A damaged upload must not be kept as if it were whole: four signs stand for three bytes.
+  // Node skips what is no base64; a damaged upload must not be kept as if it were whole. Four signs stand for three bytes.
   const signs = base64.length - (base64.endsWith("==") ? 2 : base64.endsWith("=") ? 1 : 0);
   if (!bytes.length || signs % 4 === 1 || bytes.length !== Math.floor((signs * 3) / 4)) throw damaged();
   return bytes;
