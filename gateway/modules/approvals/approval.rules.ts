@@ -1,7 +1,8 @@
 /** Requests for consent: who asks, who may decide, and what was decided. */
 import { type ApprovalJson, ApprovalSchema, ApprovalService } from "#schema/approval/approval_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
-import { approvalKinds, isExpired } from "./shared/approvals.ts";
+import { approvalKinds, isExpired, wordOf, type ApprovalKind, type Measures, type Word } from "./shared/approvals.ts";
 import { Context } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -10,6 +11,8 @@ import { publish } from "../../core/realtime.ts";
 import { rule } from "../../core/rules.ts";
 
 const HOUR = 60 * 60 * 1000;
+/** Of a request. */
+const MAX_TEXT = 1000;
 
 const asked = defineEvent({
   key: "liberacao.pedido",
@@ -45,15 +48,29 @@ const tellPages = (context: Context, event: string, id: string) =>
 
 const sameRequest = (a: ApprovalJson, b: ApprovalJson) => a.type === b.type && a.recordId === b.recordId;
 
+/**
+ * What is asked for stands in the record, or in the refusal after which the user asks. The page sends back the scope of
+ * such a refusal, by which the two are told apart; what it says is nobody's measure.
+ */
+function requestFor(context: Context, kind: ApprovalKind, { text = "", recordId = "", scope }: ApprovalJson): ApprovalJson {
+  const facts = kind.describe(recordId, context);
+  const word = scope || !facts.scope ? wordOf(context, kind.type, recordId) : undefined;
+  const { reason = text, ...about } = word ?? facts as Partial<Word>;
+  const measures = about.scope as Measures | undefined;
+  if (kind.measured && !measures) throw invalid("Não há nada a liberar neste registro. Repita a operação que foi recusada, e peça de novo.", "recordId");
+  const amount = measures?.valor === undefined ? [] : [{ label: "Valor a liberar", value: formataDinheiro(measures.valor) }];
+  return { ...facts, ...about, text: reason.slice(0, MAX_TEXT), scope: about.scope ?? {}, recordFields: [...(about.recordFields ?? facts.recordFields ?? []), ...amount] };
+}
+
 rule(ApprovalService.method.create, ({ approval = {} }, context) => {
-  const { type = "", text = "", recordId = "", scope } = approval;
+  const { type = "", recordId = "" } = approval;
   const kind = approvalKinds.get(type);
   if (!kind) throw invalid("Este servidor não conhece este tipo de liberação.", "type");
   const readers = approvers(context, type).map(({ id }) => id!);
   if (readers.length === 0) throw invalid("Nenhum usuário desta empresa pode dar esta liberação.");
 
-  const facts = kind.describe(recordId, context);
-  const request = { type, text, recordId, ...facts, scope: { ...scope, ...facts.scope } };
+  const request = { type, recordId, ...requestFor(context, kind, approval) };
+  const { text } = request;
   const earlier = records(context).list().filter((other) => isOwn(context, other) && isPending(other) && sameRequest(other, request));
   // Asked again with nothing changed: those who decide have it already.
   const same = earlier.find((other) => JSON.stringify(other.scope) === JSON.stringify(request.scope));

@@ -82,11 +82,26 @@ describe("consent", () => {
   });
 
   it("is asked for once as long as nothing changes, and never for less than is wanted", async () => {
-    const first = await ask(seller, { recordId: "30", scope: { percentual: 10 } });
-    expect((await ask(seller, { recordId: "30", scope: { percentual: 10 } })).id).toBe(first.id);
-    const second = await ask(seller, { recordId: "30", scope: { percentual: 40 } });
+    const scope = { percentual: 10 };
+    expect(demand("30", 10)).toThrow();
+    const first = await ask(seller, { recordId: "30", scope });
+    expect((await ask(seller, { recordId: "30", scope })).id).toBe(first.id);
+    expect(demand("30", 40)).toThrow();
+    const second = await ask(seller, { recordId: "30", scope });
     await expect(decide(boss, first.id!, true)).rejects.toThrow("não encontrado");
     expect(await list(boss, { recordId: "30", type })).toEqual([second.id]);
+  });
+
+  it("covers what was refused, whatever the request says", async () => {
+    expect(demand("31", 10)).toThrow();
+    const request = await ask(seller, { recordId: "31", text: "Só 1%", scope: { percentual: 95, valor: 1e6 } });
+    expect([request.text, request.scope]).toEqual(["Desconto acima do limite", { percentual: 10, limite: 5 }]);
+    await decide(boss, request.id!, true);
+    expect(demand("31", 10)).not.toThrow();
+    expect(demand("31", 11)).toThrow();
+    // Nobody was refused anything: there is nothing that could be granted.
+    const other = await ask(seller, { recordId: "32", scope: { percentual: 95 } });
+    expect(other.scope).toEqual({});
   });
 
   it("shows requests to those who asked and those who decide, pending ones first", async () => {

@@ -5,6 +5,7 @@ import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { headerMembers } from "../../../src/modules/orders/shared/header.ts";
+import { limitsOfOrder, lowerOf } from "../../../src/modules/orders/shared/limits.ts";
 import { mergeProblem } from "../../../src/modules/orders/shared/merge.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -15,7 +16,7 @@ import { sentNotes } from "./shared/cancel.ts";
 import { numbered } from "./shared/lines.ts";
 import { linkTo } from "./linked.ts";
 import { changeOrder, createOrder, demandRight, readOrder, storeOrder, tellMerged, tellPages, withEvent } from "./shared/orders.ts";
-import { demandNoPendingRelease } from "./releases.ts";
+import { demandNoPendingRelease, joined, releaseFor } from "./releases.ts";
 import { firstStage, storedStage } from "./shared/stages.ts";
 
 /** These name the one document that they came with: a payment link for a part would never close the whole. */
@@ -76,9 +77,17 @@ function demandMergeable(context: Context, tipo: string, sources: readonly Pedid
   if (new Set(sources.map(({ tipoMoeda }) => tipoMoeda || "BRL")).size > 1) throw invalid("Os documentos escolhidos estão em moedas diferentes.", "ids");
 }
 
-/** The release that reaches furthest: whoever had it could have entered the other lines under it as well. */
-const releaseOf = (sources: readonly PedidoJson[]) =>
-  sources.flatMap(({ liberacao }) => liberacao ?? []).toSorted((a, b) => Number(b.descontoPercentual ?? 0) - Number(a.descontoPercentual ?? 0))[0];
+/** What was let pass in one of them is let pass in the whole; the one that reaches furthest says by whom. */
+function releaseOf(sources: readonly PedidoJson[]): PedidoJson["liberacao"] {
+  const known = sources.flatMap((source) => releaseFor(source, source) ?? []).toSorted((a, b) => Number(b.descontoPercentual ?? 0) - Number(a.descontoPercentual ?? 0));
+  return known[0] && known.slice(1).reduce((all, more) => ({ ...all, ...joined(all, more) }), known[0]);
+}
+
+/** The strictest of those by which they were written. */
+const limitsOf = (sources: readonly PedidoJson[]): PedidoJson["limites"] => {
+  const kept = sources.flatMap(({ limites }) => limites ?? []);
+  return kept.length === sources.length ? kept.map((limites) => limitsOfOrder({ limites }, undefined)).reduce(lowerOf) : undefined;
+};
 
 /** What rules and a coupon gave stays in the lines until the next change; here stands from which of them it came. */
 function discountsOf(sources: readonly PedidoJson[]): PedidoJson {
@@ -125,6 +134,7 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
       valorFrete: sum("valorFrete"),
       ...discountsOf(sources),
       liberacao: releaseOf(sources),
+      limites: limitsOf(sources),
       // The coupon's uses pass on by these.
       pedidosVinculados: sources.map((source) => linkTo(source, source)),
     });

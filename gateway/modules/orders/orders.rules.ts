@@ -227,8 +227,9 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
           const { valorSubtotal = 0 } = settled(context, next);
           if (Number(next.descontoValor ?? 0) > Number(valorSubtotal)) throw invalid("O desconto passa do valor dos itens.", "pedido.descontoValor");
           if (toCents(next.acrescimoValor) > toCents(stored.acrescimoValor)) demandUsualSurcharge(context, next, valorSubtotal);
-          if (asksAtEntry(context)) demandRelease(context, settled(context, next));
         }
+        if (!isSameSeller(stored, next)) demandNoPendingRelease(context, stored);
+        if (asksAtEntry(context) && (differs(stored, next, amountMembers) || !isSameSeller(stored, next))) demandRelease(context, settled(context, next), stored);
         const [note] = differs(stored, next, ["pessoa"]) ? sentNotes(stored) : [];
         if (note) throw new Refusal(409, "NOTA_VALIDA", `O cliente não pode mais mudar: ${documentLabel(stored)} tem a ${note} emitida.`);
         return next;
@@ -264,14 +265,14 @@ function prepared(context: Context, sent: PedidoJson, source?: PedidoJson): Pedi
   for (const line of produtos) order = withAlteration(context, order, line.id!, ENTERED, line.nome, Number(line.quantidade));
   for (const line of servicos) order = withAlteration(context, order, line.id!, ENTERED, line.servicoNome, Number(line.quantidade));
   order = { ...order, produtos: numbered(produtos), servicos: numbered(servicos) };
-  return source ? { ...order, ...keptDiscounts(source, order) } : withDiscounts(context, order, undefined);
+  return source ? { ...order, ...keptDiscounts(source, order), limites: source.limites } : withDiscounts(context, order, undefined);
 }
 
 /** A new document, with the lines that it brings. One made from another may keep that one's discounts. */
 export function newDocument(context: Context, sent: PedidoJson, source?: PedidoJson): PedidoJson {
   demandRight(context, sent, "cria");
   const order = prepared(context, context.can(PRESCRIBE) ? sent : { ...sent, otica: undefined }, source);
-  if (asksAtEntry(context)) demandRelease(context, settled(context, order));
+  if (asksAtEntry(context)) demandRelease(context, settled(context, order), undefined);
   const created = createOrder(context, order);
   tellPages(context, created);
   return created;

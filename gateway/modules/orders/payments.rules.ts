@@ -77,7 +77,7 @@ function withPayments(context: Context, order: PedidoJson, sent: readonly Pedido
   const news = sent.filter(({ id }) => !id || !order.pagamentos?.some((payment) => payment.id === id));
   if (!news.length) return order;
   demandPayable(order);
-  demandRelease(context, order);
+  demandRelease(context, order, order);
   const open = openCents(order, { withEntered: true });
   const known = news.map((payment) => ({ payment, method: methodOf(context, payment), valor: payment.valorPago }));
   const counted = inOrderOfCounting(known.map((one) => ({ ...one, tipoPagamento: one.method.tipoPagamento })), open);
@@ -203,7 +203,7 @@ rule(PedidoService.method.cancelPayment, ({ parentId = "", paymentId = "", reaso
 
 function demandRefund(context: Context, order: PedidoJson, { valorPago, formaPagamentoNome }: PedidoPagamentoJson): void {
   const what = `${money(toCents(valorPago))} em ${formaPagamentoNome}`;
-  demandSaleApproval(context, REFUND, order, `${documentLabel(order)}: cancelar o pagamento de ${what} precisa de liberação.`);
+  demandSaleApproval(context, REFUND, order, `${documentLabel(order)}: cancelar o pagamento de ${what} precisa de liberação.`, { valor: Number(valorPago ?? 0) });
 }
 
 rule(PedidoService.method.deletePayment, ({ parentId = "", paymentId = "" }, context) => ({
@@ -220,7 +220,7 @@ rule(PedidoService.method.effectuatePayments, ({ parentId = "" }, context) => ({
     const waiting = (order.pagamentos ?? []).filter(({ situacao }) => situacao === "LANCADO");
     if (!waiting.length) return order;
     demandPayable(order);
-    demandRelease(context, settled(context, order));
+    demandRelease(context, settled(context, order), order);
     const updatedAt = new Date().toISOString();
     const pagamentos = order.pagamentos!.map((payment) => (payment.situacao === "LANCADO" ? { ...payment, situacao: "EFETIVADO", updatedAt } : payment));
     return withEvent(context, { ...order, pagamentos }, "PEDIDO_EVENT_TYPE_PAYMENT_ADDED", `${waiting.length === 1 ? "Pagamento efetivado" : `${waiting.length} pagamentos efetivados`}`);

@@ -1,21 +1,51 @@
 /** Discounts and prices outside the limits: who must agree, and what an agreement covers. */
 import { ApprovalSchema, type ApprovalJson } from "#schema/approval/approval_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
-import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type LiberacaoJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { descontoManual, desvioDePreco, exceeds, excessOf, fraseDosMotivos, isReleased, limitsOf, type Excess, type PriceLimits } from "../../../src/modules/orders/shared/limits.ts";
+import { descontoManual, exceeds, fraseDosMotivos, givesOtherwise, limitsOf, limitsOfOrder, lowerOf, releasedLines, termsOf, unreleased, variacaoDePreco, type Excess, type PriceLimits } from "../../../src/modules/orders/shared/limits.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { followRecords } from "../../core/records.ts";
-import { approvalKinds, defineApproval, demandApproval, isExpired } from "../approvals/shared/approvals.ts";
+import { approvalKinds, defineApproval, demandApproval, isExpired, refusal, type RecordFacts, type Word } from "../approvals/shared/approvals.ts";
 import { completeOrders, orders, personOf, salesSettings, storeOrder, withEvent } from "./shared/orders.ts";
+import { ownSeller } from "./seller.ts";
 
 export const DISCOUNT = "vendas.pedido.desconto_pedido";
 export const CANCELLATION = "vendas.pedido.cancelamento";
 export const REFUND = "vendas.pedido.estorno";
 
-export const limitsFor = (context: Context, order: PedidoJson): PriceLimits =>
-  limitsOf(salesSettings(context), personOf(context, order.vendedor?.id)?.vendedor);
+/**
+ * Whose limits count: of the document's seller and of whoever sets its discounts and prices the stricter ones. The
+ * document keeps them, so that a colleague who takes the payment is not judged by his own.
+ */
+function limitsFor(context: Context, order: PedidoJson, before: PedidoJson | undefined): PriceLimits {
+  const sales = salesSettings(context);
+  const isSame = before ? !givesOtherwise(order, before) : Boolean(order.limites);
+  const kept = before ?? order;
+  if (isSame && kept.limites) return limitsOfOrder(kept, sales);
+  const sellers = limitsOf(sales, personOf(context, order.vendedor?.id)?.vendedor);
+  if (isSame || !context.caller.user) return sellers;
+  return lowerOf(sellers, limitsOf(sales, personOf(context, ownSeller(context)?.id)?.vendedor));
+}
+
+/** A release of earlier times covered percentages; from the next change on it covers what the document held until then. */
+export function releaseFor({ liberacao }: PedidoJson, before: PedidoJson | undefined): PedidoJson["liberacao"] {
+  if (!liberacao || liberacao.porItem || !before) return liberacao;
+  const covered = releasedLines(before);
+  const terms = termsOf(before);
+  const isCovered = Number(terms.geralPercentual) <= Number(liberacao.descontoPercentual ?? 0);
+  return { ...liberacao, ...terms, linhas: terms.linhas?.filter(({ id }) => covered.has(id)), ...(!isCovered && { geralValor: 0, geralPercentual: 0 }) };
+}
+
+/** The document with the limits and the release by which it is judged. */
+const judged = (context: Context, order: PedidoJson, before: PedidoJson | undefined) => {
+  const limits = limitsFor(context, order, before);
+  const next: PedidoJson = { ...order, limites: limits, liberacao: releaseFor(order, before) };
+  return { next, limits, excess: unreleased(next, limits) };
+};
 
 export const pendingRelease = (context: Context, id: string): ApprovalJson | undefined =>
   context
@@ -25,29 +55,41 @@ export const pendingRelease = (context: Context, id: string): ApprovalJson | und
 
 const largest = ({ desconto, abaixo, acima }: Excess) => Math.max(desconto, abaixo, acima);
 const percent = (value: number) => `${value.toLocaleString("pt-BR")}%`;
-const money = (value: unknown) => Number(value ?? 0).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
 
-const scopeOf = (excess: Excess, limits: PriceLimits) => ({
-  percentual: largest(excess),
-  limite: excess.desconto ? limits.desconto : excess.abaixo ? limits.abaixo : limits.acima,
-  ...excess,
-});
+const scopeOf = (order: PedidoJson, excess: Excess, limits: PriceLimits) =>
+  ({ percentual: largest(excess), limite: excess.desconto ? limits.desconto : excess.abaixo ? limits.abaixo : limits.acima, ...excess, ...termsOf(order) }) as unknown as Word["scope"];
 
 /** "2 × Caderno a R$ 18,90, com desconto de R$ 5,00" */
 const offerOf = ({ nome, quantidade, valorUnitario, descontoValor }: PedidoProdutoJson) =>
-  `${Number(quantidade ?? 0).toLocaleString("pt-BR")} × ${nome} a ${money(valorUnitario)}${Number(descontoValor) ? `, com desconto de ${money(descontoValor)}` : ""}`;
+  `${Number(quantidade ?? 0).toLocaleString("pt-BR")} × ${nome} a ${formataDinheiro(valorUnitario)}${Number(descontoValor) ? `, com desconto de ${formataDinheiro(descontoValor)}` : ""}`;
 
-/** Refuses until somebody entitled has agreed to what the document gives away. */
-export function demandRelease(context: Context, order: PedidoJson): void {
-  const limits = limitsFor(context, order);
-  const excess = excessOf(order, limits);
-  if (!exceeds(excess) || isReleased(excess, order) || context.can(DISCOUNT)) return;
+/** What whoever decides reads: each line as it would be sold, and the discount on the whole. */
+function factsOf(order: PedidoJson, excess: Excess, limits: PriceLimits): RecordFacts {
+  const { geralValor, geralPercentual } = termsOf(order);
+  const facts = recordFacts(order);
+  const rows = (order.produtos ?? []).map((line) => {
+    const [discount, deviation] = [descontoManual(line, order), variacaoDePreco(line)];
+    const { nome = "", quantidade = 0, valorUnitarioOriginal, valorUnitario } = line;
+    return { cells: [nome, Number(quantidade).toLocaleString("pt-BR"), formataDinheiro(valorUnitarioOriginal), formataDinheiro(valorUnitario), discount ? percent(discount) : "", deviation ? percent(deviation) : ""] };
+  });
+  return {
+    ...facts,
+    recordFields: [...facts.recordFields, ...(geralValor ? [{ label: "Desconto no total", value: `${formataDinheiro(geralValor)} (${percent(Number(geralPercentual))})` }] : [])],
+    recordTable: { columns: ["Item", "Quantidade", "Preço de tabela", "Preço praticado", "Desconto", "Variação"], rows },
+    // Without a measure there is nothing to agree to.
+    ...(exceeds(excess) && { scope: scopeOf(order, excess, limits) }),
+  };
+}
+
+/** Refuses until somebody entitled has agreed to what the document gives away. `before` is the stored one. */
+export function demandRelease(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
+  const { next, limits, excess } = judged(context, order, before);
+  if (!exceeds(excess) || context.can(DISCOUNT)) return;
   const label = documentLabel(order);
   // Whoever decides has to know what about: an item that is just being entered is not in the document yet.
-  const items = (order.produtos ?? []).filter((line) => exceeds(excessOf({ ...order, produtos: [line], valorSubtotal: 0 }, limits))).map(offerOf);
+  const items = (order.produtos ?? []).filter((line) => exceeds(unreleased({ ...next, produtos: [line], descontoValor: 0 }, limits))).map(offerOf);
   const reason = `${label} tem ${fraseDosMotivos(excess)}${items.length ? `: ${items.slice(0, 3).join("; ")}${items.length > 3 ? "…" : ""}` : ""}.`;
-  const scope = JSON.stringify(scopeOf(excess, limits));
-  throw new Refusal(403, "APPROVAL_REQUIRED", reason, [{ reason, metadata: { type: DISCOUNT, recordId: order.id!, recordLabel: label, scope } }]);
+  throw refusal(context, DISCOUNT, order.id!, { ...factsOf(next, excess, limits), reason, scope: scopeOf(next, excess, limits) });
 }
 
 /** While a decision is awaited, nobody changes what is being decided. */
@@ -59,31 +101,19 @@ export function demandNoPendingRelease(context: Context, order: PedidoJson): voi
 /** Whether the entry of an item asks at once, or the payment asks for the whole document. */
 export const asksAtEntry = (context: Context): boolean => !salesSettings(context).descontoLiberacaoPeloPedido;
 
-completeOrders((context, order) => {
-  const excess = excessOf(order, limitsFor(context, order));
-  const liberacaoNecessaria = exceeds(excess) && !isReleased(excess, order) && order.situacao !== "CANCELADO";
-  return { ...order, liberacaoNecessaria, liberacaoRecusada: Boolean(order.liberacaoRecusada) && liberacaoNecessaria };
+completeOrders((context, order, before) => {
+  const { next, excess } = judged(context, order, before);
+  const liberacaoNecessaria = exceeds(excess) && order.situacao !== "CANCELADO";
+  return { ...next, liberacaoNecessaria, liberacaoRecusada: Boolean(order.liberacaoRecusada) && liberacaoNecessaria };
 });
 
 defineApproval({
   type: DISCOUNT,
+  measured: true,
   describe(id, context) {
-    const order = orders(context).get(id);
-    const limits = limitsFor(context, order);
-    const excess = excessOf(order, limits);
-    const rows = (order.produtos ?? []).map((line) => {
-      const discount = descontoManual(line, order);
-      const deviation = desvioDePreco(line, limits);
-      return {
-        cells: [line.nome ?? "", money(line.valorUnitarioOriginal), money(line.valorUnitario), discount ? percent(discount) : "", deviation ? percent(deviation) : ""],
-      };
-    });
-    return {
-      ...recordFacts(order),
-      // What is about to be entered is not in the document yet: then the request itself says how much it asks for.
-      ...(exceeds(excess) && { scope: scopeOf(excess, limits) }),
-      recordTable: { columns: ["Item", "Preço de tabela", "Preço praticado", "Desconto", "Variação"], rows },
-    };
+    const stored = orders(context).get(id);
+    const { next, limits, excess } = judged(context, stored, stored);
+    return factsOf(next, excess, limits);
   },
 });
 
@@ -93,19 +123,32 @@ const recordFacts = (order: PedidoJson) => ({
   recordFields: [
     { label: "Cliente", value: order.pessoa?.nome ?? "" },
     { label: "Vendedor", value: order.vendedor?.nome ?? "" },
-    { label: "Total", value: money(order.valorTotal) },
+    { label: "Total", value: formataDinheiro(order.valorTotal) },
   ],
 });
 
 const documentRoutes: Record<string, string> = { ped: "/pedidos", os: "/ordens-servico", orc: "/orcamentos" };
 
-for (const type of [CANCELLATION, REFUND]) {
-  defineApproval({ type, describe: (id, context) => recordFacts(orders(context).get(id)) });
-}
+const paidOf = ({ valorTotalPago }: PedidoJson) => ({ valor: Number(valorTotalPago ?? 0) });
+defineApproval({
+  type: CANCELLATION,
+  describe(id, context) {
+    const order = orders(context).get(id);
+    return { ...recordFacts(order), scope: paidOf(order) };
+  },
+});
+defineApproval({ type: REFUND, measured: true, describe: (id, context) => recordFacts(orders(context).get(id)) });
 
-export const demandSaleApproval = (context: Context, type: typeof CANCELLATION | typeof REFUND, order: PedidoJson, reason: string): void => {
-  if (approvalKinds.has(type)) demandApproval(context, { type, recordId: order.id!, reason });
+export const demandSaleApproval = (context: Context, type: typeof CANCELLATION | typeof REFUND, order: PedidoJson, reason: string, scope = paidOf(order)): void => {
+  if (approvalKinds.has(type)) demandApproval(context, { type, recordId: order.id!, reason, scope });
 };
+
+/** What was let pass before stays so, but for lines that were decided anew. */
+export function joined(known: LiberacaoJson, more: LiberacaoJson): LiberacaoJson {
+  const ids = new Set(more.linhas?.map(({ id }) => id));
+  const { geralValor, geralPercentual } = toCents(more.geralValor) >= toCents(known.geralValor) ? more : known;
+  return { porItem: true, linhas: [...(known.linhas ?? []).filter(({ id }) => !ids.has(id)), ...(more.linhas ?? [])], geralValor, geralPercentual };
+}
 
 /** A grant ends after an hour, goods leave days later: so the document itself keeps what was released. */
 followRecords((store, desc, { org, id }) => {
@@ -121,15 +164,16 @@ followRecords((store, desc, { org, id }) => {
   if (isPending === Boolean(order.liberacaoPendente) && !isGranted && isRefused === Boolean(order.liberacaoRecusada)) return;
   let next: PedidoJson = { ...order, liberacaoPendente: isPending, liberacaoRecusada: isRefused };
   if (isGranted) {
-    const scope = (approval.scope ?? {}) as Partial<Excess> & { percentual?: number };
-    const known = order.liberacao ?? {};
+    const scope = (approval.scope ?? {}) as Partial<Excess> & LiberacaoJson;
+    const known = releaseFor(order, order) ?? {};
     next = {
       ...next,
       liberacao: {
         approvalId: id,
-        descontoPercentual: Math.max(Number(known.descontoPercentual ?? 0), Number(scope.desconto ?? scope.percentual ?? 0)),
+        descontoPercentual: Math.max(Number(known.descontoPercentual ?? 0), Number(scope.desconto ?? 0)),
         precoAbaixoPercentual: Math.max(Number(known.precoAbaixoPercentual ?? 0), Number(scope.abaixo ?? 0)),
         precoAcimaPercentual: Math.max(Number(known.precoAcimaPercentual ?? 0), Number(scope.acima ?? 0)),
+        ...joined(known, scope),
         userId: approval.approverId,
         userName: approval.approverName,
         liberadoEm: approval.decidedAt,

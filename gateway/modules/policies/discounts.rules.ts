@@ -45,6 +45,7 @@ const NEW = "nova:";
 
 defineApproval({
   type: CEILING,
+  measured: true,
   describe(id, context) {
     const record = context.records(DescontoSchema).find(id);
     return { recordLabel: `Regra de desconto "${record?.nome ?? id.replace(NEW, "")}"`, recordRoute: "/descontos" };

@@ -172,7 +172,9 @@ const CASH = "vendas.devolucao.dinheiro";
 defineApproval({
   type: CASH,
   describe(id, context) {
-    const { numero, pessoa, vendaNumero, total, valorImpostos, motivoDevolucao, produtos = [] } = returns(context).get(id);
+    const stored = returns(context).get(id);
+    const record = stored.situacao === "PENDENTE" ? completed(context, stored) : stored;
+    const { numero, pessoa, vendaNumero, total, valorImpostos, motivoDevolucao, produtos = [] } = record;
     return {
       recordLabel: `Devolução nº ${numero}`,
       recordRoute: `/devolucoes?id=${id}`,
@@ -183,6 +185,7 @@ defineApproval({
         { label: "Total", value: formataDinheiro(sum([total, valorImpostos])) },
       ],
       recordTable: { columns: ["Item", "Quantidade", "Valor"], rows: produtos.map((item) => ({ cells: [item.produtoNome ?? "", quantityText(item.quantidade), formataDinheiro(item.total)] })) },
+      scope: { valor: fromCents(refundFor(context, record).cash) },
     };
   },
 });

@@ -1,4 +1,5 @@
 import "../../core/zone.ts";
+import type { ApprovalJson } from "#schema/approval/approval_pb.js";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
@@ -210,6 +211,26 @@ const giveBack = async (pedidoId: string, quantidade: number, body: object) => {
   return back(`/${id}/finaliza`, body);
 };
 const letterOf = ({ cartaCreditoId = "" }: DevolucaoJson) => ana.records(CartaCreditoSchema).find(cartaCreditoId)?.valor;
+
+it("a consent to pay out holds for the amount that it was asked for", async () => {
+  const configs = ana.records(ConfigSchema);
+  configs.update("loja", { nome: "Loja", vendas: { estornoPagamentoExigeLiberacao: true } });
+  const caio = shop.as("caio");
+  const sold = await soldMugs([{ formaPagamentoId: "cash", valorPago: 40 }]);
+  const made = await back("/gera-from-pedido", { pedidoId: sold, itens: [{ vendaItemId: "c", quantidade: 1 }] });
+  const payOut = () => outcome(shop.call(caio, "POST", `/devolucao/${made.id}/finaliza`, { devolverDinheiro: true }));
+  const quantity = (quantidade: number) => returns(ana).update(made.id!, { ...returns(ana).get(made.id!), produtos: made.produtos!.map((item) => ({ ...item, quantidade })) });
+  // Asked for before anything was refused.
+  const approval = { type: "vendas.devolucao.dinheiro", recordId: made.id, text: "Só R$ 1,00", scope: { valor: 1_000_000 } };
+  const asked = (await shop.call<{ approval: ApprovalJson }>(caio, "POST", "/approvals", { approval })).approval;
+  expect([asked.scope, asked.recordFields!.at(-1)!.value]).toEqual([{ valor: 10 }, "R$ 10,00"]);
+  await shop.call(ana, "POST", `/approvals/${asked.id}/decide`, { id: asked.id, approved: true });
+  quantity(4);
+  expect(await payOut()).toMatch("Devolver R$ 40,00 em dinheiro precisa de liberação");
+  quantity(1);
+  expect(await payOut()).toBe("done");
+  configs.update("loja", { nome: "Loja" });
+});
 
 it("gives in cash no more than was paid in money: letters and cashback come back as a letter", async () => {
   const methods = ana.records(PaymentMethodSchema);

@@ -3,7 +3,7 @@ import type { ApprovalJson } from "#schema/approval/approval_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formatDatetime } from "@/core/format/dates";
-import { descontoManual, desvioDePreco, excessOf, fraseDosMotivos, isReleased, type PriceLimits } from "./shared/limits";
+import { descontoManual, desvioDePreco, excessOf, fraseDosMotivos, releasedLines, type PriceLimits } from "./shared/limits";
 
 const percent = (value: number) => value.toLocaleString("pt-BR", { maximumFractionDigits: 2 });
 
@@ -25,8 +25,8 @@ export function reasonsOf(line: PedidoProdutoJson, order: PedidoJson, limits: Pr
   return reasons;
 }
 
-export function stateOf(line: PedidoProdutoJson, order: PedidoJson, limits: PriceLimits, facts: ReleaseFacts): ItemState {
-  if (isReleased(excessOf({ ...order, produtos: [line], descontoValor: 0 }, limits), order)) return "liberado";
+export function stateOf(line: PedidoProdutoJson, order: PedidoJson, facts: ReleaseFacts): ItemState {
+  if (order.liberacao && releasedLines(order).has(line.id)) return "liberado";
   if (facts.pending) return "aguardando";
   return order.liberacaoRecusada ? "recusado" : "acima";
 }
@@ -54,7 +54,7 @@ const at = (date: string | undefined) => formatDatetime(date, "DD/MM/YYYY HH:mm"
 
 /** One sentence for the whole document; nothing where no item needs a release. */
 export function bannerOf(order: PedidoJson, limits: PriceLimits, facts: ReleaseFacts, mayApprove: boolean): Banner | undefined {
-  const states = (order.produtos ?? []).filter((line) => reasonsOf(line, order, limits).length).map((line) => stateOf(line, order, limits, facts));
+  const states = (order.produtos ?? []).filter((line) => reasonsOf(line, order, limits).length).map((line) => stateOf(line, order, facts));
   if (!states.length) return undefined;
   const count = (state: ItemState) => states.filter((other) => other === state).length;
   const phrase = capitalized(fraseDosMotivos(excessOf(order, limits)));

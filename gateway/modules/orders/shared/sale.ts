@@ -23,7 +23,7 @@ export function changeSale(
       throw new Refusal(409, "ETAPA_TRAVADA", `A etapa "${order.acompanhamento.name}" trava o documento. Mude a etapa para alterar itens e valores.`);
     }
     const changed = finish(withDiscounts(context, result, order), order);
-    if (asksAtEntry(context)) demandRelease(context, settled(context, changed));
+    if (asksAtEntry(context)) demandRelease(context, settled(context, changed), order);
     return changed;
   }, { right });
 }

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { descontoManual, desvioDePreco, excessOf, fraseDosMotivos, isReleased, limitsOf } from "./limits.ts";
+import { descontoManual, desvioDePreco, fraseDosMotivos, limitsOf, lowerOf, termsOf, unreleased } from "./limits.ts";
 
 const sales = { descontoMaximo: 10, limiteVariacaoPrecoMin: 10, limiteVariacaoPrecoMax: 5, variacaoPrecoExigeLiberacao: true };
 
@@ -21,11 +21,28 @@ it("takes the seller's own limits before the company's", () => {
   expect(limitsOf(sales, { descontoMaximo: 15, limiteVariacaoPrecoMin: 0 })).toEqual({ desconto: 15, abaixo: 10, acima: 0 });
 });
 
-it("releases up to the percent that was granted", () => {
-  const limits = limitsOf(sales, undefined);
-  const order = (descontoValor: number) => ({ valorSubtotal: 300, descontoValor, liberacao: { descontoPercentual: 20 } });
-  expect(excessOf(order(30), limits).desconto).toBe(0);
-  expect(isReleased(excessOf(order(60), limits), order(60))).toBe(true);
-  expect(isReleased(excessOf(order(75), limits), order(75))).toBe(false);
-  expect(fraseDosMotivos({ desconto: 20, abaixo: 11, acima: 0 })).toBe("desconto acima do limite e preço fora da variação permitida");
+const clock = { id: "1", produtoId: "clock", nome: "Relógio", quantidade: 2, valorUnitario: 90, valorUnitarioOriginal: 100, valorSubtotal: 180, descontoValor: 36 };
+
+it("a release covers the lines that it was given for, and less", () => {
+  const limits = { desconto: 10, abaixo: 5, acima: 5 };
+  const order = { produtos: [clock], valorSubtotal: 144, descontoValor: 0 };
+  expect(unreleased(order, limits)).toEqual({ desconto: 20, abaixo: 10, acima: 0 });
+  const rest = (line: object, more: object = {}) => {
+    const { desconto, abaixo, acima } = unreleased({ ...order, liberacao: termsOf(order), produtos: [{ ...clock, ...line }], ...more }, limits);
+    return [desconto, abaixo, acima];
+  };
+  const covered: object[] = [{}, { quantidade: 1, valorSubtotal: 90, descontoValor: 18 }, { valorUnitario: 95, valorSubtotal: 190, descontoValor: 38 }, { id: "entered again" }];
+  for (const line of covered) expect(rest(line), JSON.stringify(line)).toEqual([0, 0, 0]);
+  expect(rest({ descontoValor: 45 })).toEqual([25, 10, 0]);
+  expect(rest({ quantidade: 3, valorSubtotal: 270, descontoValor: 54 })).toEqual([20, 10, 0]);
+  expect(rest({ valorUnitario: 80, valorSubtotal: 160, descontoValor: 32 })).toEqual([20, 20, 0]);
+  expect(rest({ produtoId: "cabinet" })).toEqual([20, 10, 0]);
+  expect(rest({}, { produtos: [clock, { ...clock, id: "2" }] }), "once").toEqual([20, 10, 0]);
+  expect(rest({}, { descontoValor: 30 }), "on the whole").toEqual([20.83, 0, 0]);
 });
+
+it("the stricter of two limits counts, and 0 is none", () => {
+  expect(lowerOf({ desconto: 10, abaixo: 0, acima: 0 }, { desconto: 60, abaixo: 5, acima: 0 })).toEqual({ desconto: 10, abaixo: 5, acima: 0 });
+});
+
+it("names the reasons", () => expect(fraseDosMotivos({ desconto: 20, abaixo: 11, acima: 0 })).toBe("desconto acima do limite e preço fora da variação permitida"));

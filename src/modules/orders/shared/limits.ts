@@ -1,9 +1,9 @@
 /** What a seller may do to a price before somebody else has to agree. Grids and gateway judge by the same rules. */
 import type { VendasJson } from "#schema/config/sales_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { LiberacaoJson, LinhaLiberadaJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { VendedorJson } from "#schema/person/person_pb.js";
-import { round, toCents } from "../../../core/money/money.ts";
+import { fromCents, lineTotal, round, toCents, type Cents } from "../../../core/money/money.ts";
 import { sellersDiscount } from "./totals.ts";
 
 /** Percents; 0 is no limit. */
@@ -24,25 +24,44 @@ export function limitsOf(sales: VendasJson | undefined, seller: VendedorJson | u
   };
 }
 
-/** Percent of the line that the seller gave away himself; the shares of coupons and discount rules are not his. */
-export function descontoManual(line: PedidoProdutoJson, order: Pick<PedidoJson, "descontoAplicado" | "cupomAplicado">): number {
-  const subtotal = toCents(line.valorSubtotal);
-  if (!subtotal) return 0;
+const stricter = (a: number, b: number): number => (a > 0 && b > 0 ? Math.min(a, b) : Math.max(a, b));
+
+/** The stricter of what two people may do. */
+export const lowerOf = (a: PriceLimits, b: PriceLimits): PriceLimits =>
+  ({ desconto: stricter(a.desconto, b.desconto), abaixo: stricter(a.abaixo, b.abaixo), acima: stricter(a.acima, b.acima) });
+
+/** The limits that a document keeps, else those of the company. */
+export const limitsOfOrder = ({ limites }: PedidoJson, sales: VendasJson | undefined): PriceLimits =>
+  limites ? { desconto: Number(limites.desconto ?? 0), abaixo: Number(limites.abaixo ?? 0), acima: Number(limites.acima ?? 0) } : limitsOf(sales, undefined);
+
+type WithShares = Pick<PedidoJson, "descontoAplicado" | "cupomAplicado">;
+
+/** What the seller gave away of a line himself; the shares of coupons and discount rules are not his. */
+function ownDiscount(line: PedidoProdutoJson, order: WithShares): Cents {
   const named = [...(order.descontoAplicado?.itens ?? []), ...(order.cupomAplicado?.itens ?? [])]
     .filter(({ itemId, servico }) => itemId === line.id && !servico)
     .reduce((sum, { valor }) => sum + toCents(valor), 0);
   // A merged document has the lines of several, and names no single rule.
   const shares = toCents(line.descontoRegras) || named;
-  const own = toCents(line.descontoValor) - shares;
-  // Cut, not rounded: 10% off must not count as more than 10%.
-  return own <= 0 ? 0 : Math.floor((own * 10000) / subtotal) / 100;
+  return Math.max(0, toCents(line.descontoValor) - shares);
+}
+
+// Cut, not rounded: 10% off must not count as more than 10%.
+const percentCut = (part: Cents, whole: Cents): number => (whole ? Math.floor((part * 10000) / whole) / 100 : 0);
+
+/** The same in percent of the line. */
+export const descontoManual = (line: PedidoProdutoJson, order: WithShares): number => percentCut(ownDiscount(line, order), toCents(line.valorSubtotal));
+
+/** By how many percent a price lies off that of the table. */
+export function variacaoDePreco({ valorUnitario = 0, valorUnitarioOriginal = 0 }: Pick<PedidoProdutoJson, "valorUnitario" | "valorUnitarioOriginal">): number {
+  const table = Number(valorUnitarioOriginal);
+  return table > 0 ? round(((Number(valorUnitario) - table) / table) * 100) : 0;
 }
 
 /** By how many percent the price lies outside what is allowed; 0 inside. */
 export function desvioDePreco(line: PedidoProdutoJson, { abaixo, acima }: PriceLimits): number {
-  const { valorUnitario = 0, valorUnitarioOriginal = 0 } = line;
-  if (line.comodato || line.composto || Number(valorUnitarioOriginal) <= 0 || valorUnitario === valorUnitarioOriginal) return 0;
-  const deviation = round(((Number(valorUnitario) - Number(valorUnitarioOriginal)) / Number(valorUnitarioOriginal)) * 100);
+  if (line.comodato || line.composto) return 0;
+  const deviation = variacaoDePreco(line);
   const limit = deviation > 0 ? acima : abaixo;
   return limit > 0 && Math.abs(deviation) > limit ? deviation : 0;
 }
@@ -54,29 +73,104 @@ export interface Excess {
   acima: number;
 }
 
-export function excessOf(order: PedidoJson, limits: PriceLimits): Excess {
-  const excess: Excess = { desconto: 0, abaixo: 0, acima: 0 };
-  const consider = (percent: number) => {
-    if (limits.desconto > 0 && percent > limits.desconto) excess.desconto = Math.max(excess.desconto, percent);
-  };
-  for (const line of order.produtos ?? []) {
-    consider(descontoManual(line, order));
-    const deviation = desvioDePreco(line, limits);
-    if (deviation < 0) excess.abaixo = Math.max(excess.abaixo, -deviation);
-    if (deviation > 0) excess.acima = Math.max(excess.acima, deviation);
-  }
-  const subtotal = toCents(order.valorSubtotal);
-  if (subtotal) consider(Math.floor((sellersDiscount(order) * 10000) / subtotal) / 100);
-  return excess;
+const none: Excess = { desconto: 0, abaixo: 0, acima: 0 };
+const largestOf = (a: Excess, b: Excess): Excess => ({ desconto: Math.max(a.desconto, b.desconto), abaixo: Math.max(a.abaixo, b.abaixo), acima: Math.max(a.acima, b.acima) });
+const beyond = (percent: number, limit: number): number => (limit > 0 && percent > limit ? percent : 0);
+
+function excessOfLine(line: PedidoProdutoJson, order: WithShares, limits: PriceLimits): Excess {
+  const deviation = desvioDePreco(line, limits);
+  return { desconto: beyond(descontoManual(line, order), limits.desconto), abaixo: Math.max(0, -deviation), acima: Math.max(0, deviation) };
 }
+
+/** The discount on the whole document, as far as the seller gave it. */
+const general = (order: PedidoJson) => ({ cents: sellersDiscount(order), percent: percentCut(sellersDiscount(order), toCents(order.valorSubtotal)) });
+
+export const excessOf = (order: PedidoJson, limits: PriceLimits): Excess =>
+  (order.produtos ?? []).reduce((excess, line) => largestOf(excess, excessOfLine(line, order, limits)), { ...none, desconto: beyond(general(order).percent, limits.desconto) });
 
 export const exceeds = ({ desconto, abaixo, acima }: Excess): boolean => desconto > 0 || abaixo > 0 || acima > 0;
 
-/** A release covers what it was given for, and everything below. */
-export const isReleased = (excess: Excess, { liberacao }: PedidoJson): boolean =>
-  excess.desconto <= Number(liberacao?.descontoPercentual ?? 0) &&
-  excess.abaixo <= Number(liberacao?.precoAbaixoPercentual ?? 0) &&
-  excess.acima <= Number(liberacao?.precoAcimaPercentual ?? 0);
+// --- What a release covers
+
+/** A line with all that is given away of it. */
+const offerOf = (line: PedidoProdutoJson, order: WithShares): LinhaLiberadaJson => ({
+  id: line.id, produtoId: line.variationProductId || line.produtoId || "", nome: line.nome, quantidade: Number(line.quantidade ?? 0),
+  valorUnitario: Number(line.valorUnitario ?? 0), valorUnitarioOriginal: Number(line.valorUnitarioOriginal ?? 0), descontoValor: fromCents(ownDiscount(line, order)),
+});
+
+/** The lines that are sold for less or more than the table says. */
+export const offersOf = (order: PedidoJson): LinhaLiberadaJson[] =>
+  (order.produtos ?? []).filter((line) => !line.comodato).map((line) => offerOf(line, order)).filter((offer) => offer.descontoValor || variacaoDePreco(offer));
+
+/** The terms of a release for the document as it stands. */
+export function termsOf(order: PedidoJson): Pick<LiberacaoJson, "porItem" | "linhas" | "geralValor" | "geralPercentual"> {
+  const { cents, percent } = general(order);
+  return { porItem: true, linhas: offersOf(order), geralValor: fromCents(cents), geralPercentual: percent };
+}
+
+/** Whether a line gives away no more than one that was let pass: neither in percent nor in money. */
+function isWithin(offer: LinhaLiberadaJson, known: LinhaLiberadaJson): boolean {
+  const isSame = known.produtoId ? known.produtoId === offer.produtoId : !offer.produtoId && known.nome === offer.nome;
+  if (!isSame || Number(offer.quantidade) > Number(known.quantidade)) return false;
+  const [discount, agreed] = [toCents(offer.descontoValor), toCents(known.descontoValor)];
+  const worth = ({ valorUnitario, quantidade }: LinhaLiberadaJson) => lineTotal(valorUnitario, quantidade);
+  const below = ({ valorUnitarioOriginal, quantidade, ...line }: LinhaLiberadaJson) => Math.max(0, lineTotal(valorUnitarioOriginal, quantidade) - worth({ quantidade, ...line }));
+  const [deviation, agreedDeviation] = [variacaoDePreco(offer), variacaoDePreco(known)];
+  return (
+    // A share of the same percentage may be rounded up.
+    (discount - 1) * worth(known) <= agreed * worth(offer) &&
+    discount + below(offer) <= agreed + below(known) + 1 &&
+    deviation >= Math.min(0, agreedDeviation) && deviation <= Math.max(0, agreedDeviation)
+  );
+}
+
+/** The lines that the document's release covers. A line that was refused at its entry may come in under another id. */
+export function releasedLines(order: PedidoJson): Set<string | undefined> {
+  const { produtos = [], liberacao = {} } = order;
+  const covered = new Set<string | undefined>();
+  if (!liberacao.porItem) {
+    for (const line of produtos) {
+      const deviation = line.composto ? 0 : variacaoDePreco(line);
+      const isCovered = descontoManual(line, order) <= Number(liberacao.descontoPercentual ?? 0)
+        && -deviation <= Number(liberacao.precoAbaixoPercentual ?? 0) && deviation <= Number(liberacao.precoAcimaPercentual ?? 0);
+      if (isCovered) covered.add(line.id);
+    }
+    return covered;
+  }
+  const ids = new Set(produtos.map(({ id }) => id));
+  const byId = new Map((liberacao.linhas ?? []).map((known) => [known.id, known]));
+  const waiting = (liberacao.linhas ?? []).filter(({ id }) => !ids.has(id));
+  for (const line of produtos) {
+    const offer = offerOf(line, order);
+    const own = byId.get(line.id);
+    const other = own ? -1 : waiting.findIndex((known) => isWithin(offer, known));
+    if (other >= 0) waiting.splice(other, 1);
+    if (other >= 0 || (own && isWithin(offer, own))) covered.add(line.id);
+  }
+  return covered;
+}
+
+/** What of a document still needs somebody's consent. */
+export function unreleased(order: PedidoJson, limits: PriceLimits): Excess {
+  const excess = excessOf(order, limits);
+  if (!exceeds(excess) || !order.liberacao) return excess;
+  const { porItem, geralValor, geralPercentual, descontoPercentual } = order.liberacao;
+  const { cents, percent } = general(order);
+  const isCovered = porItem ? cents <= toCents(geralValor) && percent <= Number(geralPercentual ?? 0) : percent <= Number(descontoPercentual ?? 0);
+  const covered = releasedLines(order);
+  return (order.produtos ?? [])
+    .filter(({ id }) => !covered.has(id))
+    .reduce((rest, line) => largestOf(rest, excessOfLine(line, order, limits)), { ...none, desconto: isCovered ? 0 : beyond(percent, limits.desconto) });
+}
+
+/** Whether more or something else is given away than before, or another one answers for it. */
+export function givesOtherwise(order: PedidoJson, before: PedidoJson): boolean {
+  if ((order.vendedor?.id ?? "") !== (before.vendedor?.id ?? "")) return true;
+  const [now, was] = [general(order), general(before)];
+  if (now.cents > was.cents || now.percent > was.percent) return true;
+  const known = new Set(offersOf(before).map((offer) => JSON.stringify(offer)));
+  return offersOf(order).some((offer) => !known.has(JSON.stringify(offer)));
+}
 
 /** "desconto acima do limite e preço fora da variação permitida" */
 export function fraseDosMotivos({ desconto, abaixo, acima }: Excess): string {

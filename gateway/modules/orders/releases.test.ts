@@ -1,0 +1,120 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import type { ApprovalJson } from "#schema/approval/approval_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import type { Context } from "../../core/context.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { orders } from "./shared/orders.ts";
+
+const TYPE = "vendas.pedido.desconto_pedido";
+let shop: TestCompanies;
+let ana: Context;
+/** May give 10%, as everybody whom the register of people doesn't know otherwise. */
+let bruno: Context;
+/** May give 60%. */
+let helena: Context;
+
+beforeAll(async () => {
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  ana = shop.as("loja.admin");
+  const keys = ["consulta", "cria", "altera"].map((action) => `vendas.pedido.${action}`);
+  const group = ana.records(UserGroupSchema).create({ name: "Vendas", permissions: Object.fromEntries(keys.map((key) => [key, {}])) });
+  const join = (name: string) => {
+    const id = name.toLowerCase();
+    shop.system.users.create({ name, email: `${id}@x.example`, username: id, defaultOrgId: "loja", orgs: { loja: { orgId: "loja", groupId: group.id, status: "USER_STATUS_ACTIVE" } } }, id);
+    return shop.as(id);
+  };
+  [bruno, helena] = [join("Bruno"), join("Helena")];
+  const salesman = { status: "PERSON_STATUS_ACTIVE" as const, tags: [{ value: "salesman" }] };
+  ana.records(PersonSchema).create({ ...salesman, name: "Helena", vendedor: { descontoMaximo: 60 } }, "helena");
+  const products = ana.records(ProdutoSchema);
+  products.create({ nome: "Chaveiro", un: "UN", valorUnitario: 10, situacao: "ATIVO" }, "ring");
+  products.create({ nome: "Armário", un: "UN", valorUnitario: 5000, situacao: "ATIVO" }, "cabinet");
+  ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  ana.records(ConfigSchema).create({ nome: "Loja" }, "loja");
+});
+beforeEach(() => settings({ descontoMaximo: 10 }));
+afterAll(() => shop.close());
+
+const settings = (vendas: object) => void ana.records(ConfigSchema).update("loja", { nome: "Loja", vendas });
+const create = async (who: Context, pedido: object = {}) => (await shop.call<{ pedido: PedidoJson }>(who, "POST", "/pedidos", { pedido: { tipo: "ped", ...pedido } })).pedido.id!;
+const add = (who: Context, id: string, product: object) => outcome(shop.call(who, "POST", `/pedidos/${id}/produtos`, { product: { quantidade: 1, ...product } }));
+const put = (who: Context, id: string, pedido: object) => outcome(shop.call(who, "PUT", `/pedidos/${id}`, { pedido, updateMask: { paths: Object.keys(pedido) } }));
+const pay = (who: Context, id: string, valorPago: number) => outcome(shop.call(who, "POST", `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] }));
+const ask = async (who: Context, recordId: string, scope?: object) =>
+  (await shop.call<{ approval: ApprovalJson }>(who, "POST", "/approvals", { approval: { type: TYPE, recordId, text: "Só um pouco", scope } })).approval;
+const grant = ({ id }: ApprovalJson) => shop.call(ana, "POST", `/approvals/${id}/decide`, { id, approved: true });
+
+it("nobody borrows a colleague's limit, and who takes the payment is not judged by his own", async () => {
+  const id = await create(bruno, { vendedor: { id: "helena", nome: "Helena" } });
+  expect(await add(bruno, id, { id: "1", produtoId: "cabinet", descontoValor: 2500 })).toMatch("APPROVAL_REQUIRED");
+  expect(await add(helena, id, { id: "1", produtoId: "cabinet", descontoValor: 2500 })).toBe("done");
+  expect(orders(ana).get(id)).toMatchObject({ limites: { desconto: 60 } });
+  // Nothing is given away here.
+  expect(await add(bruno, id, { id: "2", produtoId: "ring" })).toBe("done");
+  // Another seller answers for it from here on.
+  expect(await put(bruno, id, { vendedor: { id: "", nome: "" } })).toMatch("APPROVAL_REQUIRED");
+  expect(await pay(bruno, id, 2510)).toBe("done");
+
+  // Without a limit in the company, a seller's own still counts.
+  settings({});
+  const free = await create(bruno, { vendedor: { id: "helena", nome: "Helena" } });
+  expect(await add(bruno, free, { produtoId: "cabinet", descontoValor: 3500 })).toMatch("APPROVAL_REQUIRED");
+  expect(await add(bruno, free, { produtoId: "cabinet", descontoValor: 2500 })).toBe("done");
+});
+
+it("a release covers the item that was refused, and no other", async () => {
+  const id = await create(bruno);
+  const ring = { id: "ring", produtoId: "ring", descontoValor: 2 };
+  expect(await add(bruno, id, ring)).toMatch("APPROVAL_REQUIRED");
+  const asked = await ask(bruno, id, { percentual: 20 });
+  expect(asked.text).toMatch("1 × Chaveiro a R$ 10,00, com desconto de R$ 2,00");
+  expect(asked.recordTable!.rows!.map(({ cells }) => cells)).toEqual([["Chaveiro", "1", "R$ 10,00", "R$ 10,00", "20%", ""]]);
+  await grant(asked);
+  expect(await add(bruno, id, ring)).toBe("done");
+  expect(await add(bruno, id, { id: "c", produtoId: "cabinet", descontoValor: 1000 })).toMatch("APPROVAL_REQUIRED");
+  expect(await add(bruno, id, { id: "c", produtoId: "cabinet", descontoValor: 500 })).toBe("done");
+  expect(await put(bruno, id, { descontoValor: 900 })).toMatch("APPROVAL_REQUIRED");
+  const change = (product: object) => outcome(shop.call(bruno, "PUT", `/pedidos/${id}/produtos/ring`, { product: { ...ring, quantidade: 1, valorUnitario: 10, ...product } }));
+  expect(await change({ quantidade: 100, descontoValor: 200 })).toMatch("APPROVAL_REQUIRED");
+  expect(await change({ produtoId: "cabinet", valorUnitario: 5000, descontoValor: 1000 })).toMatch("APPROVAL_REQUIRED");
+  expect(await change({ descontoValor: 1.5 })).toBe("done");
+  expect(await pay(bruno, id, 4508.5)).toBe("done");
+  expect(orders(ana).get(id).situacao).toBe("FECHADO");
+});
+
+it("who asks for a consent does not say how far it reaches", async () => {
+  const id = await create(bruno, { produtos: [{ id: "1", produtoId: "cabinet", quantidade: 1 }] });
+  const wide = { percentual: 11, limite: 10, desconto: 95, abaixo: 95, porItem: false };
+  expect(await outcome(ask(bruno, id, wide))).toMatch("Não há nada a liberar");
+  expect(await put(bruno, id, { descontoValor: 550 })).toMatch("APPROVAL_REQUIRED");
+  const asked = await ask(bruno, id, wide);
+  expect(asked).toMatchObject({ scope: { percentual: 11, desconto: 11, geralValor: 550 }, recordFields: expect.arrayContaining([{ label: "Desconto no total", value: "R$ 550,00 (11%)" }]) });
+  await grant(asked);
+  expect(await put(bruno, id, { descontoValor: 4700 })).toMatch("APPROVAL_REQUIRED");
+  expect(await put(bruno, id, { descontoValor: 550 })).toBe("done");
+});
+
+it("where the payment asks, the stored document says what for", async () => {
+  settings({ descontoMaximo: 10, descontoLiberacaoPeloPedido: true });
+  const id = await create(bruno, { produtos: [{ id: "1", produtoId: "cabinet", quantidade: 1, descontoValor: 1000 }] });
+  await grant(await ask(bruno, id));
+  expect(orders(ana).get(id).liberacaoNecessaria ?? false).toBe(false);
+  expect(await add(bruno, id, { id: "2", produtoId: "cabinet", descontoValor: 1000 })).toBe("done");
+  expect(orders(ana).get(id).liberacaoNecessaria).toBe(true);
+  expect(await pay(bruno, id, 8000)).toMatch("APPROVAL_REQUIRED");
+});
+
+it("a release of earlier times covers what the sale held until then", async () => {
+  const id = await create(ana, { produtos: [{ id: "1", produtoId: "ring", quantidade: 1, descontoValor: 2 }] });
+  const { limites: _1, ...old } = orders(ana).get(id);
+  shop.store.put(PedidoSchema.typeName, "loja", { id, data: { ...old, liberacao: { approvalId: "old", descontoPercentual: 20 } } as never });
+  expect(await add(bruno, id, { id: "2", produtoId: "cabinet", descontoValor: 1000 })).toMatch("APPROVAL_REQUIRED");
+  expect(await add(bruno, id, { id: "2", produtoId: "cabinet" })).toBe("done");
+  expect(await pay(bruno, id, 5008)).toBe("done");
+});
