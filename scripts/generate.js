@@ -3,6 +3,7 @@ import { spawnSync } from "node:child_process";
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { writeCaptions } from "./captions.js";
 import { kitDeclarations, root } from "./kit.js";
 
 export function generate() {
@@ -28,4 +29,7 @@ function plainNumbers(folder) {
   }
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) generate();
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  generate();
+  await writeCaptions(root);
+}

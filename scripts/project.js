@@ -93,6 +93,11 @@ export function generate() {
     makes: ["schema/gen", "src/kit.d.ts"],
     run: () => run(node, ["scripts/generate.js"], { what: "Generating the schema's code" }),
   });
+  step("captions", {
+    sources: ["src", "scripts"],
+    makes: ["schema/gen/captions.ts"],
+    run: () => run(node, ["scripts/captions.js"], { what: "Reading the captions of fields" }),
+  });
 }
 
 const protoFolders = () =>

@@ -3,7 +3,7 @@ import { getOption, hasOption, ScalarType, type DescField, type DescMessage } fr
 import { identity, index, sums, unique } from "#schema/api/options_pb.js";
 import { invalid, type Refusal } from "./errors.ts";
 import { findPath, fold, nameField, searchFields, searchSignature, type Path } from "./filter.ts";
-import { captionOf } from "./limits.ts";
+import { captionOf } from "./captions.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { optionOf } from "./options.ts";
 
@@ -118,7 +118,7 @@ export function indexesOf(kind: string, desc: DescMessage | undefined): Map<stri
 /** What the user reads when SQLite refuses an equal value; its message names the index. */
 export function twinRefusal(desc: DescMessage, message: string, data: JsonObject): Refusal {
   const field = desc.fields.find(({ jsonName }) => message.includes(`'${desc.typeName} ${jsonName} unique'`))!;
-  const names = [field.jsonName, ...optionOf(field, unique).with.map((name) => findPath(desc, { fieldName: name }).first.jsonName)];
-  const values = names.map((name) => `${captionOf(name)} "${data[name] ?? ""}"`).join(" e ");
+  const fields = [field, ...optionOf(field, unique).with.map((name) => findPath(desc, { fieldName: name }).first)];
+  const values = fields.map((one) => `${captionOf(one)} "${data[one.jsonName] ?? ""}"`).join(" e ");
   return invalid(`Já existe um registro com ${values}.`, field.jsonName);
 }

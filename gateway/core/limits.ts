@@ -1,7 +1,7 @@
 /** Lengths and bounds that the schema sets for texts and numbers. */
 import { ScalarType, type DescField, type DescMessage } from "@bufbuild/protobuf";
 import { limits } from "#schema/api/options_pb.js";
-import { fieldCaptions } from "../../src/core/crud/fieldCaptions.ts";
+import { captionOf } from "./captions.ts";
 import { invalid } from "./errors.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { optionOf } from "./options.ts";
@@ -9,13 +9,8 @@ import { optionOf } from "./options.ts";
 /** Longest text where the schema says nothing. */
 const MAX_TEXT = 1_000_000;
 
-/** What users call the fields that most registers have. */
-const captions: Record<string, string> = { name: "Nome", number: "Número", code: "Código", description: "Descrição", type: "Tipo", ...fieldCaptions };
-
-export const captionOf = (name: string): string => captions[name] ?? name;
-
-/** Refuses values outside the limits; unless told otherwise, also those of the messages inside. */
-export function checkLimits(desc: DescMessage, message: JsonObject, { path = "", deep = true } = {}): void {
+/** Refuses values outside the limits; unless told otherwise, also those of the messages inside. `record` is what a request asks for. */
+export function checkLimits(desc: DescMessage, message: JsonObject, { path = "", deep = true, record }: { path?: string; deep?: boolean; record?: DescMessage } = {}): void {
   for (const field of desc.fields) {
     const value = message[field.jsonName];
     const name = path + field.jsonName;
@@ -25,7 +20,7 @@ export function checkLimits(desc: DescMessage, message: JsonObject, { path = "",
       for (const item of items) checkLimits(field.message, item as JsonObject, { path: `${name}.` });
     } else if (typeof value === "string" || typeof value === "number") {
       const fault = faultOf(field, value);
-      if (fault) throw invalid(`O campo "${captions[field.jsonName] ?? name}" ${fault}.`, name);
+      if (fault) throw invalid(`O campo "${captionOf(field, record)}" ${fault}.`, name);
     }
   }
 }
@@ -34,7 +29,7 @@ export function checkLimits(desc: DescMessage, message: JsonObject, { path = "",
  * The same for a record that is written whole by its own rules: judged is what a change brings. What was stored before
  * stays as it is, so that an old record can still be mended.
  */
-export function checkChanges(desc: DescMessage, record: JsonObject, before: JsonObject = {}, { path = "", names = {} }: { path?: string; names?: Readonly<Record<string, string>> } = {}): void {
+export function checkChanges(desc: DescMessage, record: JsonObject, before: JsonObject = {}, path = ""): void {
   for (const field of desc.fields) {
     const [value, old] = [record[field.jsonName], before[field.jsonName]];
     if (value === undefined || value === null || value === old) continue;
@@ -42,17 +37,17 @@ export function checkChanges(desc: DescMessage, record: JsonObject, before: Json
     if (field.message) {
       if (field.message.typeName.startsWith("google.")) continue;
       if (field.fieldKind === "message") {
-        checkChanges(field.message, value as JsonObject, old as JsonObject | undefined, { path: `${name}.`, names });
+        checkChanges(field.message, value as JsonObject, old as JsonObject | undefined, `${name}.`);
         continue;
       }
       const known = new Map(Object.entries((old ?? {}) as JsonObject).map(([key, item]) => [(item as JsonObject).id || key, item as JsonObject]));
       for (const [key, item] of Object.entries(value) as [string, JsonObject][]) {
         const stored = known.get(item.id || key);
-        if (item !== stored) checkChanges(field.message, item, stored, { path: `${name}.`, names });
+        if (item !== stored) checkChanges(field.message, item, stored, `${name}.`);
       }
     } else if (typeof value === "string" || typeof value === "number") {
       const fault = faultOf(field, value);
-      if (fault) throw invalid(`O campo "${names[field.jsonName] ?? captions[field.jsonName] ?? name}" ${fault}.`, name);
+      if (fault) throw invalid(`O campo "${captionOf(field)}" ${fault}.`, name);
     }
   }
 }

@@ -1,6 +1,7 @@
 /** JSON against the schema: checks what arrives, completes it with its defaults, and takes out what must not leave. */
 import { getOption, ScalarType, type DescEnum, type DescField, type DescMessage } from "@bufbuild/protobuf";
 import { lean, secret } from "#schema/api/options_pb.js";
+import { captionOf } from "./captions.ts";
 import { invalid } from "./errors.ts";
 import { optionOf } from "./options.ts";
 
@@ -14,7 +15,7 @@ export const isObject = (value: unknown): value is JsonObject =>
 
 const join = (path: string, name: string) => (path ? `${path}.${name}` : name);
 
-const wrong = (path: string, expected: string) => invalid(`O campo "${path}" deve ser ${expected}.`, path);
+const wrong = (field: DescField, path: string, expected: string) => invalid(`O campo "${captionOf(field)}" deve ser ${expected}.`, path);
 
 const leanMessages = new WeakMap<DescMessage, boolean>();
 
@@ -29,7 +30,7 @@ function isLean(desc: DescMessage): boolean {
  * schema does not know are left out.
  */
 export function readMessage(desc: DescMessage, json: unknown, path = "", inLean = false): JsonObject {
-  if (!isObject(json)) throw path ? wrong(path, "um objeto") : invalid("O corpo da chamada deve ser um objeto JSON.");
+  if (!isObject(json)) throw invalid("O corpo da chamada deve ser um objeto JSON.");
   const message: JsonObject = {};
   const short = inLean || isLean(desc);
   for (const field of desc.fields) {
@@ -52,11 +53,11 @@ function readField(field: DescField, json: unknown, path: string, short: boolean
   switch (field.fieldKind) {
     case "list":
       if (json == null) return [];
-      if (!Array.isArray(json)) throw wrong(path, "uma lista");
+      if (!Array.isArray(json)) throw wrong(field, path, "uma lista");
       return json.map((item, index) => readSingle(field, item, `${path}[${index}]`, short));
     case "map":
       if (json == null) return {};
-      if (!isObject(json)) throw wrong(path, "um objeto");
+      if (!isObject(json)) throw wrong(field, path, "um objeto");
       return Object.fromEntries(Object.entries(json).map(([key, item]) => [key, readSingle(field, item, join(path, key), short)]));
     default:
       if (json != null) return readSingle(field, json, path, short);
@@ -66,9 +67,12 @@ function readField(field: DescField, json: unknown, path: string, short: boolean
 
 /** One value: of a plain field, of a list or of a map. */
 function readSingle(field: DescField, json: unknown, path: string, short: boolean): Json {
-  if (field.message) return readWellKnown(field.message, json, path) ?? readMessage(field.message, json, path, short);
-  if (field.enum) return readEnum(field.enum, json, path);
-  return readScalar(field.scalar!, json, path);
+  if (field.enum) return readEnum(field, field.enum, json, path);
+  if (!field.message) return readScalar(field, json, path);
+  const known = readWellKnown(field, json, path);
+  if (known !== undefined) return known;
+  if (!isObject(json)) throw wrong(field, path, "um objeto");
+  return readMessage(field.message, json, path, short);
 }
 
 /** False for messages, alternatives and `optional` fields: they can be missing. */
@@ -105,9 +109,9 @@ export function withoutDefaults(desc: DescMessage, message: JsonObject): JsonObj
   return kept;
 }
 
-function readEnum(desc: DescEnum, json: unknown, path: string): Json {
+function readEnum(field: DescField, desc: DescEnum, json: unknown, path: string): Json {
   const value = desc.values.find((entry) => entry.name === json || entry.number === json);
-  if (!value) throw wrong(path, `um destes valores: ${desc.values.map((entry) => entry.name).join(", ")}`);
+  if (!value) throw wrong(field, path, `um destes valores: ${desc.values.map((entry) => entry.name).join(", ")}`);
   return value.name;
 }
 
@@ -116,36 +120,37 @@ const isLong = (type: ScalarType) =>
 const isUnsigned = (type: ScalarType) =>
   [ScalarType.UINT32, ScalarType.FIXED32, ScalarType.UINT64, ScalarType.FIXED64].includes(type);
 
-function readScalar(type: ScalarType, json: unknown, path: string): Json {
+function readScalar(field: DescField, json: unknown, path: string): Json {
+  const type = field.scalar!;
   if (type === ScalarType.STRING || type === ScalarType.BYTES) {
-    if (typeof json !== "string") throw wrong(path, "um texto");
+    if (typeof json !== "string") throw wrong(field, path, "um texto");
     return json;
   }
   if (type === ScalarType.BOOL) {
-    if (typeof json !== "boolean") throw wrong(path, "verdadeiro ou falso");
+    if (typeof json !== "boolean") throw wrong(field, path, "verdadeiro ou falso");
     return json;
   }
   const isNumeric = typeof json === "number" || (typeof json === "string" && json.trim() !== "");
   const number = isNumeric ? Number(json) : NaN;
-  if (!Number.isFinite(number)) throw wrong(path, "um número");
+  if (!Number.isFinite(number)) throw wrong(field, path, "um número");
   if (type === ScalarType.DOUBLE || type === ScalarType.FLOAT) return number;
-  if (!Number.isInteger(number)) throw wrong(path, "um número inteiro");
+  if (!Number.isInteger(number)) throw wrong(field, path, "um número inteiro");
   const bits = isLong(type) ? 64 : 32;
   const [low, high] = isUnsigned(type) ? [0, 2 ** bits] : [-(2 ** (bits - 1)), 2 ** (bits - 1)];
-  if (number < low || number >= high) throw wrong(path, "um número menor");
+  if (number < low || number >= high) throw wrong(field, path, "um número menor");
   return bits === 64 ? String(json) : number;
 }
 
 /** Types with a JSON form of their own. Nothing for every other message. */
-function readWellKnown(desc: DescMessage, json: unknown, path: string): Json | undefined {
-  switch (desc.typeName) {
+function readWellKnown(field: DescField, json: unknown, path: string): Json | undefined {
+  switch (field.message!.typeName) {
     case "google.protobuf.Timestamp":
-      return readTimestamp(json, path);
+      return readTimestamp(field, json, path);
     case "google.protobuf.Duration":
-      if (typeof json !== "string" || !/^-?\d+(\.\d+)?s$/.test(json)) throw wrong(path, 'uma duração, como "90s"');
+      if (typeof json !== "string" || !/^-?\d+(\.\d+)?s$/.test(json)) throw wrong(field, path, 'uma duração, como "90s"');
       return json;
     case "google.protobuf.Struct":
-      if (!isObject(json)) throw wrong(path, "um objeto");
+      if (!isObject(json)) throw wrong(field, path, "um objeto");
       return json;
     case "google.protobuf.Value":
     case "google.protobuf.ListValue":
@@ -157,13 +162,13 @@ function readWellKnown(desc: DescMessage, json: unknown, path: string): Json | u
 }
 
 /** Takes the object form too: some services send the dates they hold in memory. */
-function readTimestamp(json: unknown, path: string): string {
+function readTimestamp(field: DescField, json: unknown, path: string): string {
   const time = isObject(json)
     ? Number(json.seconds ?? 0) * 1000 + Number(json.nanos ?? 0) / 1e6
     : typeof json === "string" && /^\d{4}-\d\d-\d\dT/.test(json)
       ? Date.parse(json)
       : NaN;
-  if (!(Math.abs(time) <= 8.64e15)) throw wrong(path, "uma data com hora");
+  if (!(Math.abs(time) <= 8.64e15)) throw wrong(field, path, "uma data com hora");
   return new Date(time).toISOString();
 }
 

@@ -89,7 +89,7 @@ function methodRoute(method: DescMethod): Route {
     },
     async run(body, texts, context) {
       const request = readMessage(method.input, { ...body, ...typed(method.input, texts) });
-      checkLimits(method.input, request, { deep: false });
+      checkLimits(method.input, request, { deep: false, record: register?.record });
       const proceed = (changed: JsonObject) => {
         if (!generic) throw unavailable(`A operação ${method.parent.typeName}.${method.name}`);
         return generic(changed, context);

@@ -44,7 +44,7 @@ describe("import", () => {
     const answer = await run({ validateOnly: true });
     expect(answer).toMatchObject({ created: 2, failed: 5 });
     expect(failures(answer)).toEqual([
-      'Linha 3 (Café): "12,5O" não é um número em "Preço à vista".',
+      'Linha 3 (Café): "12,5O" não é um número em "Preço Venda à Vista".',
       'Linha 4 (Mel): O NCM "0409000" não tem 8 dígitos.',
       "Linha 5 (Chá): O código de barras 7891000100103 já está na linha 3.",
       "Linha 6 (Chá verde): O código de barras 7891000100103 já está na linha 3.",

@@ -1,4 +1,6 @@
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { filterFields } from "../../../src/core/fields/filters.ts";
+import { productFields } from "../../../src/modules/products/shared/fields.ts";
 import type { Catalog } from "../../core/catalogs.ts";
 import { speaksOf } from "../../core/filter.ts";
 import { kitMeaning } from "./kits.ts";
@@ -11,31 +13,22 @@ const inUse = { fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", 
 const catalog: Catalog = {
   module: "produto",
   record: ProdutoSchema,
-  fields: [
-    { fieldName: "categoriaId", label: "Categoria", fieldType: "LOOKUP", lookupComponent: "Categoria", lookupFieldName: "nome", pin: true },
-    { fieldName: "fabricanteId", label: "Fabricante", fieldType: "LOOKUP", lookupComponent: "Fabricante", lookupFieldName: "nome", pin: true },
-    {
-      fieldName: "situacao",
-      label: "Situação",
-      fieldType: "SELECT",
-      operator: "EQUALS",
-      pin: true,
-      values: [
-        { value: "ATIVO", label: "Ativo" },
-        { value: "INATIVO", label: "Inativo" },
-      ],
-    },
-    { fieldName: "un", label: "Unidade", fieldType: "MULTI_SELECT", operator: "IN", values: units.map((value) => ({ value, label: value })) },
-    { fieldName: "tags[*].value", label: "Tags", fieldType: "MULTI_SELECT", operator: "IN", lookupUrl: "/tags/PRODUTO" },
-    { fieldName: "quantidadeEstoqueTotal", label: "Estoque", fieldType: "FLOAT" },
-    { fieldName: "valorUnitario", label: "Preço à vista", fieldType: "FLOAT" },
-    { fieldName: "precoCusto", label: "Preço de custo", fieldType: "FLOAT" },
-    { fieldName: "ncm", label: "NCM", fieldType: "STRING", operator: "CONTAINS" },
-    { fieldName: "promocao", label: "Em promoção", fieldType: "BOOLEAN", operator: "EQUALS" },
-    { fieldName: "composto", label: "Composto", fieldType: "BOOLEAN", operator: "EQUALS" },
+  fields: filterFields(productFields, {
+    categoriaId: { pin: true },
+    fabricanteId: { pin: true },
+    situacao: { fieldType: "SELECT", operator: "EQUALS", pin: true },
+    un: { fieldType: "MULTI_SELECT", operator: "IN", values: units.map((value) => ({ value, label: value })) },
+    "tags[*].value": { fieldType: "MULTI_SELECT", operator: "IN", lookupUrl: "/tags/PRODUTO" },
+    quantidadeEstoqueTotal: {},
+    valorUnitario: {},
+    precoCusto: {},
+    ncm: {},
+    promocao: { operator: "EQUALS" },
+    composto: { operator: "EQUALS" },
+  }).concat(
     { fieldName: "kit", label: "Kit, sem estoque próprio", fieldType: "BOOLEAN", operator: "EQUALS" },
-    { fieldName: "fields.createdAt", label: "Cadastro", fieldType: "DATE" },
-  ],
+    filterFields(productFields, { "fields.createdAt": {} }),
+  ),
   presets: [
     {
       id: "sem-estoque",

@@ -1,22 +1,21 @@
 /** By what lists of sales documents can be filtered. */
 import type { FilterFieldJson } from "#schema/filter/filter_pb.js";
+import { filterFields } from "../../../../src/core/fields/filters.ts";
+import { documentFields } from "../../../../src/modules/orders/shared/fields.ts";
 
-const situations = ["PENDENTE", "FECHADO", "CANCELADO", "USADO EM MESCLAGEM"];
-const person = (fieldName: string, label: string, type: string, pin = false): FilterFieldJson => ({
-  fieldName, label, fieldType: "LOOKUP", lookupUrl: "/ui/person", lookupFieldName: "name", lookupFilter: { type }, pin,
+const day = { fieldType: "DATE", operator: "BETWEEN" } as const;
+
+export const orderFields: FilterFieldJson[] = filterFields(documentFields, {
+  situacao: { fieldType: "SELECT", operator: "EQUALS", pin: true },
+  createdAt: { ...day, pin: true },
+  "vendedor.id": { pin: true },
+  "pessoa.id": {},
+  "acompanhamento.name": {},
+  dataHoraFechamento: day,
+  previsaoEntrega: day,
+  dataHoraEntrega: day,
+  valorTotal: { operator: "GTE" },
+  divida: { operator: "GTE" },
+  "tags[*].value": { fieldType: "MULTI_SELECT", operator: "IN", lookupUrl: "/tags/PEDIDO" },
+  "produtos[*].nome": {},
 });
-
-export const orderFields: FilterFieldJson[] = [
-  { fieldName: "situacao", label: "Situação", fieldType: "SELECT", operator: "EQUALS", pin: true, values: situations.map((value) => ({ value, label: value })) },
-  { fieldName: "createdAt", label: "Emissão", fieldType: "DATE", operator: "BETWEEN", pin: true },
-  person("vendedor.id", "Vendedor", "salesman", true),
-  person("pessoa.id", "Cliente", "customer"),
-  { fieldName: "acompanhamento.name", label: "Etapa", fieldType: "STRING", operator: "CONTAINS" },
-  { fieldName: "dataHoraFechamento", label: "Fechamento", fieldType: "DATE", operator: "BETWEEN" },
-  { fieldName: "previsaoEntrega", label: "Previsão de entrega", fieldType: "DATE", operator: "BETWEEN" },
-  { fieldName: "dataHoraEntrega", label: "Entrega", fieldType: "DATE", operator: "BETWEEN" },
-  { fieldName: "valorTotal", label: "Total", fieldType: "FLOAT", operator: "GTE" },
-  { fieldName: "divida", label: "Falta pagar", fieldType: "FLOAT", operator: "GTE" },
-  { fieldName: "tags[*].value", label: "Tag", fieldType: "MULTI_SELECT", operator: "IN", lookupUrl: "/tags/PEDIDO" },
-  { fieldName: "produtos[*].nome", label: "Produto", fieldType: "STRING", operator: "CONTAINS" },
-];

@@ -217,14 +217,9 @@ function withSurcharge(context: Context, order: PedidoJson, before: PedidoJson |
   return settled(context, { ...order, acrescimoValor: fromCents(percentOf(toCents(valorSubtotal), acrescimoPercentual)) });
 }
 
-const captions = {
-  descontoValor: "Desconto", acrescimoValor: "Acréscimo", acrescimoPercentual: "Acréscimo (%)", valorFrete: "Frete", quantidade: "Quantidade",
-  valorUnitario: "Preço unitário", numeroParcelas: "Parcelas", obs: "Observações", diasGarantia: "Dias de garantia", pecas: "Peças",
-};
-
 /** What a request brings for a document, or for a part of it, has to be within the limits of its fields. */
 export const demandLimits = <Desc extends DescMessage>(desc: Desc, next: MessageJsonType<Desc>, stored?: MessageJsonType<Desc>): void =>
-  checkChanges(desc, next as JsonObject, stored as JsonObject | undefined, { names: captions });
+  checkChanges(desc, next as JsonObject, stored as JsonObject | undefined);
 
 type Line = PedidoProdutoJson | PedidoServicoJson;
 

@@ -23,6 +23,7 @@ import { documentType, documentTypes } from "./documentTypes";
 import { isHeaderMember } from "./header";
 import { PedidoAlteracaoService, PedidoPagamentoService, PedidoProdutoService, PedidoServicoService, PedidoVinculadoService } from "../lineServices";
 import { changedParts, withParts } from "./parts";
+import { documentFields } from "./fields";
 import { authorizationFilters, defaultFilters, orderColumns, osFilters } from "./orderLists";
 
 export { tempoEmAberto } from "../timeOpen";
@@ -126,7 +127,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   private lastService: Promise<unknown> = Promise.resolve();
 
   constructor(tipoDocumento = "") {
-    super({ calls, entityKey: "pedido", findGridColumns: orderColumns(tipoDocumento) });
+    super({ calls, entityKey: "pedido", fields: documentFields, findGridColumns: orderColumns(tipoDocumento) });
     this.tipoDocumento = tipoDocumento;
     this.filterModule = documentTypes.find(({ tipo }) => tipo === tipoDocumento)?.filterModule ?? "pedido";
     this.findFilters = this.getFilters();

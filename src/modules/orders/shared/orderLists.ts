@@ -1,9 +1,11 @@
 /** What the lists of sales documents show, and by what they are searched. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { gridColumns } from "@/core/fields/columns";
 import { formataDinheiro } from "@/core/format/numbers";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import type { FindFilter, GridColumn } from "@/core/services/BaseService";
 import { objectOf } from "./documentTypes";
+import { documentFields } from "./fields";
 
 const situations = { PENDENTE: "warning", FECHADO: "success", CANCELADO: "danger", "USADO EM MESCLAGEM": "default" } as const;
 export const situationBadge = (situacao = ""): string =>
@@ -22,32 +24,29 @@ const drawn = (html: (order: PedidoJson) => string): Pick<GridColumn, "cellTempl
 /** Their documents are about services in the first place. */
 export const sellsServices = (tipo = ""): boolean => tipo === "os" || tipo === "TIPO_CONTRACT";
 
-const contractColumns: GridColumn[] = [
-  { name: "contract.number", caption: "Número Contrato", width: 130 },
-  { name: "contract.recurrenceDueDate", caption: "Próximo ciclo", type: "date", width: 110 },
-];
-
-const deviceColumn: GridColumn = { name: "os.tipoObjetoNome", caption: "Equipamento", width: 170, ...drawn(({ os }) => escapeHtml(objectOf(os) || os?.numeroSerie || "")) };
+const minutes = "dd/MM/yyyy HH:mm";
 
 export const orderColumns = (tipo = ""): GridColumn[] => [
-  { name: "situacao", caption: "Situação", width: 114, ...drawn(({ situacao }) => situationBadge(situacao)) },
-  { name: "numero", caption: "Número", width: 78, alignment: "right" },
-  { name: "localId", caption: "Número do caixa", width: 130, visible: false },
-  { name: "createdAt", caption: "Data/Hora Criação", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 142 },
-  { name: "pessoa.nome", caption: "Cliente", width: "*", minWidth: 160 },
-  ...(tipo === "TIPO_CONTRACT" ? contractColumns : []),
-  ...(tipo === "os" ? [deviceColumn] : []),
-  { name: "vendedor.nome", caption: "Vendedor", width: 124 },
-  { name: "origin.name", caption: "Origem", width: 110, visible: false },
-  { name: "produtos", caption: "Produtos", width: 176, allowSorting: false, visible: !sellsServices(tipo), ...drawn(({ produtos }) => linesHtml(produtos, ({ quantidade, nome }) => counted(quantidade, nome))) },
-  { name: "servicos", caption: "Serviços", width: 176, allowSorting: false, visible: sellsServices(tipo), ...drawn(({ servicos }) => linesHtml(servicos, ({ quantidade, servicoNome }) => counted(quantidade, servicoNome))) },
-  {
-    name: "pagamentos", caption: "Pagamentos", width: 220, allowSorting: false, visible: false,
-    ...drawn(({ pagamentos = [] }) => linesHtml(pagamentos.filter(({ situacao }) => situacao !== "CANCELADO"), ({ formaPagamentoNome, valorPago }) => `${formaPagamentoNome} ${formataDinheiro(valorPago)}`)),
-  },
-  { name: "valorTotal", caption: "Total", type: "currency", width: 108 },
-  { name: "valorTotalPago", caption: "Total Pago", type: "currency", width: 115, visible: false },
-  { name: "divida", caption: "Falta pagar", type: "currency", width: 108, visible: tipo !== "orc" },
+  ...gridColumns(documentFields, {
+    situacao: { width: 114, ...drawn(({ situacao }) => situationBadge(situacao)) },
+    numero: { width: 78, alignment: "right" },
+    localId: { width: 130, visible: false },
+    createdAt: { format: minutes, width: 142 },
+    "pessoa.nome": { width: "*", minWidth: 160 },
+    ...(tipo === "TIPO_CONTRACT" && { "contract.number": { width: 130 }, "contract.recurrenceDueDate": { width: 110 } }),
+    ...(tipo === "os" && { "os.tipoObjetoNome": { caption: "Equipamento", width: 170, ...drawn(({ os }) => escapeHtml(objectOf(os) || os?.numeroSerie || "")) } }),
+    "vendedor.nome": { width: 124 },
+    "origin.name": { width: 110, visible: false },
+    produtos: { width: 176, allowSorting: false, visible: !sellsServices(tipo), ...drawn(({ produtos }) => linesHtml(produtos, ({ quantidade, nome }) => counted(quantidade, nome))) },
+    servicos: { width: 176, allowSorting: false, visible: sellsServices(tipo), ...drawn(({ servicos }) => linesHtml(servicos, ({ quantidade, servicoNome }) => counted(quantidade, servicoNome))) },
+    pagamentos: {
+      width: 220, allowSorting: false, visible: false,
+      ...drawn(({ pagamentos = [] }) => linesHtml(pagamentos.filter(({ situacao }) => situacao !== "CANCELADO"), ({ formaPagamentoNome, valorPago }) => `${formaPagamentoNome} ${formataDinheiro(valorPago)}`)),
+    },
+    valorTotal: { width: 108 },
+    valorTotalPago: { width: 115, visible: false },
+    divida: { width: 108, visible: tipo !== "orc" },
+  }),
   { name: "tempoAberto", caption: "Tempo em Aberto", width: 135, allowSorting: false, cellTemplate: "custom-column-tempo-aberto" },
   { name: "info", caption: "Informações", minWidth: 200, allowSorting: false, cellTemplate: "custom-column-info" },
 ];
@@ -55,7 +54,7 @@ export const orderColumns = (tipo = ""): GridColumn[] => [
 /** For companies that promise a delivery with their sales. */
 export const withDelivery = (columns: readonly GridColumn[]): GridColumn[] => {
   const place = columns.findIndex(({ name }) => name === "pessoa.nome");
-  return columns.toSpliced(place, 0, { name: "previsaoEntrega", caption: "Previsão de entrega", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 146 });
+  return columns.toSpliced(place, 0, ...gridColumns(documentFields, { previsaoEntrega: { format: minutes, width: 146 } }));
 };
 
 const pending = { text: "Pendentes", value: "PENDENTE" };

@@ -82,4 +82,5 @@ export const personFields = {
   "driver.licenseNumber": { caption: "CNH" },
   "driver.licenseExpiration": { caption: "Validade da CNH", type: "date" },
   "driver.birthDate": { caption: "Nascimento", type: "date" },
+  authorizationPaymentMinutes: { caption: "Prazo de pagamento da autorização (minutos)", type: "number" },
 } satisfies Fields<PersonJson>;

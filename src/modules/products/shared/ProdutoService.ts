@@ -7,17 +7,18 @@ import type {
   GerarArquivoBalancaRequestJson,
   ImportRequestJson,
 } from "#schema/produto/service_pb.js";
+import { gridColumns } from "@/core/fields/columns";
 import { getBase64 } from "@/core/format/files";
-import { formataDinheiro, formataNumero } from "@/core/format/numbers";
+import { formataNumero } from "@/core/format/numbers";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, GridColumn, ListParams } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
 import { photoCell, stockCell } from "../cells";
-import { historyTexts } from "../historyTexts";
 import { productListRequest, type ProductFilter, type ProductListOptions } from "../listRequest";
 import { type ListedProduct, withListings } from "./marketplace";
 import { ProdutoMediaService } from "../ProdutoMediaService";
 import { newProduct, normalizeProduct } from "../record";
+import { productFields } from "./fields";
 
 export { custoComMargem } from "./costs";
 export { htmlLocalizacaoEstoque } from "./stockPlace";
@@ -28,20 +29,22 @@ const DIRECTION_KEY = "produtoOrderByDirection";
 
 const columns: GridColumn[] = [
   { name: "foto", caption: "", width: 56, allowSorting: false, cellTemplate: (_cell, { data }) => photoCell(data) },
-  { name: "nome", caption: "Nome", width: "*", minWidth: 260 },
-  { name: "codigoProduto", caption: "Código", width: 100 },
-  { name: "codigoBarra", caption: "Código de barras", width: 140 },
-  { name: "categoriaNome", caption: "Categoria", width: 170 },
-  { name: "valorUnitario", caption: "Preço à vista", type: "currency", width: 120, calculateCellValue: ({ valorUnitario }) => formataDinheiro(valorUnitario) },
-  { name: "quantidadeEstoqueTotal", caption: "Estoque", type: "number", width: 150, cellTemplate: (_cell, { data }) => stockCell(data) },
-  { name: "un", caption: "Un.", width: 60 },
-  { name: "fabricanteNome", caption: "Fabricante", width: 180, visible: false },
-  { name: "precoVendaAprazo", caption: "Preço a prazo", type: "currency", width: 120, visible: false, calculateCellValue: ({ precoVendaAprazo }) => formataDinheiro(precoVendaAprazo) },
-  { name: "precoVendaAtacado", caption: "Preço atacado", type: "currency", width: 120, visible: false, calculateCellValue: ({ precoVendaAtacado }) => formataDinheiro(precoVendaAtacado) },
-  { name: "precoCusto", caption: "Preço de custo", type: "currency", width: 120, visible: false, calculateCellValue: ({ precoCusto }) => formataDinheiro(precoCusto) },
-  { name: "quantidadeMinima", caption: "Estoque mínimo", type: "number", width: 120, visible: false, calculateCellValue: ({ quantidadeMinima }) => formataNumero(quantidadeMinima) },
-  { name: "ncm", caption: "NCM", width: 100, visible: false },
-  { name: "situacao", caption: "Situação", width: 100, visible: false, calculateCellValue: ({ situacao }) => (situacao === "INATIVO" ? "Inativo" : "Ativo") },
+  ...gridColumns(productFields, {
+    nome: { width: "*", minWidth: 240 },
+    codigoProduto: { width: 150 },
+    codigoBarra: { width: 140 },
+    categoriaNome: { width: 150 },
+    valorUnitario: { width: 160 },
+    quantidadeEstoqueTotal: { width: 140, cellTemplate: (_cell, { data }) => stockCell(data) },
+    un: { caption: "Un.", width: 60 },
+    fabricanteNome: { width: 180, visible: false },
+    precoVendaAprazo: { width: 160, visible: false },
+    precoVendaAtacado: { width: 170, visible: false },
+    precoCusto: { width: 130, visible: false },
+    quantidadeMinima: { width: 130, visible: false, calculateCellValue: ({ quantidadeMinima }) => formataNumero(quantidadeMinima) },
+    ncm: { width: 100, visible: false },
+    situacao: { width: 100, visible: false },
+  }),
 ];
 
 export interface MovementOptions {
@@ -64,7 +67,6 @@ function rememberDirection(direction = ""): void {
 
 /** The product register, for its own screen and for everybody who chooses, sells, buys or counts products. */
 export class ProdutoService extends BaseCrudService<ProdutoJson> {
-  readonly historyTexts = historyTexts;
   readonly getReportConfig = () => [{ grpcReportCategory: "produto_relatorios" }];
   readonly mediaSchema: ProdutoMediaService;
 
@@ -73,6 +75,7 @@ export class ProdutoService extends BaseCrudService<ProdutoJson> {
       calls,
       entityKey: "produto",
       filterModule: "produto",
+      fields: productFields,
       findGridColumns: columns,
       findFilters: [{ name: "main", label: "Buscar nome, código, código de barras ou referência", type: "textbox" }],
     });

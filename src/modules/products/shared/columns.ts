@@ -6,6 +6,7 @@ import { readNumber } from "../../../core/format/numbers.ts";
 import { plainText } from "../../../core/kit/fields/options.ts";
 import { prescriptionTypes, therapeuticClasses } from "../../tax/shared/farmaciaOpcoes.ts";
 import { isGtin } from "./barcodes.ts";
+import { productFields } from "./fields.ts";
 
 type ProductColumn = TableColumn<ProdutoJson>;
 
@@ -14,9 +15,9 @@ type NumberMember =
   | "valorUnitario" | "precoVendaAprazo" | "precoVendaAtacado" | "precoCusto" | "margemLucro" | "quantidadeMinima" | "quantidadeMaxima"
   | "pesoLiquido" | "pesoBruto" | "quantidadeEstoqueTotal";
 
-const text = (member: TextMember, caption: string, example = "", aliases: string[] = []): ProductColumn => ({
+const text = (member: TextMember, example = "", aliases: string[] = []): ProductColumn => ({
   key: member,
-  caption,
+  caption: productFields[member].caption,
   aliases,
   example,
   read: (product) => product[member],
@@ -24,13 +25,14 @@ const text = (member: TextMember, caption: string, example = "", aliases: string
 });
 
 /** "12,50" and "1.234,56"; anything else beside a currency sign is a mistake, not a number. */
-const number = (member: NumberMember, caption: string, example = "", aliases: string[] = []): ProductColumn => ({
+const number = (member: NumberMember, example = "", aliases: string[] = []): ProductColumn => ({
   key: member,
-  caption,
+  caption: productFields[member].caption,
   aliases,
   example,
   read: (product) => product[member] ?? 0,
   write(product, value) {
+    const { caption } = productFields[member];
     const amount = /^(R\$\s*)?-?[\d.,\s]+%?$/i.test(value) ? readNumber(value) : null;
     if (amount === null) return `"${value}" não é um número em "${caption}"`;
     if (amount < 0 && member !== "quantidadeEstoqueTotal") return `"${caption}" não pode ser negativo`;
@@ -40,9 +42,9 @@ const number = (member: NumberMember, caption: string, example = "", aliases: st
 });
 
 const taxCode = (member: "ncm" | "cest", length: number, example = "", aliases: string[] = []): ProductColumn => {
-  const caption = member.toUpperCase();
+  const { caption } = productFields[member];
   return {
-    ...text(member, caption, example, aliases),
+    ...text(member, example, aliases),
     write(product, value) {
       const digits = value.replace(/[.\s-]/g, "");
       // Spreadsheets take the zero in front away.
@@ -55,14 +57,14 @@ const taxCode = (member: "ncm" | "cest", length: number, example = "", aliases: 
 };
 
 /** By its name, or by its number in the list, as other programs write it; 0 is none. */
-const choice = (member: "classeTerapeutica" | "tipoReceituario", caption: string, options: readonly { value: number; text: string }[]): ProductColumn => ({
+const choice = (member: "classeTerapeutica" | "tipoReceituario", options: readonly { value: number; text: string }[]): ProductColumn => ({
   key: member,
-  caption,
+  caption: productFields[member].caption,
   read: (product) => options.find(({ value }) => value === product[member])?.text,
   write(product, value) {
     const word = plainWord(value);
     const chosen = ["0", "nenhuma", "nao"].includes(word) ? 0 : options.find((option) => [String(option.value), plainWord(option.text)].includes(word))?.value;
-    if (chosen === undefined) return `"${value}" não é uma opção de "${caption}" (${options.map(({ text }) => text).join(", ")})`;
+    if (chosen === undefined) return `"${value}" não é uma opção de "${productFields[member].caption}" (${options.map(({ text }) => text).join(", ")})`;
     product[member] = chosen;
     return undefined;
   },
@@ -71,7 +73,7 @@ const choice = (member: "classeTerapeutica" | "tipoReceituario", caption: string
 /** The location that counts where a file names none stands without its name: "A-12; Loja 2: B-3". */
 const shelves: ProductColumn = {
   key: "localizacoes",
-  caption: "Localização",
+  caption: productFields.localizacoes.caption,
   aliases: ["Localização no estoque", "Prateleira", "Endereço no estoque", "Local"],
   example: "A-12",
   read: ({ localizacoes = [] }) =>
@@ -88,11 +90,11 @@ const shelves: ProductColumn = {
 const counted = ["Contado", "Contagem", "Quantidade contada"];
 
 export const productColumns: ProductColumn[] = [
-  { ...text("nome", "Nome", "Queijo Canastra meia cura", ["Produto", "Nome do produto", "Descrição do produto", "Mercadoria", "Descrição"]), required: true, unless: ["codigoProduto", "codigoBarra"] },
-  text("codigoProduto", "Código", "1001", ["Código do produto", "Código interno", "SKU"]),
+  { ...text("nome", "Queijo Canastra meia cura", ["Produto", "Nome do produto", "Descrição do produto", "Mercadoria", "Descrição"]), required: true, unless: ["codigoProduto", "codigoBarra"] },
+  text("codigoProduto", "1001", ["Código", "Código do produto", "Código interno", "SKU"]),
   {
     key: "codigoBarra",
-    caption: "Código de barras",
+    caption: productFields.codigoBarra.caption,
     aliases: ["EAN", "GTIN", "EAN13", "Barras"],
     example: "7891000100103",
     read: ({ codigoBarra }) => codigoBarra,
@@ -107,34 +109,34 @@ export const productColumns: ProductColumn[] = [
   },
   {
     key: "codes",
-    caption: "Referências",
-    aliases: ["Referência", "Código de referência"],
+    caption: productFields.codes.caption,
+    aliases: ["Referências", "Referência", "Código de referência"],
     read: ({ codes = [] }) => codes.join(", "),
     write: (product, value) => void (product.codes = value.split(",").map((code) => code.trim()).filter(Boolean)),
   },
-  text("categoriaNome", "Categoria", "Queijos", ["Grupo", "Departamento", "Seção"]),
-  text("fabricanteNome", "Fabricante", "Queijaria Boa Vista", ["Marca"]),
-  text("un", "Unidade", "KG", ["Unidade de medida"]),
-  number("valorUnitario", "Preço à vista", "74,90", ["Preço", "Preço de venda", "Valor", "Valor de venda", "Valor unitário", "Preço unitário"]),
-  number("precoVendaAprazo", "Preço a prazo"),
-  number("precoVendaAtacado", "Preço de atacado"),
-  number("precoCusto", "Preço de custo", "52,00", ["Custo", "Valor de custo", "Preço de compra"]),
-  number("margemLucro", "Margem de lucro", "", ["Margem", "Markup"]),
+  text("categoriaNome", "Queijos", ["Grupo", "Departamento", "Seção"]),
+  text("fabricanteNome", "Queijaria Boa Vista", ["Marca"]),
+  text("un", "KG", ["Unidade de medida"]),
+  number("valorUnitario", "74,90", ["Preço à vista", "Preço", "Preço de venda", "Valor", "Valor de venda", "Valor unitário", "Preço unitário"]),
+  number("precoVendaAprazo", "", ["Preço a prazo"]),
+  number("precoVendaAtacado", "", ["Preço de atacado"]),
+  number("precoCusto", "52,00", ["Preço de custo", "Custo", "Valor de custo", "Preço de compra"]),
+  number("margemLucro", "", ["Margem de lucro", "Margem", "Markup"]),
   {
-    ...number("quantidadeEstoqueTotal", "Estoque", "12", ["Quantidade", "Estoque atual", "Quantidade em estoque", "Saldo", "Saldo em estoque", ...counted]),
+    ...number("quantidadeEstoqueTotal", "12", ["Quantidade", "Estoque atual", "Quantidade em estoque", "Saldo", "Saldo em estoque", ...counted]),
     rather: counted,
   },
-  number("quantidadeMinima", "Estoque mínimo", "", ["Quantidade mínima"]),
-  number("quantidadeMaxima", "Estoque máximo", "", ["Quantidade máxima"]),
+  number("quantidadeMinima", "", ["Quantidade mínima"]),
+  number("quantidadeMaxima", "", ["Quantidade máxima"]),
   shelves,
   taxCode("ncm", 8, "04069020", ["Código NCM", "NCM/SH", "Classificação fiscal"]),
   taxCode("cest", 7),
-  text("tributacaoNome", "Tributação", "", ["Perfil de tributação", "Perfil tributário"]),
-  number("pesoLiquido", "Peso líquido", "", ["Peso"]),
-  number("pesoBruto", "Peso bruto"),
+  text("tributacaoNome", "", ["Perfil de tributação", "Perfil tributário"]),
+  number("pesoLiquido", "", ["Peso líquido", "Peso"]),
+  number("pesoBruto", "", ["Peso bruto"]),
   {
     key: "situacao",
-    caption: "Situação",
+    caption: productFields.situacao.caption,
     aliases: ["Ativo", "Status"],
     read: ({ situacao }) => (situacao === "INATIVO" ? "Inativo" : "Ativo"),
     write(product, value) {
@@ -145,11 +147,11 @@ export const productColumns: ProductColumn[] = [
       return undefined;
     },
   },
-  text("descricao", "Descrição"),
-  text("aplicacao", "Aplicação"),
-  choice("classeTerapeutica", "Classe terapêutica", therapeuticClasses),
-  choice("tipoReceituario", "Receita exigida", prescriptionTypes),
-  text("registroMs", "Registro no MS", "", ["Registro MS", "Registro ANVISA"]),
+  text("descricao"),
+  text("aplicacao"),
+  choice("classeTerapeutica", therapeuticClasses),
+  choice("tipoReceituario", prescriptionTypes),
+  text("registroMs", "", ["Registro MS", "Registro ANVISA"]),
 ];
 
 /** A product as files bring it, with the batch in which its stock lies. */

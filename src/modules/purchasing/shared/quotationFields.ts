@@ -27,4 +27,11 @@ export const quotationFields = {
   closeReason: { caption: "Motivo do encerramento" },
   "items[*].productName": { caption: "Produto" },
   "proposals[*].vendorName": { caption: "Fornecedor" },
+  "items[*].quantity": { caption: "Quantidade" },
+  "items[*].unit": { caption: "Unidade" },
+  "items[*].specifications": { caption: "Especificações" },
+  "proposals[*].deliveryDays": { caption: "Prazo de entrega (dias)" },
+  "proposals[*].paymentTerms": { caption: "Condições de pagamento" },
+  "proposals[*].freightAmount": { caption: "Frete" },
+  "proposals[*].notes": { caption: "Observações" },
 } satisfies Fields<QuotationJson>;

@@ -11,6 +11,18 @@ export const agreementFields = {
   ativo: { caption: "Ativo", type: "boolean" },
   fechamento: { caption: "Fechamento" },
   formaPagamentoNome: { caption: "Forma de pagamento" },
+  diaFechamento: { caption: "Dia do fechamento" },
+  prazoVencimentoDias: { caption: "Vence quantos dias depois" },
+  bloqueiaAtrasoDias: { caption: "Bloqueia com atraso acima de (dias)" },
+  mensagemPdv: { caption: "Mensagem para o caixa" },
+  viasComprovante: { caption: "Vias do comprovante" },
+  limiteLitrosAbastecimento: { caption: "Litros por abastecimento" },
+  limiteValorAbastecimento: { caption: "Valor por abastecimento" },
+  limiteLitrosDia: { caption: "Litros por dia" },
+  limiteLitrosMes: { caption: "Litros por mês" },
+  limiteValorFatura: { caption: "Valor por fatura" },
+  envioConsumo: { caption: "Quando enviar o consumo" },
+  obs: { caption: "Observações" },
 } satisfies Fields<ConvenioJson>;
 
 /** Fleet customers who fill up on credit and pay by invoice. */
