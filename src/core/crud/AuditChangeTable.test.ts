@@ -16,15 +16,13 @@ it("shows each field with its caption, before and after", () => {
     { field: "ativo", old: true, new: false },
     { field: "itens", old: [1, "<b>"], new: undefined },
     { field: "constructor" },
-    { field: "quantidadeMinima" },
   ];
   expect(cells(changes, { fieldLabel: fieldCaption })).toEqual([
     ["Preço", "—", "10"],
     ["Nome", "-", "Ana"],
     ["Ativo", "Sim", "Não"],
     ["Itens", `[1,"<b>"]`, "—"],
-    ["Constructor", "-", "-"],
-    ["Quantidade mínima", "-", "-"],
+    ["constructor", "-", "-"],
   ]);
   expect(cells(changes.slice(1, 2), { formatValue: (value: unknown) => `(${value})` })).toEqual([["nome", "()", "(Ana)"]]);
 });

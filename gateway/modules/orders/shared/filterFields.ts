@@ -7,7 +7,7 @@ const day = { fieldType: "DATE", operator: "BETWEEN" } as const;
 
 export const orderFields: FilterFieldJson[] = filterFields(documentFields, {
   situacao: { fieldType: "SELECT", operator: "EQUALS", pin: true },
-  createdAt: { ...day, pin: true },
+  createdAt: { ...day, label: "Emissão", pin: true },
   "vendedor.id": { pin: true },
   "pessoa.id": {},
   "acompanhamento.name": {},

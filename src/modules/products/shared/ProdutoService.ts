@@ -30,10 +30,10 @@ const DIRECTION_KEY = "produtoOrderByDirection";
 const columns: GridColumn[] = [
   { name: "foto", caption: "", width: 56, allowSorting: false, cellTemplate: (_cell, { data }) => photoCell(data) },
   ...gridColumns(productFields, {
-    nome: { width: "*", minWidth: 240 },
-    codigoProduto: { width: 150 },
+    nome: { width: "*", minWidth: 260 },
+    codigoProduto: { caption: "Código", width: 90 },
     codigoBarra: { width: 140 },
-    categoriaNome: { width: 150 },
+    categoriaNome: { width: 130 },
     valorUnitario: { width: 160 },
     quantidadeEstoqueTotal: { width: 140, cellTemplate: (_cell, { data }) => stockCell(data) },
     un: { caption: "Un.", width: 60 },

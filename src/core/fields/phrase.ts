@@ -1,0 +1,26 @@
+/** Words whose accents the names in the schema leave out. */
+const words: Readonly<Record<string, string>> = {
+  acessorios: "acessórios", acrescimo: "acréscimo", agencia: "agência", aliquota: "alíquota",
+  aniversario: "aniversário", apos: "após", ate: "até", autorizacao: "autorização", cartao: "cartão", cnpj: "CNPJ",
+  cobranca: "cobrança", codigo: "código", comissao: "comissão", competencia: "competência", composicao: "composição",
+  condicao: "condição", convenio: "convênio", conversao: "conversão", cotacao: "cotação", cpf: "CPF",
+  credito: "crédito", debito: "débito", descricao: "descrição", devolucao: "devolução", emissao: "emissão",
+  endereco: "endereço", especie: "espécie", funcao: "função", horario: "horário", icms: "ICMS",
+  identificacao: "identificação", inicio: "início", inscricao: "inscrição", ipi: "IPI", lancamento: "lançamento",
+  localizacao: "localização", logistica: "logística", maxima: "máxima", maximo: "máximo", media: "média",
+  medico: "médico", mes: "mês", minima: "mínima", minimo: "mínimo", municipio: "município", ncm: "NCM", nfe: "NF-e",
+  numeracao: "numeração", numero: "número", observacao: "observação", observacoes: "observações", operacao: "operação",
+  padrao: "padrão", periodo: "período", pix: "Pix", pos: "após", preco: "preço", previsao: "previsão",
+  producao: "produção", proxima: "próxima", proximo: "próximo", razao: "razão", reducao: "redução",
+  referencia: "referência", relatorio: "relatório", responsavel: "responsável", serie: "série", servico: "serviço",
+  servicos: "serviços", situacao: "situação", tecnico: "técnico", transcricao: "transcrição", tributacao: "tributação",
+  ultima: "última", ultimo: "último", unitario: "unitário", usuario: "usuário", validos: "válidos", veiculo: "veículo",
+  versao: "versão",
+};
+
+/** The name of a field as people would read it, where no table tells its caption: "quantidadeMinima" is read as "Quantidade mínima". */
+export function fieldPhrase(field: string): string {
+  const parts = field.replace(/(.)(?:Ids?|Nome)$/, "$1").split(/(?=[A-Z])|_|(?<=\D)(?=\d)/).filter(Boolean).map((part) => part.toLowerCase());
+  const phrase = parts.map((part) => (Object.hasOwn(words, part) ? words[part] : part)).join(" ");
+  return phrase.charAt(0).toUpperCase() + phrase.slice(1);
+}
