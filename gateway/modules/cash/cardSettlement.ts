@@ -21,7 +21,7 @@ import { postMovement, reverseMovement } from "./shared/movements.ts";
 import { turnAt } from "./shared/turns.ts";
 import { usualPlaces } from "./shared/usualPlaces.ts";
 
-const SOURCE = "CARTAO";
+const SOURCE = "CARTAO" as const;
 export const settlements = (context: Context) => context.records(AcertoSchema);
 
 const saleLabel = ({ valorBruto, tipoPagamento, nsu }: VendaCartaoJson) =>

@@ -13,13 +13,13 @@ import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { fromCents, percentOf, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Posting } from "../../../src/modules/cash/shared/incomeStatement.ts";
 import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
+import { gatheringSources, titleSourceFacts, titleSources } from "../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../core/context.ts";
 import { fold } from "../../core/filter.ts";
 import type { Records } from "../../core/records.ts";
 import type { Group } from "../../core/store.ts";
 import { isBooked, principalLeft } from "../titles/shared/debt.ts";
-import { INVOICE, MERGE } from "../titles/shared/gather.ts";
-import { RENEGOTIATION, replacedBy, withSiblings } from "../titles/shared/successors.ts";
+import { replacedBy, withSiblings } from "../titles/shared/successors.ts";
 import { during } from "./shared/balances.ts";
 import { neutralSources } from "./shared/movements.ts";
 
@@ -52,8 +52,7 @@ interface Part {
 const SALE = fold("PEDIDO");
 const PAID_TITLE = fold("TITULO");
 const neutral = new Set(neutralSources.map(fold));
-/** Cards were settled with a sale that the till has, or paid another title; an invoice stands for the titles that it gathers. */
-const noEarnings = new Set(["CARTAO", "TITULO", INVOICE, MERGE, RENEGOTIATION].map(fold));
+const noEarnings = new Set(titleSources.filter((source) => !titleSourceFacts(source).countsItself).map(fold));
 
 /** Older titles in reais name no currency. */
 const titlesIn = (currency: string, centroCustoId?: string) => ({ tipoMoeda: currency === "BRL" ? ["BRL", ""] : currency, ...(centroCustoId && { centroCustoId }) });
@@ -63,6 +62,9 @@ const movedBy = (key: string) => fold(key).split(":").find((part) => part !== SA
 /** "PEDIDO:payment-2:payment-2" is owed for its second instalment. */
 const owedFor = (key: string) => movedBy(key).replace(/-\d+$/, "");
 
+/** Of these, a movement tells what was sold. */
+const soldSources = titleSources.filter((source) => titleSourceFacts(source).heldBy === "movement");
+
 function partsOf(context: Context, { start, end, isCash, currency, centroCustoId }: Wanted): Part[] {
   const movements = context.records(MovimentoCaixaSchema);
   const titles = context.records(ContasSchema);
@@ -70,11 +72,11 @@ function partsOf(context: Context, { start, end, isCash, currency, centroCustoId
   const centre: Part["match"] = centroCustoId ? { centroCustoId } : {};
 
   // All of them, under the values with which the index of sums begins.
-  const owedSales: Part["match"] = { situacao: ["PENDENTE", "QUITADO", "CANCELADO"], origem: ["PEDIDO", "TITULO"] };
+  const owedSales: Part["match"] = { situacao: ["PENDENTE", "QUITADO", "CANCELADO"], origem: soldSources };
   // A title that got a boleto no longer has the type of its sale.
   const owing = context.records(PaymentMethodSchema).list({ match: { lancarContasReceber: true } }).map(({ tipoPagamento = "" }) => fold(tipoPagamento));
   const creditTypes = [...new Set([...owing, ...titles.groupBy("valor", ["tipoPagamento"], { match: owedSales }).map(({ values: [type = ""] }) => type)])];
-  const creditSales: Part["match"] = { tipoMoeda: currency, source: ["PEDIDO", "TITULO"], tipoPagamento: creditTypes };
+  const creditSales: Part["match"] = { tipoMoeda: currency, source: soldSources, tipoPagamento: creditTypes };
   let owed: Set<string> | undefined;
   const findOwed = () => {
     const known = titles.groupBy("valor", ["origemChave"], { match: owedSales }).map(({ values: [own = ""] }) => owedFor(own));
@@ -157,7 +159,7 @@ function* gatheredExtras(context: Context, { start, end, isCash, currency, centr
   if (isCash) return;
   const titles = context.records(ContasSchema);
   const found = titles.iterate({
-    match: { situacao: ["PENDENTE", "QUITADO"], origem: [INVOICE, MERGE, RENEGOTIATION], ...titlesIn(currency, centroCustoId) },
+    match: { situacao: ["PENDENTE", "QUITADO"], origem: gatheringSources, ...titlesIn(currency, centroCustoId) },
     conditions: during(["GTE", start], ["LTE", end]),
   });
   for (const title of found) {

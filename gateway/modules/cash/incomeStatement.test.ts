@@ -43,7 +43,7 @@ it("counts each sale, title and cost once, under either regime, and no money tha
   const places = { sales: account("1.01", "Vendas", "R", income), rent: account("2.1", "Aluguel", "D", costs), energy: account("2.2", "=Energia", "D", costs) };
   const bank = ana.records(CaixaSchema).create({ nome: "Banco", tipoMoeda: "BRL" }).id!;
   postMovement(ana, { amount: 10_000_00, source: "PEDIDO", sourceId: "s", key: "s", descricao: "Vendas", planoContaId: places.sales });
-  const bills = makeTitles(ana, { tipo: "pag", origem: "X", origemId: "1" }, [
+  const bills = makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: "1" }, [
     { key: "1", descricao: "Aluguel", valor: 2000, planoContaId: places.rent },
     { key: "2", descricao: "Energia", valor: 350.5, planoContaId: places.energy },
   ]);
@@ -54,7 +54,7 @@ it("counts each sale, title and cost once, under either regime, and no money tha
   // A loan is neither earned nor spent.
   const loans = account("3", "Empréstimos", OUTSIDE);
   postMovement(ana, { account: bank, amount: 5000_00, source: "MANUAL", sourceId: "l", key: "l", descricao: "Empréstimo", planoContaId: loans });
-  makeTitles(ana, { tipo: "pag", origem: "X", origemId: "l" }, [{ key: "1", descricao: "Parcela do empréstimo", valor: 500, planoContaId: loans }]);
+  makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: "l" }, [{ key: "1", descricao: "Parcela do empréstimo", valor: 500, planoContaId: loans }]);
 
   const { dre } = await report("COMPETENCIA");
   expect(dre).toMatchObject({ income: 10_000, result: 7613.6 });
@@ -95,11 +95,11 @@ it("counts fines, interest and discounts once, when they are paid, under either 
   const account = ana.records(PlanoContaSchema).first({ match: { nome: "Vendas" } })!.id!;
   const day = (days: number) => startOf(addDays(today(), days));
   const [late, early, bill] = [
-    ...makeTitles(ana, { tipo: "rec", origem: "X", origemId: "2" }, [
+    ...makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "2" }, [
       { key: "1", descricao: "Fiado", valor: 1000, vencimento: day(-40), multaPercentual: 2, jurosDiaValor: 0.5, planoContaId: account },
       { key: "2", descricao: "Mensalidade", valor: 100, vencimento: day(20), descontoDiaPercentual: 5, planoContaId: account },
     ]),
-    ...makeTitles(ana, { tipo: "pag", origem: "X", origemId: "3" }, [{ key: "1", descricao: "Fornecedor", valor: 300, vencimento: day(-40), multaPercentual: 10 }]),
+    ...makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: "3" }, [{ key: "1", descricao: "Fornecedor", valor: 300, vencimento: day(-40), multaPercentual: 10 }]),
   ];
   bookPayment(ana, late.id!, { id: "wrong", valor: 10 });
   cancelPayment(ana, late.id!, "wrong", "Engano");
@@ -115,7 +115,7 @@ it("earns late charges once where a debt is renegotiated: merged, and paid in ne
   const before = await results();
   const grown = async () => (await results()).map((result, index) => round(result - before[index]));
   const terms = { valor: 100, vencimento: startOf(addDays(today(), -40)), multaPercentual: 2, pessoaNome: "Rosa" };
-  const parts = makeTitles(ana, { tipo: "rec", origem: "X", origemId: "5" }, [{ ...terms, key: "1", descricao: "Mesa 1/2" }, { ...terms, key: "2", descricao: "Mesa 2/2" }]);
+  const parts = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "5" }, [{ ...terms, key: "1", descricao: "Mesa 1/2" }, { ...terms, key: "2", descricao: "Mesa 2/2" }]);
   bookPayment(ana, parts[0].id!, { valor: 52 });
   expect(await grown()).toEqual([202, 52]);
   const post = (path: string, body: object) => shop.call<{ contas: ContasJson }>(ana, "POST", `/contas${path}`, body);
@@ -149,7 +149,7 @@ it("counts a sold credit when it is paid for, and what is bought with it no more
   await shop.call(ana, "POST", `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "letter", valorPago: 90, cartaCreditoId: sold.id }] });
   expect(await grown()).toEqual([150, 150]);
   // An instalment that it pays was earned with the sale on credit, and so was the credit.
-  const [instalment] = makeTitles(ana, { tipo: "rec", origem: "X", origemId: "4" }, [{ key: "1", descricao: "Mesa 1/2", valor: 60, pessoaId: pessoa.id }]);
+  const [instalment] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "4" }, [{ key: "1", descricao: "Mesa 1/2", valor: 60, pessoaId: pessoa.id }]);
   expect(await grown()).toEqual([210, 150]);
   bookPayment(ana, instalment.id!, { formaPagamentoId: "letter", cartaCreditoId: sold.id });
   expect(await grown()).toEqual([150, 150]);
@@ -157,7 +157,7 @@ it("counts a sold credit when it is paid for, and what is bought with it no more
   // So it is with cashback: the company gives it away.
   methods.create({ nome: "Cashback", tipoPagamento: "OUTROS", usarCarteiraCashback: true }, "wallet");
   creditCashback(ana, { personId: pessoa.id! }, { originId: "x", amount: 25_00 });
-  const [other] = makeTitles(ana, { tipo: "rec", origem: "X", origemId: "6" }, [{ key: "1", descricao: "Mesa 2/2", valor: 25, pessoaId: pessoa.id }]);
+  const [other] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "6" }, [{ key: "1", descricao: "Mesa 2/2", valor: 25, pessoaId: pessoa.id }]);
   bookPayment(ana, other.id!, { formaPagamentoId: "wallet" });
   expect(await grown()).toEqual([150, 150]);
 

@@ -37,8 +37,8 @@ const balance = () => balanceOf(ana, bank);
 it("matches a statement, undoes it and matches it again without moving the balance", async () => {
   postMovement(ana, { account: bank, amount: 1000_00, source: "MANUAL", sourceId: "a", key: "a", createdAt: `${ago(9)}T12:00:00-03:00`, descricao: "Saldo" });
   postMovement(ana, { account: bank, amount: 500_00, source: "MANUAL", sourceId: "b", key: "b", createdAt: `${ago(3)}T15:00:00-03:00`, descricao: "Transferência" });
-  const [due] = makeTitles(ana, { tipo: "rec", origem: "X", origemId: "1" }, [{ key: "1", descricao: "Encomenda", valor: 307, vencimento: new Date(`${ago(2)}T00:00:00-03:00`).toISOString(), pessoaNome: "Marília Prado" }]);
-  makeTitles(ana, { tipo: "pag", origem: "X", origemId: "2" }, [{ key: "1", descricao: "Aluguel", valor: 1200, vencimento: new Date(`${ago(2)}T00:00:00-03:00`).toISOString() }]);
+  const [due] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "1" }, [{ key: "1", descricao: "Encomenda", valor: 307, vencimento: new Date(`${ago(2)}T00:00:00-03:00`).toISOString(), pessoaNome: "Marília Prado" }]);
+  makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: "2" }, [{ key: "1", descricao: "Aluguel", valor: 1200, vencimento: new Date(`${ago(2)}T00:00:00-03:00`).toISOString() }]);
   const file = ofx([[2, "307.00", "PIX MARÍLIA PRADO", "1"], [2, "-1200,00", "ALUGUEL", "2"], [3, "500.00", "TED", "2"], [1, "-35.90", "TARIFA PACOTE", "4"]]);
   expect(await outcome(send(ofx([], "99999")))).toContain("conta 99999");
   expect(await send(file)).toMatchObject({ importados: "4", duplicados: "0", conciliados: "1", origem: "ORIGEM_OFX" });
@@ -88,7 +88,7 @@ it("launches a line again under other words, and lets go of what was launched by
 });
 
 it("takes one counterpart for one of two equal lines", async () => {
-  const [title] = makeTitles(ana, { tipo: "rec", origem: "X", origemId: "3" }, [{ key: "1", descricao: "Mensalidade", valor: 50, vencimento: new Date().toISOString() }]);
+  const [title] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "3" }, [{ key: "1", descricao: "Mensalidade", valor: 50, vencimento: new Date().toISOString() }]);
   expect(await send(ofx([[1, "50.00", "DEPOSITO", "7"], [1, "50.00", "DEPOSITO", "7"]]))).toMatchObject({ importados: "2" });
   const [first, ...others] = await suggest();
   expect([first.contaId, others.length]).toEqual([title.id, 0]);
@@ -100,13 +100,13 @@ it("takes one counterpart for one of two equal lines", async () => {
 
 it("tells that other titles have the amount of a line as well", async () => {
   const vencimento = new Date(`${ago(1)}T00:00:00-03:00`).toISOString();
-  makeTitles(ana, { tipo: "pag", origem: "X", origemId: "5" }, ["Elevador", "Depósito"].map((descricao) => ({ key: descricao, descricao, valor: 250, vencimento })));
+  makeTitles(ana, { tipo: "pag", origem: "ENTRADA", origemId: "5" }, ["Elevador", "Depósito"].map((descricao) => ({ key: descricao, descricao, valor: 250, vencimento })));
   await send(ofx([[1, "-250.00", "PIX ENVIADO", "9"]]));
   expect((await suggest()).find(({ valor }) => valor === -250)!.descricao).toContain("e há mais 1 com este valor");
 });
 
 it("finds a title that was paid long before it was due only for those who look for it", async () => {
-  const [title] = makeTitles(ana, { tipo: "rec", origem: "X", origemId: "4" }, [{ key: "1", descricao: "Cartão", valor: 1250.4, vencimento: new Date(Date.now() + 30 * 86_400_000).toISOString() }]);
+  const [title] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "4" }, [{ key: "1", descricao: "Cartão", valor: 1250.4, vencimento: new Date(Date.now() + 30 * 86_400_000).toISOString() }]);
   await send(ofx([[0, "1250.40", "ANTECIPACAO", "8"]]));
   const line = (await list("PENDENTE")).find(({ valor }) => valor === 1250.4)!;
   expect((await suggest()).filter(({ lancamentoId }) => lancamentoId === line.id)).toEqual([]);

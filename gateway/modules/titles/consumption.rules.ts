@@ -9,14 +9,13 @@ import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts"
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { sum } from "../../../src/core/money/money.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
+import { gatheringSources } from "../../../src/modules/titles/shared/titleSources.ts";
 import { Context } from "../../core/context.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { isWorking, send } from "../messages/shared/sending.ts";
 import { followOrders } from "../orders/shared/orders.ts";
 import { everyDay } from "./shared/daily.ts";
-import { INVOICE, MERGE } from "./shared/gather.ts";
-import { RENEGOTIATION } from "./shared/successors.ts";
 import { titles } from "./shared/titles.ts";
 
 const EVENT = "financeiro.convenio.consumo";
@@ -67,7 +66,7 @@ const sales = (context: Context, { pessoaId, formaPagamentoId }: ConvenioJson, f
   titles(context).list({
     match: { tipo: "rec", situacao: ["PENDENTE", "QUITADO"], pessoaId, "formaPagamentoPadrao.formaPagamentoId": formaPagamentoId },
     conditions: [
-      { fieldName: "origem", operator: "IN", value: `${INVOICE},${MERGE},${RENEGOTIATION}`, not: true },
+      { fieldName: "origem", operator: "IN", value: gatheringSources.join(), not: true },
       { fieldName: "createdAt", fieldType: "DATE", operator: "GTE", value: first },
       { fieldName: "createdAt", fieldType: "DATE", operator: "LTE", value: last },
     ],

@@ -46,7 +46,7 @@ const open = (who: Context, valor: number) => shop.call<{ turno: TurnoCaixaJson 
 const close = (who: Context, dinheiro: number, more = {}) =>
   shop.call<{ fechamentoCaixa: FechamentoCaixaJson }>(who, "POST", "/fechamento-caixa/rapido", { dinheiro, ...more }).then(({ fechamentoCaixa }) => fechamentoCaixa);
 const debt = (valor: number, more = {}) =>
-  makeTitles(ana, { tipo: "rec", origem: "", origemId: "" }, [{ key: `${Math.random()}`, descricao: "Conserto", valor, vencimento: startOf(today()), pessoaId: "rita", pessoaNome: "Rita Prado", ...more }])[0]!;
+  makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "" }, [{ key: `${Math.random()}`, descricao: "Conserto", valor, vencimento: startOf(today()), pessoaId: "rita", pessoaNome: "Rita Prado", ...more }])[0]!;
 const sell = async (who: Context, formaPagamentoId: string, payment: string) => {
   const send = (path: string, body: object) => shop.call<{ pedido: PedidoJson }>(who, "POST", `/pedidos${path}`, body).then(({ pedido }) => pedido);
   const { id = "" } = await send("", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita Prado" } } });

@@ -18,7 +18,7 @@ beforeAll(async () => {
 afterAll(() => shop.close());
 
 const title = (tipo: "pag" | "rec", descricao: string, more: ContasJson = {}) =>
-  makeTitles(ana, { tipo, origem: "X", origemId: descricao }, [{ key: "1", descricao, valor: 10, ...more }])[0]!;
+  makeTitles(ana, { tipo, origem: "ENTRADA", origemId: descricao }, [{ key: "1", descricao, valor: 10, ...more }])[0]!;
 
 it("suggests accounts by what was classified before, and never one that groups others", async () => {
   const chart = ana.records(PlanoContaSchema);

@@ -15,7 +15,7 @@ const EVENT = "COBRANCA";
 const BILLED = "acrescimos";
 
 /** By the sale, not by the note: a note that takes the place of a cancelled one charges nobody twice. Other notes of the sale charge nothing. */
-function originOf(note: NfeJson): { origem: string; origemId: string } | undefined {
+function originOf(note: NfeJson): { origem: "NFE"; origemId: string } | undefined {
   const { tipo, finalidadeEmissao = "nor" } = note;
   const [origemId] = tipo === "nfe" && finalidadeEmissao === "nor" ? ordersOf(note) : [];
   return origemId ? { origem: "NFE", origemId } : undefined;

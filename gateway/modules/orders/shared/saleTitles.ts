@@ -8,7 +8,7 @@ import { type Given, givenForTitle, inAll } from "../../titles/shared/given.ts";
 import { titles, titlesOf } from "../../titles/shared/titles.ts";
 
 /** Origin of the titles of sales. */
-export const SALE = "PEDIDO";
+export const SALE = "PEDIDO" as const;
 
 /** By it an instalment finds its title. */
 export const titleKey = ({ id }: PedidoPagamentoJson, { numero }: PagamentoParcelaJson): string => `${id}-${numero}`;

@@ -8,6 +8,7 @@ import { VendaCartaoSchema } from "#schema/vendacartao/venda_cartao_pb.js";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, proportion, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { isCard } from "../../../../src/modules/titles/shared/paymentTypes.ts";
+import { titleSourceFacts } from "../../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../../core/context.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId } from "../../../core/records.ts";
@@ -44,11 +45,12 @@ function grossOf(context: Context, title: ContasJson, sold: Cents): Cents {
 
 /** What was booked when the title's sale came in, and how much of it was that sale. */
 function soldBy(context: Context, title: ContasJson): { sale?: MovimentoCaixaJson; sold: Cents } {
-  if (title.origem === "PEDIDO" || title.origem === "TITULO") {
-    const sale = findMovement(context, title.origem, paymentOf(title));
+  const { heldBy } = titleSourceFacts(title.origem);
+  if (heldBy === "movement") {
+    const sale = findMovement(context, title.origem!, paymentOf(title));
     return { sale, sold: toCents(sale?.valor) };
   }
-  const settled = title.origem === "CARTAO" ? context.records(VendaCartaoSchema).find(paymentOf(title)) : undefined;
+  const settled = heldBy === "cardSale" ? context.records(VendaCartaoSchema).find(paymentOf(title)) : undefined;
   const sale = settled?.movimentoCaixaId ? context.records(MovimentoCaixaSchema).find(settled.movimentoCaixaId) : undefined;
   return { sale, sold: toCents(settled?.valorBruto) };
 }
@@ -110,8 +112,7 @@ export function followSale(context: Context, title: ContasJson, turnoId = ""): v
 
 /** The payment's own title, or those that it settles as an invoice. What was renegotiated may be so again. */
 function soldWith(context: Context, title: ContasJson): ContasJson[] {
-  const isSold = ["PEDIDO", "TITULO", "CARTAO"].includes(title.origem ?? "");
-  const parts = isSold ? [] : context.records(ContasSchema).list({ match: { faturaId: title.id } });
+  const parts = titleSourceFacts(title.origem).heldBy ? [] : context.records(ContasSchema).list({ match: { faturaId: title.id } });
   return parts.length ? parts.flatMap((part) => soldWith(context, part)) : [title];
 }
 

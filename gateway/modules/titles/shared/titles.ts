@@ -15,6 +15,7 @@ import { fromCents, toCents, type Cents } from "../../../../src/core/money/money
 import { instalmentsOf } from "../../../../src/modules/titles/shared/instalments.ts";
 import type { TitleKind } from "../../../../src/modules/titles/shared/kinds.ts";
 import { cardTypes, isCard, settlesTitles } from "../../../../src/modules/titles/shared/paymentTypes.ts";
+import type { TitleSource } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { groupOfOrg } from "../../../core/access/orgGroups.ts";
 import { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -87,8 +88,7 @@ export interface TitleLine extends ContasJson {
 
 export interface TitleOrigin {
   tipo: TitleKind;
-  /** Kind of document: "PEDIDO", "ENTRADA", "NFE", "CONTRATO", "DEVOLUCAO" … */
-  origem: string;
+  origem: TitleSource;
   origemId: string;
 }
 
@@ -132,14 +132,14 @@ export function dateBack({ store, orgId }: Context, id: string, createdAt: strin
 }
 
 /** The titles of a document, but for cancelled ones. */
-export const titlesOf = (context: Context, origem: string, origemId: string): ContasJson[] =>
+export const titlesOf = (context: Context, origem: TitleSource, origemId: string): ContasJson[] =>
   titles(context).list({ match: { origem, origemId, situacao: ["PENDENTE", "QUITADO"] } });
 
 /**
  * The document was cancelled or undone: its titles are cancelled, or with `remove` deleted. One with payments stands in
  * the way, since money would be left without a reason. Afterwards the document may make them again.
  */
-export function takeBackTitles(context: Context, origin: { origem: string; origemId: string; keys?: readonly string[] }, motivo: string, { remove = false } = {}): void {
+export function takeBackTitles(context: Context, origin: { origem: TitleSource; origemId: string; keys?: readonly string[] }, motivo: string, { remove = false } = {}): void {
   const { origem, origemId, keys } = origin;
   const wanted = keys && new Set(keys.map((key) => `${origem}:${origemId}:${key}`));
   context.transaction(() => {
@@ -253,7 +253,7 @@ export function bookPayment(context: Context, titleId: string, payment: Payment)
 
 // --- Customers who pay their debts by card
 
-const CARD_PAYMENT = "TITULO";
+const CARD_PAYMENT = "TITULO" as const;
 const acquirersTitle = (paymentId = "") => ({ origem: CARD_PAYMENT, origemId: `${paymentId}-1` });
 
 /** The money comes later, from the acquirer. What he owes himself ends with his money. */

@@ -2,6 +2,7 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { Fields } from "../../../core/fields/fields.ts";
 import { formatDocument } from "../../../core/format/text.ts";
 import { paymentTypeOptions } from "./paymentTypes.ts";
+import { titleSourceOptions } from "./titleSources.ts";
 
 export const situacoes = [
   { value: "PENDENTE", label: "Pendente", text: "Pendente" },
@@ -51,7 +52,7 @@ export const titleFields = {
   multaPercentual: { caption: "Multa", type: "%" },
   obs: { caption: "Observação" },
   motivoCancelamento: { caption: "Motivo do cancelamento" },
-  origem: { caption: "Origem" },
+  origem: { caption: "Origem", options: titleSourceOptions },
   tipoMoeda: { caption: "Moeda", options: [{ value: "BRL", label: "Real" }, { value: "USD", label: "Dólar" }] },
   pagamentos: { caption: "Pagamentos" },
   "pagamentos[*].caixaNome": { caption: "Conta" },

@@ -1,0 +1,44 @@
+/**
+ * From what titles come (`origem`), and what follows from it. A row a source: one without a fact does not compile. For
+ * client and gateway.
+ */
+interface Facts {
+  /** As people read it. */
+  word: string;
+  /** It is income or expense by itself. Others stand for something that counts already, and would count it twice. */
+  countsItself: boolean;
+  /** Where the money stands until the title is paid: booked as a movement of this source, or with a card sale. */
+  heldBy: "movement" | "cardSale" | "";
+  /** It takes the place of other titles. */
+  gathers: boolean;
+}
+
+const facts = {
+  PEDIDO: { word: "Venda", countsItself: true, heldBy: "movement", gathers: false },
+  /** An acquirer owes what a customer paid another title with. */
+  TITULO: { word: "Conta paga no cartão", countsItself: false, heldBy: "movement", gathers: false },
+  /** An acquirer owes a sale that the till had booked otherwise. */
+  CARTAO: { word: "Acerto de cartão", countsItself: false, heldBy: "cardSale", gathers: false },
+  /** What a note charges beyond its sale. */
+  NFE: { word: "NF-e", countsItself: true, heldBy: "", gathers: false },
+  NFE_ENTRADA: { word: "NF-e de entrada", countsItself: true, heldBy: "", gathers: false },
+  ENTRADA: { word: "Entrada de estoque", countsItself: true, heldBy: "", gathers: false },
+  DEVOLUCAO_COMPRA: { word: "Devolução a fornecedor", countsItself: true, heldBy: "", gathers: false },
+  COMISSAO: { word: "Comissão", countsItself: true, heldBy: "", gathers: false },
+  CARTA_CREDITO: { word: "Carta de crédito", countsItself: true, heldBy: "", gathers: false },
+  FATURA: { word: "Fatura", countsItself: false, heldBy: "", gathers: true },
+  MESCLAGEM: { word: "Mesclagem", countsItself: false, heldBy: "", gathers: true },
+  RENEGOCIACAO: { word: "Renegociação", countsItself: false, heldBy: "", gathers: true },
+} as const satisfies Record<string, Facts>;
+
+export type TitleSource = keyof typeof facts;
+export const titleSources = Object.keys(facts) as TitleSource[];
+
+/** A title that somebody typed, or that came from elsewhere, is a debt that nothing else counts. */
+const typed: Facts = { word: "", countsItself: true, heldBy: "", gathers: false };
+
+export const titleSourceFacts = (origem = ""): Facts => (Object.hasOwn(facts, origem) ? facts[origem as TitleSource] : { ...typed, word: origem });
+
+export const titleSourceOptions = titleSources.map((value) => ({ value, label: facts[value].word }));
+
+export const gatheringSources = titleSources.filter((source) => facts[source].gathers);
