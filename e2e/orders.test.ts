@@ -121,4 +121,18 @@ describe("sales orders", () => {
     await banner.getByText(/Liberação recusada/).waitFor();
     await banner.getByText(/Faça a 18 reais/).waitFor();
   });
+
+  it("begin with the customer and go on with the items, also when they are opened again", async () => {
+    const page = await system.signIn({ ...desktop, path: "/orcamentos" });
+    const isIn = (selector: string) => page.waitForFunction((place) => document.activeElement?.matches(place), selector);
+    await isIn("[aria-label='Buscar na lista']");
+    await page.keyboard.press("F2");
+    await isIn(".order-head .lookup-input");
+    await page.keyboard.press("Enter");
+    await isIn(".item-entry__input");
+    await add(page, "café da casa");
+    await page.goto(`${system.url}/ordens-servico`);
+    await page.getByRole("row").filter({ hasText: "PENDENTE" }).first().dblclick();
+    await isIn(".item-entry__input");
+  });
 });

@@ -41,4 +41,54 @@ describe("point of sale", () => {
     await page.getByText("1 item", { exact: true }).waitFor();
     assert.equal(await lines.count(), 1);
   });
+
+  it("takes the next scan whatever was open before, and nothing that was scanned too soon as money", async () => {
+    const page = await system.signIn({ ...desktop, path: "/pdv" });
+    const form = () => page.evaluate(() => document.activeElement?.closest(".payment__form")?.textContent ?? "");
+    const type = async (...texts: string[]) => {
+      for (const text of texts) {
+        await page.keyboard.type(text);
+        await page.keyboard.press("Enter");
+      }
+    };
+    await page.getByRole("combobox", { name: "Produto" }).waitFor();
+    await page.keyboard.press("F6");
+    await page.getByRole("button", { name: "Suprimento" }).click();
+    await page.getByLabel("Valor que entra").waitFor();
+    await page.waitForFunction(() => document.activeElement?.matches("[role=dialog] .f-number input"));
+    await type("50", "", "troco");
+    await page.getByRole("dialog", { name: "Comprovante" }).waitFor();
+    await page.keyboard.press("Escape");
+    await page.getByRole("dialog", { name: "Comprovante" }).waitFor({ state: "hidden" });
+    await type("1004");
+    await page.getByText("1 item", { exact: true }).waitFor();
+
+    // The code of the next item, typed where the weight belongs.
+    await type("1005");
+    await page.waitForFunction(() => document.activeElement?.closest(".item-entry__quantity"));
+    await type("1006");
+    await page.getByText("Confira o peso").waitFor();
+    await page.keyboard.press("Enter");
+    await page.waitForFunction(() => document.activeElement?.closest(".item-entry__quantity"));
+    await type("0,5");
+    await page.getByText("2 itens", { exact: true }).waitFor();
+
+    await page.evaluate(() => sessionStorage.removeItem("formasPagamentoVenda"));
+    let answer = () => {};
+    const isAnswered = new Promise<void>((resolve) => (answer = resolve));
+    await page.route("**/*payment-method*/**", (route) => isAnswered.then(() => route.continue()));
+    await page.keyboard.press("F2");
+    const dialog = page.getByRole("dialog", { name: "Pagamento" });
+    await dialog.waitFor();
+    await type("7891000100103");
+    answer();
+    await page.waitForFunction(() => document.activeElement?.closest(".payment__amount"));
+    assert.match(await form(), /Dinheiro/);
+    assert.equal(await dialog.getByText("Troco").count(), 0);
+    assert.match(await dialog.getByLabel("Desconto R$").inputValue(), /^(0,00)?$/);
+    for (const key of ["ArrowRight", "ArrowDown", "ArrowDown"]) await page.keyboard.press(key);
+    assert.match(await form(), /Pix/);
+    await page.keyboard.press("Enter");
+    await page.getByText("fechada").waitFor();
+  });
 });

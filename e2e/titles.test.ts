@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { describe, it } from "node:test";
-import { phone, useSystem } from "./system.ts";
+import { desktop, phone, useSystem } from "./system.ts";
 
 const system = useSystem();
 
@@ -40,5 +40,17 @@ describe("titles", () => {
     await page.getByRole("tab", { name: "Conta", exact: true }).click();
     await page.getByText("R$ 200,00").first().waitFor();
     assert.equal(calls, 2);
+  });
+
+  it("a part is received by keyboard alone, and what was typed counts", async () => {
+    const page = await system.signIn({ ...desktop, path: "/contas-receber" });
+    await page.getByRole("row").nth(1).dblclick();
+    await page.getByRole("button", { name: "Receber", exact: true }).focus();
+    await page.keyboard.press("Enter");
+    await page.waitForFunction(() => document.activeElement?.matches("[role=dialog] .f-number input"));
+    await page.keyboard.type("20");
+    await page.keyboard.press("F2");
+    await page.getByText("Recebimento lançado.").waitFor();
+    await page.getByText(/^R\$\s20,00$/).first().waitFor();
   });
 });

@@ -3,6 +3,7 @@ import { createPinia } from "pinia";
 import { createApp } from "vue";
 import AppRoot from "./app/AppRoot.vue";
 import { dialogPlugin } from "@/core/dialogs";
+import { keepFocus } from "@/core/kit/dialog/mainFocus";
 import { enterAsTab } from "@/core/kit/form/enterNavigation";
 import { statusColors } from "@/core/kit/statusColors";
 import { followNewVersions } from "./app/newVersion";
@@ -39,6 +40,7 @@ else void import("@/modules/identity/login/Login.vue");
 const router = createAppRouter();
 installServiceBase(app, store, router);
 followEdgeChecks();
+keepFocus();
 
 await loadSettings();
 app.use(router);

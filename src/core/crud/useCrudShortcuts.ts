@@ -43,8 +43,9 @@ function isForeign(target: Element | null, containers: readonly Element[]): bool
   return overlay.getAttribute("data-overlay-role") !== "toast" && !overlay.querySelector("[data-overlay-role=toast]");
 }
 
-/** True for keys from a list inside the record, which has commands of its own. */
+/** True for keys from a list inside the record, which has commands of its own. The field of the next item has none. */
 function isNested(target: Element | null, containers: readonly Element[]): boolean {
+  if (target?.matches("[data-main-field]")) return false;
   const screen = target?.closest("[data-crud-screen]");
   return screen != null && containers.some((container) => container !== screen && container.contains(screen));
 }

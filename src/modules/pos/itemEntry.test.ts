@@ -65,6 +65,9 @@ it.each<[ItemModel, string | undefined]>([
   [{ valorUnitario: 0 }, "Informe o preço"],
   [{ un: "KG" }, "Informe o peso"],
   [{ un: "KG", quantidade: 0.3 }, undefined],
+  [{ un: "KG", quantidade: 1006, estoque: 26.5 }, "Confira o peso"],
+  [{ un: "KG", quantidade: 120, estoque: 200 }, undefined],
+  [{ un: "G", quantidade: 350, estoque: 0 }, undefined],
   [{ produto: { hasBatchControl: true } }, "Escolha o lote"],
   [{ produto: { hasSerialControl: true } }, "Escolha a série"],
 ])("a scanned item with %j waits: %s", (own, reason) => {

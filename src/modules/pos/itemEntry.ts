@@ -7,7 +7,7 @@ import { fromCents, lineTotal, round, toCents } from "@/core/money/money";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
 import { isKit } from "@/modules/products/shared/composition";
 import { activeVariations } from "@/modules/products/shared/variations";
-import { isByWeight } from "@/modules/products/shared/weight";
+import { isByWeight, toKilos } from "@/modules/products/shared/weight";
 
 export interface EntryRules {
   /** Products, else services. */
@@ -129,6 +129,11 @@ export function questionOf(item: ItemModel, rules: EntryRules, isPriceSeen = fal
 /** Nobody has weighed it yet. */
 export const isUnweighed = (item: ItemModel): boolean => isByWeight(item) && !item.quantidade;
 
+const HEAVY = 100;
+/** More than anybody carries away, and more than there is: most likely the code of the next item was typed as a weight. */
+export const isDoubtful = (item: ItemModel, { leituraDireta, price }: EntryRules): boolean =>
+  leituraDireta && price === "sale" && isByWeight(item) && toKilos(Number(item.quantidade ?? 0), item) > HEAVY && Number(item.quantidade) > Number(item.estoque ?? 0);
+
 /** Its units or batches are told apart, and nobody has said yet which ones leave. */
 export const isUntold = ({ produto, batch, serial }: ItemModel): boolean => {
   const product = (produto ?? {}) as ProdutoJson;
@@ -152,6 +157,7 @@ export function whyWaiting(item: ItemModel, rules: EntryRules): string | undefin
   const question = questionOf(item, rules);
   if (question) return { variation: "Escolha a variação", area: "Informe as medidas", text: "Informe a descrição", price: "Informe o preço" }[question];
   if (isUnweighed(item)) return "Informe o peso";
+  if (isDoubtful(item, rules)) return "Confira o peso";
   if (rules.movimentaEstoque && isUntold(item)) return (item.produto as ProdutoJson).hasBatchControl ? "Escolha o lote" : "Escolha a série";
   return undefined;
 }

@@ -19,8 +19,14 @@ const isDialogOpen = () => [...document.querySelectorAll('[data-overlay-role="di
 /** A lookup opens its register with F3. */
 const isLookups = ({ key, target }: KeyboardEvent) => key === "F3" && target instanceof Element && target.matches(".lookup-input, .lookup-input *");
 
-export function usePdvKeys(keys: () => readonly PdvKey[]): void {
+/** What is typed or scanned while a button or nothing at all has the focus. */
+const meetsNoField = ({ key, ctrlKey, altKey, metaKey, target }: KeyboardEvent) =>
+  key.length === 1 && key !== " " && !ctrlKey && !altKey && !metaKey && !(target as Element).closest?.("input, textarea, select, [contenteditable], [role=menu], [popover]") && !isDialogOpen();
+
+/** `focusEntry`: where the next item is typed. */
+export function usePdvKeys(keys: () => readonly PdvKey[], focusEntry: () => void): void {
   function onKeydown(event: KeyboardEvent) {
+    if (meetsNoField(event)) return focusEntry();
     if (!/^F([1-9]|10)$/.test(event.key) || event.ctrlKey || event.altKey || event.metaKey || event.shiftKey || isLookups(event)) return;
     event.preventDefault();
     if (event.repeat || isDialogOpen()) return;

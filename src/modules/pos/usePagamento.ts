@@ -40,6 +40,8 @@ export interface PagamentoProps {
 
 export const FORMS_KEY = "formasPagamentoVenda";
 const ECHO_MS = 1000;
+/** A scanner is faster; whoever types has looked up by then. */
+const QUIET_MS = 300;
 
 const pairs = ["desconto", "acrescimo"] as const;
 type ChangeField = `${(typeof pairs)[number]}${"R" | "P"}`;
@@ -58,6 +60,13 @@ function remember(forms: readonly PaymentForm[]): void {
   } catch {
     // Without storage the next opening waits for the server.
   }
+}
+
+/** Ahead of the first payment, which then finds its methods there. */
+export async function fetchForms(): Promise<void> {
+  if (remembered()) return;
+  const methods = await new FormaPagamentoService().formasPagamentoDisponivelVenda().catch(() => []);
+  if (methods.length && !remembered()) remember(methods.map((method) => formOf(method, "pos")));
 }
 
 /** Charges that an open dialog still works on. */
@@ -81,6 +90,10 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
   const org = useAppStore().currentOrg.id;
   const formasPagamentos = ref<PaymentForm[]>([]);
   const semFormas = ref(false);
+  /** No key counts before the methods are there; what is typed or scanned meanwhile would only reach them in part. */
+  const isWaiting = ref(false);
+  let lastKeyAt = -Infinity;
+  const noteKey = () => void (lastKeyAt = performance.now());
   const state = reactive({ loading: false, msgAguarde: "Aguarde...", descontoR: 0 as number | null, descontoP: 0 as number | null, acrescimoR: 0 as number | null, acrescimoP: 0 as number | null });
   const tefOuPosPadrao = () => (corvane.online ? "tef" : "pos");
   const money = (cents: number) => formataDinheiro(fromCents(cents));
@@ -115,7 +128,8 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
 
   async function getFormasPagamentoDisponiveis() {
     formasPagamentos.value = readForms(remembered(), tefOuPosPadrao());
-    void nextTick(() => focusForm(0));
+    isWaiting.value = !formasPagamentos.value.length;
+    if (!isWaiting.value) void nextTick(() => focusForm(0));
     try {
       const listed = (await methods.formasPagamentoDisponivelVenda()).map((method) => formOf(method, tefOuPosPadrao()));
       // A charge belongs to one stored sale, and is money at once.
@@ -126,11 +140,20 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
       formasPagamentos.value = renewForms(formasPagamentos.value, fresh);
       remember(fresh);
       semFormas.value = !fresh.length;
+      if (isWaiting.value) return letIn();
       // Another method may come first by now.
       if (formasPagamentos.value[0]?.id !== first && !isTyped) void nextTick(() => focusForm(0));
     } catch (failure) {
       if (!formasPagamentos.value.length) void $alert({ title: "Pagamento", text: getErrorMessage(failure), icon: "error" });
     }
+  }
+
+  /** Once nobody is in the middle of a number, the first method gets the cursor. */
+  async function letIn(): Promise<void> {
+    for (let quiet = 0; (quiet = performance.now() - lastKeyAt) < QUIET_MS; ) await new Promise((resolve) => setTimeout(resolve, QUIET_MS - quiet));
+    isWaiting.value = false;
+    await nextTick();
+    if (props.modelValue !== false) focusForm(0);
   }
 
   function start() {
@@ -383,7 +406,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
   }
 
   async function finalizaPagamento(): Promise<void> {
-    if (state.loading || isEcho()) return;
+    if (state.loading || isWaiting.value || isEcho()) return;
     state.loading = true;
     state.msgAguarde = "Aguarde...";
     try {
@@ -408,7 +431,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial }: Opt
   }
 
   return {
-    state, formasPagamentos, semFormas, open, total, summary, done, descontoFormasInfo, pagamentosLancadosSuficientes, isScanned, isTooSmall, habilitarBotaoFinalizar, money, corvane,
+    state, isWaiting, noteKey, formasPagamentos, semFormas, open, total, summary, done, descontoFormasInfo, pagamentosLancadosSuficientes, isScanned, isTooSmall, habilitarBotaoFinalizar, money, corvane,
     start, leave, takeAmounts, onFocusFormaPagamento, processaTecla, finalizaPagamento, tefRealizaVenda, gravaOutrosPagamentos, trocaTabelaPelaForma, getFormasPagamentoDisponiveis, record,
   };
 }

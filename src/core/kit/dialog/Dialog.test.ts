@@ -40,6 +40,15 @@ describe("focus of an opening dialog", () => {
     expect(focused()).toBe(id);
   });
 
+  it("selects a number, which the next digit replaces, and leaves a text as it is", async () => {
+    for (const [content, marked] of [[`<div class="f-number"><input id="a" value="312,90"></div>`, "312,90"], [`<input id="a" value="Café">`, ""]]) {
+      await open(content!);
+      const { value, selectionStart, selectionEnd } = document.activeElement as HTMLInputElement;
+      expect(value.slice(selectionStart!, selectionEnd!)).toBe(marked);
+      page?.unmount();
+    }
+  });
+
   it("leaves a lookup alone, whose list would open", async () => {
     await open(`<input class="lookup-input" id="a"><input id="b">`);
     expect(document.activeElement?.classList.contains("f-dialog")).toBe(true);

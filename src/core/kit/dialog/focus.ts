@@ -14,16 +14,18 @@ function isEditable(field: HTMLElement): boolean {
 }
 
 /**
- * Puts the cursor into the first field that can be edited, unless the focus is inside already. A lookup is left alone:
- * its list would open by itself. A button marked `data-first-focus` comes before all fields. Without any field the text
- * itself takes the focus, so that the arrow keys scroll it.
+ * Puts the cursor into the first field that can be edited, unless the focus is inside already. What is typed there takes
+ * the place of a number, but goes on behind a text. A dialog leaves a lookup alone, a form `entersLookup`. A button marked
+ * `data-first-focus` comes before all fields. Without any field the text itself takes the focus, so that the arrow keys
+ * scroll it.
  */
-export function focusFirstField(dialog: HTMLElement, body: HTMLElement): void {
+export function focusFirstField(dialog: HTMLElement, body: HTMLElement, entersLookup = false): void {
   const active = document.activeElement;
   if (active && active !== dialog && dialog.contains(active)) return;
   const chosen = dialog.querySelector<HTMLElement>("[data-first-focus]");
   if (chosen) return chosen.focus();
   const first = [...body.querySelectorAll<HTMLElement>(FIELDS)].find(isEditable);
   if (!first) body.focus({ preventScroll: true });
-  else if (!first.classList.contains("lookup-input")) first.focus();
+  else if (entersLookup || !first.classList.contains("lookup-input")) first.focus();
+  if (first instanceof HTMLInputElement && first === document.activeElement && first.closest(".f-number")) first.select();
 }

@@ -64,6 +64,8 @@ function inserted(before: string, after: string): string {
 export class NumberReader {
   private before = "";
   private hasTypedPoint = false;
+  /** The text has more decimals than were asked for. */
+  isCut = false;
   private isReplaced = false;
 
   /** Whether the field takes what comes next. What is pasted over the whole text shares nothing with it, even if both begin alike. */
@@ -88,7 +90,10 @@ export class NumberReader {
     const [point, comma] = [text.lastIndexOf("."), text.lastIndexOf(",")];
     // A single point that the user typed may be the decimal one; thousands are parted before their digits are complete.
     const isDecimal = this.hasTypedPoint && point > comma && point === text.indexOf(".");
-    return readNumber(isPasted || isDecimal ? text : text.replaceAll(".", ""), maxDecimals);
+    const written = isPasted || isDecimal ? text : text.replaceAll(".", "");
+    const number = readNumber(written, maxDecimals);
+    this.isCut = number !== readNumber(written);
+    return number;
   }
 }
 

@@ -16,6 +16,6 @@ export function usePaymentMethods(isOffered: (method: PaymentMethodJson) => bool
       $showMessage(getErrorMessage(error, "As formas de pagamento não foram carregadas."), "Formas de pagamento", "error");
     }
   };
-  void load();
-  return { methods, load };
+  /** `arrived`: once the first answer is there, or has failed. */
+  return { methods, load, arrived: load() };
 }
