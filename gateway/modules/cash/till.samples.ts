@@ -12,6 +12,8 @@ import { postMovement, transferMoney } from "./shared/movements.ts";
 import { SALES } from "./shared/standardChart.ts";
 import { totalsOf, turns } from "./shared/turns.ts";
 
+export const after = ["accounts", "config"];
+
 const operators = ["Camila Rocha", "Diego Nunes"];
 
 const sample: Sample = (context, size) => {

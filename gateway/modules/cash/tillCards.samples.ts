@@ -9,6 +9,8 @@ import { makeDice } from "../../core/samples/dice.ts";
 import { knownAcquirers, matchDay, takeSale } from "./cardSales.ts";
 import { during } from "./shared/balances.ts";
 
+export const after = ["paymentMethods", "soldDocuments", "till"];
+
 const sample: Sample = (context, size) => {
   const dice = makeDice(`${context.orgId} cards`);
   const acquirer = context.records(PaymentMethodSchema).list().find(({ adquirenteCnpj }) => adquirenteCnpj);

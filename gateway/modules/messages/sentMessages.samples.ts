@@ -10,6 +10,8 @@ import { messageEvents, systemText } from "./messageEvents.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { accept, followUp } from "./shared/sending.ts";
 
+export const after = ["integrations", "person"];
+
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 

@@ -22,6 +22,8 @@ import { issuerOf, type Issuer } from "./shared/issuer.ts";
 import { keepNote, makeNote, notes, rejection } from "./shared/notes.ts";
 import { withTotals } from "./totals.ts";
 
+export const after = ["config", "fiscalProfiles", "merchandise", "person", "soldDocuments"];
+
 const DAY = 86_400_000;
 const ago = (days: number) => new Date(Date.now() - days * DAY).toISOString();
 

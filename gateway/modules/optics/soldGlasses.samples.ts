@@ -18,6 +18,8 @@ import { firstStage } from "../orders/shared/stages.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { isOptician } from "./shared/trade.ts";
 
+export const after = ["config", "paymentMethods", "person", "pipelines", "soldDocuments"];
+
 export const LABORATORY = "Laboratório Lentes do Vale";
 
 const DAY = 86_400_000;

@@ -4,6 +4,8 @@ import type { Sample } from "../../core/samples/samples.ts";
 import { LABORATORY } from "./soldGlasses.samples.ts";
 import { isOptician } from "./shared/trade.ts";
 
+export const after = ["config", "soldGlasses"];
+
 /** Who answers for the glasses of the sample optician, and how long its laboratory takes. */
 const sample: Sample = (context) => {
   const configs = context.records(ConfigSchema);

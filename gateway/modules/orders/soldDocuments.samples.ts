@@ -19,6 +19,8 @@ import { makeDice, type Dice } from "../../core/samples/dice.ts";
 import { noteExample } from "../../core/samples/examples.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 
+export const after = ["merchandise", "paymentMethods", "person", "pharmacy", "pipelines", "restaurant", "services"];
+
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
 

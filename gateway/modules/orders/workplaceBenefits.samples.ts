@@ -14,6 +14,8 @@ import { newId } from "../../core/records.ts";
 import { noteExample } from "../../core/samples/examples.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 
+export const after = ["person", "services", "soldGlasses"];
+
 const DAY = 86_400_000;
 
 const sample: Sample = (context, size) => {

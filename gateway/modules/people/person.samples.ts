@@ -10,6 +10,8 @@ import { places, type Place } from "../../core/samples/places.ts";
 import { makeDice, type Dice } from "../../core/samples/dice.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 
+export const after = ["grupoPessoa", "tag"];
+
 const split = (text: string) => text.trim().split(/\s*[;\n]\s*/);
 
 const firstNames = split(`
@@ -86,19 +88,22 @@ class People {
   private readonly dice: Dice;
   private readonly groups: Map<string, string>;
   private readonly tags: { value: string; color: string }[];
+  /** Dice of their own: what people are otherwise does not hang on the company's tags. */
+  private readonly labels: Dice;
   private readonly taken = new Set<string>();
   private code = 1000;
 
   constructor(context: Context, dice: Dice) {
     this.context = context;
     this.dice = dice;
+    this.labels = makeDice(`${context.orgId} tags`);
     this.groups = new Map(context.records(GrupoPessoaSchema).list().map(({ id, nome }) => [nome!, id!]));
     const tags = context.records(TagSchema).list({ conditions: [{ fieldName: "type", value: "PERSON" }] });
     this.tags = tags.filter((tag) => !tag.inactive).map(({ name, color }) => ({ value: name!, color: color! }));
   }
 
   private save(person: PersonJson, roles: PersonRole[]): PersonJson {
-    const free = this.dice.chance(0.2) && this.tags.length ? [this.dice.pick(this.tags)] : [];
+    const free = this.dice.chance(0.2) && this.tags.length ? [this.labels.pick(this.tags)] : [];
     const status = this.dice.chance(0.04) ? "PERSON_STATUS_INACTIVE" : "PERSON_STATUS_ACTIVE";
     return this.context.records(PersonSchema).create({ status, codigo: String(++this.code), tags: joinTags(roles, free), ...person });
   }

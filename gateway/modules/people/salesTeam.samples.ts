@@ -2,6 +2,8 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { TeamSchema } from "#schema/sales/team/team_pb.js";
 import type { Sample } from "../../core/samples/samples.ts";
 
+export const after = ["person"];
+
 const teams = [
   { name: "Balcão Savassi", region: "Savassi e Funcionários", description: "Atende a loja e as retiradas.", status: "TEAM_STATUS_ACTIVE" },
   { name: "Bares e restaurantes", region: "Belo Horizonte", description: "Visita cada cliente a cada quinze dias.", status: "TEAM_STATUS_ACTIVE" },

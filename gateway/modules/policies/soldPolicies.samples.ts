@@ -15,6 +15,8 @@ import { spansOf, withProgress } from "./goals.ts";
 import { reminders, remindOf } from "./reminders.ts";
 import { completed, customerOf, returns } from "./shared/returns.ts";
 
+export const after = ["grupoPessoa", "merchandise", "paymentMethods", "person", "salesTeam", "soldDocuments", "soldGlasses"];
+
 const DAY = 86_400_000;
 const inDays = (days: number) => new Date(Date.now() + days * DAY).toISOString();
 

@@ -4,6 +4,8 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { Sample } from "../../core/samples/samples.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 
+export const after = ["config", "merchandise"];
+
 /** The second sample company has a café as well: tables in two rooms, a kitchen and a bar. */
 const menu: Record<string, ProdutoJson[]> = {
   Cozinha: [

@@ -18,6 +18,8 @@ import { moveStock } from "../stock/shared/moveStock.ts";
 import { changeProductionOrder, createProductionOrder, standardCosts } from "./orders.ts";
 import { withDemands } from "./demands.ts";
 
+export const after = ["config", "merchandise", "person", "pipelines", "soldDocuments", "soldGlasses", "soldNotes", "stockHistory"];
+
 const { method } = ProductionOrderService;
 const on = (days: number) => startOf(addDays(today(), days));
 

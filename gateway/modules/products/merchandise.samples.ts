@@ -16,6 +16,8 @@ import { moveStock } from "../stock/shared/moveStock.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { isOptician } from "../optics/shared/trade.ts";
 
+export const after = ["grupoPessoa"];
+
 const split = (text: string) => text.split(",").map((part) => part.trim());
 
 /** A package: what stands behind the name, and its price against that of the whole measure. */

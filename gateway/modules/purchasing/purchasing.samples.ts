@@ -17,6 +17,8 @@ import { createPurchaseOrder } from "./shared/orders.ts";
 import { changeQuotation, newProposal, withAnswer } from "./proposals.ts";
 import { makeQuotation } from "./shared/quotations.ts";
 
+export const after = ["config", "merchandise", "person", "pharmacy"];
+
 const { method: orders } = PurchaseOrderService;
 const { method: quotes } = QuotationService;
 const on = (days: number) => startOf(addDays(today(), days));

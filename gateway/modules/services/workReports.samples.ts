@@ -9,6 +9,8 @@ import { suggestHours } from "./overtime.ts";
 import { postHours } from "./postings.ts";
 import { ofOrder } from "./reports.ts";
 
+export const after = ["config", "person", "pipelines", "services", "soldDocuments", "soldPolicies"];
+
 const brands = ["Linea Uno", "Moca Real", "Grão Fino", "Vapor", "Serra Fria"];
 const things = ["Máquina de espresso", "Moinho", "Cafeteira", "Balança", "Vitrine refrigerada"];
 const work = ["Desmontagem e limpeza do grupo.", "Troca das vedações e teste de pressão.", "Regulagem do moinho e entrega ao cliente."];

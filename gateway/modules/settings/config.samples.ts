@@ -8,6 +8,8 @@ import { standardPlaces } from "../cash/shared/standardChart.ts";
 import { issue, pack } from "./shared/certificateSamples.ts";
 import { installCertificate } from "./shared/installedCertificate.ts";
 
+export const after = ["accounts"];
+
 /** With what the company issues fiscal notes from the first day. */
 function fiscalAccess(context: Context): ConfigJson["dfe"] {
   const { name = "", cpfCnpj, simples } = context.orgs.get(context.orgId);

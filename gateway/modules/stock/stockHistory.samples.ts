@@ -18,6 +18,8 @@ import { takeCategory, takeProduct } from "./countedGoods.ts";
 import { makeList, storeList } from "./inventoryLines.ts";
 import { moveStock } from "./shared/moveStock.ts";
 
+export const after = ["config", "merchandise", "person", "purchasing", "soldDocuments"];
+
 const DAY = 86_400_000;
 const daysAgo = (days: number) => new Date(Date.now() - days * DAY).toISOString();
 

@@ -10,6 +10,8 @@ import { settled } from "./shared/batches.ts";
 import { moveStock } from "./shared/moveStock.ts";
 import { setSerialStatus } from "./shared/serials.ts";
 
+export const after = ["merchandise", "soldGlasses"];
+
 const day = (days: number) => {
   const date = new Date();
   date.setHours(0, 0, 0, 0);

@@ -5,6 +5,8 @@ import { MAKER } from "../../core/context.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { profileIds, sampleProfiles } from "./sampleProfiles.ts";
 
+export const after = ["config"];
+
 /** The company's standard profile is the taxed one, so that every product has taxes. */
 const sample: Sample = (context) => {
   if (context.orgId === MAKER) return;

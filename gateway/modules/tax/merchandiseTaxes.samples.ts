@@ -2,6 +2,8 @@ import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import type { Sample } from "../../core/samples/samples.ts";
 import { profileIds, sampleProfiles } from "./sampleProfiles.ts";
 
+export const after = ["merchandise"];
+
 /** Drinks reach the shop with their ICMS paid. */
 const withheld = ["Vinhos e espumantes", "Cachaças e licores", "Cervejas artesanais"];
 

@@ -4,6 +4,8 @@ import type { Sample } from "../../core/samples/samples.ts";
 import { seal } from "../../core/vault.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 
+export const after = ["config", "merchandise"];
+
 /** The second sample company also sells medicines, three of them controlled. */
 const medicines = [
   { nome: "Clonazepam 2 mg, 30 comprimidos", registroMs: "1057303490013", classeTerapeutica: 2, tipoReceituario: 2, ncm: "30049064", valorUnitario: 18.9, lote: "CZ2604" },

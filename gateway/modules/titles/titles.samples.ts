@@ -20,6 +20,8 @@ import { issueLetter, spendLetter } from "./shared/creditLetters.ts";
 import { gatherTitles, INVOICE } from "./shared/gather.ts";
 import { bookPayment, cancelTitle, keepTitle, titles } from "./shared/titles.ts";
 
+export const after = ["accounts", "config", "paymentMethods", "person", "soldGlasses", "soldPolicies"];
+
 /** What is due each month: whose trade, what, account of the chart, about how much, on which day. */
 const bills: [descricao: string, plano: string, reais: number, day: number][] = [
   ["Aluguel da loja", "Aluguel", 4200, 5],
