@@ -138,6 +138,13 @@ describe("one request that stops everybody else", () => {
   const generate = (template: unknown, org: object = lists) => ["/reports/generate", { data: JSON.stringify({ org, template }) }] as const;
   const xml = "<a>".repeat(100_000) + "</a>".repeat(100_000);
 
+  it("a record that is named again and again counts once", async () => {
+    const { produto } = await call<{ produto: ProdutoJson }>(boss, "POST", "/produtos", { produto: { nome: "Balde" } });
+    await call(boss, "POST", "/produtos/ajusta-estoque", { ajusteEstoque: [{ produtoId: produto.id, quantidade: 5 }] });
+    const answer = await call<{ movimentoList: object[] }>(boss, "POST", "/produtos/get-movimento-estoque", { produtoIds: Array(3000).fill(produto.id) });
+    expect(answer.movimentoList).toHaveLength(1);
+  });
+
   it.each([
     ["lists inside each other", ...generate("<p>{#org.a}{#org.b}{#org.c}{#org.d}x{/org.d}{/org.c}{/org.b}{/org.a}"), "repete demais"],
     ["the same in blocks", ...generate({ content: [{ each: "org.a", content: [{ each: "org.b", content: [{ each: "org.c", content: [{ each: "org.d", content: [{ text: "x" }] }] }] }] }] }), "repete demais"],

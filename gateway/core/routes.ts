@@ -74,6 +74,15 @@ function typed(desc: DescMessage, texts: JsonObject): JsonObject {
   );
 }
 
+/** The records that a call names: each counts once, however often it stands there. */
+function namedOnce({ fields }: DescMessage, request: JsonObject): JsonObject {
+  for (const { jsonName, fieldKind, message } of fields) {
+    const value = request[jsonName];
+    if (fieldKind === "list" && !message && /(^i|I)ds$/.test(jsonName) && Array.isArray(value)) request[jsonName] = [...new Set(value)];
+  }
+  return request;
+}
+
 function methodRoute(method: DescMethod): Route {
   const register = registers.get(method.parent);
   const action = register && actionOf(method, register.record);
@@ -88,7 +97,7 @@ function methodRoute(method: DescMethod): Route {
       return /^(List|Get)/.test(method.name) ? "page" : undefined;
     },
     async run(body, texts, context) {
-      const request = readMessage(method.input, { ...body, ...typed(method.input, texts) });
+      const request = namedOnce(method.input, readMessage(method.input, { ...body, ...typed(method.input, texts) }));
       checkLimits(method.input, request, { deep: false, record: register?.record });
       const proceed = (changed: JsonObject) => {
         if (!generic) throw unavailable(`A operação ${method.parent.typeName}.${method.name}`);

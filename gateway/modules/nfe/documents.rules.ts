@@ -114,8 +114,7 @@ async function sendByWhatsApp(context: Context, list: NfeJson[], link: string, r
 }
 
 async function sendNotes(context: Context, tipo: TipoDocumento, request: NfeEnviaXmlRequestJson) {
-  const { email = "", whatsappNumero = "" } = request;
-  const ids = [...new Set(request.ids)];
+  const { ids = [], email = "", whatsappNumero = "" } = request;
   const chosen = ids.map((id) => noteOf(context, id, tipo));
   if (!chosen.length) throw invalid("Escolha as notas.", "ids");
   if (!email && !whatsappNumero) throw invalid("Informe o e-mail ou o WhatsApp do destinatário.", "email");

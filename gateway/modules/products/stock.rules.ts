@@ -46,7 +46,7 @@ rule(ProdutoService.method.ajustarEstoque, (request, context) => {
 const MOST_APART = 50;
 
 rule(ProdutoService.method.getMovimentacaoEstoque, ({ filter = {}, produtoId = "", produtoIds = [], tipoMovimento, origem }, context) => {
-  const ids = produtoIds.length ? [...new Set(produtoIds)] : [produtoId].filter(Boolean);
+  const ids = produtoIds.length ? produtoIds : [produtoId].filter(Boolean);
   if (!ids.length) throw invalid("A chamada não diz de qual produto são os movimentos.", "produtoId");
   const conditions: FilterConditionJson[] = [
     ...(tipoMovimento ? [{ fieldName: "tipo", value: tipoMovimento }] : []),
