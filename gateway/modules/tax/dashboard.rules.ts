@@ -4,6 +4,7 @@ import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { addDays, addMonths, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
+import { isOwnNote, ownNotes } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -20,7 +21,6 @@ const during = (start: Day, end: Day, fieldName: "dataHoraEmissao" | "createdAt"
   { fieldName, fieldType: "DATE_TIME", operator: "LTE", value: end },
 ];
 
-const issued = ["nfe", "nfce"];
 /** Notes of one's own under which goods come in, such as returns: they are no sales, and stand by their purpose. */
 const INWARD = "e";
 const groups = {
@@ -34,8 +34,8 @@ const groups = {
 function tally(context: Context, situacao: string[], start: Day, end: Day): { count: number; valor: number } {
   const notes = context.records(NfeSchema);
   const queries = [
-    { match: { tipo: issued, situacao }, conditions: during(start, end) },
-    { match: { tipo: issued, situacao, dataHoraEmissao: undefined }, conditions: during(start, end, "createdAt") },
+    { match: { tipo: ownNotes, situacao }, conditions: during(start, end) },
+    { match: { tipo: ownNotes, situacao, dataHoraEmissao: undefined }, conditions: during(start, end, "createdAt") },
   ];
   const found = queries.map((query) => notes.count(query));
   return { count: found[0]! + found[1]!, valor: fromCents(queries.reduce((cents, query, index) => cents + (found[index] ? toCents(notes.sum("total", query)) : 0), 0)) };
@@ -52,7 +52,7 @@ function monthly(context: Context, first: Day, last: Day): DashboardMesJson[] {
       const { count, valor } = tally(context, situacao, start, end);
       Object.assign(row, { [name]: count, [`${name}Valor`]: valor });
     }
-    const inward = { match: { tipo: issued, situacao: groups.autorizadas, tipoOperacao: INWARD }, conditions: during(start, end) };
+    const inward = { match: { tipo: ownNotes, situacao: groups.autorizadas, tipoOperacao: INWARD }, conditions: during(start, end) };
     const back = notes.count(inward);
     if (back) Object.assign(row, { autorizadas: Number(row.autorizadas) - back, autorizadasValor: fromCents(toCents(row.autorizadasValor) - toCents(notes.sum("total", inward))) });
     months.push(row as DashboardMesJson);
@@ -98,7 +98,7 @@ rule(DashboardDfeService.method.getDashboardSummary, ({ inicio = "", fim = "" },
 
   const [kinds, cfops, finalities, totals] = [new Sums(), new Sums(), new Sums(), new Sums()];
   for (const note of notes.iterate({ match: { situacao: ["AUTORIZADA", "ACEITA"] }, conditions })) {
-    const isOwn = issued.includes(note.tipo!);
+    const isOwn = isOwnNote(note.tipo);
     const isBack = isOwn && note.tipoOperacao === INWARD;
     if (!isBack) kinds.add(note.tipo!, note.total as Decimal);
     if (!isOwn) continue;
@@ -106,7 +106,7 @@ rule(DashboardDfeService.method.getDashboardSummary, ({ inicio = "", fim = "" },
     if (!isBack) for (const [name, member] of taxes) totals.add(name, note[member] as Decimal);
     for (const item of note.produtos ?? []) cfops.addCents(item.cfop ?? "", bookValue(item));
   }
-  const own = kinds.rows().filter(({ key }) => issued.includes(key));
+  const own = kinds.rows().filter(({ key }) => isOwnNote(key));
   const autorizadas = own.reduce((sum, { quantidade }) => sum + quantidade, 0);
   const valor = fromCents(own.reduce((sum, row) => sum + toCents(row.valor), 0));
   const impostos = totals.rows().filter((row) => row.valor > 0).map(({ key: nome, valor }) => ({ nome, valor }));

@@ -9,6 +9,7 @@ import { addDays, addMonths } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { SALE_RETURN } from "../../../src/modules/nfe/shared/codes.ts";
+import { noteKind, ownNotes } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../core/context.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { bookValue } from "./bookValue.ts";
@@ -123,13 +124,11 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
   const isIndustry = !isSimples && (makesGoods(issuer.config.dfe?.cnaePrincipal?.codigo) || chargesIpi());
 
   function book(note: NfeJson): void {
-    const isIncoming = note.tipo === "nfeentrada";
-    const isConsumer = note.tipo === "nfce";
+    const { isIncoming, isConsumerNote: isConsumer, model } = noteKind(note.tipo);
     const isSaleReturn = isIncoming && note.naturezaOperacao === SALE_RETURN;
     const isToSupplier = !isIncoming && note.finalidadeEmissao === "dev" && note.tipoOperacao === "s";
     const situation = isIncoming ? "00" : situations[note.situacao ?? ""]!;
     const head = [isIncoming || note.tipoOperacao === "e" ? "0" : "1", isIncoming ? "1" : "0"];
-    const model = isConsumer ? "65" : "55";
     notes++;
     if (situation !== "00") {
       file.add("C100", ...head, "", model, situation, note.serie, note.numero, note.chave, ...Array<string>(20).fill(""));
@@ -200,7 +199,7 @@ export function writeBooks(context: Context, { competencia = "", finalidade, per
     }
   }
 
-  for (const note of store.iterate({ match: { tipo: ["nfe", "nfce"], situacao: Object.keys(situations) }, conditions: during("dataHoraEmissao"), orderBy })) book(note);
+  for (const note of store.iterate({ match: { tipo: ownNotes, situacao: Object.keys(situations) }, conditions: during("dataHoraEmissao"), orderBy })) book(note);
   for (const note of store.iterate({ match: { tipo: "nfeentrada", situacao: "ACEITA" }, conditions: during("entradaDataHoraAceiteRejeicao"), orderBy })) book(note);
 
   // --- Who, what and in which units

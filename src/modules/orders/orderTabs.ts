@@ -1,9 +1,10 @@
 /** How much stands on the tabs of a sales document. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { noteKinds, type SaleNote } from "@/modules/nfe/shared/noteKinds";
 import { documentType } from "./shared/documentTypes";
 
 export interface IssuedNote {
-  kind: "nfe" | "nfce" | "nfse";
+  kind: SaleNote;
   label: string;
   id: string;
   numero: string;
@@ -15,11 +16,11 @@ export interface IssuedNote {
 export function notasEmitidas({ nfeId, nfeNumero, nfeSituacao, nfeChave, nfceId, nfceNumero, nfceSituacao, nfceChave, nfseId, nfseNumero, nfseSituacao, nfseChave, dfe }: PedidoJson): IssuedNote[] {
   const nfse = dfe?.nfse;
   const notes = [
-    { kind: "nfe", label: "NF-e", id: nfeId, numero: nfeNumero, situacao: nfeSituacao, chave: nfeChave },
-    { kind: "nfce", label: "NFC-e", id: nfceId, numero: nfceNumero, situacao: nfceSituacao, chave: nfceChave },
-    { kind: "nfse", label: "NFS-e", id: nfse?.id || nfseId, numero: nfse?.numero || nfseNumero, situacao: nfse?.situacao || nfseSituacao, chave: nfse?.chave || nfseChave },
+    { kind: "nfe", id: nfeId, numero: nfeNumero, situacao: nfeSituacao, chave: nfeChave },
+    { kind: "nfce", id: nfceId, numero: nfceNumero, situacao: nfceSituacao, chave: nfceChave },
+    { kind: "nfse", id: nfse?.id || nfseId, numero: nfse?.numero || nfseNumero, situacao: nfse?.situacao || nfseSituacao, chave: nfse?.chave || nfseChave },
   ] as const;
-  return notes.filter(({ id }) => id).map((note) => ({ ...note, id: note.id!, numero: String(note.numero || ""), situacao: note.situacao ?? "", chave: note.chave ?? "" }));
+  return notes.filter(({ id }) => id).map((note) => ({ ...note, label: noteKinds[note.kind].nome, id: note.id!, numero: String(note.numero || ""), situacao: note.situacao ?? "", chave: note.chave ?? "" }));
 }
 
 export function contadorAba(caption: string, order: PedidoJson, captionTabArquivos = "Arquivos"): number {

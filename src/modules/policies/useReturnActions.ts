@@ -7,17 +7,13 @@ import { getErrorMessage } from "@/core/services/errors";
 import { useAlertStore } from "@/core/stores/alert";
 import { cleanKey } from "@/modules/nfe/shared/accessKey";
 import { NfeService } from "@/modules/nfe/shared/NfeService";
+import { noteKinds, type OwnNote, ownNotes } from "@/modules/nfe/shared/noteKinds";
 import type { DevolucaoService } from "./DevolucaoService";
 
 interface ChosenOrder {
   id?: string;
   numero?: number | string;
 }
-
-export const notes = {
-  nfe: { component: "Nfe", title: "NF-e de origem" },
-  nfce: { component: "Nfce", title: "NFC-e de origem" },
-} as const;
 
 export function useReturnActions(service: DevolucaoService, save: () => Promise<unknown>) {
   const lookup = ref({ id: "", numero: "" });
@@ -76,11 +72,12 @@ export function useReturnActions(service: DevolucaoService, save: () => Promise<
     }
     isSearchingNote.value = true;
     try {
-      const kinds = key.slice(20, 22) === "65" ? (["nfce", "nfe"] as const) : (["nfe", "nfce"] as const);
+      const isOfModel = (kind: OwnNote) => noteKinds[kind].model === key.slice(20, 22);
+      const kinds = ownNotes.toSorted((a, b) => Number(isOfModel(b)) - Number(isOfModel(a)));
       for (const kind of kinds) {
         const [note] = await new NfeService(kind).listByChaves(kind, [key]);
         if (!note?.id) continue;
-        originNote.value = { id: note.id, ...notes[kind] };
+        originNote.value = { id: note.id, component: noteKinds[kind].screen, title: `${noteKinds[kind].nome} de origem` };
         return;
       }
       void warn("NF de origem", "Nota não encontrada no sistema para esta chave de acesso.");

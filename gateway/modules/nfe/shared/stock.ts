@@ -22,8 +22,8 @@ export const documentOf = (note: NfeJson): StockDocument => ({
 });
 
 /** A correction of values moves nothing, nor does a note that replaces consumer notes. */
-const isOnPaperOnly = ({ finalidadeEmissao = "nor", tipoNotaDebito, reimpressao, estoquePeloPedido }: NfeJson): boolean =>
-  Boolean(reimpressao || estoquePeloPedido) || !(["nor", "dev"].includes(finalidadeEmissao) || tipoNotaDebito === "07");
+const isOnPaperOnly = ({ tipo, finalidadeEmissao = "nor", tipoNotaDebito, reimpressao, estoquePeloPedido }: NfeJson): boolean =>
+  Boolean(reimpressao || estoquePeloPedido) || !noteKind(tipo).movesGoods || !(["nor", "dev"].includes(finalidadeEmissao) || tipoNotaDebito === "07");
 
 /** Each lot that the item names moves for itself; what is beyond them moves without one. */
 function byLot(context: Context, { produtos = [] }: NfeJson, line: StockLine): StockLine[] {

@@ -1,5 +1,6 @@
 /** What the 44 characters of a fiscal document's access key tell. */
 import { onlyCpfCnpj } from "../../../core/format/text.ts";
+import { kindOfModel, noteKinds } from "./noteKinds.ts";
 
 export interface ChaveAcesso {
   /** IBGE code of the issuer's state. */
@@ -13,13 +14,12 @@ export interface ChaveAcesso {
   numero: string;
 }
 
+/** Of documents that this system does not keep. */
 const models: Record<string, string> = {
   "04": "NF Produtor",
-  "55": "NF-e",
   "57": "CT-e",
   "58": "MDF-e",
   "59": "CF-e",
-  "65": "NFC-e",
 };
 
 /** The key without blanks, punctuation and the "NFe" before it in XML; letters stay where a CNPJ may have them. */
@@ -33,12 +33,13 @@ export function parseChaveAcesso(text: string | null | undefined): ChaveAcesso |
   const key = cleanKey(text);
   if (key.length !== 44) return null;
   const modelo = key.slice(20, 22);
+  const kind = kindOfModel(modelo);
   return {
     uf: key.slice(0, 2),
     competencia: `${key.slice(4, 6)}/20${key.slice(2, 4)}`,
     cpfCnpj: key.slice(6, 20),
     modelo,
-    modeloNome: models[modelo] ?? `Modelo ${modelo}`,
+    modeloNome: (kind ? noteKinds[kind].nome : models[modelo]) ?? `Modelo ${modelo}`,
     serie: String(Number(key.slice(22, 25))),
     numero: String(Number(key.slice(25, 34))),
   };
@@ -47,7 +48,7 @@ export function parseChaveAcesso(text: string | null | undefined): ChaveAcesso |
 /** The path segment of the family that the key belongs to; nothing for keys of other documents. */
 export function tipoDocumentoPorChave(key: string | null | undefined, ownCnpj: string | null | undefined): "nfe" | "nfce" | "nfe-entrada" | null {
   const parts = parseChaveAcesso(key);
-  if (parts?.modelo === "65") return "nfce";
-  if (parts?.modelo !== "55") return null;
+  if (parts?.modelo === noteKinds.nfce.model) return "nfce";
+  if (parts?.modelo !== noteKinds.nfe.model) return null;
   return parts.cpfCnpj === onlyCpfCnpj(ownCnpj ?? "") ? "nfe" : "nfe-entrada";
 }

@@ -28,6 +28,8 @@ interface Facts {
   isIncoming: boolean;
   /** Sold over the counter, to whoever pays. */
   isConsumerNote: boolean;
+  /** Sales become it; the order's members begin with its key: "nfceId", "nfceSituacao". */
+  isOfSales: boolean;
   /** Its items are goods, which may enter or leave stock with it. */
   movesGoods: boolean;
   /** Hours within which the authority cancels it; 0 where it says no general term. */
@@ -37,19 +39,19 @@ interface Facts {
 const kinds = {
   nfe: {
     nome: "NF-e", titulo: "NF-e", plural: "NF-e emitidas", permission: "fiscal.nfe", path: "nfe", screen: "Nfe", filterModule: "nfe", model: "55", layout: "NFe", file: "nfe", report: "nfe_impressao_danfe",
-    isIncoming: false, isConsumerNote: false, movesGoods: true, cancelHours: 24,
+    isIncoming: false, isConsumerNote: false, isOfSales: true, movesGoods: true, cancelHours: 24,
   },
   nfce: {
     nome: "NFC-e", titulo: "NFC-e", plural: "NFC-e emitidas", permission: "fiscal.nfce", path: "nfce", screen: "Nfce", filterModule: "nfce", model: "65", layout: "NFe", file: "nfce", report: "nfce_impressao_danfe",
-    isIncoming: false, isConsumerNote: true, movesGoods: true, cancelHours: 0.5,
+    isIncoming: false, isConsumerNote: true, isOfSales: true, movesGoods: true, cancelHours: 0.5,
   },
   nfeentrada: {
     nome: "NF-e", titulo: "NF-e de entrada", plural: "NF-e de entrada", permission: "fiscal.nfe_entrada", path: "nfe-entrada", screen: "NfeEntrada", filterModule: "nfe_entrada", model: "55", layout: "NFe",
-    file: "nfe", report: "nfe_impressao_danfe", isIncoming: true, isConsumerNote: false, movesGoods: true, cancelHours: 0,
+    file: "nfe", report: "nfe_impressao_danfe", isIncoming: true, isConsumerNote: false, isOfSales: false, movesGoods: true, cancelHours: 0,
   },
   nfse: {
     nome: "NFS-e", titulo: "NFS-e", plural: "NFS-e emitidas", permission: "fiscal.nfse", path: "nfse", screen: "Nfse", filterModule: "nfse", model: "", layout: "NFSe", file: "nfse", report: "nfse_impressao_danfse",
-    isIncoming: false, isConsumerNote: false, movesGoods: false, cancelHours: 0,
+    isIncoming: false, isConsumerNote: false, isOfSales: true, movesGoods: false, cancelHours: 0,
   },
 } as const satisfies Record<string, Facts>;
 
@@ -60,6 +62,8 @@ type Having<Some> = { [Kind in NoteKind]: (typeof kinds)[Kind] extends Some ? Ki
 export type TipoDocumento = Having<{ layout: "NFe" }>;
 /** Those of them that the company issues. */
 export type OwnNote = Having<{ layout: "NFe"; isIncoming: false }>;
+/** What a sales document can become. */
+export type SaleNote = Having<{ isOfSales: true }>;
 
 export const noteKinds: { readonly [Kind in NoteKind]: Facts & (typeof kinds)[Kind] } = kinds;
 
@@ -73,7 +77,7 @@ export const isOwnNote = (tipo: unknown): tipo is OwnNote => ownNotes.includes(t
 /** Of a kind that this version does not know, nothing moves, and nobody has a right to it. */
 const unknown: Facts = {
   nome: "Documento fiscal", titulo: "Documento fiscal", plural: "Documentos fiscais", permission: "fiscal.outros", path: "", screen: "", filterModule: "", model: "", layout: "NFe", file: "documento", report: "",
-  isIncoming: false, isConsumerNote: false, movesGoods: false, cancelHours: 0,
+  isIncoming: false, isConsumerNote: false, isOfSales: false, movesGoods: false, cancelHours: 0,
 };
 
 /** What holds for a stored document. A draft that says no kind yet is an NF-e. */

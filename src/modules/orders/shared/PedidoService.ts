@@ -16,6 +16,7 @@ import type { AnyRecord, CallOptions, FindFilter, ListParams } from "@/core/serv
 import { type ErrorRecord, errorRecord, hasErrorCode } from "@/core/services/errors";
 import { cloneDeep, newUuid } from "@/core/services/records";
 import { useConfigStore } from "@/core/stores/config";
+import type { OwnNote, SaleNote } from "@/modules/nfe/shared/noteKinds";
 import { normalizaOtica } from "@/modules/optics/shared/block";
 import { historyTexts } from "../historyTexts";
 import { customerOf } from "./customer";
@@ -601,7 +602,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   // --- Notes and prints
 
-  async gerarNfeNfce(tipo: "nfe" | "nfce" | "nfse", ids: string[], pessoaId: string | null = null, apenasGerar = false, timeout?: number) {
+  async gerarNfeNfce(tipo: SaleNote, ids: string[], pessoaId: string | null = null, apenasGerar = false, timeout?: number) {
     try {
       const { pedido } = await this.call(calls.enviaNFe, { ids, tipo, pessoaId: pessoaId ?? "", apenasGerar }, { skipDedup: true, ...(timeout && { timeout }) });
       return { record: pedido ? this.take(pedido) : this.record };
@@ -619,7 +620,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   }
 
   /** The printed note, as data of its layout or as a finished page. */
-  async danfe({ id }: PedidoJson, tipo: "nfe" | "nfce"): Promise<ReportAnswer> {
+  async danfe({ id }: PedidoJson, tipo: OwnNote): Promise<ReportAnswer> {
     return (await this.call(calls.dfeDanfe, { id, tipo })).response ?? {};
   }
 

@@ -1,9 +1,10 @@
 /** Who may issue fiscal notes of sales documents, and of which ones. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { useAppStore } from "@/core/stores/app";
+import { noteKinds, ownNotes } from "@/modules/nfe/shared/noteKinds";
 import { documentType } from "./documentTypes";
 
-export const mayOnNotes = (action: "cria" | "consulta"): boolean => ["nfe", "nfce"].some((type) => useAppStore().hasPermission(`fiscal.${type}.${action}`));
+export const mayOnNotes = (action: "cria" | "consulta"): boolean => ownNotes.some((kind) => useAppStore().hasPermission(`${noteKinds[kind].permission}.${action}`));
 
 const replaceable = ["CANCELADA", "INUTILIZADA"];
 

@@ -7,6 +7,7 @@ import { $alert, $showMessage, $showReport } from "@/core/dialogs";
 import type { ErrorRecord } from "@/core/services/errors";
 import { errorRecord, getErrorMessage, messageListOf } from "@/core/services/errors";
 import { useConfigStore } from "@/core/stores/config";
+import { noteKinds, type OwnNote, type SaleNote } from "@/modules/nfe/shared/noteKinds";
 import { openDfeDetail } from "@/modules/nfe/shared/openDfeDetail";
 import { documentType } from "@/modules/orders/shared/documentTypes";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
@@ -14,7 +15,6 @@ import { nomeArquivoPorChave } from "@/modules/reports/shared/print";
 import { ReportService } from "@/modules/reports/shared/ReportService";
 import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "./receiptPrinter";
 
-type NoteKind = "nfe" | "nfce" | "nfse";
 
 export interface OrderPrintOptions {
   service: PedidoService;
@@ -151,7 +151,7 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
     }
   }
 
-  async function imprimirDanfeNfe(kind: NoteKind, order = service.record): Promise<void> {
+  async function imprimirDanfeNfe(kind: SaleNote, order = service.record): Promise<void> {
     try {
       if (kind === "nfse") {
         const nfse = order.dfe?.nfse;
@@ -159,14 +159,14 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
         if (!id) return $showMessage({ title: "Impressão", type: "warning", message: "NFS-e não encontrada para impressão." });
         const data = await service.danfse([id]);
         const name = nomeArquivoPorChave(nfse?.chave || order.nfseChave, "nfse") || `NFSe ${nfse?.numero || order.nfseNumero || ""}`;
-        return $showReport("nfse_impressao_danfse", data, null, `Impressão de DANFSE para o pedido Nº ${order.numero ?? ""}`, null, name);
+        return $showReport(noteKinds.nfse.report, data, null, `Impressão de DANFSE para o pedido Nº ${order.numero ?? ""}`, null, name);
       }
       if (kind === "nfce" && readReceiptPrinter()) return await imprimeNaImpressoraBluetooth((colunas) => cupomNfceDaVenda(order, colunas));
       if (kind === "nfce" && (await impressaoDiretaDanfe(order))) return;
       const { data, htmlContent } = await service.danfe(order, kind);
       const name = nomeArquivoPorChave(kind === "nfce" ? order.nfceChave : order.nfeChave, kind);
       const relatorioTitulo = `Impressão de DANFE para o pedido Nº ${order.numero ?? ""}`;
-      if (data) $showReport(kind === "nfce" ? "nfce_impressao_danfe" : "nfe_impressao_danfe", data, null, relatorioTitulo, null, name);
+      if (data) $showReport(noteKinds[kind].report, data, null, relatorioTitulo, null, name);
       else if (htmlContent) $showReport("", htmlContent, null, relatorioTitulo, null, name);
     } catch (failure) {
       state.processandoMensagem = "";
@@ -175,8 +175,8 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
   }
 
   /** Of an NFC-e: true when it was authorised. */
-  async function enviaNfeNfce(kind: "nfe" | "nfce"): Promise<boolean> {
-    const label = kind === "nfce" ? "NFC-e" : "NF-e";
+  async function enviaNfeNfce(kind: OwnNote): Promise<boolean> {
+    const label = noteKinds[kind].nome;
     const { loadingMessage } = service;
     service.loadingMessage = "Aguarde, enviando nota fiscal";
     let order: PedidoJson;
