@@ -2,7 +2,9 @@
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeEventoJson, NfeJson, NfePagamentoJson } from "#schema/nfe/nfe_pb.js";
 import { type BadgeKind, escapeHtml, recordLinkHtml, statusBadgeHtml } from "@/core/format/html";
+import { gridColumns } from "@/core/fields/columns";
 import type { GridColumn } from "@/core/services/BaseService";
+import { noteFields } from "./shared/fields";
 import { noteKind, noteKinds, type TipoDocumento } from "./shared/noteKinds";
 
 interface Situation {
@@ -71,22 +73,20 @@ const paymentText = ({ formaPagamentoNome = "" }: NfePagamentoJson) => formaPaga
 const icons = (note: NfeJson) =>
   iconesDeEnvio(note).map(({ icon, color, title }) => ` <i class="${icon}" style="color:var(--${color})" title="${escapeHtml(title)}"></i>`).join("");
 
-const situation = (tipo: TipoDocumento): GridColumn => ({ name: "situacao", caption: "Situação", width: 130, ...drawn((note) => situationHtml(tipo, note.situacao) + icons(note)) });
-const number: GridColumn = { name: "numero", caption: "Número", width: 80, alignment: "right", ...drawn(({ id, numero }) => (numero ? recordLinkHtml(numero, id, "open-nfe") : "")) };
-const items: GridColumn = { name: "produtos", caption: "Produtos", width: 190, allowSorting: false, ...drawn(({ produtos }) => first(produtos, itemText)) };
-const payments: GridColumn = { name: "pagamentos", caption: "Forma de Pagamento", width: 130, allowSorting: false, ...drawn(({ pagamentos }) => first(pagamentos, paymentText)) };
-const issued: GridColumn = { name: "dataHoraEmissao", caption: "Data/Hora Emissão", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 136 };
-const total: GridColumn = { name: "total", caption: "Total", type: "currency", width: 104 };
-const person = (caption: string): GridColumn => ({ name: "pessoa.nome", caption, width: "*", minWidth: 160 });
-
 export function noteColumns(tipo: TipoDocumento): GridColumn[] {
   const { isIncoming, isConsumerNote } = noteKinds[tipo];
-  if (isIncoming) {
-    const accepted: GridColumn = { name: "entradaDataHoraAceiteRejeicao", caption: "Data/Hora Aceite/Rejeição", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 136 };
-    return [situation(tipo), { name: "naturezaOperacao", caption: "Natureza Operação", width: 110 }, number, person("Fornecedor"), items, issued, accepted, total];
-  }
-  if (isConsumerNote) {
-    return [situation(tipo), { name: "formaEmissaoDescricao", caption: "Forma Emissão", width: 140 }, number, person("Cliente"), items, payments, issued, total];
-  }
-  return [situation(tipo), { name: "naturezaOperacao", caption: "Operação", width: 100 }, number, person("Destinatário"), items, payments, issued, total];
+  const time = { format: "dd/MM/yyyy HH:mm", width: 136 };
+  // Who is on the other side is called by what he is for the company.
+  const person = isIncoming ? "Fornecedor" : isConsumerNote ? "Cliente" : "Destinatário";
+  return gridColumns(noteFields, {
+    situacao: { width: 130, ...drawn((note) => situationHtml(tipo, note.situacao) + icons(note)) },
+    ...(isConsumerNote ? { formaEmissaoDescricao: { width: 140 } } : { naturezaOperacao: { caption: isIncoming ? "Natureza Operação" : "Operação", width: isIncoming ? 110 : 100 } }),
+    numero: { width: 80, alignment: "right", ...drawn(({ id, numero }) => (numero ? recordLinkHtml(numero, id, "open-nfe") : "")) },
+    "pessoa.nome": { caption: person, width: "*", minWidth: 160 },
+    produtos: { width: 190, allowSorting: false, ...drawn(({ produtos }) => first(produtos, itemText)) },
+    ...(!isIncoming && { pagamentos: { width: 130, allowSorting: false, ...drawn(({ pagamentos }) => first(pagamentos, paymentText)) } }),
+    dataHoraEmissao: time,
+    ...(isIncoming && { entradaDataHoraAceiteRejeicao: time }),
+    total: { width: 104 },
+  });
 }

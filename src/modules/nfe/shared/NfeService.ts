@@ -10,6 +10,7 @@ import { errorRecord, orAsItStands } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import { noteKinds, type TipoDocumento, tipoDocumentoOf } from "./noteKinds";
 import { NfeDuplicataService, NfePagamentoService, NfeProdutoService, NfeReferenciaService, NfeVolumeService } from "../noteChildren";
+import { noteFields } from "./fields";
 import { foreignSituations, noteColumns, situationsOf } from "../noteLists";
 import { headerOf, initializeImpostosSubcampos, newNote } from "../noteModel";
 
@@ -47,6 +48,7 @@ export class NfeService extends BaseService<NfeJson> {
     super({ listCloneStrategy: "shallow" });
     this.tipoDocumento = tipoDocumento || "nfe";
     this.filterModule = noteKinds[this.tipoDocumento].filterModule;
+    this.fields = noteFields;
     this.findGridColumns = this.getGridColumns();
     this.produtosSchema = new NfeProdutoService(this);
     this.pagamentosSchema = new NfePagamentoService(this);

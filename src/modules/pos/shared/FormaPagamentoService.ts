@@ -1,8 +1,10 @@
 import { PaymentMethodService as calls } from "#schema/PaymentMethod/payment_method_calls.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { ListPaymentMethodRequestJson, PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { ListParams } from "@/core/services/BaseService";
+import { paymentMethodFields } from "./paymentMethodFields";
 import { completePaymentMethod, gateways, newPaymentMethod } from "./paymentMethods";
 
 const flags = { disponivelCheckout: "checkoutAvailable", disponivelVenda: "disponivelVenda" } as const;
@@ -19,14 +21,15 @@ export class FormaPagamentoService extends BaseCrudService<PaymentMethodJson> {
       calls: { list: calls.listPaymentMethod, get: calls.getPaymentMethod, create: calls.createPaymentMethod, update: calls.updatePaymentMethod, delete: calls.deletePaymentMethod },
       entityKey: "paymentMethod",
       filterModule: "formapagamento",
-      findGridColumns: [
-        { name: "nome", caption: "Nome", width: "*", minWidth: 200 },
-        { name: "tipoPagamento", caption: "Tipo de Pagamento", width: 200 },
-        {
-          name: "integration.gateway", caption: "Integração", width: 160,
+      fields: paymentMethodFields,
+      findGridColumns: gridColumns(paymentMethodFields, {
+        nome: { width: "*", minWidth: 200 },
+        tipoPagamento: { width: 200 },
+        "integration.gateway": {
+          width: 160,
           calculateCellValue: ({ integration: { gateway = "" } = {} }: PaymentMethodJson) => gateway && (gateways.find(({ value }) => value === gateway)?.text ?? gateway),
         },
-      ],
+      }),
       findFilters: [],
     });
     this.setRecord();

@@ -1,0 +1,41 @@
+import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { Fields } from "../../../core/fields/fields.ts";
+import { paymentTypes } from "../../titles/shared/paymentTypes.ts";
+
+/** What the fields of payment methods are called. */
+export const paymentMethodFields = {
+  nome: { caption: "Nome" },
+  tipoPagamento: { caption: "Tipo de Pagamento", options: paymentTypes.map((type) => ({ value: type, label: type })) },
+  bandeira: { caption: "Bandeira" },
+  adquirenteNome: { caption: "Adquirente" },
+  adquirenteDiasRecebimentoTotal: { caption: "Recebe em (dias)", type: "number" },
+  caixaNome: { caption: "Conta que recebe" },
+  tabelaPreco: { caption: "Tabela de preço" },
+  padrao: { caption: "Forma padrão", type: "boolean" },
+  disponivelVenda: { caption: "Oferecer nas vendas", type: "boolean" },
+  disponivelCheckout: { caption: "Oferecer na loja virtual", type: "boolean" },
+  checkoutNomeTela: { caption: "Nome na loja virtual" },
+  lancarContasReceber: { caption: "Lançar em contas a receber", type: "boolean" },
+  usarCarteiraCashback: { caption: "Usa o cashback do cliente", type: "boolean" },
+  valorVendaMaiorQue: { caption: "Só em vendas a partir de", type: "currency" },
+  descontoPercentual: { caption: "Desconto de quem paga assim (%)", type: "%" },
+  taxaAdm: { caption: "Taxa (%)", type: "%" },
+  taxaValorFixo: { caption: "Taxa fixa", type: "currency" },
+  taxaAntecipacao: { caption: "Antecipação (%)", type: "%" },
+  juros: { caption: "Juros (%)", type: "%" },
+  multa: { caption: "Multa (%)", type: "%" },
+  naoEmiteNfce: { caption: "Não emite NFC-e", type: "boolean" },
+  naoEmiteNfseAutomatica: { caption: "Não emite NFS-e automática", type: "boolean" },
+  naoGeraComissao: { caption: "Não gera comissão", type: "boolean" },
+  naoMovimentaCaixa: { caption: "Não movimenta o caixa", type: "boolean" },
+  naoVerificaLimiteCredito: { caption: "Não verifica o limite de crédito", type: "boolean" },
+  parcelas: { caption: "Parcelas" },
+  "parcelas[*].dias": { caption: "Dias" },
+  "parcelas[*].juros": { caption: "Juros (%)" },
+  "parcelas[*].taxa": { caption: "Taxa (%)" },
+  integration: { caption: "Integração" },
+  "integration.gateway": { caption: "Integração" },
+  "integration.gatewayNomeFaturaCartao": { caption: "Nome na fatura do cartão" },
+  "integration.gatewayDiasValidade": { caption: "Cobrança vale por (dias)" },
+  "integration.diasPagamentoAposVencimento": { caption: "Aceita após o vencimento (dias)" },
+} satisfies Fields<PaymentMethodJson>;
