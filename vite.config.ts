@@ -32,6 +32,12 @@ export default defineConfig({
         "/src/core/kit/fields/NumberBox.vue",
         "/src/core/kit/fields/Switch.vue",
         "/src/core/tags/TagChip.vue",
+        "/src/core/crud/OutsideRecord.vue",
+        "/src/core/kit/Tabs.vue",
+        "/src/core/kit/TabPane.vue",
+        "/src/core/kit/OptionsMenu.vue",
+        "/src/core/kit/form/FormItem.vue",
+        "/src/core/kit/fields/TextArea.vue",
       ],
       around: [
         "/src/modules/notifications/NotificationBell.vue",
@@ -73,7 +79,7 @@ export default defineConfig({
         codeSplitting: {
           groups: [
             // What several screens share comes in a few files, instead of one for each small control.
-            { name: "shared", minShareCount: 2, entriesAware: true, entriesAwareMergeThreshold: 40_000 },
+            { name: "shared", minShareCount: 2, entriesAware: true, entriesAwareMergeThreshold: 1_500 },
           ],
         },
       },

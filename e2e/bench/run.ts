@@ -5,6 +5,7 @@ import { gzipSync } from "node:zlib";
 import { type BrowserContext, type CDPSession, chromium, type Page } from "playwright-core";
 import { startGateway } from "../../gateway/gateway.ts";
 import { emptyFrames, slowestLetter } from "./feel.ts";
+import { daily, measureDaily, middle, noteFirstRow } from "./lists.ts";
 import { browserOptions, launch, password, user } from "../system.ts";
 
 const RECORDS = 10_000;
@@ -82,16 +83,6 @@ async function signedIn(): Promise<BrowserContext> {
   return fresh;
 }
 
-/** Has each page note when its first row is drawn: asked from outside, it would answer only after the work that follows. */
-const noteFirstRow = (context: BrowserContext, cell: string) =>
-  context.addInitScript((selector) => {
-    const look = () => {
-      if (document.querySelector(selector)?.textContent?.trim()) (window as { rowsAt?: number }).rowsAt = performance.now();
-      else requestAnimationFrame(look);
-    };
-    requestAnimationFrame(look);
-  }, cell);
-
 /** Milliseconds from the last input, or from the start of the page, until `test` holds in a drawn frame. */
 function until(page: Page, test: string): Promise<number> {
   return page.evaluate(
@@ -122,8 +113,6 @@ const lastCall = (page: Page) =>
     const calls = (performance.getEntriesByType("resource") as PerformanceResourceTiming[]).filter(({ name }) => name.endsWith("/tags/list"));
     return calls.length ? calls.at(-1)!.duration : 0;
   });
-
-const middle = (figures: number[]) => figures.sort((a, b) => a - b)[Math.floor(figures.length / 2)]!;
 
 async function measure({ path, cell, search, field }: Subject) {
   const context = await signedIn();
@@ -231,6 +220,7 @@ for (let round = 0; round < ROUNDS; round++) {
   runs.bare.push(await measure(bare));
   runs.client.push(await measure(client));
 }
+const opened = await measureDaily(signedIn, gateway.address, ROUNDS);
 const hand = await feel();
 const till = await tillScans();
 const [ours, plain] = [median(runs.client), median(runs.bare)];
@@ -253,9 +243,26 @@ const table = [
   [`slowest of the scans at the till, ${till.lost} lost`, `${till.slowest.toFixed(0)} ms`, "", "", "200 ms"],
   [`slowest letter in a form of ${hand.fields} fields`, `${hand.slowest.toFixed(0)} ms`, "", "", "50 ms"],
 ];
-const widths = table[0]!.map((_, column) => Math.max(...table.map((row) => row[column]!.length)));
+function print(table: string[][]) {
+  const widths = table[0]!.map((_, column) => Math.max(...table.map((row) => row[column]!.length)));
+  for (const row of table) console.log(row.map((text, column) => (column ? text.padStart(widths[column]!) : text.padEnd(widths[column]!))).join("   "));
+}
 console.log(`\n${RECORDS.toLocaleString("en")} records, median of ${ROUNDS} rounds\n`);
-for (const row of table) console.log(row.map((text, column) => (column ? text.padStart(widths[column]!) : text.padEnd(widths[column]!))).join("   "));
+print(table);
+
+const simplest = opened[0]!;
+const besides = (figure: number, tags: number) => `${figure.toFixed(0)} ms, ${(figure / tags).toFixed(2)} ×`;
+console.log("\nWhat people open all day, beside the simplest list; target 1.2 × and 50 KB more\n");
+print([
+  ["", "first rows, cold", "warm", "scripts before them", "files"],
+  ...opened.map(({ cold, warm, scripts, files }, index) => [
+    daily[index]!.name,
+    besides(cold, simplest.cold),
+    besides(warm, simplest.warm),
+    `${scripts.toFixed(0)} KB, +${(scripts - simplest.scripts).toFixed(0)}`,
+    String(files),
+  ]),
+]);
 
 await browser.close();
 await gateway.close();

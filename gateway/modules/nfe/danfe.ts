@@ -4,7 +4,7 @@ import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { formatCep, formatPhone } from "../../../src/core/format/text.ts";
 import { modFreteOpcoes } from "../../../src/modules/nfe/shared/codes.ts";
 import { fileLabel, noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
-import { nomeArquivoPorChave } from "../../../src/modules/reports/shared/print.ts";
+import { nomeArquivoPorChave } from "../../../src/modules/reports/shared/fileNames.ts";
 import type { Context } from "../../core/context.ts";
 import { makeReportFile, type ReportFile } from "../reports/shared/files.ts";
 import { findReport } from "../reports/shared/store.ts";

@@ -1,7 +1,7 @@
 /** Correction letters: typed, sent to the authority once, printed and mailed. */
 import { CceSchema, CceService, type CceJson } from "#schema/cce/cce_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
-import { nomeArquivoPorChave } from "../../../src/modules/reports/shared/print.ts";
+import { nomeArquivoPorChave } from "../../../src/modules/reports/shared/fileNames.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, Refusal } from "../../core/errors.ts";

@@ -12,7 +12,7 @@ import { getErrorMessage, messageListOf } from "@/core/services/errors";
 import { fileLabel, noteKinds } from "@/modules/nfe/shared/noteKinds";
 import { PersonService } from "@/modules/people/shared/PersonService";
 import { resolveIe } from "@/modules/people/shared/stateRegistration";
-import { nomeArquivoPorChave } from "@/modules/reports/shared/print";
+import { nomeArquivoPorChave } from "@/modules/reports/shared/fileNames";
 import { itensSeraoRefeitos } from "./notices";
 import type { NfeService } from "./shared/NfeService";
 import { recipientFrom } from "./shared/recipient";

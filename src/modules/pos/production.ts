@@ -5,7 +5,6 @@ import { CorvaneService } from "@/core/connector/CorvaneService";
 import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import { OnceKey } from "@/core/services/once";
 import type { ServiceTransport } from "@/core/services/ServiceTransport";
-import { geraComandaProducao } from "./shared/cupomEscPos";
 
 export interface ProductionResult {
   semItens: boolean;
@@ -48,6 +47,7 @@ const printElsewhere = (transport: Pick<ServiceTransport, "call">, job: Producao
 /** Prints with the connector of this machine. */
 export async function printTicket(printer: Printer, job: ProducaoJobJson, isReprint: boolean): Promise<void> {
   const { host = "", porta = 9100 } = job.impressora ?? {};
+  const { geraComandaProducao } = await import("./shared/cupomEscPos");
   await printer.imprimeBytes({ host, porta }, geraComandaProducao(job, undefined, isReprint));
 }
 

@@ -19,7 +19,6 @@ import { useOrderForm } from "@/modules/orders/shared/useOrderForm";
 import { useOrderNews } from "@/modules/orders/shared/useOrderNews";
 import { useOrderPrints } from "@/modules/pos/shared/useOrderPrints";
 import { FormaPagamentoService } from "@/modules/pos/shared/FormaPagamentoService";
-import { geraComprovanteVenda } from "@/modules/pos/shared/cupomEscPos";
 import { allEntered, type Arrivals } from "@/modules/pos/shared/entryQueue";
 import { printRoll } from "@/modules/pos/printRoll";
 import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "@/modules/pos/shared/receiptPrinter";
@@ -425,7 +424,7 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     if (order.nfceUrlDanfe) return void prints.imprimirDanfeNfe("nfce", order);
     if (readReceiptPrinter()) {
       const org = { ...app.currentOrg };
-      void imprimeNaImpressoraBluetooth((colunas) => geraComprovanteVenda(order, org, colunas)).catch((failure: unknown) =>
+      void imprimeNaImpressoraBluetooth(async (colunas) => (await import("@/modules/pos/shared/cupomEscPos")).geraComprovanteVenda(order, org, colunas)).catch((failure: unknown) =>
         $showMessage({ title: "Impressora Bluetooth", type: "error", message: getErrorMessage(failure), time: LONG }));
       return;
     }

@@ -1,5 +1,7 @@
-import { NfeService } from "./NfeService";
 import { noteKind } from "./noteKinds";
 
 /** Opens a note on its own screen. */
-export const openDfeDetail = (kind: string, id: string): unknown => new NfeService().router?.push({ path: `/${noteKind(kind).path}`, query: { id } });
+export async function openDfeDetail(kind: string, id: string): Promise<void> {
+  const { NfeService } = await import("./NfeService");
+  await new NfeService().router?.push({ path: `/${noteKind(kind).path}`, query: { id } });
+}

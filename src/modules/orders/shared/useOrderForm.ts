@@ -15,7 +15,6 @@ import { getErrorMessage, hasErrorCode, messageListOf } from "@/core/services/er
 import { useAlertStore } from "@/core/stores/alert";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
-import { NfeService } from "@/modules/nfe/shared/NfeService";
 import { tellNewPrices } from "./newPrices";
 import type { PaymentEntry, PedidoService } from "./PedidoService";
 import { enviarLembrete } from "../sendReminder";
@@ -244,6 +243,7 @@ export function useOrderForm({ service, frame, selected = () => [], settled, imp
       if (!id || situation !== "AUTORIZADA" || !useAppStore().hasPermission(`fiscal.${type}.cancela`)) continue;
       const question = `A ${name} ${number} desta venda também é cancelada na SEFAZ, o que não pode ser desfeito.`;
       await $confirm(question, { title: `Cancelar venda e ${name}`, type: "warning", confirmButtonText: "Cancelar as duas", cancelButtonText: "Voltar" });
+      const { NfeService } = await import("@/modules/nfe/shared/NfeService");
       const note = new NfeService(type);
       note.setRecord({ id });
       // The authority wants 15 characters at least.

@@ -13,7 +13,10 @@ export function useOrderNews(service: PedidoService, renew: () => Promise<unknow
     },
     onReconnect: bringUpToDate,
   });
-  channel.connect();
+  // The list doesn't wait for a connection that only an open document needs.
+  const isOpen = () => Boolean(service.record.id);
+  if (isOpen()) channel.connect();
+  else watch(isOpen, () => channel.connect(), { once: true });
   // An own change answers by itself; only what is newer than its answer is fetched.
   function look() {
     const { id, revisao } = told.value;

@@ -11,7 +11,7 @@ import { noteKinds, type OwnNote, type SaleNote } from "@/modules/nfe/shared/not
 import { openDfeDetail } from "@/modules/nfe/shared/openDfeDetail";
 import { documentType } from "@/modules/orders/shared/documentTypes";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
-import { nomeArquivoPorChave } from "@/modules/reports/shared/print";
+import { nomeArquivoPorChave } from "@/modules/reports/shared/fileNames";
 import { ReportService } from "@/modules/reports/shared/ReportService";
 import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "./receiptPrinter";
 
@@ -198,7 +198,7 @@ export function useOrderPrints({ service, registrosParaImprimir }: OrderPrintOpt
     }
     if (id) {
       $showMessage({ title: `Geração de ${label}`, type: "success", message: `${label} gerada com sucesso!` });
-      if (kind === "nfe") openDfeDetail("nfe", id);
+      if (kind === "nfe") void openDfeDetail("nfe", id);
     }
     return false;
   }

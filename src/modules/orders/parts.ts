@@ -1,0 +1,21 @@
+/** The form of a sales document, which comes after the list. */
+export { default as Cancelamento } from "@/modules/nfe/shared/Cancelamento.vue";
+export { default as ContratoRecorrencia } from "./ContratoRecorrencia.vue";
+export { default as CustomFieldValues } from "@/modules/customFields/shared/CustomFieldValues.vue";
+export { default as EnderecoCliente } from "@/modules/orders/shared/EnderecoCliente.vue";
+export { default as EtapasPedidoBar } from "./EtapasPedidoBar.vue";
+export { default as FileManager } from "@/modules/files/shared/FileManager.vue";
+export { default as OsDetalhes } from "./OsDetalhes.vue";
+export { default as OsObjeto } from "./OsObjeto.vue";
+export { default as PedidoEntrega } from "./PedidoEntrega.vue";
+export { default as PedidoHistorico } from "./PedidoHistorico.vue";
+export { default as PedidoLink } from "@/modules/orders/shared/PedidoLink.vue";
+export { default as PedidoNotas } from "./PedidoNotas.vue";
+export { default as PedidoPagamentos } from "./PedidoPagamentos.vue";
+export { default as PedidoProdutos } from "./PedidoProdutos.vue";
+export { default as PedidoRecebimento } from "./PedidoRecebimento.vue";
+export { default as PedidoServicos } from "./PedidoServicos.vue";
+export { default as PedidoTotais } from "./PedidoTotais.vue";
+export { default as QuoteReminder } from "./QuoteReminder.vue";
+export { default as TabelaPrecoVenda } from "@/modules/products/shared/TabelaPrecoVenda.vue";
+export { default as TrackedChoice } from "@/modules/stock/shared/TrackedChoice.vue";
