@@ -60,20 +60,23 @@ test("a form belongs to the company in which it was opened, and signing out asks
   assert.equal(request.headers()["grpc-metadata-tenant"], "serra-azul");
 });
 
-test("a session that ended on the server gives the same user the open pages back", async () => {
+test("a session that ended on the server gives the same user the open pages back, with what he had typed", async () => {
   const page = await system.signIn();
   await openScreen(page, "Tags");
   await page.evaluate(() => document.querySelector("[data-page-route='/tags']")!.setAttribute("data-mark", "kept"));
-  await page.getByLabel("Buscar na lista").focus();
+  await page.keyboard.press("F2");
+  const name = page.getByRole("textbox", { name: /^Nome/ });
+  await name.fill("Promessa");
   const token = await page.evaluate(() => JSON.parse(sessionStorage.getItem("infoLogin")!).token);
   await fetch(`${system.url}/api/users/logout`, { method: "POST", headers: { token, "content-type": "application/json" }, body: "{}" });
-  // The next call finds out: that of this search, unless the page has asked for something by itself before.
-  await page.keyboard.press("Enter");
+  // The next call finds out: that of this save, unless the page has asked for something by itself before.
+  await page.keyboard.press("Control+S");
   await page.getByText("Sua sessão expirou. Faça login novamente.").waitFor();
   assert.equal(await page.getByLabel("E-mail", { exact: true }).inputValue(), user);
   await page.getByLabel("Senha", { exact: true }).fill(password);
   await page.keyboard.press("Enter");
   await page.locator("[data-mark=kept]").waitFor();
+  assert.equal(await name.inputValue(), "Promessa");
 });
 
 test("the menus of the top bar and of a tab open, choose and close by keyboard", async () => {
