@@ -1,15 +1,12 @@
 import { CorrecaoMovimentoSchema } from "#schema/correcaomovimento/correcao_movimento_pb.js";
+import { filterFields } from "../../../src/core/fields/filters.ts";
+import { correctionFields } from "../../../src/modules/stock/shared/documentFields.ts";
 import type { Catalog } from "../../core/catalogs.ts";
 
 const catalog: Catalog = {
   module: "correcaomovimento",
   record: CorrecaoMovimentoSchema,
-  fields: [
-    { fieldName: "situacao", label: "Situação", fieldType: "MULTI_SELECT", operator: "IN", pin: true, values: [{ value: "SITUACAO_PENDENTE", label: "Pendentes" }, { value: "SITUACAO_EFETIVADA", label: "Efetivadas" }] },
-    { fieldName: "createdAt", label: "Criada em", fieldType: "DATE" },
-    { fieldName: "produtoOrigemId", label: "Produto de origem", fieldType: "LOOKUP", lookupComponent: "Produto", lookupFieldName: "nome" },
-    { fieldName: "produtoDestinoId", label: "Produto de destino", fieldType: "LOOKUP", lookupComponent: "Produto", lookupFieldName: "nome" },
-  ],
+  fields: filterFields(correctionFields, { situacao: { pin: true }, createdAt: { fieldType: "DATE" }, produtoOrigemId: {}, produtoDestinoId: {} }),
   where: () => ({}),
 };
 export default catalog;

@@ -1,25 +1,27 @@
 import { AjusteEstoqueService as calls } from "#schema/ajusteestoque/ajuste_estoque_calls.js";
 import type { AjusteEstoqueJson, AjusteEstoqueResponseJson, CategoriaJson, ProdutoJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import { gridColumns } from "@/core/fields/columns";
 import { statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { type AnyRecord, BaseService, type GridColumn, type ServiceOptions } from "@/core/services/BaseService";
 import { errorRecord, hasErrorCode } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";
+import { adjustmentFields } from "./shared/documentFields";
 
 export const isFinished = ({ situacao }: AjusteEstoqueJson): boolean => situacao === "SITUACAO_FINALIZADO";
 export const adjustmentBadge = (adjustment: AjusteEstoqueJson): string =>
   isFinished(adjustment) ? statusBadgeHtml("Finalizado", "success") : statusBadgeHtml("Em contagem", "warning");
 
-const columns: GridColumn[] = [
-  { name: "situacao", caption: "Situação", width: 120, cellTemplate: (_cell, { data }) => adjustmentBadge(data) },
-  { name: "numero", caption: "Número", width: 80, alignment: "right" },
-  { name: "createdAt", caption: "Criado em", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 142 },
-  { name: "motivo", caption: "Motivo", width: "*", minWidth: 200 },
-  { name: "estoqueNome", caption: "Local", width: 150 },
-  { name: "totalContados", caption: "Contados", width: 110, alignment: "right", calculateCellValue: ({ totalContados = 0, totalProdutos = 0 }) => `${totalContados} de ${totalProdutos}` },
-  { name: "valorDiferenca", caption: "Valor da diferença", type: "currency", width: 150 },
-  { name: "usuarioNome", caption: "Usuário", width: 150 },
-];
+const columns = gridColumns(adjustmentFields, {
+  situacao: { width: 120, cellTemplate: (_cell, { data }) => adjustmentBadge(data) },
+  numero: { width: 80, alignment: "right" },
+  createdAt: { format: "dd/MM/yyyy HH:mm", width: 142 },
+  motivo: { width: "*", minWidth: 200 },
+  estoqueNome: { width: 150 },
+  totalContados: { width: 110, alignment: "right", calculateCellValue: ({ totalContados = 0, totalProdutos = 0 }) => `${totalContados} de ${totalProdutos}` },
+  valorDiferenca: { width: 150 },
+  usuarioNome: { width: 150 },
+});
 
 /** The categories whose products are to be counted. A category can only be added. */
 export class AjusteEstoqueCategoriaService extends BaseService<CategoriaJson> {
@@ -81,6 +83,7 @@ export class AjusteEstoqueService extends BaseCrudService<AjusteEstoqueJson> {
       calls,
       entityKey: "ajusteEstoque",
       filterModule: "ajusteestoque",
+      fields: adjustmentFields,
       findGridColumns: columns,
       findFilters: [
         { name: "main", label: "Consulta por motivo ou número", type: "textbox" },

@@ -1,9 +1,11 @@
 import { CorrecaoMovimentoService as calls } from "#schema/correcaomovimento/correcao_movimento_calls.js";
 import type { AlteracaoJson, CorrecaoMovimentoJson } from "#schema/correcaomovimento/correcao_movimento_pb.js";
+import { gridColumns } from "@/core/fields/columns";
 import { statusBadgeHtml } from "@/core/format/html";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { BaseService, type GridColumn } from "@/core/services/BaseService";
 import { movementWord } from "./movementWords";
+import { correctionFields } from "./shared/documentFields";
 
 export const isEffected = ({ situacao }: CorrecaoMovimentoJson): boolean => situacao === "SITUACAO_EFETIVADA";
 export const correctionBadge = (correction: CorrecaoMovimentoJson): string =>
@@ -38,14 +40,15 @@ export class CorrecaoMovimentoService extends BaseCrudService<CorrecaoMovimentoJ
       calls,
       entityKey: "correcaoMovimento",
       filterModule: "correcaomovimento",
-      findGridColumns: [
-        { name: "situacao", caption: "Situação", width: 114, cellTemplate: (_cell, { data }) => correctionBadge(data) },
-        { name: "createdAt", caption: "Criada em", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 142 },
-        { name: "produtoOrigemNome", caption: "Produto de origem", width: "*", minWidth: 200 },
-        { name: "produtoDestinoNome", caption: "Produto de destino", width: "*", minWidth: 200 },
-        { name: "motivo", caption: "Motivo", width: 220 },
-        { name: "usuarioNome", caption: "Usuário", width: 140 },
-      ],
+      fields: correctionFields,
+      findGridColumns: gridColumns(correctionFields, {
+        situacao: { width: 114, cellTemplate: (_cell, { data }) => correctionBadge(data) },
+        createdAt: { format: "dd/MM/yyyy HH:mm", width: 142 },
+        produtoOrigemNome: { width: "*", minWidth: 200 },
+        produtoDestinoNome: { width: "*", minWidth: 200 },
+        motivo: { width: 220 },
+        usuarioNome: { width: 140 },
+      }),
       findFilters: [{ name: "main", label: "Consulta por produto ou motivo", type: "textbox" }],
     });
     this.alteracoesSchema = new AlteracaoService({ parent: this, parentField: "alteracoes" });

@@ -2,6 +2,7 @@ import { StockMovementService as calls } from "#schema/stockmovement/stock_movem
 import type { ItemJson, PessoaJson, StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
+import { gridColumns } from "@/core/fields/columns";
 import { toDate } from "@/core/format/dates";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { quantityText } from "@/core/format/numbers";
@@ -11,6 +12,7 @@ import { hasErrorCode } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
 import { partyOf } from "@/modules/people/shared/party";
+import { movementFields } from "./shared/documentFields";
 
 /** As numbers, so the server gets them. */
 export const situacoes = { NAO_ESPECIFICADA: 0, PENDENTE: 1, FINALIZADA: 2, CANCELADA: 3 };
@@ -30,15 +32,16 @@ function productsHtml({ produtos = [] }: StockMovementJson): string {
   return `<span title="${escapeHtml(texts.join("\n"))}">${escapeHtml(texts[0])} <small>+${texts.length - 1}</small></span>`;
 }
 
-const columns = (isExit: boolean): GridColumn[] => [
-  { name: "situacao", caption: "Situação", width: 114, cellTemplate: (_cell, { data }) => movementBadge(data.situacao) },
-  { name: "numero", caption: "Número", width: 80, alignment: "right" },
-  { name: "createdAt", caption: "Data/Hora Criação", type: "datetime", format: "dd/MM/yyyy HH:mm", width: 142 },
-  { name: "motivo", caption: "Motivo", width: 200 },
-  { name: "pessoa.nome", caption: isExit ? "Destinatário" : "Fornecedor", width: "*", minWidth: 180 },
-  { name: "produtos", caption: "Produtos", width: 260, allowSorting: false, cellTemplate: (_cell, { data }) => productsHtml(data) },
-  { name: "total", caption: "Total", type: "currency", width: 120 },
-];
+const columns = (isExit: boolean): GridColumn[] =>
+  gridColumns(movementFields, {
+    situacao: { width: 114, cellTemplate: (_cell, { data }) => movementBadge(data.situacao) },
+    numero: { width: 80, alignment: "right" },
+    createdAt: { format: "dd/MM/yyyy HH:mm", width: 142 },
+    motivo: { width: 200 },
+    "pessoa.nome": { caption: isExit ? "Destinatário" : "Fornecedor", width: "*", minWidth: 180 },
+    produtos: { width: 260, allowSorting: false, cellTemplate: (_cell, { data }) => productsHtml(data) },
+    total: { width: 120 },
+  });
 
 const filters: FindFilter[] = [
   { name: "main", label: "Consulta por Nome", type: "textbox", width: 400 },
@@ -96,7 +99,7 @@ export class StockMovement extends BaseCrudService<StockMovementJson> {
 
   constructor(tipo = "entrada") {
     const isExit = tipo === "saida";
-    super({ calls, entityKey: "stockMovement", filterModule: "stockmovement", findGridColumns: columns(isExit), findFilters: filters });
+    super({ calls, entityKey: "stockMovement", filterModule: "stockmovement", fields: movementFields, findGridColumns: columns(isExit), findFilters: filters });
     this.tipo = tipo;
     this.movementType = isExit ? "OUTPUT" : "INPUT";
     this.ownConditions = [{ fieldName: "type", value: this.movementType }];
