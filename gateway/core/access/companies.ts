@@ -17,7 +17,7 @@ const grant = (...resources: string[]): UserGroupJson["permissions"] =>
   );
 
 /** What everybody at the counter needs to sell. */
-const selling = ["cadastros.tag: consulta", "estoque.produto: consulta", "estoque.categoria: consulta", "estoque.tabela_preco: consulta", "cadastros.servico: consulta", "vendas.pedido: consulta cria altera"];
+const selling = ["cadastros.tag: consulta", "estoque.produto: consulta", "estoque.categoria: consulta", "estoque.tabela_preco: consulta", "cadastros.servico: consulta", "vendas.pedido: consulta cria altera preco"];
 
 /** The groups with which every company starts. They go by the same ids everywhere. */
 const groups = {

@@ -3,6 +3,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { PRICE_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { invalid } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
@@ -56,6 +57,8 @@ rule(PedidoToolsService.method.import, async ({ data = "", fileName = "", tipo =
   if (!isDocumentType(tipo)) throw invalid("Tipo de documento não informado", "tipo");
   demandRight(context, { tipo }, "cria");
   if (options.updateIfExists) demandRight(context, { tipo }, "altera");
+  // A file says what everything has cost.
+  if (options.importPedido) context.demand(PRICE_RIGHT);
   // Money of earlier days is booked by those who may do so by hand.
   if (options.lancaCaixa) context.demand("financeiro.movimento_caixa.cria");
   if (options.importConta) context.demand("financeiro.contas_receber.cria");

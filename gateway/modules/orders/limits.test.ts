@@ -10,6 +10,7 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { grantPriceRight } from "./priceRight.rules.ts";
 import { orders } from "./shared/orders.ts";
 
 let shop: TestCompanies;
@@ -65,7 +66,7 @@ it("nothing that a request brings makes a sale cheaper than its discounts say", 
     expect(await outcome(shop.call(seller, "POST", `/pedidos/${id}/servicos`, { service: { servicoId: "repair", ...line } }))).toMatch("O campo");
   }
   expect(await outcome(add(id, { descontoValor: 200.01 }))).toMatch('O desconto de "Relógio" passa do valor do item');
-  expect(await outcome(shop.call(seller, "PUT", `/pedidos/${id}/servicos/s1`, { service: { servicoId: "repair", quantidade: 1, descontoValor: 81 } }))).toMatch("passa do valor");
+  expect(await outcome(shop.call(seller, "PUT", `/pedidos/${id}/servicos/s1`, { service: { servicoId: "repair", quantidade: 1, valorUnitario: 80, descontoValor: 81 } }))).toMatch("passa do valor");
   expect(stored(id)).toMatchObject({ valorTotal: 280, produtos: [{ quantidade: 1 }] });
   // Nobody says how many: one.
   expect((await add(id, {})).pedido.produtos).toMatchObject([{ quantidade: 1 }, { quantidade: 1 }]);
@@ -126,4 +127,35 @@ it("a cancelled sale gives the use of its coupon back only if the coupon says so
     expect(Boolean(released)).toBe(false);
     expect((await outcome(put(await sale(), { cupomCodigo: code }))) === "done").toBe(isFree);
   }
+});
+
+it("a cashier without the right to it sells for the price of the register, and takes the payment", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Sob encomenda", un: "UN", situacao: "ATIVO" }, "made");
+  ana.records(ConfigSchema).update("loja", { nome: "Loja", vendas: { permiteProdutoAvulso: true } });
+  const id = await sale();
+  for (const line of [{ valorUnitario: 0.01 }, { valorUnitario: 300 }]) expect(await outcome(add(id, line))).toMatch('Você não pode alterar preços: "Relógio" custa R$ 200,00');
+  expect(await outcome(add(id, { produtoId: "", nome: "Relógio", valorUnitario: 1 }))).toMatch("não está no cadastro");
+  expect(await outcome(sale({ produtos: [{ produtoId: "clock", quantidade: 1, valorUnitario: 1 }] }))).toMatch("não pode alterar preços");
+  const change = (product: object, who = seller) => outcome(shop.call(who, "PUT", `/pedidos/${id}/produtos/l1`, { product: { produtoId: "clock", quantidade: 1, ...product } }));
+  // Without a price the line would cost nothing.
+  for (const line of [{ valorUnitario: 10 }, {}]) expect(await change(line)).toMatch("não pode alterar preços");
+  expect(await outcome(shop.call(seller, "POST", `/pedidos/${id}/servicos`, { service: { servicoId: "repair", valorUnitario: 1 } }))).toMatch("não pode alterar preços");
+  expect(await change({ valorUnitario: 150 }, ana)).toBe("done");
+  // What a colleague agreed on stays, whoever changes the amount.
+  expect(await change({ valorUnitario: 150, quantidade: 2 })).toBe("done");
+  expect((await add(id, { id: "new", produtoId: "made", valorUnitario: 80 })).pedido.valorTotal).toBe(380);
+  expect((await pay(id, { valorPago: 380 })).pedido.situacao).toBe("FECHADO");
+});
+
+it("whoever could change prices before keeps that, once", () => {
+  const groups = ana.records(UserGroupSchema);
+  const old = groups.create({ name: "Balcão", permissions: { "vendas.os.altera": {}, "vendas.pedido.consulta": {} } });
+  const reader = groups.create({ name: "Leitura", permissions: { "vendas.pedido.consulta": {} } });
+  grantPriceRight(shop.store);
+  const has = (id: string) => "vendas.pedido.preco" in groups.get(id).permissions!;
+  expect([has(old.id!), has(reader.id!)]).toEqual([true, false]);
+  // Taken away since, it does not come back with the next start.
+  groups.update(old.id!, { ...groups.get(old.id!), permissions: { "vendas.os.altera": {} } });
+  grantPriceRight(shop.store);
+  expect(has(old.id!)).toBe(false);
 });

@@ -9,7 +9,7 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { isExpired } from "../approvals/shared/approvals.ts";
 import { asTyped, withoutShare } from "./shared/discounts.ts";
-import { listPrice, numbered, productLine, serviceLine } from "./shared/lines.ts";
+import { demandPriceRight, listPrice, numbered, productLine, serviceLine } from "./shared/lines.ts";
 import { changeOrder, ENTERED, findLine, hasEntered, orders, salesSettings, withAlteration } from "./shared/orders.ts";
 import { DISCOUNT } from "./releases.ts";
 import { changeSale } from "./shared/sale.ts";
@@ -39,6 +39,7 @@ function mended<L extends { id?: string; quantidade?: unknown; valorUnitario?: n
 function withProduct(context: Context, order: PedidoJson, id: string, product: PedidoProdutoJson): PedidoJson {
   const stored = findLine(order.produtos, id, "Este item");
   const line = productLine(context, order, withoutShare({ ...product, id }), stored);
+  demandPriceRight(context, line, stored);
   const changed = { ...order, produtos: order.produtos!.map((other) => (other === stored ? line : other)) };
   return withAlteration(context, changed, newId(), "Alteração", line.nome, Number(line.quantidade));
 }
@@ -46,6 +47,7 @@ function withProduct(context: Context, order: PedidoJson, id: string, product: P
 function withService(context: Context, order: PedidoJson, id: string, service: PedidoServicoJson): PedidoJson {
   const stored = findLine(order.servicos, id, "Este serviço");
   const line = serviceLine(context, order, withoutShare({ ...service, id }), stored);
+  demandPriceRight(context, line, stored);
   const changed = { ...order, servicos: order.servicos!.map((other) => (other === stored ? line : other)) };
   return withAlteration(context, changed, newId(), "Alteração", line.servicoNome, Number(line.quantidade));
 }
@@ -58,6 +60,7 @@ rule(PedidoService.method.addProduct, ({ parentId = "", productId = "", product 
     if (known) return changed ? withProduct(context, order, id, changed) : order;
     if (hasEntered(order, id)) return order;
     const line = productLine(context, order, withoutShare({ ...product, id }));
+    demandPriceRight(context, line);
     const entered = withAlteration(context, order, id, ENTERED, line.nome, Number(line.quantidade));
     const lines = order.produtos ?? [];
     const equal = salesSettings(context).agruparItensIguais ? lines.find((other) => sameItem(other, line) && !other.producaoEnviada) : undefined;
@@ -93,6 +96,7 @@ rule(PedidoService.method.addService, ({ parentId = "", serviceId = "", service 
     if (known) return changed ? withService(context, order, id, changed) : order;
     if (hasEntered(order, id)) return order;
     const line = serviceLine(context, order, withoutShare({ ...service, id }));
+    demandPriceRight(context, line);
     const entered = withAlteration(context, order, id, ENTERED, line.servicoNome, Number(line.quantidade));
     return { ...entered, servicos: numbered([...(order.servicos ?? []), line]) };
   });

@@ -6,6 +6,7 @@ const module: PermissionModule = {
     "vendas.pedido": {
       name: "Pedidos",
       further: {
+        preco: "Alterar preço unitário",
         desconto_pedido: "Liberar desconto e preço fora do limite",
         cancelamento: "Liberar cancelamento de venda fechada",
         estorno: "Liberar estorno de pagamento",

@@ -22,7 +22,7 @@ import { localDay } from "../../core/zone.ts";
 import { lockBy } from "./shared/sale.ts";
 import { sentNotes, validNotes } from "./shared/cancel.ts";
 import { keptDiscounts, withDiscounts, withoutShare } from "./shared/discounts.ts";
-import { numbered, productLine, serviceLine, withCustomersPrices } from "./shared/lines.ts";
+import { demandPriceRight, numbered, productLine, serviceLine, withCustomersPrices } from "./shared/lines.ts";
 import { changeOrder, createOrder, demandOpen, demandRight, ENTERED, orders, permittedTypes, personOf, readOrder, salesSettings, settled, storeOrder, tellPages, withAlteration } from "./shared/orders.ts";
 import { asksAtEntry, demandNoPendingRelease, demandRelease } from "./releases.ts";
 import { returnStock } from "./shared/stock.ts";
@@ -268,10 +268,14 @@ function prepared(context: Context, sent: PedidoJson, source?: PedidoJson): Pedi
   return source ? { ...order, ...keptDiscounts(source, order), limites: source.limites } : withDiscounts(context, order, undefined);
 }
 
-/** A new document, with the lines that it brings. One made from another may keep that one's discounts. */
-export function newDocument(context: Context, sent: PedidoJson, source?: PedidoJson): PedidoJson {
+/**
+ * A new document, with the lines that it brings. One made from another may keep that one's discounts. `typed`: its
+ * prices are the caller's.
+ */
+export function newDocument(context: Context, sent: PedidoJson, source?: PedidoJson, { typed = false } = {}): PedidoJson {
   demandRight(context, sent, "cria");
   const order = prepared(context, context.can(PRESCRIBE) ? sent : { ...sent, otica: undefined }, source);
+  if (typed) for (const line of [...(order.produtos ?? []), ...(order.servicos ?? [])]) demandPriceRight(context, line);
   if (asksAtEntry(context)) demandRelease(context, settled(context, order), undefined);
   const created = createOrder(context, order);
   tellPages(context, created);
@@ -287,7 +291,7 @@ export function continuedDocument(context: Context, sent: PedidoJson, source: Pe
 
 rule(PedidoService.method.create, ({ pedido = {} }, context) => {
   const vendedor = pedido.vendedor?.id ? pedido.vendedor : ownSeller(context);
-  return { pedido: opened(context, newDocument(context, { ...pedido, vendedor })) };
+  return { pedido: opened(context, newDocument(context, { ...pedido, vendedor }, undefined, { typed: true })) };
 });
 
 rule(PedidoService.method.delete, ({ id = "" }, context) => {

@@ -33,7 +33,7 @@ let seller: Context;
 beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
-  const keys = ["vendas.pedido", "vendas.orcamento"].flatMap((prefix) => ["consulta", "cria", "altera"].map((action) => `${prefix}.${action}`));
+  const keys = ["vendas.pedido", "vendas.orcamento"].flatMap((prefix) => ["consulta", "cria", "altera", "preco"].map((action) => `${prefix}.${action}`));
   const group = ana.records(UserGroupSchema).create({ name: "Vendas", permissions: Object.fromEntries(keys.map((key) => [key, {}])) });
   shop.system.users.create({ name: "Bruno", email: "bruno@x.example", username: "bruno", defaultOrgId: "loja", orgs: { loja: { orgId: "loja", groupId: group.id, status: "USER_STATUS_ACTIVE" } } }, "bruno");
   seller = shop.as("bruno");

@@ -12,6 +12,7 @@ import { fromCents, lineTotal, toCents } from "@/core/money/money";
 import { type ErrorDetail, type ErrorRecord, getErrorMessage, messageListOf } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
+import { PRICE_RIGHT } from "@/modules/orders/shared/limits";
 import { tellNewPrices } from "@/modules/orders/shared/newPrices";
 import { type ItemModel, type PaymentEntry, PedidoService } from "@/modules/orders/shared/PedidoService";
 import { changeCents, isEffective } from "@/modules/orders/shared/totals";
@@ -188,8 +189,8 @@ export function usePdv(entry: () => EntryWidget | null | undefined) {
     }
   }
 
-  const podeAlterarValorUnitarioItem = computed(() => app.hasPermission("vendas.pedido.altera"));
-  const podeEditarItem = computed(() => vendaAberta.value && podeAlterarValorUnitarioItem.value);
+  const podeAlterarValorUnitarioItem = computed(() => app.hasPermission(PRICE_RIGHT));
+  const podeEditarItem = computed(() => vendaAberta.value && app.hasPermission("vendas.pedido.altera"));
   const subtotalDescontoItem = computed(() => fromCents(lineTotal(state.valorUnitarioItemEdicao, state.quantidadeItemEdicao)));
 
   function abrirDescontoItem(row = currentSelectedRow.value) {

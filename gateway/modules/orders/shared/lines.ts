@@ -5,11 +5,13 @@ import { PartnershipServiceSchema } from "#schema/partnershipservice/partnership
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
-import { fromCents, lineTotal, round } from "../../../../src/core/money/money.ts";
+import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { fromCents, lineTotal, round, toCents } from "../../../../src/core/money/money.ts";
+import { PRICE_RIGHT } from "../../../../src/modules/orders/shared/limits.ts";
 import { isKit, rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import type { Context } from "../../../core/context.ts";
-import { invalid } from "../../../core/errors.ts";
+import { forbidden, invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { parentOf, resolvePrices } from "../../products/shared/prices.ts";
 import { demandLimits, salesSettings } from "./orders.ts";
@@ -69,6 +71,20 @@ const settledPart = (part: ItemComposicaoJson): ItemComposicaoJson => {
   const total = fromCents(lineTotal(part.valorUnitario, part.quantidade));
   return part.itemId ? { ...part, id, total } : { ...part, id, valorTotal: total };
 };
+
+/**
+ * Refuses a price that somebody has typed without the right to it. What the register charges, and what the line cost
+ * before, anybody may sell for; where the register has no price, somebody has to say one.
+ */
+export function demandPriceRight(context: Context, line: PedidoProdutoJson | PedidoServicoJson, stored?: PedidoProdutoJson | PedidoServicoJson): void {
+  if (context.can(PRICE_RIGHT) || ("comodato" in line && line.comodato)) return;
+  const itemOf = (one: object) => ("variationProductId" in one && one.variationProductId) || ("produtoId" in one && one.produtoId) || ("servicoId" in one && one.servicoId) || "";
+  const [price, listed, item] = [toCents(line.valorUnitario), toCents(line.valorUnitarioOriginal), itemOf(line)];
+  if (stored && itemOf(stored) === item && toCents(stored.valorUnitario) === price) return;
+  if (item && (!listed || price === listed)) return;
+  const name = "servicoNome" in line ? line.servicoNome : (line as PedidoProdutoJson).nome;
+  throw forbidden(`Você não pode alterar preços${item ? `: "${name}" custa ${formataDinheiro(fromCents(listed))}` : ` nem vender "${name}", que não está no cadastro`}.`, PRICE_RIGHT);
+}
 
 /** A line as it is stored. `stored` is the line that it replaces. */
 export function productLine(context: Context, order: PedidoJson, line: PedidoProdutoJson, stored?: PedidoProdutoJson): PedidoProdutoJson {

@@ -6,6 +6,9 @@ import type { VendedorJson } from "#schema/person/person_pb.js";
 import { fromCents, lineTotal, round, toCents, type Cents } from "../../../core/money/money.ts";
 import { sellersDiscount } from "./totals.ts";
 
+/** Who may sell for another price than that of the register. */
+export const PRICE_RIGHT = "vendas.pedido.preco";
+
 /** Percents; 0 is no limit. */
 export interface PriceLimits {
   desconto: number;
