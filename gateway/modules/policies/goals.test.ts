@@ -17,7 +17,7 @@ let ana: Context;
 beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
-  for (const name of ["bia", "caio", "dora"]) ana.records(PersonSchema).create({ name }, name);
+  for (const name of ["bia", "caio", "dora", "eva", "rita"]) ana.records(PersonSchema).create({ name }, name);
   ana.records(ProdutoSchema).create({ nome: "Móvel", un: "UN", valorUnitario: 10_000, situacao: "ATIVO" }, "movel");
   ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
   ana.records(TeamSchema).create({ name: "Balcão", members: [{ personId: "bia" }, { personId: "caio" }] }, "balcao");
@@ -29,9 +29,9 @@ const at = (text: string) => vi.useFakeTimers({ now: new Date(text), toFake: ["D
 const post = <T>(path: string, body: object) => shop.call<T>(ana, "POST", path, body);
 const read = async (id?: string) => (await shop.call<{ goal: GoalJson }>(ana, "GET", `/sales/goals/${id}`)).goal;
 
-async function sell(seller: string, quantidade: number): Promise<string> {
-  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", vendedor: { id: seller, nome: seller }, produtos: [{ id: "m", produtoId: "movel", quantidade }] } });
-  await post(`/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: pedido.valorTotal }] });
+async function sell(seller: string, quantidade: number, payment: object = { formaPagamentoId: "cash" }): Promise<string> {
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "rita" }, vendedor: { id: seller, nome: seller }, produtos: [{ id: "m", produtoId: "movel", quantidade }] } });
+  await post(`/pedidos/${pedido.id}/payments`, { payments: [{ ...payment, valorPago: pedido.valorTotal }] });
   return pedido.id!;
 }
 
@@ -39,6 +39,26 @@ const october: GoalJson = {
   name: "Outubro", status: "GOAL_STATUS_ACTIVE", startDate: "2026-10-01T03:00:00Z", endDate: "2026-10-31T03:00:00Z",
   teamId: "balcao", teamConfiguration: { monthlyValueGoal: 50_000, useValueAsCriteria: true }, progress: { achievedPercentage: 99 },
 };
+
+it("takes what came back off a goal at once, also for a letter, and counts an exchange once", async () => {
+  at("2026-08-10T10:00");
+  const day = { startDate: "2026-08-10T03:00:00Z", endDate: "2026-08-10T03:00:00Z" };
+  const { goal } = await post<{ goal: GoalJson }>("/sales/goals", {
+    goal: { ...october, ...day, name: "Agosto", teamId: "", salespeople: [{ salespersonId: "eva", salespersonName: "eva", monthlyValueGoal: 30_000 }], rewards: [{ type: "REWARD_TYPE_GOLD", percentual: 100 }] },
+  });
+  const reached = async () => {
+    const { salespeople: [{ progress, achievedRewards = [] }] = [{}] } = await read(goal.id);
+    return [progress?.achievedValue ?? 0, achievedRewards.length];
+  };
+  const id = await sell("eva", 3);
+  expect(await reached()).toEqual([30_000, 1]);
+  const { devolucao } = await post<{ devolucao: DevolucaoJson }>("/devolucao/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "m", quantidade: 2 }] });
+  const { devolucao: { cartaCreditoId } } = await post<{ devolucao: DevolucaoJson }>(`/devolucao/${devolucao.id}/finaliza`, { gerarCartaCredito: true });
+  expect([Boolean(cartaCreditoId), await reached()]).toEqual([true, [10_000, 0]]);
+  ana.records(PaymentMethodSchema).create({ nome: "Carta", tipoPagamento: "CARTA CREDITO" }, "letter");
+  await sell("eva", 1, { formaPagamentoId: "letter", cartaCreditoId });
+  expect(await reached()).toEqual([20_000, 0]);
+});
 
 it("counts closed sales of the team, less what came back, on the first and the last day too", async () => {
   const { goal } = await post<{ goal: GoalJson }>("/sales/goals", { goal: october });

@@ -6,7 +6,7 @@ import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts
 import type { Context } from "../../core/context.ts";
 import { localDay, type Span } from "../../core/zone.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { type TakenBack, takenBack } from "./shared/returns.ts";
+import { broughtBack, type TakenBack } from "./shared/returns.ts";
 
 const SALES = ["ped", "os"];
 
@@ -20,14 +20,14 @@ const within = (fieldName: string, { start, end }: Span): FilterConditionJson[] 
   { fieldName, operator: "LTE", value: new Date(end).toISOString() },
 ];
 
-/** What these sellers sold, or the whole company, less what returns took back in that time. Equal questions are asked once. */
+/** What these sellers sold, or the whole company, less what came back in that time. An exchange counts once, as its new sale does. Equal questions are asked once. */
 export function salesCounter(context: Context): (sellers: readonly string[] | undefined, span: Span) => Sold {
   const known = new Map<string, Sold>();
   const returned = new Map<string, TakenBack[]>();
   /** Read once for all sellers. */
   function returnedIn({ start, end }: Span): TakenBack[] {
     const key = `${start} ${end}`;
-    const found = returned.get(key) ?? [...takenBack(context, new Date(start).toISOString(), new Date(end).toISOString())].filter(({ sale }) => SALES.includes(sale?.tipo ?? "ped"));
+    const found = returned.get(key) ?? [...broughtBack(context, new Date(start).toISOString(), new Date(end).toISOString())].filter(({ sale }) => SALES.includes(sale?.tipo ?? "ped"));
     returned.set(key, found);
     return found;
   }

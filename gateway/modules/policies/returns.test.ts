@@ -327,8 +327,8 @@ it("counts an exchange once: in the targets, the panel, the lists and the income
   expect(await grown()).toEqual(Array(7).fill(64));
   const { id: devolucaoId } = await back("/gera-from-pedido", { pedidoId: id, itens: [{ vendaItemId: "e", quantidade: 1 }] });
   const { cartaCreditoId } = await back(`/${devolucaoId}/finaliza`, { gerarCartaCredito: true });
-  // The money is still here.
-  expect(await grown()).toEqual(Array(7).fill(64));
+  // The money is still here, though nobody reaches a target with goods that came back.
+  expect(await grown()).toEqual([0, ...Array(6).fill(64)]);
   const { pedido } = await post("/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita", nome: "Rita Prado" }, produtos: [{ produtoId: "caneca", quantidade: 8 }] } });
   await pay(pedido.id!, { formaPagamentoId: "letter", valorPago: 64, cartaCreditoId });
   await pay(pedido.id!, { formaPagamentoId: "cash", valorPago: 16 });
