@@ -83,7 +83,7 @@ function correct(context: Context, closingId: string, tipoPagamento: string, amo
   const surplus = toCents(context.records(MovimentoCaixaSchema).sum("valor", { match: { source: "ACERTO", sourceId: closingId, tipoPagamento } }));
   const part = Math.min(amount, surplus);
   if (part <= 0) return [];
-  const posting = { source: "ACERTO", sourceId: closingId, turnoId: "", descricao: "Diferença do fechamento que o acerto de cartão explica" };
+  const posting = { source: "ACERTO" as const, sourceId: closingId, turnoId: "", descricao: "Diferença do fechamento que o acerto de cartão explica" };
   return [
     postMovement(context, { ...posting, amount: -part, key: `${key}:${closingId}:cartao`, tipoPagamento, ...usualPlaces(context, true) }).id!,
     postMovement(context, { ...posting, amount: part, key: `${key}:${closingId}:dinheiro`, tipoPagamento: "DINHEIRO", ...usualPlaces(context, false) }).id!,

@@ -131,7 +131,7 @@ export function rejectClosing(context: Context, id: string, reason: string): Fec
     const closing = pendingClosing(context, id);
     // The next turn holds it as its change already: counted together, the two would expect it twice.
     const kept = toCents(closing.trocoMantido);
-    const posting = { source: "ABERTURA", sourceId: id, tipoPagamento: "DINHEIRO", descricao: `Troco que o fechamento nº ${closing.numero} deixou no caixa` };
+    const posting = { source: "ABERTURA" as const, sourceId: id, tipoPagamento: "DINHEIRO", descricao: `Troco que o fechamento nº ${closing.numero} deixou no caixa` };
     if (kept) {
       postMovement(context, { ...posting, key: newId(), amount: -kept, turnoId: closing.turnoId });
       postMovement(context, { ...posting, key: newId(), amount: kept, turnoId: "" });

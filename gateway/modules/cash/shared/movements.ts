@@ -15,11 +15,13 @@ import { during } from "./balances.ts";
 import { joinTurn, stillOpen } from "./turns.ts";
 import { placesOf, usualPlaces } from "./usualPlaces.ts";
 
-/** Kinds of records that give rise to movements. */
-export type MovementSource = "MANUAL" | "TITULO" | "PEDIDO" | "TRANSFERENCIA" | "ABERTURA" | "SUPRIMENTO" | "SANGRIA" | "FECHAMENTO" | "EXTRATO" | "CARTAO" | "RECEBIVEL" | "TAXA" | "ACERTO" | (string & {});
-
-/** Money that only changes its place: neither income nor expense. */
-export const neutralSources: readonly MovementSource[] = ["TRANSFERENCIA", "ABERTURA", "SUPRIMENTO", "SANGRIA", "FECHAMENTO", "RECEBIVEL", "TAXA", "CARTAO"];
+/** What gives rise to movements, and whether its money only changes its place: then it is neither income nor expense. */
+const isNeutral = {
+  MANUAL: false, TITULO: false, PEDIDO: false, DEVOLUCAO: false, EXTRATO: false, ACERTO: false,
+  TRANSFERENCIA: true, ABERTURA: true, SUPRIMENTO: true, SANGRIA: true, FECHAMENTO: true, RECEBIVEL: true, TAXA: true, CARTAO: true,
+} as const satisfies Record<string, boolean>;
+export type MovementSource = keyof typeof isNeutral;
+export const neutralSources: readonly string[] = Object.entries(isNeutral).flatMap(([source, neutral]) => (neutral ? source : []));
 
 type Details = Pick<
   MovimentoCaixaJson,
@@ -46,10 +48,10 @@ export interface Posting extends Details {
   turnoId?: string;
 }
 
-const keyOf = ({ source, key }: Pick<Posting, "source" | "key">) => `${source}:${key}`;
+const keyOf = ({ source, key }: { source: string; key: string }) => `${source}:${key}`;
 
 /** What was booked under the key, taken back or not. */
-export const findMovement = (context: Context, source: MovementSource, key: string): MovimentoCaixaJson | undefined =>
+export const findMovement = (context: Context, source: string, key: string): MovimentoCaixaJson | undefined =>
   context.records(MovimentoCaixaSchema).first({ match: { sourceKey: keyOf({ source, key }) } });
 
 /** Two movements of one account never have the same moment, so that their order, and each balance, is certain. */
@@ -133,7 +135,7 @@ export function reverseMovement(context: Context, id: string, reason: string, tu
       descricao: `Estorno: ${descricao}`.slice(0, 200),
       account: movement.caixa,
       amount: -toCents(movement.valor),
-      source: movement.source ?? "",
+      source: (movement.source ?? "") as MovementSource,
       sourceId: movement.sourceId ?? "",
       key: `${movement.sourceKey}:estorno`,
       turnoId: turnoId ?? stillOpen(context, movement.turnoId)?.id ?? (isOutside ? "" : undefined),
