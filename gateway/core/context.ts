@@ -131,7 +131,8 @@ function granted({ administrator = false, permissions = {} }: UserGroupJson = {}
 
 const blocked = (message: string) => new Refusal(403, "ACCESS_BLOCKED", message);
 
-function groupOf(store: Store, user: UserJson, orgId: string): UserGroupJson | undefined {
+/** The user's group in a company, as it is now; his membership keeps only the name that it once had. */
+export function groupOf(store: Store, user: UserJson, orgId: string): UserGroupJson | undefined {
   const group = store.get(UserGroupSchema.typeName, orgId, user.orgs?.[orgId]?.groupId ?? "");
   return group && !group.deletedAt ? group.data : undefined;
 }

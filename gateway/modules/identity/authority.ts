@@ -1,12 +1,11 @@
 /** Nobody hands out rights that he does not hold, or gets them by way of somebody who does. */
 import type { UserGroupJson } from "#schema/user_group/user_group_pb.js";
-import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
-import { Context } from "../../core/context.ts";
+import { Context, groupOf as groupIn } from "../../core/context.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
 
 export const groupOf = (context: Context, user: UserJson): UserGroupJson | undefined =>
-  context.records(UserGroupSchema).find(user.orgs?.[context.orgId]?.groupId ?? "");
+  groupIn(context.store, user, context.orgId);
 
 /** Refuses when the group holds more than the one who asks. */
 export function demandGroup(context: Context, group: UserGroupJson | undefined): void {

@@ -1,7 +1,6 @@
 /** The invitation page, whose visitor has no session yet, and the people whom a company invites or lets go. */
 import { InvitationService, InviteSchema, type InviteStatusJson } from "#schema/org/invitation_pb.js";
-import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
-import { Context } from "../../core/context.ts";
+import { Context, groupOf } from "../../core/context.ts";
 import { INVITATION, invite, leaveCompany, openInvitation } from "./invitations.ts";
 import { cardOf, listedUser } from "./shared/members.ts";
 import { hasPassword, NEW_PASSWORD } from "../../core/access/passwords.ts";
@@ -25,8 +24,7 @@ rule(InvitationService.method.getInvitation, ({ inviteId = "" }, context) => {
   const { invitation, user } = openInvitation(context, inviteId);
   const { orgId = "", orgName, invitedBy, name, email, status } = invitation;
   // He may have been put into another group since.
-  const group = context.records(UserGroupSchema, orgId).find(user.orgs?.[orgId]?.groupId ?? "");
-  const groupName = group?.name || invitation.groupName;
+  const groupName = groupOf(context.store, user, orgId)?.name || invitation.groupName;
   return { orgName, invitedBy, groupName, name, email, status, expired: false };
 });
 

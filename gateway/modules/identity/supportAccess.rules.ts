@@ -1,7 +1,7 @@
 /** How support gets into a client's company: asked for, answered by the client, kept for all to see. */
 import { SupportAccessService, type SupportAccessJson } from "#schema/org/support_access_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
-import { Context } from "../../core/context.ts";
+import { Context, groupOf } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { defineEvent, members, notify, type Notice } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
@@ -157,7 +157,7 @@ rule(SupportAccessService.method.listTargets, ({ orgId = "" }, context) => {
   const targets = members(new Context(context.store, { orgId }))
     .map((user) => ({
       isBoss: isBoss(user),
-      target: { id: user.id, name: user.name, groupName: user.orgs![orgId].groupName },
+      target: { id: user.id, name: user.name, groupName: groupOf(context.store, user, orgId)?.name },
     }))
     // Those who may do most come first: support sees as much as they do.
     .sort((a, b) => Number(b.isBoss) - Number(a.isBoss) || a.target.name!.localeCompare(b.target.name!));

@@ -368,6 +368,10 @@ describe("invitations", () => {
     // The id that colleagues can read opens nothing.
     await expect(visit(`${everywhere.users.get(user.id!).orgs!.loja.inviteId}/${verb}`)).rejects.toThrow("já foi respondido");
     expect(await visit(token, "GET")).toMatchObject({ orgName: "loja", invitedBy: "gerente", groupName: "Balcão", email });
+    const groups = new Context(store, { orgId: "loja" }).records(UserGroupSchema);
+    const group = groups.update("clerk", { ...groups.get("clerk"), name: "Frente de loja" });
+    expect(await visit(token, "GET")).toMatchObject({ groupName: "Frente de loja" });
+    groups.update("clerk", { ...group, name: "Balcão" });
     expect(await visit(`${token}/${verb}`)).toMatchObject(outcome);
     await expect(visit(`${token}/${verb}`)).rejects.toThrow("já foi respondido");
     expect(everywhere.users.find(user.id!)?.orgs?.loja.status).toBe(status);

@@ -2,7 +2,7 @@
 import type { MessageJsonType } from "@bufbuild/protobuf";
 import { TrainingService, type StepStatusJson, type UserProgressSchema } from "#schema/training/training_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
-import { Context } from "../../core/context.ts";
+import { Context, groupOf } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { lessonModules, type Lesson } from "./lessons.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -66,7 +66,7 @@ function progressOf(company: Context, user: UserJson): MessageJsonType<typeof Us
   return {
     userId: user.id,
     name: user.name,
-    groupName: user.orgs?.[company.orgId]?.groupName,
+    groupName: groupOf(company.store, user, company.orgId)?.name,
     total: lessons.length,
     completed: count("COMPLETED"),
     skipped: count("SKIPPED"),
