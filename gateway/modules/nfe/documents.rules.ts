@@ -11,6 +11,7 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { sum } from "../../../src/core/money/money.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
+import { NOTES_APART } from "../../../src/modules/nfe/shared/codes.ts";
 import { noteKind, type TipoDocumento } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, unavailable } from "../../core/errors.ts";
@@ -45,15 +46,12 @@ const addEvents = (context: Context, list: NfeJson[], event: NfeEventoJson) =>
     }
   });
 
-/** So many notes travel one by one, each with its printed page; more of them go as one ZIP of XMLs. */
-const FEW = 10;
-
 /** "3051, 3052", or "3051 e mais 109 notas". */
 const numbersOf = (list: NfeJson[]) =>
-  list.length > FEW ? `${list[0].numero} e mais ${list.length - 1} notas` : list.map(({ numero }) => numero).join(", ");
+  list.length > NOTES_APART ? `${list[0].numero} e mais ${list.length - 1} notas` : list.map(({ numero }) => numero).join(", ");
 
 async function filesOf(context: Context, list: NfeJson[]): Promise<MailFile[]> {
-  if (list.length > FEW) {
+  if (list.length > NOTES_APART) {
     const content = await zipInTurns(list, (note) => demandXml(context, note));
     return [{ name: `${list.length}-notas.zip`, contentType: "application/zip", content }];
   }

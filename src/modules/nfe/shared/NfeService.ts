@@ -309,7 +309,9 @@ export class NfeService extends BaseService<NfeJson> {
     ] as const;
     try {
       const full = Object.fromEntries(texts.map((name) => [name, request[name] ?? ""]));
-      return await this.call(this.methods.enviaXml, { ids: request.ids, tipoDocumento: this.tipoDocumento, ...full }, { timeout: LONG });
+      // A second try after a lost answer must not reach the customer twice.
+      const once = this.once.of("send", ...Object.values(full), ...(request.ids ?? []));
+      return await this.call(this.methods.enviaXml, { ids: request.ids, tipoDocumento: this.tipoDocumento, ...full }, { timeout: LONG, once });
     } catch (failure) {
       throw new Error((failure as Error).message || "Falha ao enviar XML", { cause: failure });
     }

@@ -1,5 +1,8 @@
 /** Codes of fiscal notes: how records write them, what the official layout says, and what people read. */
 
+/** So many notes travel one by one, each with its printed page; more of them go as one ZIP of XMLs. */
+export const NOTES_APART = 10;
+
 /** Who pays the freight. */
 export const modFreteOpcoes = [
   { value: "sem", text: "SEM FRETE", code: "9" },
