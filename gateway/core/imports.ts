@@ -31,6 +31,20 @@ const onlyChecked = Symbol("checked");
 /** Stores the record and says what became of it, or adds to the problems; a refusal of the register counts as one. */
 type Take<Row> = (record: Row, problems: string[], line: number) => "created" | "updated" | "unchanged" | undefined;
 
+/** Takes a line whole or not at all: what it has made on its way, such as a person, goes with its refusal. `take` must remember nothing of it. */
+export const wholly = <Row>(context: Context, take: Take<Row>): Take<Row> => (record, problems, line) => {
+  try {
+    return context.transaction(() => {
+      const result = take(record, problems, line);
+      if (problems.length) throw onlyChecked;
+      return result;
+    });
+  } catch (error) {
+    if (error !== onlyChecked) throw error;
+    return undefined;
+  }
+};
+
 const nothing = <Row>(): Taken<Row> => ({ created: 0, updated: 0, unchanged: 0, refused: [] });
 
 function takeLine<Row extends object>({ line, record, problems: found }: TableLine<Row>, take: Take<Row>, taken: Taken<Row>): void {

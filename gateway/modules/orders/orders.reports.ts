@@ -7,7 +7,8 @@ import type { ReportDefinition } from "../reports/shared/definitions.ts";
 const categoria = "Vendas";
 const muted = "#666666";
 
-const each = (content: Block[]): Block[] => [{ each: "data", content: [{ when: "outraPagina", pageBreak: true }, ...content] }];
+const voided: Block = { when: "semValor", text: "{semValor}", bold: true, size: 22, align: "center", space: 2 };
+const each = (content: Block[]): Block[] => [{ each: "data", content: [{ when: "outraPagina", pageBreak: true }, voided, ...content] }];
 
 const number: Block = {
   columns: [

@@ -4,7 +4,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
-import { documentType, objectOf } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentType, objectOf, voidText } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { changeCents } from "../../../src/modules/orders/shared/totals.ts";
 import { measuresText } from "../../../src/modules/products/shared/measures.ts";
 import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
@@ -67,6 +67,7 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
     numero: String(order.numero ?? ""),
     documento: documentType(order.tipo).nome,
     outraPagina: index > 0,
+    semValor: voidText(order.situacao),
     endereco: place.filter(Boolean).join(", "),
     compraCliente: purchaseOf(order),
     objeto: objectOf(os) || os.numeroSerie || os.defeitoReclamado || "",

@@ -5,7 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
-import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentType, voidText } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
@@ -60,10 +60,13 @@ export async function dispatch(context: Context, { order, channel, to, eventType
   const template = await templateFor(context, { eventType, channel, id: templateId, name: templateName, language: templateLanguage });
   const values = variablesOf(context, order, link);
   const isMail = channel === "CHANNEL_EMAIL";
-  const content = fillVariables(template.content ?? "", values, isMail ? escapeHtml : undefined);
+  const text = fillVariables(template.content ?? "", values, isMail ? escapeHtml : undefined);
+  // Meta takes its texts only as they were approved.
+  const mark = channel === "CHANNEL_WHATSAPP_OFFICIAL" ? "" : voidText(order.situacao);
+  const content = mark ? `${isMail ? `<h1>${mark}</h1>` : `${mark}\n\n`}${text}` : text;
   const account = integrationId || template.integrationId;
   if (!isMail && !hasAccount(context, channel, account)) return content;
-  const title = fillVariables(template.subject ?? "", values);
+  const title = [mark, fillVariables(template.subject ?? "", values)].filter(Boolean).join(": ");
   send(context, [{ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [to], title, content, integrationId: account, documentId: order.id }]);
   return "";
 }

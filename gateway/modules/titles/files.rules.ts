@@ -21,7 +21,7 @@ import { Content } from "../../core/content.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, unavailable } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
-import { readTable, takeManyLines } from "../../core/imports.ts";
+import { readTable, takeManyLines, wholly } from "../../core/imports.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { publish } from "../../core/realtime.ts";
 import { keepReadOnly, newId } from "../../core/records.ts";
@@ -172,7 +172,7 @@ rule(ContasService.method.import, async (request, context) => {
     return "created" as const;
   };
 
-  const { created, updated, refused } = await takeManyLines(context, lines, take, { validateOnly });
+  const { created, updated, refused } = await takeManyLines(context, lines, wholly(context, take), { validateOnly });
   const errosByCategory: Record<string, ImportErrorGroupJson> = {};
   for (const { line, record, message } of refused) {
     const group = (errosByCategory[categories.get(line) ?? "Dados inválidos"] ??= { errors: [] });

@@ -253,6 +253,12 @@ it("imports the good lines once, and names the others", async () => {
   expect(await run({ updateIfExists: true, fileContent: fileContent.replace("1,50;", "2,50;") })).toMatchObject({ success: 1, updated: 1 });
 });
 
+it("leaves nobody behind whose lines were all refused", async () => {
+  const fileContent = ["Descrição;Pessoa;Valor;Vencimento;Documento;Plano de contas", "A;Nora Pinho;10;10/01/2027;N1;", "Boa conta;Olga Reis;10;10/01/2027;N2;", "Boa conta;Paulo Dias;10;10/01/2027;N3;Não há"].join("\n");
+  expect(await send<ImportResponseJson>("/contas/importa", { tipo: "rec", fileContent, importAccount: true, importPerson: true })).toMatchObject({ success: 1, failed: 2 });
+  expect(["Nora Pinho", "Olga Reis", "Paulo Dias"].filter((name) => admin.records(PersonSchema).exists({ match: { name } }))).toEqual(["Olga Reis"]);
+});
+
 it("takes open instalments of another system: what is left of them, to the right one of two people with one name", async () => {
   const [first, second] = ["901", "902"].map((codigo) => admin.records(PersonSchema).create({ name: "José Dois Santos", codigo, tags: [{ value: "customer" }] }));
   const fileContent = [

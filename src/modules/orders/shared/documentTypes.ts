@@ -50,3 +50,6 @@ export const documentLabel = ({ tipo, numero }: { tipo?: string; numero?: number
 /** "Celular Samsung Galaxy A54" */
 export const objectOf = ({ tipoObjetoNome, marcaNome, modelo }: { tipoObjetoNome?: string; marcaNome?: string; modelo?: string } = {}): string =>
   [tipoObjetoNome, marcaNome, modelo].filter(Boolean).join(" ");
+
+/** What everybody must read who holds a paper or link of the document: nobody can claim goods or money with it. */
+export const voidText = (situacao = ""): string => (situacao === "CANCELADO" || situacao === "USADO EM MESCLAGEM" ? situacao : "");

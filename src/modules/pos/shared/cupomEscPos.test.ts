@@ -32,6 +32,7 @@ it("prints a sale whose lines add up", () => {
   const text = lines(geraComprovanteVenda(sale, { name: "Cantina" }, 32));
   const amounts = text.flatMap((line) => /^(QTD|DESC|ACRES|TOTAL|Pix|Dinheiro|TROCO).*?([\d.,]+)$/.exec(line)?.slice(1) ?? []);
   expect(amounts).toEqual(["QTD", "2", "ACRES", "8,60", "TOTAL", "94,60", "Dinheiro", "100,00", "TROCO", "5,40"]);
+  expect([text.includes("CANCELADO"), lines(geraComprovanteVenda({ ...sale, situacao: "CANCELADO" }, { name: "Cantina" }, 32)).some((line) => line.trim() === "CANCELADO")]).toEqual([false, true]);
 });
 
 it("reads a note by the exact names of its elements", () => {

@@ -5,6 +5,7 @@ import { formatDatetime } from "@/core/format/dates";
 import { amountText } from "@/core/format/numbers";
 import { formatDocument } from "@/core/format/text";
 import { toCents } from "@/core/money/money";
+import { voidText } from "@/modules/orders/shared/documentTypes";
 import { changeCents, isEffective } from "@/modules/orders/shared/totals";
 import { CupomEscPos } from "../escPos";
 
@@ -132,6 +133,7 @@ export interface ReceiptOrg {
 export function geraComprovanteVenda(sale: PedidoJson, org: ReceiptOrg, colunas = 48): Uint8Array {
   const receipt = new CupomEscPos(colunas).centro(org.name || org.nome || "", true);
   if (org.cpfCnpj) receipt.centro(`CNPJ/CPF ${formatDocument(org.cpfCnpj)}`);
+  if (voidText(sale.situacao)) receipt.separador().centro(voidText(sale.situacao), true);
   receipt.separador().centro("COMPROVANTE DE VENDA - NAO E DOCUMENTO FISCAL", true);
   receipt.centro(`Venda ${sale.numero ?? ""}${sale.localId ? ` (${sale.localId})` : ""} ${formatDatetime(sale.createdAt)}`);
   if (sale.pessoa?.nome) receipt.centro(`Cliente: ${sale.pessoa.nome}`);
