@@ -152,3 +152,9 @@ it("gives money back from the till that has it, whoever cancels the sale", async
   reverseMovement(ana, sold[1].id!, "Desistência");
   expect(await closeTill(0)).toMatchObject({ apurado: -40 });
 });
+
+it("names on receipts how was paid, in words", async () => {
+  const { id } = sell("receipt", 10_00, "CARTAO CREDITO");
+  const { response } = await call<{ response: { data: string } }>(ana, "POST", "/movimento-caixa/comprovante", { ids: [id] });
+  expect(response.data).toContain("Cartão de crédito");
+});
