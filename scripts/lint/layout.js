@@ -75,19 +75,28 @@ export function closesCircle(from, to) {
   return reached.has(own);
 }
 
+const SMALL = 4000;
+
+/** Every start waits for the entries of all modules, so what they bring along must be small and bring nothing else. */
+function isHeavy(from, to) {
+  const file = /^src\/modules\/.*\/module\.ts$/.test(from) && modulesOf(to) && fileOf(to);
+  return Boolean(file) && (statSync(join(root, file)).size > SMALL || importsOf(file).some(modulesOf));
+}
+
 /** @type {import("eslint").Rule.RuleModule} */
 export const layout = {
   create(context) {
     const from = place(context.filename);
-    const check = (source) => {
+    const check = (source, isAtOnce = false) => {
       const name = source?.value;
       if (typeof name !== "string" || !/^(@\/|\.)/.test(name)) return;
       const to = target(from, name);
       const message = fault(from, to) ?? (closesCircle(from, to) ? `What modules/${areaOf(to)} shares is built on modules/${areaOf(from)}, so this closes a circle.` : undefined);
       if (message) context.report({ node: source, message });
+      if (isAtOnce && isHeavy(from, to)) context.report({ node: source, message: "Every start waits for this file too: load it late, with import()." });
     };
     return {
-      ImportDeclaration: ({ source }) => check(source),
+      ImportDeclaration: ({ source, importKind }) => check(source, importKind !== "type"),
       ExportNamedDeclaration: ({ source }) => check(source),
       ExportAllDeclaration: ({ source }) => check(source),
       ImportExpression: ({ source }) => check(source),

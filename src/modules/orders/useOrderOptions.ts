@@ -12,7 +12,7 @@ import type { OrderForm } from "@/modules/orders/shared/useOrderForm";
 import { mayOnNotes, mostraEmissaoNf } from "@/modules/orders/shared/noteIssue";
 import type { OrderPrints } from "@/modules/pos/shared/useOrderPrints";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
-import { hasConsumption } from "@/modules/pos/shared/tables";
+import { hasConsumption } from "@/modules/pos/shared/hasConsumption";
 
 export interface OrderOptions {
   service: PedidoService;

@@ -3,7 +3,7 @@ import { usesModule } from "@/core/config/modulesInUse";
 import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
 import { useConfigStore } from "@/core/stores/config";
-import { hasConsumption } from "@/modules/pos/shared/tables";
+import { hasConsumption } from "@/modules/pos/shared/hasConsumption";
 
 const Pdv = () => import("./Pdv.vue");
 const MesasGrid = () => import("./MesasGrid.vue");

@@ -7,7 +7,8 @@ import { errorRecord, getErrorMessage, hasErrorCode } from "@/core/services/erro
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
 import { MesasService } from "./MesasService";
 import { imprimirComanda } from "./printRoll";
-import { hasConsumption, perPerson, sectorOf, timeOpen, unitLabel, unitName, type UnitCell } from "./shared/tables";
+import { hasConsumption } from "./shared/hasConsumption";
+import { perPerson, sectorOf, timeOpen, unitLabel, unitName, type UnitCell } from "./shared/tables";
 import type { Pdv } from "./usePdv";
 
 const LONG = 4500;

@@ -4,7 +4,7 @@ import { menuGroups } from "@/core/menu/groups";
 import { defineModule } from "@/core/module";
 import { isModuleEnabled } from "@/core/stores/app";
 import { useConfigStore } from "@/core/stores/config";
-import { provideTaxation } from "@/modules/products/shared/taxRates";
+import { taxation } from "@/modules/products/shared/taxation";
 
 const Tributacao = () => import("./Tributacao.vue");
 const Cfop = () => import("./Cfop.vue");
@@ -32,7 +32,7 @@ const pharmacy = [
 ];
 const all = [...registers, ...pharmacy];
 
-provideTaxation(async () => new (await import("./TributacaoService")).TributacaoService());
+taxation.load = async () => new (await import("./TributacaoService")).TributacaoService();
 
 export default defineModule({
   key: "tax",

@@ -33,9 +33,6 @@ const toSector = ({ code, name, startNumber = 0, endNumber = 0 }: ConsumptionSec
   end: Math.max(Number(endNumber) || 0, Number(startNumber) || 1),
 });
 
-/** The company has tables once it has said where they stand. */
-export const hasConsumption = (consumo: ConsumptionControlJson | undefined): boolean => Boolean(consumo?.sectors?.some(({ active }) => active));
-
 export function sectorsOf(consumo: ConsumptionControlJson | undefined): Sector[] {
   const active = (consumo?.sectors ?? []).filter(({ active }) => active).map(toSector);
   return active.length ? active : [{ ...MAIN_SECTOR, start: 1, end: USUAL_COUNT }];

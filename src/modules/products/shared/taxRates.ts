@@ -3,15 +3,7 @@ import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { toNumber } from "@/core/format/numbers";
 import type { TaxRates } from "../calculator";
 import { CategoriaService } from "./CategoriaService";
-
-interface TaxationService {
-  getRecordsByIds: (ids: string[]) => Promise<{ icmsAliquota?: number; ipiAliquota?: number }[]>;
-}
-
-let load: (() => Promise<TaxationService>) | undefined;
-
-/** The tax module says how its profiles are loaded. */
-export const provideTaxation = (loader: () => Promise<TaxationService>): void => void (load = loader);
+import { taxation } from "./taxation";
 
 export const categoryOf = async (id = ""): Promise<CategoriaJson | undefined> =>
   id ? (await new CategoriaService().crudListByIds([id]).catch(() => []))[0] : undefined;
@@ -20,7 +12,7 @@ export const categoryOf = async (id = ""): Promise<CategoriaJson | undefined> =>
 export async function taxRatesOf(product: ProdutoJson, category?: CategoriaJson, standardId = ""): Promise<TaxRates> {
   const id = product.tributacaoId || category?.tributacaoId || standardId;
   try {
-    const [profile] = id && load ? await (await load()).getRecordsByIds([id]) : [];
+    const [profile] = id && taxation.load ? await (await taxation.load()).getRecordsByIds([id]) : [];
     return { icms: toNumber(profile?.icmsAliquota), ipi: toNumber(profile?.ipiAliquota) };
   } catch {
     return { icms: 0, ipi: 0 };
