@@ -38,7 +38,8 @@ it("bills the hours of a day once, though the answer gets lost", async () => {
 
   await page.goto(`${system.url}/ordens-servico`);
   await page.getByRole("row").filter({ hasText: String(pedido.numero) }).first().dblclick();
-  await page.getByRole("tab", { name: "Relatórios diários" }).last().click();
+  // The open page of all reports has a tab of the same name.
+  await page.locator(".crud-detail").getByRole("tab", { name: "Relatórios diários" }).click();
   await page.route("**/api/rdo/lancamentos", async (route) => {
     await route.fetch();
     await route.abort();

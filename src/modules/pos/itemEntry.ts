@@ -172,6 +172,43 @@ export function takesRun(item: ItemModel, said: Said, rules: EntryRules, priceOf
   });
 }
 
+/** Fuel that a nozzle has given; without a quantity, the nozzle that was chosen. */
+export interface NozzleSale {
+  produtoId: string;
+  numero?: string | number;
+  numBomba?: string | number;
+  numTanque?: string | number;
+  preco?: number;
+  quantidade?: number;
+  tabelaPreco?: string;
+  descontoValor?: number;
+  acrescimoValor?: number;
+  frentistaId?: string;
+  frentistaNome?: string;
+  encerranteInicial?: number;
+  encerranteFinal?: number;
+  abastecimentoIds?: string[];
+}
+
+export const ofNozzle = <T extends ItemModel>(item: T, nozzle: NozzleSale): T => ({
+  ...item,
+  postoNumBico: nozzle.numero,
+  postoNumBomba: nozzle.numBomba,
+  postoNumTanque: nozzle.numTanque,
+  postoEncerranteInicial: nozzle.encerranteInicial,
+  postoEncerranteFinal: nozzle.encerranteFinal,
+  postoAbastecimentoIds: nozzle.abastecimentoIds ?? [],
+  postoFrentistaId: nozzle.frentistaId,
+  postoFrentistaNome: nozzle.frentistaNome,
+  tabelaPreco: nozzle.tabelaPreco,
+  quantidade: nozzle.quantidade || null,
+  valorUnitario: nozzle.preco ?? item.valorUnitario,
+  // The pump has shown this price to the customer: no table changes it.
+  valorUnitarioOriginal: undefined,
+  descontoValor: nozzle.descontoValor ?? null,
+  acrescimoValor: nozzle.acrescimoValor,
+});
+
 /** A scanner that came too soon has written a code into the quantity, or at the till into the price. */
 export function scannedInto({ quantidade, valorUnitario }: ItemModel, { leituraDireta }: EntryRules): "quantidade" | "valorUnitario" | undefined {
   if (Number(quantidade) >= 1e7) return "quantidade";

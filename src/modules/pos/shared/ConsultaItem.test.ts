@@ -282,3 +282,17 @@ it("in an entry, the quantity comes before a cost that nobody knows, and goods m
   await confirm("price");
   expect(add.mock.calls[0]![0]).toMatchObject({ quantidade: 7, valorUnitario: 0 });
 });
+
+it("what a nozzle has given enters with its price; of one that was only chosen the quantity is typed", async () => {
+  const { add, entry, confirm, wait } = await show({ kind: "till" });
+  tablePrice = 5;
+  await entry.vm.vendaPorBico({ produtoId: "c", numero: 3, preco: 6.19, quantidade: 20, abastecimentoIds: ["f1"] });
+  expect(add.mock.calls[0]![0]).toMatchObject({ id: "c", postoNumBico: 3, quantidade: 20, valorUnitario: 6.19, postoAbastecimentoIds: ["f1"] });
+  await entry.vm.vendaPorBico({ produtoId: "c", numero: 4, preco: 6.19 });
+  await wait();
+  const quantity = entry.find<HTMLInputElement>(".item-entry__quantity input");
+  expect([add.mock.calls.length, document.activeElement]).toEqual([1, quantity.element]);
+  await quantity.setValue("10");
+  await confirm();
+  expect(add.mock.calls[1]![0]).toMatchObject({ postoNumBico: 4, quantidade: 10, valorUnitario: 6.19 });
+});

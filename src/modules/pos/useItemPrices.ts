@@ -1,0 +1,100 @@
+/** What the item in hand is sold for, or has cost. It is asked for while people go on typing. */
+import { computed, ref, type Ref } from "vue";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import type { ResolvePrecosRequestJson } from "#schema/tabelapreco/tabelapreco_pb.js";
+import type { ItemModel } from "@/modules/orders/shared/PedidoService";
+import { chosenVariation, type ChosenVariation } from "@/modules/products/shared/chosenVariation";
+import { TabelaPrecoService } from "@/modules/products/shared/TabelaPrecoService";
+import { activeVariations, variationLineName } from "@/modules/products/shared/variations";
+import { calculaQuantidade, type EntryRules, type Said, takesRun } from "./itemEntry";
+
+interface Options {
+  venda: () => PedidoJson | undefined;
+  rules: Readonly<Ref<EntryRules>>;
+  model: Ref<ItemModel>;
+  said: Readonly<Ref<Said>>;
+  costsOf: (ids: readonly string[]) => Promise<number[]>;
+}
+
+export function useItemPrices({ venda, rules, model, said, costsOf }: Options) {
+  const tables = new TabelaPrecoService();
+  const isCost = () => rules.value.price === "cost";
+
+  /** What the company's tables charge this customer for a product or its variations; 0 where the product's own price stays. */
+  async function tablePrices(produtoId: string, variations: (string | undefined)[]): Promise<number[]> {
+    const { tabelaPreco, pessoa, tipo } = venda() ?? {};
+    const request: ResolvePrecosRequestJson = {
+      tabelaId: tabelaPreco, clienteId: pessoa?.id, canal: tipo === "cart" ? "CANAL_LOJA_VIRTUAL" : "CANAL_LOJA_FISICA",
+      produtos: variations.map((variationProductId) => ({ produtoId, variationProductId })),
+    };
+    return (await tables.resolvePrecos(request)).map(({ preco }) => Number(preco ?? 0));
+  }
+
+  /** The price that is being asked for; a later choice takes its place. */
+  let precoPendente: Promise<void> | undefined;
+
+  function aguardaPreco(): void {
+    const { id, variationProductId, valorUnitario } = model.value;
+    const { produto, price } = rules.value;
+    const isKnown = said.value.valorUnitario || price === "none" || (isCost() && (said.value.total || !variationProductId));
+    if (!produto || isKnown) return;
+    const found = isCost() ? costsOf([String(variationProductId)]) : tablePrices(id!, [variationProductId as string | undefined]);
+    const asked: Promise<void> = found.then(
+      ([preco = 0]) => {
+        if (precoPendente !== asked || !preco) return;
+        if (model.value.comodato) model.value.valorUnitarioOriginal = preco;
+        if (model.value.valorUnitario !== valorUnitario) return;
+        model.value.valorUnitario = model.value.valorUnitarioOriginal = preco;
+        if (said.value.total) model.value.quantidade = calculaQuantidade(said.value.total, preco);
+      },
+      // Its own price stays, and the document knows the tables as well.
+      () => undefined,
+    ).finally(() => {
+      if (precoPendente === asked) precoPendente = undefined;
+    });
+    precoPendente = asked;
+  }
+
+  // --- A run of sizes
+
+  /** By variation, while its product is in hand. */
+  const runPrices = ref<Record<string, number>>({});
+  const listPriceOf = ({ id, valorUnitario }: ChosenVariation) => runPrices.value[id] || valorUnitario;
+  const priceOf = (variation: ChosenVariation) =>
+    said.value.valorUnitario || (rules.value.price === "sale" ? listPriceOf(variation) : runPrices.value[variation.id] || Number(model.value.valorUnitario));
+  const asksRun = computed(() => takesRun(model.value, said.value, rules.value, (variation) => listPriceOf(chosenVariation(model.value.produto as ProdutoJson, variation))));
+
+  function askRunPrices(): void {
+    runPrices.value = {};
+    if (!asksRun.value) return;
+    const item = model.value;
+    const ids = activeVariations(item.produto as ProdutoJson).map(({ id }) => id!);
+    (isCost() ? costsOf(ids) : tablePrices(item.id!, ids)).then(
+      (found) => model.value === item && (runPrices.value = Object.fromEntries(ids.map((id, place) => [id, found[place] ?? 0]))),
+      // The sale knows the tables as well, and costs are asked for again.
+      () => undefined,
+    );
+  }
+
+  /** What a variation changes in the item. */
+  const ofVariation = (variation: ChosenVariation) => ({
+    nome: variationLineName(model.value.nome ?? "", variation.displayName),
+    valorUnitario: priceOf(variation),
+    valorUnitarioOriginal: listPriceOf(variation),
+    variationProductId: variation.id,
+  });
+
+  /** One of a run whose cost has not arrived yet gets it when it enters. */
+  const isAwaited = ({ id }: ChosenVariation) => isCost() && !said.value.valorUnitario && !(id in runPrices.value);
+  const ofRun = <T extends ItemModel>(run: readonly (ChosenVariation & { quantity: number })[]): T[] =>
+    run.map((variation) => ({ ...model.value, ...ofVariation(variation), quantidade: variation.quantity, ...(isAwaited(variation) && { valorUnitario: undefined }) }) as unknown as T);
+  async function completeCost(item: ItemModel): Promise<void> {
+    if (isCost() && item.variationProductId && item.valorUnitario === undefined) item.valorUnitario = (await costsOf([String(item.variationProductId)]))[0];
+  }
+
+  return {
+    aguardaPreco, precoPendente: () => precoPendente, forgetPrice: () => void (precoPendente = undefined),
+    asksRun, askRunPrices, priceOf, ofVariation, ofRun, completeCost,
+  };
+}
