@@ -1,10 +1,11 @@
 /** The users of a company, and what a user keeps for himself. */
 import { randomInt } from "node:crypto";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { AuthService } from "#schema/user/auth_pb.js";
 import { UserSchema, UserService, type UserJson } from "#schema/user/user_pb.js";
 import { identify, saveAccessCode } from "./accessCodes.ts";
 import { demandAccount, demandOver } from "./authority.ts";
-import { enterOrg, type Context } from "../../core/context.ts";
+import { Context, enterOrg } from "../../core/context.ts";
 import { accessesOf } from "../../core/access/devices.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
@@ -41,6 +42,14 @@ rule(UserService.method.getUser, ({ id = "" }, context) => {
 
 const secrets = UserSchema.fields.filter(isSecret).map((field) => field.jsonName);
 
+/** Sellers are known by their names, also to the limits of their discounts: nobody takes a colleague's for himself. */
+function demandOwnName(context: Context, { name = "", orgs = {} }: UserJson): void {
+  if (!name || context.can("sistema.usuario.altera")) return;
+  const conditions = [{ fieldName: "tags[*].value", value: "salesman" }];
+  const isTaken = Object.keys(orgs).some((orgId) => new Context(context.store, { orgId }).records(PersonSchema).exists({ match: { name }, conditions }));
+  if (isTaken) throw invalid(`"${name}" está no cadastro de vendedores. Quem cuida dos usuários pode dar este nome ao seu acesso.`, "user.name");
+}
+
 rule(UserService.method.updateUser, ({ id, user = {}, updateMask }, context) => {
   const userId = id || user.id || "";
   if (userId !== context.user.id) demandOver(context, colleague(context, userId));
@@ -48,7 +57,9 @@ rule(UserService.method.updateUser, ({ id, user = {}, updateMask }, context) => 
   const before = context.users.get(userId);
   // Passwords and codes change through operations that ask who is there.
   const given = Object.fromEntries(Object.entries(user).filter(([name]) => !secrets.includes(name)));
-  return { user: seenBy(context, context.users.update(userId, changed(UserSchema, before, given as UserJson, updateMask))) };
+  const next = changed(UserSchema, before, given as UserJson, updateMask);
+  if (next.name !== before.name) demandOwnName(context, { ...next, orgs: before.orgs });
+  return { user: seenBy(context, context.users.update(userId, next)) };
 });
 
 rule(UserService.method.createUser, ({ user = {}, groupId = "" }, context) => ({
@@ -116,6 +127,8 @@ rule(UserService.method.confereSessoesDoTerminal, ({ sessoes = [], deviceId = ""
 }));
 
 const PREFERENCES = "gateway.Preferences";
+/** In characters: screens keep columns and filters there, and no data. */
+const MOST_PREFERENCES = 1_000_000;
 const preferences = ({ store, user }: Context) => (store.get(PREFERENCES, "", user.id!)?.data ?? {}) as JsonObject;
 
 path("GET", "/users/preferences", (_body, context) => preferences(context));
@@ -125,6 +138,7 @@ path("POST", "/users/preferences", (changes, context) => {
   const before = preferences(context);
   const screens = isObject(changes.screens) ? { screens: { ...(before.screens as JsonObject), ...changes.screens } } : {};
   const data = { ...before, ...changes, ...screens };
+  if (JSON.stringify(data).length > MOST_PREFERENCES) throw invalid("As suas preferências passam do que cabe aqui. Exclua filtros ou colunas que não usa mais.");
   context.store.put(PREFERENCES, "", { id: context.user.id!, data });
   return data;
 });

@@ -22,7 +22,7 @@ let helena: Context;
 beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   ana = shop.as("loja.admin");
-  const keys = ["consulta", "cria", "altera"].map((action) => `vendas.pedido.${action}`);
+  const keys = ["vendas.pedido", "cadastros.pessoa"].flatMap((prefix) => ["consulta", "cria", "altera"].map((action) => `${prefix}.${action}`));
   const group = ana.records(UserGroupSchema).create({ name: "Vendas", permissions: Object.fromEntries(keys.map((key) => [key, {}])) });
   const join = (name: string) => {
     const id = name.toLowerCase();
@@ -60,6 +60,16 @@ it("nobody borrows a colleague's limit, and who takes the payment is not judged 
   // Another seller answers for it from here on.
   expect(await put(bruno, id, { vendedor: { id: "", nome: "" } })).toMatch("APPROVAL_REQUIRED");
   expect(await pay(bruno, id, 2510)).toBe("done");
+
+  // Nor by his name.
+  const rename = (name: string) => outcome(shop.call(bruno, "PUT", "/users", { id: "bruno", user: { name }, updateMask: { paths: ["name"] } }));
+  expect([await rename("Helena"), await rename("Bruno Reis")]).toEqual([expect.stringMatching("cadastro de vendedores"), "done"]);
+
+  // Nor by writing himself into the register.
+  const seller = (who: Context, verb: string, path: string, person: object) => outcome(shop.call(who, verb, `/pessoas${path}`, { person, ...(verb === "PUT" && { updateMask: { paths: Object.keys(person) } }) }));
+  expect(await seller(bruno, "POST", "", { name: "Bruno Reis", vendedor: { descontoMaximo: 90 } })).toMatch("PERMISSION_DENIED");
+  expect(await seller(bruno, "PUT", "/helena", { name: "Bruno Reis" })).toMatch("PERMISSION_DENIED");
+  expect(await seller(bruno, "PUT", "/helena", { obs: "Atende às terças" })).toBe("done");
 
   // Without a limit in the company, a seller's own still counts.
   settings({});

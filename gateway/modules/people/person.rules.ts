@@ -76,15 +76,28 @@ function checkDocument({ id, cpfCnpj = "" }: PersonJson, context: Context): void
   if (other && other.id !== id) throw new Refusal(409, "PESSOA_JA_CADASTRADA", `Este CPF/CNPJ já está no cadastro de ${other.name}.`);
 }
 
+const sellerLimits = ["descontoMaximo", "limiteVariacaoPrecoMin", "limiteVariacaoPrecoMax"] as const;
+const limitsOf = ({ vendedor }: PersonJson) => sellerLimits.map((name) => Number(vendedor?.[name] ?? 0)).join();
+/** By these a seller is known, and his limits with him. */
+const identityOf = (person: PersonJson) => JSON.stringify([person.name ?? "", person.status ?? "PERSON_STATUS_ACTIVE", hasRole(person, "salesman")]);
+
+/** How far a seller may go is said by those who may let more pass, and not by himself. */
+export function demandSellerLimits(context: Context, next: PersonJson, stored: PersonJson = {}): void {
+  const isOther = limitsOf(next) !== limitsOf(stored) || (limitsOf(stored) !== limitsOf({}) && identityOf(next) !== identityOf(stored));
+  if (isOther) context.demand("vendas.pedido.desconto_pedido");
+}
+
 rule(PersonService.method.create, ({ person = {} }, context, generic) => {
   const settled = settlePerson(person);
   checkDocument({ ...settled, id: undefined }, context);
+  demandSellerLimits(context, settled);
   return generic({ person: settled });
 });
 
 rule(PersonService.method.update, ({ id = "", person = {}, updateMask }, context, generic) => {
   const stored = context.records(PersonSchema).get(id || person.id || "");
   const settled = settlePerson(changed(PersonSchema, stored, person, updateMask), stored);
+  demandSellerLimits(context, settled, stored);
   // What an earlier import brought does not keep the rest from being changed.
   if (settled.cpfCnpj !== stored.cpfCnpj) checkDocument({ ...settled, id: stored.id }, context);
   return generic({ id: stored.id, person: settled });

@@ -16,7 +16,7 @@ import { fold } from "../../core/filter.ts";
 import { oneByOne, readTable, takeManyLines } from "../../core/imports.ts";
 import { rule } from "../../core/rules.ts";
 import { customFieldsOf } from "../customFields/shared/customFields.ts";
-import { isDocument, settlePerson } from "./person.rules.ts";
+import { demandSellerLimits, isDocument, settlePerson } from "./person.rules.ts";
 
 const columnsOf = (context: Context) => [...personColumns, ...customColumns(customFieldsOf(context, "person"))];
 
@@ -181,11 +181,13 @@ async function importPeople(context: Context, { persons = [], fileString = "", c
     // As it is by now: somebody may have changed it meanwhile.
     const stored = found && records.find(found.id!);
     if (!stored) {
+      demandSellerLimits(context, brought);
       known.add(records.create(settlePerson(brought)));
       return "created";
     }
     const next = completed(stored, brought);
     if (JSON.stringify(next) === JSON.stringify(stored)) return "unchanged";
+    demandSellerLimits(context, next, stored);
     known.replace(found!, records.update(stored.id!, settlePerson(next, stored)));
     return "updated";
   });
