@@ -14,12 +14,16 @@ const words: Readonly<Record<string, string>> = {
   producao: "produção", proxima: "próxima", proximo: "próximo", razao: "razão", reducao: "redução",
   referencia: "referência", relatorio: "relatório", responsavel: "responsável", serie: "série", servico: "serviço",
   servicos: "serviços", situacao: "situação", tecnico: "técnico", transcricao: "transcrição", tributacao: "tributação",
-  ultima: "última", ultimo: "último", unitario: "unitário", usuario: "usuário", validos: "válidos", veiculo: "veículo",
+  ultima: "última", ultimo: "último", unitario: "unitário", user: "usuário", usuario: "usuário", validos: "válidos", veiculo: "veículo",
   versao: "versão",
 };
 
-/** The name of a field as people would read it, where no table tells its caption: "quantidadeMinima" is read as "Quantidade mínima". */
+/**
+ * The name of a field as people would read it, where no table tells its caption: "quantidadeMinima" is read as "Quantidade
+ * mínima". Keys that are no names, such as ids and what users wrote themselves, stay as they are.
+ */
 export function fieldPhrase(field: string): string {
+  if (!/^[a-z]+([A-Z][a-z]*|\d{1,3}(?![a-z\d]))*$/.test(field)) return field;
   const parts = field.replace(/(.)(?:Ids?|Nome)$/, "$1").split(/(?=[A-Z])|_|(?<=\D)(?=\d)/).filter(Boolean).map((part) => part.toLowerCase());
   const phrase = parts.map((part) => (Object.hasOwn(words, part) ? words[part] : part)).join(" ");
   return phrase.charAt(0).toUpperCase() + phrase.slice(1);

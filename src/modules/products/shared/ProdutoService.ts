@@ -67,6 +67,8 @@ function rememberDirection(direction = ""): void {
 
 /** The product register, for its own screen and for everybody who chooses, sells, buys or counts products. */
 export class ProdutoService extends BaseCrudService<ProdutoJson> {
+  /** Left out of the history, which tells the same of the price and of each location already. */
+  readonly historyTexts = { historicoPreco: "", estoquesList: "" };
   readonly getReportConfig = () => [{ grpcReportCategory: "produto_relatorios" }];
   readonly mediaSchema: ProdutoMediaService;
 
