@@ -1,5 +1,5 @@
 /** What the gateway answers to signed-in people who ask for what is not theirs, or for far too much. */
-import type { DescMethod } from "@bufbuild/protobuf";
+import { ScalarType, type DescField, type DescMessage } from "@bufbuild/protobuf";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { DataSourceSchema } from "#schema/datasource/datasource_pb.js";
 import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js";
@@ -15,6 +15,7 @@ import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_gro
 import { memberOf } from "./core/access/companies.ts";
 import { Context } from "./core/context.ts";
 import { Refusal } from "./core/errors.ts";
+import type { Json, JsonObject } from "./core/protoJson.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
 
 let companies: TestCompanies;
@@ -31,7 +32,7 @@ function someone(name: string, ...permissions: string[]): Context {
 }
 
 beforeAll(async () => {
-  companies = await makeWholeCompanies([{ id: "loja", name: "Loja", status: "STATUS_ACTIVE" }]);
+  companies = await makeWholeCompanies([{ id: "loja", name: "Loja" }, { id: "alvo", name: "Alvo" }]);
   boss = companies.as("loja.admin");
 }, 60_000);
 afterAll(() => companies.close());
@@ -114,23 +115,36 @@ describe("a filter beyond all measure", () => {
   });
 });
 
-it("no call ends in a fault of the gateway's own because it says nothing, or only half of what it should", async () => {
+/** Something in every member, as a form would send it that was filled in without a thought. */
+function filled({ fields }: DescMessage, depth = 3): JsonObject {
+  const one = ({ name, enum: choices, message, scalar }: DescField): Json => {
+    if (choices) return (choices.values[1] ?? choices.values[0]).name;
+    if (message?.typeName === "google.protobuf.Timestamp") return "2026-12-24T10:00:00Z";
+    if (message) return depth && !message.typeName.startsWith("google.") && message.typeName !== "metadata.Filter" ? filled(message, depth - 1) : {};
+    if (scalar === ScalarType.BOOL) return name !== "hard";
+    return scalar === ScalarType.STRING || scalar === ScalarType.BYTES ? "1" : 1;
+  };
+  return Object.fromEntries(fields.map((field) => [field.jsonName, field.fieldKind === "list" ? [one(field)] : field.fieldKind === "map" ? {} : one(field)]));
+}
+
+const emptied = ({ fields }: DescMessage): JsonObject =>
+  Object.fromEntries(fields.flatMap(({ jsonName, fieldKind }) => (fieldKind === "list" ? [[jsonName, []]] : fieldKind === "message" || fieldKind === "map" ? [[jsonName, {}]] : [])));
+
+it("no call ends in a fault of the gateway's own, whether it says nothing, half of what it should, or everything at once", async () => {
   const { services, routeOf } = await import("./core/schema.ts");
   const { pathRules } = await import("./core/rules.ts");
-  const caller = new Context(companies.store, { ...boss.caller, token: "x" });
-  const empty = ({ input }: DescMethod) =>
-    Object.fromEntries(input.fields.map(({ jsonName, fieldKind }) => [jsonName, fieldKind === "list" ? [] : fieldKind === "message" || fieldKind === "map" ? {} : undefined]));
-  const calls = services.flatMap((service) => service.methods).flatMap((method) => [{}, empty(method)].map((body) => ({ ...routeOf(method), body })));
+  const caller = new Context(companies.store, { ...companies.as("alvo.admin").caller, token: "x" });
+  const calls = services.flatMap((service) => service.methods).flatMap((method) => [{}, emptied(method.input), filled(method.input)].map((body) => ({ ...routeOf(method), body })));
   const faults: string[] = [];
   for (const { verb, path, body } of [...calls, ...pathRules.map((rule) => ({ ...rule, body: {} }))]) {
     try {
       await call(caller, verb, path.replaceAll(/\{\w+\}/g, "x"), body);
     } catch (error) {
-      if (!(error instanceof Refusal)) faults.push(`${verb} ${path} ${JSON.stringify(body)}: ${String(error)}`);
+      if (!(error instanceof Refusal)) faults.push(`${verb} ${path} ${JSON.stringify(body).slice(0, 300)}: ${String(error)}`);
     }
   }
   expect(faults).toEqual([]);
-}, 60_000);
+}, 120_000);
 
 describe("one request that stops everybody else", () => {
   const hundred = [...Array(100).keys()];
