@@ -31,3 +31,12 @@ export function timeSpan(text: string): Span | undefined {
   if (Number.isNaN(start)) return undefined;
   return { start, end: /\.\d+/.test(text) ? start : start + 999 };
 }
+
+/** Lists may name a day by its first or last second at Greenwich; nothing for a bound that is a moment. */
+export const namedDay = (bound: string): string | undefined => /^(\d{4}-\d\d-\d\d)T(?:00:00:00|23:59:59)(?:\.\d+)?Z$/.exec(bound)?.[1];
+
+/** The moment that such a bound means: days last from midnight to midnight in Brasília. */
+export function boundMoment(bound: string): string {
+  const span = daySpan(namedDay(bound) ?? "");
+  return span ? new Date(bound.includes("T00:") ? span.start : span.end).toISOString() : bound;
+}

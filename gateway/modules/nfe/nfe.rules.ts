@@ -13,6 +13,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { boundMoment } from "../../core/zone.ts";
 import { linkMissing } from "./shared/incoming.ts";
 import { completed, priced } from "./items.ts";
 import { changeNote, demandOpen, isIncoming, labelOf, makeNote, noteOf, notes } from "./shared/notes.ts";
@@ -76,8 +77,7 @@ function withHeader(before: NfeJson, sent: NfeJson): NfeJson {
 /** CFOP and taxes follow the product's profile again. */
 const redone = (item: NfeProdutoJson): NfeProdutoJson => ({ ...item, cfop: "", impostos: { icms: { origem: item.impostos?.icms?.origem } } });
 
-/** Bounds that people typed come as clock time with a "Z" behind it. */
-const localBound = (time?: string) => time && new Date(time.replace(/Z$/, "")).toISOString();
+const localBound = (time?: string) => time && boundMoment(time);
 
 function conditionsOf(request: ListNfeRequestJson): FilterConditionJson[] {
   const conditions: FilterConditionJson[] = [];

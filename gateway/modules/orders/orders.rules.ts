@@ -18,7 +18,7 @@ import { followRecords, newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { seal, unseal } from "../../core/vault.ts";
-import { localDay } from "../../core/zone.ts";
+import { boundMoment, localDay } from "../../core/zone.ts";
 import { lockBy } from "./shared/sale.ts";
 import { sentNotes, validNotes } from "./shared/cancel.ts";
 import { keptDiscounts, withDiscounts, withoutShare } from "./shared/discounts.ts";
@@ -69,7 +69,10 @@ export function orderConditions(request: ListPedidoRequestJson, context: Context
   const add = (fieldName: string, value: unknown, operator: FilterConditionJson["operator"] = "EQUALS") => {
     if (value && value !== "0") conditions.push({ fieldName, operator, value: String(value) });
   };
-  for (const [member, field, operator] of bounds) add(field, request[member], operator);
+  for (const [member, field, operator] of bounds) {
+    const bound = request[member];
+    add(field, typeof bound === "string" ? boundMoment(bound) : bound, operator);
+  }
   for (const [member, field] of equals) add(field, request[member]);
   for (const [member, field] of lists) add(field, (request[member] as string[] | undefined)?.join(","), "IN");
   add("pessoa.nome", request.nome, "CONTAINS");

@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
@@ -124,6 +124,16 @@ it("reports tell nobody of documents that he may not open", async () => {
   const { id } = await post("", { pedido: { tipo: "TIPO_RENT_CAR" } });
   const conditions = [{ fieldName: "tipo", value: "TIPO_RENT_CAR" }, { fieldName: "id", value: id }];
   expect([await readSource(ana, "vendas", { conditions }), await readSource(seller, "vendas", { conditions })]).toMatchObject([[{ id }], []]);
+});
+
+it("finds what was sold in the evening under its own day", async () => {
+  vi.useFakeTimers({ now: new Date("2026-11-24T22:48:00-03:00"), toFake: ["Date"] });
+  const { id } = await post("", { pedido: { tipo: "ped" } });
+  vi.useRealTimers();
+  // The days come as lists send them.
+  const on = async (day: string) =>
+    (await shop.call<{ pedidoList: PedidoJson[] }>(ana, "POST", "/pedidos/list", { types: ["ped"], createdAtGte: `${day}T00:00:00.000Z`, createdAtLte: `${day}T23:59:59.000Z` })).pedidoList.map((order) => order.id);
+  expect([await on("2026-11-23"), await on("2026-11-24"), await on("2026-11-25")]).toEqual([[], [id], []]);
 });
 
 it("moves stock once for each line, and brings it back", async () => {

@@ -9,6 +9,7 @@ import { earlierPieces, inPieces } from "../../core/pieces.ts";
 import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { boundMoment } from "../../core/zone.ts";
 import { placesOf, purchasePlaces } from "../cash/shared/usualPlaces.ts";
 import { keepLastPrice } from "../products/shared/change.ts";
 import { makeTitles, takeBackTitles } from "../titles/shared/titles.ts";
@@ -70,8 +71,8 @@ rule(StockMovementService.method.list, ({ types = [], situacao, createdAtGte, cr
     ...(request.filter?.conditions ?? []),
     ...(types.length ? [{ fieldName: "type", operator: "IN" as const, value: types.join(",") }] : []),
     ...(situacao && situacao !== "NAO_ESPECIFICADA" ? [{ fieldName: "situacao", value: situacao }] : []),
-    ...(createdAtGte ? [{ fieldName: "createdAt", operator: "GTE" as const, value: createdAtGte }] : []),
-    ...(createdAtLte ? [{ fieldName: "createdAt", operator: "LTE" as const, value: createdAtLte }] : []),
+    ...(createdAtGte ? [{ fieldName: "createdAt", operator: "GTE" as const, value: boundMoment(createdAtGte) }] : []),
+    ...(createdAtLte ? [{ fieldName: "createdAt", operator: "LTE" as const, value: boundMoment(createdAtLte) }] : []),
   ];
   const orderBy = request.filter?.orderBy?.length ? request.filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" as const }];
   return generic({ ...request, filter: { ...request.filter, conditions, orderBy } });

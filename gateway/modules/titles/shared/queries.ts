@@ -3,10 +3,10 @@ import type { ListContasRequestJson } from "#schema/contas/operations_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Context } from "../../../core/context.ts";
+import { namedDay } from "../../../core/zone.ts";
 import { visibleKinds } from "../rights.ts";
 
-/** A bound at the day's first or last second by the clock of Greenwich names that day; every other one is a moment. */
-export const boundDay = (bound: string): string => (/T(00:00:00|23:59:59)(\.\d+)?Z$/.test(bound) ? bound.slice(0, 10) : dayOf(bound));
+export const boundDay = (bound: string): string => namedDay(bound) ?? dayOf(bound);
 
 const days: [member: keyof ListContasRequestJson, field: string][] = [
   ["emissao", "createdAt"], ["vencimento", "vencimento"], ["quitacao", "dataHoraQuitacao"], ["importadaEm", "importadaEm"],
