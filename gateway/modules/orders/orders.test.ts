@@ -126,6 +126,18 @@ it("reports tell nobody of documents that he may not open", async () => {
   expect([await readSource(ana, "vendas", { conditions }), await readSource(seller, "vendas", { conditions })]).toMatchObject([[{ id }], []]);
 });
 
+it("says which of several documents cannot be paid, and pays none", async () => {
+  const orders = [];
+  for (let index = 0; index < 3; index++) orders.push(await post("", { pedido: { tipo: "ped", produtos: [{ produtoId: "cafe", quantidade: 1 }] } }));
+  const pay = (parentIds: unknown[]) => outcome(shop.call(ana, "POST", "/pedidos/payments", { parentIds, payments: [{ id: "joint", formaPagamentoId: "cash", valorPago: 56.7 }] }));
+  const ids = orders.map(({ id }) => id);
+  await post(`/${ids[1]}/cancel`, { reason: "Desistiu" });
+  expect(await pay(ids)).toBe(`DOCUMENTO_FECHADO: Pedido Nº ${orders[1]!.numero} foi cancelado e não pode mais ser alterado.`);
+  await post(`/${ids[2]}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 18.9 }] });
+  expect(await pay([ids[0], ids[2]])).toBe(`DOCUMENTO_FECHADO: Pedido Nº ${orders[2]!.numero} já está pago.`);
+  expect((await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${ids[0]}`)).pedido.pagamentos ?? []).toEqual([]);
+});
+
 it("finds what was sold in the evening under its own day", async () => {
   vi.useFakeTimers({ now: new Date("2026-11-24T22:48:00-03:00"), toFake: ["Date"] });
   const { id } = await post("", { pedido: { tipo: "ped" } });

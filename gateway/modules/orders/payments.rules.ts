@@ -66,9 +66,8 @@ function paymentOf(context: Context, sent: PedidoPagamentoJson, method: PaymentM
 }
 
 function demandPayable(order: PedidoJson): void {
-  const { nome, artigo } = documentType(order.tipo);
-  if (order.tipo === "orc") throw invalid("Um orçamento não recebe pagamentos. Converta em pedido ou ordem de serviço.");
-  if (order.situacao === "FECHADO") throw new Refusal(409, "DOCUMENTO_FECHADO", `${nome} já está pag${artigo}.`);
+  if (order.tipo === "orc") throw invalid(`${documentLabel(order)} não recebe pagamentos. Converta em pedido ou ordem de serviço.`);
+  if (order.situacao === "FECHADO") throw new Refusal(409, "DOCUMENTO_FECHADO", `${documentLabel(order)} já está pag${documentType(order.tipo).artigo}.`);
   demandOpen(order);
 }
 

@@ -48,16 +48,16 @@ export function readOrder(context: Context, id: string, right: DocumentRight = "
   return order;
 }
 
-/** Lines, prices and discounts of a document that is done stay as they are. */
+/** Lines, prices and discounts of a document that is done stay as they are. It is named, since it may be one of several. */
 export function demandOpen(order: PedidoJson): void {
-  const { nome, artigo } = documentType(order.tipo);
+  const { artigo } = documentType(order.tipo);
   const states: Record<string, string> = {
-    FECHADO: `${artigo === "a" ? "Esta" : "Este"} ${nome.toLowerCase()} já está fechad${artigo}. Para alterar itens ou valores, cancele antes um pagamento.`,
-    CANCELADO: `${artigo === "a" ? "Esta" : "Este"} ${nome.toLowerCase()} foi cancelad${artigo} e não pode mais ser alterad${artigo}.`,
-    "USADO EM MESCLAGEM": `${artigo === "a" ? "Esta" : "Este"} ${nome.toLowerCase()} foi usad${artigo} em uma mesclagem e não pode mais ser alterad${artigo}.`,
+    FECHADO: `já está fechad${artigo}. Para alterar itens ou valores, cancele antes um pagamento.`,
+    CANCELADO: `foi cancelad${artigo} e não pode mais ser alterad${artigo}.`,
+    "USADO EM MESCLAGEM": `foi usad${artigo} em uma mesclagem e não pode mais ser alterad${artigo}.`,
   };
   const reason = states[order.situacao ?? ""];
-  if (reason) throw new Refusal(409, "DOCUMENTO_FECHADO", reason);
+  if (reason) throw new Refusal(409, "DOCUMENTO_FECHADO", `${documentLabel(order)} ${reason}`);
 }
 
 // --- Who sells, and what he earns
