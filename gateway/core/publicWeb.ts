@@ -23,15 +23,23 @@ const publicLookup: LookupFunction = (hostname, options, done) =>
     else done(null, addresses[0].address, addresses[0].family);
   });
 
+/** How long a call waits, and how much of the answer it takes; what comes beyond is cut off. */
+interface Bounds {
+  seconds?: number;
+  characters?: number;
+}
+
 export const publicWeb = {
-  post: (url: string, headers: Record<string, string>, body: Uint8Array): Promise<{ status: number; text: string }> =>
+  post: (
+    url: string, headers: Record<string, string>, body: Uint8Array, { seconds = 10, characters = 2000 }: Bounds = {},
+  ): Promise<{ status: number; text: string }> =>
     new Promise((resolve, reject) => {
-      const call = request(url, { method: "POST", headers, lookup: publicLookup, timeout: 10_000 }, (answer) => {
+      const call = request(url, { method: "POST", headers, lookup: publicLookup, timeout: seconds * 1000 }, (answer) => {
         let text = "";
-        answer.setEncoding("utf8").on("data", (part: string) => (text = (text + part).slice(0, 2000)));
+        answer.setEncoding("utf8").on("data", (part: string) => (text = (text + part).slice(0, characters)));
         answer.on("end", () => resolve({ status: answer.statusCode ?? 0, text })).on("error", reject);
       });
-      call.on("timeout", () => call.destroy(new Error("no answer in 10 s"))).on("error", reject);
+      call.on("timeout", () => call.destroy(new Error(`no answer in ${seconds} s`))).on("error", reject);
       call.end(body);
     }),
 };

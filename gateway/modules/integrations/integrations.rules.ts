@@ -1,14 +1,251 @@
-/** The company's connections: those that work, unless a list asks for all. */
-import { IntegrationsService } from "#schema/integrations/integrations_pb.js";
+/** The company's connections. Their status, history and certificate data are written here alone. */
+import { X509Certificate } from "node:crypto";
+import { IntegrationSchema, IntegrationsService, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
+import { catalogEntry, providerCatalog, providerLabel, serviceKey } from "../../../src/modules/integrations/shared/catalog.ts";
+import { categoryNumber, isActiveStatus } from "../../../src/modules/integrations/shared/integrationEnums.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, notFound } from "../../core/errors.ts";
+import { keepReadOnly } from "../../core/records.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { isWorking } from "../messages/shared/sending.ts";
+import { openSigner } from "../settings/shared/certificate.ts";
+import { channelOf } from "./shared/channels.ts";
+import { checkConnection, checked, connectionsOf, event, makeUsual, withEvent } from "./shared/connections.ts";
+import { credentialsOf, dropCredentials, keepCredentials, partCredentials, type Credentials } from "./shared/credentials.ts";
+import { spendReceipt } from "./signIns.ts";
 
-rule(IntegrationsService.method.list, ({ channels = [], includeAvailable, ...request }, _context, generic) => {
-  const { integrationList = [] } = generic(request);
-  const isWanted = channels.length > 0 ? new Set(channels) : undefined;
+const connections = IntegrationsService.method;
+
+// --- Finding
+
+rule(connections.list, ({ filter = {}, ids = [], channels = [], serviceName = [], status }, context) => {
+  // The whole list stands on the first page: there are some hundred at most, and screens choose among all of them.
+  if ((filter.page ?? 1) > 1 || (filter.skip ?? 0) > 0) return { integrationList: [] };
+  const { main, conditions, orConditions, orderBy, ids: others = [] } = filter;
+  const wantedChannels = new Set(channels);
+  if (wantedChannels.has("CHANNEL_WHATSAPP")) wantedChannels.add("CHANNEL_WHATSAPP_OFFICIAL");
+  const services = new Set([...serviceName, ...(filter.service ? [filter.service] : [])].map(serviceKey));
+  const states = new Set([...(filter.status ?? []), ...(status && status !== "INTEGRATION_STATUS_UNSPECIFIED" ? [status] : [])]);
+  const isWanted = (one: IntegrationJson) =>
+    (wantedChannels.size === 0 || wantedChannels.has(one.channel!)) &&
+    (services.size === 0 || services.has(serviceKey(one.service))) &&
+    (states.size === 0 || states.has(one.status ?? "INTEGRATION_STATUS_UNSPECIFIED")) &&
+    (!filter.name || one.name?.toLowerCase().includes(filter.name.trim().toLowerCase()));
+  const found = context.records(IntegrationSchema).list({ main, conditions, orConditions, orderBy, ids: [...ids, ...others] });
+  return { integrationList: found.filter(isWanted) };
+});
+
+rule(connections.get, ({ id, service }, context) => {
+  if (id) return { integration: context.records(IntegrationSchema).get(id) };
+  const [integration] = connectionsOf(context, service).sort((one, other) => Number(other.isDefault ?? false) - Number(one.isDefault ?? false));
+  if (!integration) throw notFound("Integração não encontrada");
+  return { integration };
+});
+
+rule(connections.listAvailable, () => ({ integrations: providerCatalog }));
+
+// --- Writing
+
+/** What stands in the certificate, for those who look after its end. */
+function withCertificate(integration: IntegrationJson, { certificate, certificatePassword = "" }: Credentials): IntegrationJson {
+  if (!certificate) return integration;
+  const file = Buffer.from(certificate, "base64");
+  const isText = file.toString("latin1").includes("-----BEGIN CERTIFICATE-----");
+  let read: X509Certificate;
+  try {
+    read = isText ? new X509Certificate(file) : openSigner(file, certificatePassword).certificate;
+  } catch (error) {
+    throw isText ? invalid("O arquivo não é um certificado válido.", "certificateConfig.certificate") : error;
+  }
+  const subject = /CN=([^\n]+)/.exec(read.subject)?.[1] ?? read.subject;
   return {
-    integrationList: integrationList.filter(
-      (integration) => (includeAvailable || isWorking(integration)) && (!isWanted || isWanted.has(integration.channel!)),
-    ),
+    ...integration,
+    certificateConfig: { ...integration.certificateConfig, certificateSubject: subject, certificateExpiresAt: new Date(read.validTo).toISOString() },
   };
+}
+
+/** The provider's own facts, where the caller leaves them out. */
+function complete(integration: IntegrationJson): IntegrationJson {
+  const service = serviceKey(integration.service);
+  if (!service) throw invalid("Escolha o provedor da integração.", "service");
+  const entry = catalogEntry(service);
+  const info = integration.providerInfo ?? {};
+  return {
+    ...integration,
+    service,
+    name: integration.name?.trim() || providerLabel(service),
+    integrationType: "INTEGRATION_TYPE_COMPANY",
+    activationStatus: isActiveStatus(integration.activationStatus) ? "INTEGRATION_ACTIVATION_STATUS_ACTIVE" : integration.activationStatus,
+    channel: integration.channel && integration.channel !== "CHANNEL_UNSPECIFIED" ? integration.channel : channelOf(service),
+    providerInfo: {
+      ...info,
+      provider: !info.provider || info.provider === "PROVIDER_UNSPECIFIED" ? entry?.provider : info.provider,
+      category: categoryNumber(info.category) ? info.category : entry?.category,
+    },
+  };
+}
+
+const secretNames = (credentials: Credentials) => Object.keys(credentials).sort();
+
+rule(connections.create, async ({ integration = {} }, context) => {
+  const parted = partCredentials(complete(keepReadOnly(IntegrationSchema, integration as JsonObject, undefined) as IntegrationJson));
+  const { facts, credentials } = spendReceipt(context, parted.integration, parted.brought);
+  const whole = withCertificate(facts, credentials);
+  const check = await checkConnection(context, whole, credentials);
+  return context.transaction(() => {
+    const now = new Date().toISOString();
+    const { name } = context.user;
+    const isFirst = !connectionsOf(context, whole.service).some(({ isDefault }) => isDefault);
+    const made = withEvent(context, {
+      ...whole,
+      isDefault: whole.isDefault || isFirst,
+      savedSecrets: secretNames(credentials),
+      basicFields: { createdAt: now, updatedAt: now, createdBy: name, updatedBy: name },
+    }, event.made, "Integração criada");
+    const stored = context.records(IntegrationSchema).create(checked(context, made, check));
+    keepCredentials(context, stored.id!, credentials);
+    if (stored.isDefault) makeUsual(context, stored);
+    return { integration: stored };
+  });
+});
+
+/** Where the key goes. With another address it would reach somebody else. */
+const addressFields = ["base_url", "baseUrl", "host", "api_url"];
+
+function demandKeyForNewAddress(before: IntegrationJson, after: IntegrationJson, kept: Credentials, brought: Credentials): void {
+  const isMoved = addressFields.some((name) => (before.connectionFieldValues?.[name] ?? "") !== (after.connectionFieldValues?.[name] ?? ""));
+  const isHeld = Boolean(kept.accessToken || kept.secretId);
+  if (isMoved && isHeld && !brought.accessToken && !brought.secretId) {
+    throw invalid("O endereço do provedor mudou. Digite a chave de novo, para que a antiga não vá para outro lugar.", "secretId");
+  }
+}
+
+/** Cards call a connection by the page or profile behind it, so a new name goes there too; Instagram keeps its "@" name. */
+function renamed(integration: IntegrationJson): IntegrationJson {
+  const { name = "", connectionFieldValues: values = {}, description = "" } = integration;
+  const keys = ["page_name", "pageName", "linkedin_profile_name", "linkedinProfileName", "x_profile_name", "xProfileName", "ad_account_name", "adAccountName"];
+  const told = keys.filter((key) => values[key]);
+  const isLabelled = /^\s*\{/.test(description);
+  return {
+    ...integration,
+    connectionFieldValues: { ...values, ...Object.fromEntries(told.map((key) => [key, name])) },
+    ...(isLabelled && { description: withAlias(description, name) }),
+  };
+}
+
+function withAlias(description: string, name: string): string {
+  try {
+    return JSON.stringify({ ...(JSON.parse(description) as object), connection_alias: name });
+  } catch {
+    return description;
+  }
+}
+
+function checkPacing({ providerInfo }: IntegrationJson): void {
+  const { sendDelayMinSeconds: least = 0, sendDelayMaxSeconds: most = 0 } = providerInfo?.configWhatsapp ?? {};
+  if (most && least > most) throw invalid("O intervalo mínimo entre os envios é maior que o máximo.", "providerInfo.configWhatsapp.sendDelayMinSeconds");
+}
+
+/** Changes after which nobody knows whether the connection still works. */
+const quiet = /^(name|description|activation_status|is_default|webhooks|channel|provider_info\.config_whatsapp)\b/;
+
+rule(connections.update, async ({ id = "", integration, updateMask }, context) => {
+  if (!integration) throw invalid("A chamada não traz a integração.", "integration");
+  const named = updateMask?.paths ?? [];
+  const isUpload = named.some((path) => /^certificate_config\.(certificate|private_key)$/.test(path));
+  // The password and the kind belong to the file.
+  const paths = isUpload ? [...named, "certificate_config.certificate_password", "certificate_config.certificate_type"] : named;
+  const records = context.records(IntegrationSchema);
+  // Others may save while the provider is asked: what this call changes is laid over what stands there then.
+  const merge = () => {
+    const before = records.get(id);
+    const { integration: facts, brought } = partCredentials(changed(IntegrationSchema, before, integration, { paths }));
+    const received = spendReceipt(context, facts, brought);
+    const kept = credentialsOf(context, id);
+    demandKeyForNewAddress(before, received.facts, kept, received.credentials);
+    const credentials = { ...kept, ...received.credentials };
+    const isRenamed = received.facts.name !== before.name;
+    const after = complete({ ...received.facts, service: before.service });
+    checkPacing(after);
+    const whole = received.credentials.certificate ? withCertificate(after, credentials) : after;
+    return { before, credentials, after: isRenamed ? renamed(whole) : whole, isNewKey: Object.keys(received.credentials).length > 0 };
+  };
+  const first = merge();
+  const isTested = first.isNewKey || paths.length === 0 || paths.some((path) => !quiet.test(path));
+  const check = isTested ? await checkConnection(context, first.after, first.credentials) : undefined;
+  return context.transaction(() => {
+    const { before, after, credentials, isNewKey } = merge();
+    const wasOn = isActiveStatus(before.activationStatus);
+    const isOn = isActiveStatus(after.activationStatus);
+    const [action, text] = wasOn === isOn ? [event.changed, "Integração alterada"] : isOn ? [event.on, "Integração ativada"] : [event.off, "Integração inativada"];
+    const { name } = context.user;
+    const told = withEvent(context, {
+      ...after,
+      savedSecrets: secretNames(credentials),
+      basicFields: { ...before.basicFields, updatedAt: new Date().toISOString(), updatedBy: name },
+    }, action, text);
+    const stored = records.update(id, check ? checked(context, told, check) : told);
+    if (isNewKey) keepCredentials(context, id, credentials);
+    if (stored.isDefault && !before.isDefault) makeUsual(context, stored);
+    return { integration: stored };
+  });
+});
+
+rule(connections.delete, ({ id = "" }, context) =>
+  context.transaction(() => {
+    const records = context.records(IntegrationSchema);
+    const gone = records.get(id);
+    // Its key goes with it; whoever restores it connects it anew.
+    records.update(id, { ...gone, status: "INTEGRATION_STATUS_DISCONNECTED", isDefault: false, savedSecrets: [] }, { version: false });
+    dropCredentials(context, id);
+    records.hide(id);
+    const [next] = gone.isDefault ? connectionsOf(context, gone.service) : [];
+    if (next) records.update(next.id!, { ...next, isDefault: true });
+    return { id };
+  }),
+);
+
+// --- At the provider
+
+async function test(context: Context, id: string) {
+  const records = context.records(IntegrationSchema);
+  const check = await checkConnection(context, records.get(id), credentialsOf(context, id));
+  const integration = context.transaction(() => records.update(id, checked(context, records.get(id), check), { version: false }));
+  return { check, integration };
+}
+
+rule(connections.testConnection, async ({ integrationId = "" }, context) => {
+  const { check } = await test(context, integrationId);
+  return { success: check.status === "INTEGRATION_STATUS_CONNECTED", message: check.message, responseTimeMs: String(check.milliseconds) };
+});
+
+rule(connections.refreshToken, async ({ id = "" }, context) => {
+  const { check, integration } = await test(context, id);
+  if (check.status !== "INTEGRATION_STATUS_CONNECTED") throw invalid(check.message);
+  const expiresAt = new Date(Date.now() + 60 * 24 * 3_600_000).toISOString();
+  const renewedOne = withEvent(context, { ...integration, tokenInfo: { ...integration.tokenInfo, expiresAt } }, event.renewed, "Acesso renovado");
+  return { integration: context.records(IntegrationSchema).update(id, renewedOne) };
+});
+
+rule(connections.exportCertificateChain, ({ integrationId = "" }, context) => {
+  const { certificate, certificatePassword = "" } = credentialsOf(context, integrationId);
+  if (!certificate) throw notFound("Esta integração não tem certificado.");
+  const file = Buffer.from(certificate, "base64");
+  const read = file.toString("latin1").includes("-----BEGIN CERTIFICATE-----") ? new X509Certificate(file) : openSigner(file, certificatePassword).certificate;
+  const name = /CN=([^\n]+)/.exec(read.subject)?.[1] ?? "Certificado";
+  return { certificates: [{ name, subject: read.subject, pem: read.toString() }], complete: read.issuer === read.subject };
+});
+
+rule(connections.syncWebhooks, ({ id = "", webhooks = [] }, context) => {
+  const isOpen = context.records(IntegrationSchema).get(id).status === "INTEGRATION_STATUS_CONNECTED";
+  const now = new Date().toISOString();
+  const registered = webhooks.map((hook, index) => {
+    const isRight = isOpen && /^https:\/\/[^/\s]+\.[^/\s]+/i.test(hook.url ?? "");
+    return { ...hook, id: hook.id || String(index + 1), status: isRight ? ("WEBHOOK_STATUS_ACTIVE" as const) : ("WEBHOOK_STATUS_ERROR" as const), createdAt: hook.createdAt ?? now, updatedAt: now };
+  });
+  const records = context.records(IntegrationSchema);
+  const integration = records.update(id, { ...records.get(id), webhooks: registered });
+  const syncedCount = registered.filter(({ status }) => status === "WEBHOOK_STATUS_ACTIVE").length;
+  return { webhooks: integration.webhooks, syncedCount, failedCount: registered.length - syncedCount };
 });

@@ -5,6 +5,7 @@
 import { MessageSchema, type ChannelJson, type MessageJson, type StatusJson, type TrackingEventJson } from "#schema/apps/message/message_pb.js";
 import { IntegrationSchema, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { formatPhone } from "../../../../src/core/format/text.ts";
+import { isOperational } from "../../../../src/modules/integrations/shared/integrationEnums.ts";
 import { isEmailAddress, isMobileNumber, phoneDigits } from "../../../../src/modules/messages/shared/addresses.ts";
 import { plainTextOf } from "../../../../src/modules/messages/shared/plainText.ts";
 import { channels, SYSTEM_SENDER } from "../../../../src/modules/messages/shared/vocabulary.ts";
@@ -23,8 +24,7 @@ const COURSE = "gateway.MessageCourse";
 
 const phoneChannels: ChannelJson[] = ["CHANNEL_WHATSAPP", "CHANNEL_WHATSAPP_OFFICIAL", "CHANNEL_SMS"];
 
-export const isWorking = ({ status, activationStatus }: IntegrationJson): boolean =>
-  status === "INTEGRATION_STATUS_CONNECTED" && activationStatus !== "INTEGRATION_ACTIVATION_STATUS_INACTIVE";
+export const isWorking = (account: IntegrationJson): boolean => isOperational(account);
 
 /** The account that a message names, else the company's own for the channel. */
 function accountFor(context: Context, channel: ChannelJson, id = ""): IntegrationJson {

@@ -1,0 +1,103 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeEach, expect, it } from "vitest";
+import { IntegrationSchema, type FinishOAuthResponseJson, type IntegrationJson, type StartOAuthResponseJson } from "#schema/integrations/integrations_pb.js";
+import { OrgSchema } from "#schema/org/org_pb.js";
+import { Context } from "../../core/context.ts";
+import { switchCounterpart } from "../../core/counterparts.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { Store } from "../../core/store.ts";
+import "./integrations.rules.ts";
+import "./whatsapp.rules.ts";
+import { credentialsOf } from "./shared/credentials.ts";
+import { accesses, playedKey, withdrawAccess } from "./shared/playedProviders.ts";
+import { consent } from "./signIns.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "orbiva-integrations-"));
+const stores: Store[] = [];
+const { findRoute } = await import("../../core/routes.ts");
+let ana: Context;
+let bia: Context;
+
+beforeEach(() => {
+  const store = new Store(join(folder, String(stores.length)));
+  stores.push(store);
+  const system = new Context(store, { orgId: "loja" });
+  system.records(OrgSchema, "").create({ name: "Loja da Ana" }, "loja");
+  ana = new Context(store, { orgId: "loja", user: system.users.create({ name: "Ana" }, "ana") });
+  bia = new Context(store, { orgId: "loja", user: system.users.create({ name: "Bia" }, "bia") });
+});
+afterAll(() => {
+  for (const open of stores) open.close();
+  rmSync(folder, { recursive: true });
+});
+
+async function call<T = JsonObject>(verb: string, path: string, body: object = {}, who = ana): Promise<T> {
+  const { route, parameters } = findRoute(verb, path)!;
+  return (await route.run(body as JsonObject, parameters, who)) as T;
+}
+const make = async (integration: IntegrationJson) => (await call<{ integration: IntegrationJson }>("POST", "/integrations", { integration })).integration;
+const change = async (id: string, integration: IntegrationJson, ...paths: string[]) =>
+  (await call<{ integration: IntegrationJson }>("PUT", `/integrations/${id}`, { integration, ...(paths.length && { updateMask: { paths } }) })).integration;
+const list = async (request: object = {}) => (await call<{ integrationList: IntegrationJson[] }>("POST", "/integrations/list", request)).integrationList;
+const openAi = (key: string): IntegrationJson => ({ service: "openai", name: "IA", authenticationType: "AUTHENTICATION_TYPE_BEARER", clientId: key, tokenInfo: { accessToken: key } });
+
+it("keeps a connection with a wrong key as failed, with the reason, and never answers a key", async () => {
+  const wrong = await make(openAi("teste-openai-errada"));
+  expect(wrong).toMatchObject({ status: "INTEGRATION_STATUS_ERROR", isDefault: true, providerInfo: { category: "PROVIDER_CATEGORY_AI" } });
+  expect(wrong.history!.at(-1)).toMatchObject({ action: 6, triggeredByUserName: "Ana", description: expect.stringContaining("não foi aceita") });
+
+  const key = playedKey(ana.store, "openai");
+  const right = await change(wrong.id!, { ...wrong, ...openAi(key) });
+  expect(right).toMatchObject({ status: "INTEGRATION_STATUS_CONNECTED", savedSecrets: ["accessToken"] });
+  expect(credentialsOf(ana, right.id!)).toEqual({ accessToken: key });
+
+  const renamed = await change(right.id!, { ...right, name: "IA da loja", isDefault: false }, "name");
+  expect(renamed).toMatchObject({ name: "IA da loja", status: "INTEGRATION_STATUS_CONNECTED", isDefault: true });
+  const everything = JSON.stringify([await list(), ana.records(IntegrationSchema).versions(right.id!)]);
+  expect(everything).not.toContain(key);
+});
+
+it("sends a kept key to no other address", async () => {
+  const made = await make(openAi(playedKey(ana.store, "openai")));
+  const moved = { ...made, connectionFieldValues: { base_url: "https://outro.example/v1" } };
+  await expect(change(made.id!, moved)).rejects.toThrow("Digite a chave de novo");
+  await expect(change(made.id!, { ...moved, ...openAi(playedKey(ana.store, "openai")) })).resolves.toMatchObject({ connectionFieldValues: moved.connectionFieldValues });
+});
+
+it("signs in once, for the user who asked, and keeps two accounts apart", async () => {
+  const signIn = async (account: string) => {
+    const { authUrl, state } = await call<StartOAuthResponseJson>("POST", "/integrations/oauth/start", { service: "facebook" });
+    const challenge = new URL(authUrl!, "http://localhost").searchParams.get("code_challenge")!;
+    return { state: state!, code: consent(ana.store, state!, account, challenge) };
+  };
+  const first = await signIn("1001");
+  await expect(call("POST", "/integrations/oauth/finish", first, bia)).rejects.toThrow("não é desta sessão");
+  const { receipt, accounts } = await call<FinishOAuthResponseJson>("POST", "/integrations/oauth/finish", first);
+  expect(accounts!.map(({ name }) => name)).toEqual(["Empório Serra Azul", "Serra Azul Eventos"]);
+  await expect(call("POST", "/integrations/oauth/finish", first)).rejects.toThrow("terminou");
+
+  const page = { service: "facebook", authenticationType: "AUTHENTICATION_TYPE_OAUTH2", name: "Empório", connectionFieldValues: { page_id: "501", page_name: "Empório", page_access_token: receipt! } } as const;
+  const one = await make({ ...page, tokenInfo: { accessToken: receipt } });
+  expect(one).toMatchObject({ status: "INTEGRATION_STATUS_CONNECTED", connectionFieldValues: { page_id: "501", page_name: "Empório" } });
+  expect(one.connectionFieldValues).not.toHaveProperty("page_access_token");
+  const second = await call<FinishOAuthResponseJson>("POST", "/integrations/oauth/finish", await signIn("1002"));
+  const other = await make({ ...page, name: "Cafés", connectionFieldValues: { page_id: "503" }, tokenInfo: { accessToken: second.receipt } });
+  expect(other.isDefault).toBeFalsy();
+  await change(other.id!, { ...other, isDefault: true }, "is_default");
+  const renamed = await change(one.id!, { ...one, name: "Empório Novo" }, "name");
+  expect(renamed).toMatchObject({ isDefault: false, connectionFieldValues: { page_id: "501", page_name: "Empório Novo" } });
+
+  withdrawAccess(ana.store, accesses(ana.store).find(({ account }) => account === "1001")!.id);
+  expect(await call("POST", `/integrations/${one.id}/test`)).toMatchObject({ success: false, message: expect.stringContaining("retirado") });
+  expect((await list({ status: "INTEGRATION_STATUS_ERROR" })).map(({ id }) => id)).toEqual([one.id]);
+});
+
+it("stores a connection whose provider is silent, and finds both kinds of WhatsApp", async () => {
+  switchCounterpart(ana.store, "provedores", { mode: "down" });
+  expect(await make({ service: "pexels", authenticationType: "AUTHENTICATION_TYPE_BEARER", clientId: "x" })).toMatchObject({ name: "Pexels", status: "INTEGRATION_STATUS_ERROR" });
+  await make({ service: "velquor", name: "Balcão" });
+  await make({ service: "whatsapp", name: "Oficial" });
+  expect((await list({ channels: ["CHANNEL_WHATSAPP"] })).map(({ name }) => name)).toEqual(["Balcão", "Oficial"]);
+});

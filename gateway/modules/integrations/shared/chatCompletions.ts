@@ -1,0 +1,98 @@
+/** Conversations with a real model, in the form that most AI providers take. Nothing goes out without a key that somebody typed. */
+import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
+import { catalogEntry } from "../../../../src/modules/integrations/shared/catalog.ts";
+import { invalid, Refusal } from "../../../core/errors.ts";
+import { publicWeb } from "../../../core/publicWeb.ts";
+
+export interface ChatPart {
+  type: "text" | "image_url";
+  text?: string;
+  image_url?: { url: string };
+}
+
+export interface ChatLine {
+  role: "system" | "user" | "assistant";
+  content: string | ChatPart[];
+}
+
+export interface ChatAnswer {
+  text: string;
+  model: string;
+  inputTokens: number;
+  outputTokens: number;
+}
+
+export interface ChatSettings {
+  model?: string;
+  temperature?: number;
+  maxTokens?: number;
+  seconds?: number;
+}
+
+/** Whose address it is; the AI providers kept it under other names before. */
+export function fieldOf({ service = "", connectionFieldValues: values = {} }: IntegrationJson, field: "base_url" | "model"): string {
+  const older = field === "model" ? [`${service}Model`, "defaultModel"] : [`${service}BaseUrl`, "baseUrl"];
+  const usual = catalogEntry(service)?.connectionFields?.find(({ key }) => key === field)?.defaultValue;
+  return [field, ...older].map((key) => values[key]?.trim()).find(Boolean) || usual || "";
+}
+
+const isThisMachine = ({ hostname }: URL) => /^(localhost|127\.0\.0\.1|\[::1\])$/.test(hostname);
+
+function addressOf(integration: IntegrationJson): URL {
+  const text = fieldOf(integration, "base_url");
+  const url = URL.parse(`${text.replace(/\/+$/, "")}/chat/completions`);
+  if (!url || !(url.protocol === "https:" || (url.protocol === "http:" && isThisMachine(url)))) {
+    throw invalid("O endereço da IA precisa começar com https://.", "base_url");
+  }
+  return url;
+}
+
+async function post(url: URL, headers: Record<string, string>, body: string, seconds: number) {
+  if (!isThisMachine(url)) return publicWeb.post(url.href, headers, Buffer.from(body), { seconds, characters: 2_000_000 });
+  const answer = await fetch(url, { method: "POST", headers, body, redirect: "error", signal: AbortSignal.timeout(seconds * 1000) });
+  return { status: answer.status, text: (await answer.text()).slice(0, 2_000_000) };
+}
+
+interface Body {
+  model?: string;
+  choices?: { message?: { content?: string } }[];
+  usage?: { prompt_tokens?: number; completion_tokens?: number };
+  error?: { message?: string } | string;
+}
+
+function bodyOf(text: string): Body {
+  try {
+    return JSON.parse(text) as Body;
+  } catch {
+    return {};
+  }
+}
+
+/** Why the provider refused, in words for whoever asked. */
+function refusalOf(status: number, { error }: Body, name: string): Refusal {
+  const reason = (typeof error === "string" ? error : error?.message) ?? "";
+  const told =
+    status === 401 || status === 403 ? `${name} não aceitou a chave.`
+    : status === 402 || /quota|credit|billing|balance/i.test(reason) ? `A conta de ${name} está sem crédito.`
+    : status === 429 ? `${name} recebeu pedidos demais. Tente de novo em instantes.`
+    : `${name} não conseguiu responder.`;
+  return new Refusal(502, "AI_FAILED", [told, reason.slice(0, 300)].filter(Boolean).join(" "));
+}
+
+export async function completeChat(
+  integration: IntegrationJson, key: string, messages: ChatLine[], { model, temperature, maxTokens, seconds = 100 }: ChatSettings = {},
+): Promise<ChatAnswer> {
+  const name = integration.name || "O provedor de IA";
+  const body = { model: model || fieldOf(integration, "model"), messages, ...(temperature !== undefined && { temperature }), ...(maxTokens && { max_tokens: maxTokens }) };
+  let answer: { status: number; text: string };
+  try {
+    answer = await post(addressOf(integration), { "Content-Type": "application/json", Authorization: `Bearer ${key}` }, JSON.stringify(body), seconds);
+  } catch (error) {
+    if (error instanceof Refusal) throw error;
+    throw new Refusal(502, "AI_FAILED", `${name} não respondeu. Confira o endereço e tente de novo.`);
+  }
+  const read = bodyOf(answer.text);
+  const text = read.choices?.[0]?.message?.content;
+  if (answer.status >= 400 || typeof text !== "string") throw refusalOf(answer.status, read, name);
+  return { text, model: read.model ?? body.model, inputTokens: read.usage?.prompt_tokens ?? 0, outputTokens: read.usage?.completion_tokens ?? 0 };
+}

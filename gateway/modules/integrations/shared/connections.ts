@@ -1,0 +1,83 @@
+/** What a connection goes through: how it is tested, what its history tells, and which one of a provider is the usual one. */
+import { IntegrationSchema, type HistoryEntryJson, type IntegrationJson, type IntegrationStatusJson } from "#schema/integrations/integrations_pb.js";
+import { isOperational } from "../../../../src/modules/integrations/shared/integrationEnums.ts";
+import { providerLabel, serviceKey } from "../../../../src/modules/integrations/shared/catalog.ts";
+import type { Context } from "../../../core/context.ts";
+import { NoAnswer } from "../../../core/counterparts.ts";
+import { Refusal } from "../../../core/errors.ts";
+import { newId } from "../../../core/records.ts";
+import { completeChat } from "./chatCompletions.ts";
+import { keyOf, type Credentials } from "./credentials.ts";
+import { isPlayedKey, playedProviders } from "./playedProviders.ts";
+
+/** What a history entry tells of. */
+export const event = { made: 1, changed: 2, on: 3, off: 4, passed: 5, failed: 6, renewed: 7 } as const;
+
+const MOST_EVENTS = 100;
+
+export function withEvent({ user }: Context, integration: IntegrationJson, action: number, description: string): IntegrationJson {
+  const entry: HistoryEntryJson = { createdAt: new Date().toISOString(), action, triggeredByUserName: user.name, description };
+  return { ...integration, history: [...(integration.history ?? []), entry].slice(-MOST_EVENTS) };
+}
+
+export interface Check {
+  status: IntegrationStatusJson;
+  message: string;
+  milliseconds: number;
+}
+
+const isAi = ({ providerInfo }: IntegrationJson) => providerInfo?.category === "PROVIDER_CATEGORY_AI";
+
+async function ask(context: Context, integration: IntegrationJson, credentials: Credentials): Promise<Omit<Check, "milliseconds">> {
+  const service = serviceKey(integration.service);
+  const name = providerLabel(service);
+  const key = keyOf(credentials);
+  // The phone tells by itself whether it is linked.
+  if (service === "velquor") {
+    const isLinked = Boolean(integration.connectionFieldValues?.whatsapp_phone);
+    return { status: isLinked ? "INTEGRATION_STATUS_CONNECTED" : "INTEGRATION_STATUS_DISCONNECTED", message: isLinked ? "O celular está conectado." : "Leia o código com o celular para conectar." };
+  }
+  if (!key) {
+    const message = integration.authenticationType === "AUTHENTICATION_TYPE_OAUTH2" ? `Falta autorizar o acesso na conta de ${name}.` : `Digite a chave de ${name}.`;
+    return { status: "INTEGRATION_STATUS_ERROR", message };
+  }
+  try {
+    if (isAi(integration) && !isPlayedKey(key)) {
+      await completeChat(integration, key, [{ role: "user", content: "Responda somente: ok" }], { seconds: 10 });
+    } else {
+      const { refused } = await playedProviders.ask(context, newId(), { service, key });
+      if (refused) return { status: "INTEGRATION_STATUS_ERROR", message: refused.text };
+    }
+    return { status: "INTEGRATION_STATUS_CONNECTED", message: "Conexão verificada com sucesso." };
+  } catch (error) {
+    if (error instanceof NoAnswer) return { status: "INTEGRATION_STATUS_ERROR", message: `${name} não respondeu. Tente de novo em instantes.` };
+    if (error instanceof Refusal) return { status: "INTEGRATION_STATUS_ERROR", message: error.message };
+    throw error;
+  }
+}
+
+/** A call over the network: outside of any transaction. */
+export async function checkConnection(context: Context, integration: IntegrationJson, credentials: Credentials): Promise<Check> {
+  const start = Date.now();
+  return { ...(await ask(context, integration, credentials)), milliseconds: Date.now() - start };
+}
+
+export const checked = (context: Context, integration: IntegrationJson, { status, message }: Check): IntegrationJson =>
+  withEvent(context, { ...integration, status }, status === "INTEGRATION_STATUS_CONNECTED" ? event.passed : event.failed, message);
+
+export const connectionsOf = (context: Context, service = ""): IntegrationJson[] =>
+  context.records(IntegrationSchema).list().filter((one) => serviceKey(one.service) === serviceKey(service));
+
+/** The company's working connection to a provider: the one named, else the usual one. */
+export function workingConnection(context: Context, service: string, id = ""): IntegrationJson | undefined {
+  const working = connectionsOf(context, service).filter(isOperational);
+  return id ? working.find((one) => one.id === id) : (working.find(({ isDefault }) => isDefault) ?? working[0]);
+}
+
+/** Keeps one usual connection for each provider. */
+export function makeUsual(context: Context, chosen: IntegrationJson): void {
+  const records = context.records(IntegrationSchema);
+  for (const other of connectionsOf(context, chosen.service)) {
+    if (other.id !== chosen.id && other.isDefault) records.update(other.id!, { ...other, isDefault: false });
+  }
+}
