@@ -115,14 +115,21 @@ describe("a filter beyond all measure", () => {
   });
 });
 
-/** Something in every member, as a form would send it that was filled in without a thought. */
-function filled({ fields }: DescMessage, depth = 3): JsonObject {
+/** What a form would send that was filled in without a thought. */
+const entries = [
+  { number: 1, text: "1", time: "2026-12-24T10:00:00Z" },
+  { number: -1, text: "-1", time: "0001-01-01T00:00:00Z" },
+  { number: 2_000_000_000, text: "2026-13-45", time: "9999-12-31T23:59:59Z" },
+];
+
+/** The same entry in every member. */
+function filled({ fields }: DescMessage, entry: (typeof entries)[number], depth = 3): JsonObject {
   const one = ({ name, enum: choices, message, scalar }: DescField): Json => {
     if (choices) return (choices.values[1] ?? choices.values[0]).name;
-    if (message?.typeName === "google.protobuf.Timestamp") return "2026-12-24T10:00:00Z";
-    if (message) return depth && !message.typeName.startsWith("google.") && message.typeName !== "metadata.Filter" ? filled(message, depth - 1) : {};
+    if (message?.typeName === "google.protobuf.Timestamp") return entry.time;
+    if (message) return depth && !message.typeName.startsWith("google.") && message.typeName !== "metadata.Filter" ? filled(message, entry, depth - 1) : {};
     if (scalar === ScalarType.BOOL) return name !== "hard";
-    return scalar === ScalarType.STRING || scalar === ScalarType.BYTES ? "1" : 1;
+    return scalar === ScalarType.STRING || scalar === ScalarType.BYTES ? entry.text : entry.number;
   };
   return Object.fromEntries(fields.map((field) => [field.jsonName, field.fieldKind === "list" ? [one(field)] : field.fieldKind === "map" ? {} : one(field)]));
 }
@@ -134,7 +141,7 @@ it("no call ends in a fault of the gateway's own, whether it says nothing, half 
   const { services, routeOf } = await import("./core/schema.ts");
   const { pathRules } = await import("./core/rules.ts");
   const caller = new Context(companies.store, { ...companies.as("alvo.admin").caller, token: "x" });
-  const calls = services.flatMap((service) => service.methods).flatMap((method) => [{}, emptied(method.input), filled(method.input)].map((body) => ({ ...routeOf(method), body })));
+  const calls = services.flatMap((service) => service.methods).flatMap((method) => [{}, emptied(method.input), ...entries.map((entry) => filled(method.input, entry))].map((body) => ({ ...routeOf(method), body })));
   const faults: string[] = [];
   for (const { verb, path, body } of [...calls, ...pathRules.map((rule) => ({ ...rule, body: {} }))]) {
     try {

@@ -1,7 +1,7 @@
 /** Users live in São Paulo time. Set before anything reads the clock, it makes local days right on every machine. */
 process.env.TZ = "America/Sao_Paulo";
 
-const date = /^(\d{4})-(\d\d)-(\d\d)$/;
+const date = /^(\d{4})-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/;
 
 export interface Span {
   /** First and last millisecond. */

@@ -198,10 +198,11 @@ rule(PedidoService.method.confirmOrderReceipt, ({ id = "" }, context) => {
 // --- What sells
 
 const DAY = 86_400_000;
+const MOST_DAYS = 3660;
 
 rule(PedidoService.method.getQuickProdutos, ({ dias = 0, limit = 0 }, context) => {
   context.demand(`${documentType("ped").permission}.consulta`);
-  const since = new Date(Date.now() - (Number(dias) || 30) * DAY).toISOString();
+  const since = new Date(Date.now() - Math.min(Number(dias) || 30, MOST_DAYS) * DAY).toISOString();
   const most = Math.min(Number(limit) || 12, 100);
   const sales = orders(context).iterate({
     match: { tipo: ["ped", "os"], situacao: ["PENDENTE", "FECHADO"] },

@@ -96,9 +96,9 @@ rule(PurchaseOrderService.method.registerReceipt, ({ purchaseOrderId, receipt = 
   const purchaseOrder = changePurchaseOrder(context, purchaseOrderId, (order) => {
     const earlier = order.receipts ?? [];
     const latest = earlier.at(-1);
-    if (knownReceipts !== undefined && knownReceipts < earlier.length) {
-      const what = latest!.items!.map(({ productName, quantity }) => `${productName}: ${amount(quantity)}`).join(", ");
-      throw new Refusal(409, "RECEIPT_MEANWHILE", `${latest!.userName} registrou um recebimento deste pedido agora há pouco (${what}). Confira o que ainda falta.`);
+    if (latest && knownReceipts !== undefined && knownReceipts < earlier.length) {
+      const what = latest.items!.map(({ productName, quantity }) => `${productName}: ${amount(quantity)}`).join(", ");
+      throw new Refusal(409, "RECEIPT_MEANWHILE", `${latest.userName} registrou um recebimento deste pedido agora há pouco (${what}). Confira o que ainda falta.`);
     }
     if (!AWAITED.includes(order.status!)) {
       throw invalid(order.status === "PURCHASE_ORDER_STATUS_DRAFT" ? "Emita o pedido antes de registrar recebimentos." : `${orderLabel(order)} não espera mais mercadorias.`);
