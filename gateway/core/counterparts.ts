@@ -148,6 +148,24 @@ export function defineCounterpart<Request, Answer extends object, const Code ext
   };
 }
 
+/**
+ * Brings a matter before a counterpart once. What it has decided counts, also when that answer was lost or went to somebody
+ * who asked at the same moment. `request` is made, and may refuse, while nothing is decided yet.
+ */
+export async function askOnce<Request, Answer extends object>(
+  context: Context,
+  counterpart: Counterpart<Request, Answer>,
+  key: string,
+  request: () => NoInfer<Request>,
+): Promise<Decision<Answer>> {
+  const before = await counterpart.find(context, key);
+  if (before?.answer) return before;
+  const decision = await counterpart.ask(context, key, request());
+  // Refused as known already: somebody else was quicker, and got the answer that counts.
+  const first = decision.refused ? await counterpart.find(context, key) : undefined;
+  return first?.answer ? first : decision;
+}
+
 path(
   "POST",
   "/public/counterparts",

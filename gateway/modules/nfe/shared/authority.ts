@@ -7,7 +7,7 @@ import { accessKeyDigit } from "../../../../src/core/brazil/accessKey.ts";
 import { isKnownNcm } from "../../../../src/core/brazil/data/ncm.ts";
 import { sum, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
-import { defineCounterpart, type Decision, type Refused } from "../../../core/counterparts.ts";
+import { defineCounterpart, type Refused } from "../../../core/counterparts.ts";
 import type { Store } from "../../../core/store.ts";
 import { allAt, at, numberAt, readXml, textAt, type XmlRead } from "../../../core/xml.ts";
 import { factsOf } from "../../settings/shared/certificate.ts";
@@ -275,18 +275,6 @@ const decideAgain = (request: AuthorityRequest, _before: Verdict, context: Conte
 const timeoutSeconds = 30;
 
 export const sefaz = defineCounterpart<AuthorityRequest, Verdict, Code>({ name: "sefaz", title: "SEFAZ: notas fiscais", refusals, decide, decideAgain, timeoutSeconds });
-
-/**
- * Brings a matter before the authority once. What it has decided counts, also when that answer was lost or went to
- * somebody who asked at the same moment. `request` is made, and may refuse, while nothing is decided yet.
- */
-export async function askOnce(context: Context, key: string, request: () => AuthorityRequest): Promise<Decision<Verdict>> {
-  const before = await sefaz.find(context, key);
-  if (before?.answer) return before;
-  const decision = await sefaz.ask(context, key, request());
-  const first = decision.refused?.code === "573" ? await sefaz.find(context, key) : undefined;
-  return first?.answer ? first : decision;
-}
 
 /** Stands in when the state's own service is out of order, and knows the same notes. */
 export const contingency = defineCounterpart<AuthorityRequest, Verdict, Code>({

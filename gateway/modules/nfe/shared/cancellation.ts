@@ -2,12 +2,12 @@
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { Context } from "../../../core/context.ts";
-import { NoAnswer } from "../../../core/counterparts.ts";
+import { askOnce, NoAnswer } from "../../../core/counterparts.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { everyMinute } from "../../../core/starting.ts";
 import type { Store } from "../../../core/store.ts";
 import { proofSigner, signerOf } from "../../settings/shared/installedCertificate.ts";
-import { askOnce, EVENT, sefaz, type Verdict } from "./authority.ts";
+import { EVENT, sefaz, type Verdict } from "./authority.ts";
 import { quietly } from "./emission.ts";
 import { cancellationXml } from "../eventXml.ts";
 import { issuerOf } from "./issuer.ts";
@@ -81,7 +81,7 @@ export async function cancelNote(context: Context, id: string, reason?: string):
   const text = demandReason(reason, "motivoCancelamento");
   const key = `${EVENT.cancel} ${note.chave}`;
   try {
-    const { answer, refused } = await askOnce(context, key, () => {
+    const { answer, refused } = await askOnce(context, sefaz, key, () => {
       // An expired certificate refuses before the authority is asked.
       signerOf(context);
       demandNoReturn(context, note);
