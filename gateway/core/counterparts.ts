@@ -77,6 +77,11 @@ export interface Counterpart<Request, Answer extends object> {
   ask: (context: Context, key: string, request: Request) => Promise<Decision<Answer>>;
   /** Asks how the matter stands: the last decision, or nothing if it never arrived. Throws `NoAnswer` as well. */
   find: (context: Context, key: string) => Promise<Decision<Answer> | undefined>;
+  /**
+   * Brings up once what is registered once. What was decided counts, also when that answer was lost or went to somebody who
+   * asked at the same moment. `request` is made, and may refuse, while nothing is decided yet.
+   */
+  askOnce: (context: Context, key: string, request: () => Request) => Promise<Decision<Answer>>;
   /** What happens on its side afterwards, such as a customer paying his boleto. */
   amend: (context: Context, key: string, answer: Answer) => void;
 }
@@ -134,7 +139,7 @@ export function defineCounterpart<Request, Answer extends object, const Code ext
     return { refused: { code: refused, text: [refusals[refused], detail].filter(Boolean).join(" ") } };
   }
 
-  return {
+  const counterpart: Counterpart<Request, Answer> = {
     ask: (context, key, request) =>
       call(context, (condition) =>
         context.transaction(() => {
@@ -144,26 +149,17 @@ export function defineCounterpart<Request, Answer extends object, const Code ext
         }),
       ),
     find: (context, key) => call(context, () => stored(context, key)),
+    async askOnce(context, key, request) {
+      const before = await counterpart.find(context, key);
+      if (before?.answer) return before;
+      const decision = await counterpart.ask(context, key, request());
+      // Refused as known already: somebody else was quicker, and got the answer that counts.
+      const first = decision.refused ? await counterpart.find(context, key) : undefined;
+      return first?.answer ? first : decision;
+    },
     amend: (context, key, answer) => keep(context, key, { answer }),
   };
-}
-
-/**
- * Brings a matter before a counterpart once. What it has decided counts, also when that answer was lost or went to somebody
- * who asked at the same moment. `request` is made, and may refuse, while nothing is decided yet.
- */
-export async function askOnce<Request, Answer extends object>(
-  context: Context,
-  counterpart: Counterpart<Request, Answer>,
-  key: string,
-  request: () => NoInfer<Request>,
-): Promise<Decision<Answer>> {
-  const before = await counterpart.find(context, key);
-  if (before?.answer) return before;
-  const decision = await counterpart.ask(context, key, request());
-  // Refused as known already: somebody else was quicker, and got the answer that counts.
-  const first = decision.refused ? await counterpart.find(context, key) : undefined;
-  return first?.answer ? first : decision;
+  return counterpart;
 }
 
 path(

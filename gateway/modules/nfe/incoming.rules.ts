@@ -7,7 +7,7 @@ import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { noteKinds, type OwnNote } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { Context } from "../../core/context.ts";
-import { askOnce, NoAnswer } from "../../core/counterparts.ts";
+import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, naming, Refusal, unavailable } from "../../core/errors.ts";
 import { noteRest } from "../../core/once.ts";
 import { inTurns } from "../../core/pieces.ts";
@@ -127,7 +127,7 @@ const eventTexts: Record<EventName, string> = {
 async function tell(context: Context, id: string | undefined, name: EventName, reason = ""): Promise<NfeJson> {
   const { chave = "" } = noteOf(context, id, "nfeentrada");
   const type = EVENT[name];
-  const { answer, refused } = await askOnce(context, sefaz, `${type} ${chave}`, () => ({ kind: "event", type, key: chave, reason, author: issuerOf(context).cnpj }));
+  const { answer, refused } = await sefaz.askOnce(context, `${type} ${chave}`, () => ({ kind: "event", type, key: chave, reason, author: issuerOf(context).cnpj }));
   if (refused) throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);
   const { protocol, at } = answer;
   return context.transaction(() => {

@@ -3,7 +3,7 @@ import { CceSchema, CceService, type CceJson } from "#schema/cce/cce_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { nomeArquivoPorChave } from "../../../src/modules/reports/shared/fileNames.ts";
 import type { Context } from "../../core/context.ts";
-import { askOnce, NoAnswer } from "../../core/counterparts.ts";
+import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { keepReadOnly } from "../../core/records.ts";
@@ -115,7 +115,7 @@ async function send(context: Context, id: string): Promise<CceJson> {
   const { chave = "", sequencia, correcao } = letter;
   const key = `${EVENT.correct} ${chave} ${sequencia}`;
   try {
-    const { answer, refused } = await askOnce(context, sefaz, key, () => ({ kind: "event", type: EVENT.correct, key: chave, reason: correcao, author: issuerOf(context).cnpj }));
+    const { answer, refused } = await sefaz.askOnce(context, key, () => ({ kind: "event", type: EVENT.correct, key: chave, reason: correcao, author: issuerOf(context).cnpj }));
     if (answer) return authorised(context, id, answer);
     reopened(context, letter, { rejeicoes: [...(letter.rejeicoes ?? []), rejection(refused.code, refused.text)] });
     throw new Refusal(400, "REJECTED", `Rejeicao ${refused.code}: ${refused.text}`);

@@ -3,7 +3,7 @@ import { InutilizacaoSchema, InutilizacaoService, type InutilizacaoJson, type Nu
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { isOwnNote, noteKind, noteKinds, ownNotes, type OwnNote } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../core/context.ts";
-import { askOnce, NoAnswer } from "../../core/counterparts.ts";
+import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { keepReadOnly } from "../../core/records.ts";
@@ -125,7 +125,7 @@ async function send(context: Context, sent: InutilizacaoJson): Promise<Inutiliza
   const settled = (situacao?: string, rejeicoes = record.rejeicoes) => voidings(context).update(id, { ...voidings(context).get(id), situacao, rejeicoes });
   try {
     // Another range under the same record is another matter.
-    const { answer, refused } = await askOnce(context, sefaz, `inutiliza ${id} ${modelo} ${series} ${from}-${to}`, () =>
+    const { answer, refused } = await sefaz.askOnce(context, `inutiliza ${id} ${modelo} ${series} ${from}-${to}`, () =>
       ({ kind: "void", issuer, state: cidadeCodigo.slice(0, 2), model: noteKind(modelo).model, series, from, to, reason }));
     if (answer) return done(context, id, answer);
     if (takenCodes.has(refused.code) && from === to) takenElsewhere(context, modelo!, series, from);

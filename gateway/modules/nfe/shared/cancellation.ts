@@ -2,7 +2,7 @@
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { Context } from "../../../core/context.ts";
-import { askOnce, NoAnswer } from "../../../core/counterparts.ts";
+import { NoAnswer } from "../../../core/counterparts.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { everyMinute } from "../../../core/starting.ts";
 import type { Store } from "../../../core/store.ts";
@@ -81,7 +81,7 @@ export async function cancelNote(context: Context, id: string, reason?: string):
   const text = demandReason(reason, "motivoCancelamento");
   const key = `${EVENT.cancel} ${note.chave}`;
   try {
-    const { answer, refused } = await askOnce(context, sefaz, key, () => {
+    const { answer, refused } = await sefaz.askOnce(context, key, () => {
       // An expired certificate refuses before the authority is asked.
       signerOf(context);
       demandNoReturn(context, note);

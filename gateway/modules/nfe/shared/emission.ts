@@ -9,7 +9,7 @@ import { dayOf } from "../../../../src/core/money/days.ts";
 import { emissionForms, STOCK_EVENT } from "../../../../src/modules/nfe/shared/codes.ts";
 import { noteKind, type OwnNote } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { Context } from "../../../core/context.ts";
-import { askOnce, NoAnswer, type Counterpart, type Decision, type Objection } from "../../../core/counterparts.ts";
+import { NoAnswer, type Counterpart, type Decision, type Objection } from "../../../core/counterparts.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import { everyMinute } from "../../../core/starting.ts";
@@ -300,7 +300,7 @@ async function clearLeftBehind(context: Context, chave: string): Promise<void> {
   let outcome = `${label} ficou sem resposta e não foi autorizada. O número dela está sem uso e precisa ser inutilizado.`;
   if (decision?.answer?.cstat === "100") {
     const request = { kind: "event", type: EVENT.cancel, key: chave, reason: "Emitida em contingencia com outro numero", author: issuerOf(context).cnpj } as const;
-    const { refused } = await askOnce(context, sefaz, `${EVENT.cancel} ${chave}`, () => request);
+    const { refused } = await sefaz.askOnce(context, `${EVENT.cancel} ${chave}`, () => request);
     const isCancelled = !refused || refused.code === "218";
     outcome = isCancelled
       ? `${label}, que tinha ficado sem resposta, foi cancelada na SEFAZ.`
