@@ -6,6 +6,7 @@ import { pageKey, usePage } from "@/core/pages/page";
 import TextBox from "../fields/TextBox.vue";
 import FForm from "../form/FForm.vue";
 import Dialog from "./Dialog.vue";
+import { focusFirstField } from "./focus";
 
 let page: ReturnType<typeof mount> | undefined;
 afterEach(() => page?.unmount());
@@ -47,6 +48,16 @@ describe("focus of an opening dialog", () => {
       expect(value.slice(selectionStart!, selectionEnd!)).toBe(marked);
       page?.unmount();
     }
+  });
+
+  it("finds a field that was not there yet", () => {
+    document.body.innerHTML = `<div id="frame"><div id="body" tabindex="-1"></div></div>`;
+    const [frame, body] = ["frame", "body"].map((id) => document.getElementById(id)!) as [HTMLElement, HTMLElement];
+    focusFirstField(frame, body);
+    expect(focused()).toBe("body");
+    body.innerHTML = `<input id="a">`;
+    focusFirstField(frame, body);
+    expect(focused()).toBe("a");
   });
 
   it("leaves a lookup alone, whose list would open", async () => {

@@ -21,7 +21,8 @@ function isEditable(field: HTMLElement): boolean {
  */
 export function focusFirstField(dialog: HTMLElement, body: HTMLElement, entersLookup = false): void {
   const active = document.activeElement;
-  if (active && active !== dialog && dialog.contains(active)) return;
+  // The text has it where no field was there yet.
+  if (active && active !== dialog && active !== body && dialog.contains(active)) return;
   const chosen = dialog.querySelector<HTMLElement>("[data-first-focus]");
   if (chosen) return chosen.focus();
   const first = [...body.querySelectorAll<HTMLElement>(FIELDS)].find(isEditable);
