@@ -4,6 +4,7 @@ import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { today } from "../../../src/core/money/days.ts";
+import { MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { discountsOfForms, inOrderOfCounting, mostInstalments } from "../../../src/modules/orders/shared/payments.ts";
@@ -28,12 +29,12 @@ function methodOf(context: Context, { formaPagamentoId = "", formaPagamentoNome 
 }
 
 /** A payment as it is stored: what the method says counts, not what the page sent. */
-function paymentOf(context: Context, sent: PedidoPagamentoJson, method: PaymentMethodJson, paid: Cents, discount: Cents, situacao: string): PedidoPagamentoJson {
+function paymentOf(context: Context, sent: PedidoPagamentoJson, method: PaymentMethodJson, paid: Cents, discount: Cents, situacao: string, isPaid: boolean): PedidoPagamentoJson {
   const { user } = context.caller;
   const now = new Date().toISOString();
   const id = sent.id || newId();
   const due = (sent.parcelas ?? []).flatMap(({ vencimento }) => vencimento ?? []);
-  const [count, most] = [Math.max(Number(sent.numeroParcelas || 1), due.length), mostInstalments(method)];
+  const [count, most] = [Math.max(Number(sent.numeroParcelas || 1), due.length), isPaid ? MOST_INSTALMENTS : mostInstalments(method)];
   if (count > most) throw invalid(`${method.nome} vai até ${most} ${most === 1 ? "parcela" : "parcelas"}.`, "payments.numeroParcelas");
   const parcelas = instalmentsOf(paid, Number(sent.numeroParcelas || 1), today(), method, due).map((part) => ({ ...part, id: `${id}-${part.numero}` }));
   // The acquirer takes its rate of each instalment, so the fees of the whole are their sum.
@@ -71,8 +72,11 @@ function demandPayable(order: PedidoJson): void {
   demandOpen(order);
 }
 
-/** Adds what is not there yet; a call that is repeated after a lost answer finds its payments and adds nothing. */
-function withPayments(context: Context, order: PedidoJson, sent: readonly PedidoPagamentoJson[], isEntered: boolean, discounts = true): PedidoJson {
+/**
+ * Adds what is not there yet; a call that is repeated after a lost answer finds its payments and adds nothing. `isPaid`: the
+ * money has come in elsewhere, in as many instalments as were agreed on there.
+ */
+function withPayments(context: Context, order: PedidoJson, sent: readonly PedidoPagamentoJson[], isEntered: boolean, discounts = true, isPaid = false): PedidoJson {
   const news = sent.filter(({ id }) => !id || !order.pagamentos?.some((payment) => payment.id === id));
   if (!news.length) return order;
   demandPayable(order);
@@ -100,7 +104,7 @@ function withPayments(context: Context, order: PedidoJson, sent: readonly Pedido
       throw invalid(`O valor em ${method.nome} (${money(paid)}) passa do que falta pagar (${money(Math.max(0, rest))}). Só dinheiro tem troco.`, "payments.valorPago");
     }
     rest -= paid;
-    const stored = paymentOf(context, payment, method, paid, shares[index].discount, isEntered ? "LANCADO" : "EFETIVADO");
+    const stored = paymentOf(context, payment, method, paid, shares[index].discount, isEntered ? "LANCADO" : "EFETIVADO", isPaid);
     const isLetter = method.tipoPagamento === "CARTA CREDITO";
     return isLetter ? { ...stored, cartaCreditoId: stored.cartaCreditoId?.trim() || ownLetter(context, order.pessoa) } : stored;
   });
@@ -184,7 +188,7 @@ export function withoutPayment(context: Context, order: PedidoJson, payment: Ped
   return withEvent(context, changed, "PEDIDO_EVENT_TYPE_PAYMENT_CANCELED", `Pagamento de ${money(toCents(payment.valorPago))} em ${payment.formaPagamentoNome} cancelado: ${motivo}`);
 }
 
-receiveBy({ receive: (context, order, payments) => withPayments(context, order, payments, false), giveBack: withoutPayment });
+receiveBy({ receive: (context, order, payments) => withPayments(context, order, payments, false, true, true), giveBack: withoutPayment });
 
 rule(PedidoService.method.cancelPayment, ({ parentId = "", paymentId = "", reason = "", cancelOrder: withOrder = false }, context) => {
   const motivo = reason.trim();

@@ -75,7 +75,7 @@ function factsOf(order: PedidoJson, excess: Excess, limits: PriceLimits): Record
   return {
     ...facts,
     recordFields: [...facts.recordFields, ...(geralValor ? [{ label: "Desconto no total", value: `${formataDinheiro(geralValor)} (${percent(Number(geralPercentual))})` }] : [])],
-    recordTable: { columns: ["Item", "Quantidade", "Preço de tabela", "Preço praticado", "Desconto", "Variação"], rows },
+    recordTable: { columns: ["Item", "Qtd.", "Preço de tabela", "Preço praticado", "Desconto", "Variação"], rows },
     // Without a measure there is nothing to agree to.
     ...(exceeds(excess) && { scope: scopeOf(order, excess, limits) }),
   };
@@ -124,7 +124,7 @@ const recordFacts = (order: PedidoJson) => ({
     { label: "Cliente", value: order.pessoa?.nome ?? "" },
     { label: "Vendedor", value: order.vendedor?.nome ?? "" },
     { label: "Total", value: formataDinheiro(order.valorTotal) },
-  ],
+  ].filter(({ value }) => value),
 });
 
 const documentRoutes: Record<string, string> = { ped: "/pedidos", os: "/ordens-servico", orc: "/orcamentos" };
