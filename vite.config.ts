@@ -45,6 +45,7 @@ export default defineConfig({
         "/src/modules/privacy/ChangedTerms.vue",
         "/src/modules/training/TrainingAccess.vue",
       ],
+      daily: ["/src/modules/people/Person.vue", "/src/modules/products/Produto.vue", "/src/modules/orders/Pedido.vue", "/src/modules/pos/Pdv.vue"],
     }),
     components({
       dirs: [],

@@ -6,18 +6,22 @@ const isPackage = (id) => id.includes("/node_modules/");
 /**
  * Vite plugin: gathers what the entry imports, and the parts of one page with all that they import. The entry keeps
  * its own file, since it waits for the page, which must not wait for it. `next` are the parts of the page that
- * follows, and `around` what comes after that one; each have a file of their own.
+ * follows, and `around` what comes after that one; each have a file of their own. `daily` are screens that people open all
+day: what exactly the same ones of them need comes in one file, so that none brings parts of another.
  */
-export function startChunk({ entry, parts, next, around }) {
+export function startChunk({ entry, parts, next, around, daily }) {
   const first = new Set();
   const second = new Set();
   const third = new Set();
+  /** Module → the daily screens that need it, as a file name. */
+  const shares = new Map();
   const groups = [
     // Changes rarely, so that browsers keep it from one version to the next.
     { name: "base", test: (id) => first.has(id) && isPackage(id), priority: 10 },
     { name: "start", test: (id) => first.has(id) && !isPackage(id), priority: 10 },
     { name: "app", test: (id) => second.has(id), priority: 5 },
     { name: "around", test: (id) => third.has(id), priority: 4 },
+    { name: (id) => shares.get(id), test: (id) => shares.has(id), priority: 3, includeDependenciesRecursively: false },
   ];
   return {
     name: "start-chunk",
@@ -36,6 +40,12 @@ export function startChunk({ entry, parts, next, around }) {
       gather(first, [...parts.flatMap(find), ...find(entry).flatMap(imports)]);
       gather(second, next.flatMap(find));
       gather(third, around.flatMap(find));
+      shares.clear();
+      for (const [index, screen] of daily.entries()) {
+        const members = new Set();
+        gather(members, find(screen));
+        for (const id of members) shares.set(id, `${shares.get(id) ?? "daily"}${index + 1}`);
+      }
     },
   };
 }

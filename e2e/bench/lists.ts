@@ -19,7 +19,7 @@ const WARM = 5;
 export interface Opened {
   cold: number;
   warm: number;
-  /** Compressed, in KB, as far as they were there before the first row. */
+  /** Compressed, in KB, as far as they were there before the first row; without what comes by itself, sooner or later. */
   scripts: number;
   files: number;
 }
@@ -54,7 +54,7 @@ async function openPage(context: BrowserContext, address: string, { path, shown 
   const cold = await visit();
   const scripts = await page.evaluate(() =>
     (performance.getEntriesByType("resource") as PerformanceResourceTiming[])
-      .filter(({ name, responseEnd }) => name.endsWith(".js") && responseEnd < (window as { rowsAt?: number }).rowsAt!)
+      .filter(({ name, responseEnd }) => /\/(?!engine-|around-)[^/]+\.js$/.test(name) && responseEnd < (window as { rowsAt?: number }).rowsAt!)
       .map(({ name }) => new URL(name).pathname),
   );
   for (let early = 0; early < EARLY; early++) await visit();
