@@ -17,6 +17,7 @@ import { Context } from "../../core/context.ts";
 import { invalid, notFound, unavailable } from "../../core/errors.ts";
 import { sendMail, type MailFile } from "../../core/outbox.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
+import { inTurns } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { zipInTurns } from "../../core/zip.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
@@ -38,13 +39,20 @@ function demandXml(context: Context, note: NfeJson): MailFile {
   return { name: `${danfeName(note)}.xml`, contentType: "application/xml", content: Buffer.from(xml) };
 }
 
-const addEvents = (context: Context, list: NfeJson[], event: NfeEventoJson) =>
+const AT_ONCE = 200;
+
+/** Sends a message, and leaves word of it in its notes; in the later ones of very many when others had their turn. */
+async function sendWithWord(context: Context, list: NfeJson[], event: NfeEventoJson, sendNow: () => void): Promise<void> {
+  const leaveWord = ({ id }: NfeJson) => {
+    const note = notes(context).get(id!);
+    keepNote(context, { ...note, eventos: [...(note.eventos ?? []), event] });
+  };
   context.transaction(() => {
-    for (const { id } of list) {
-      const note = notes(context).get(id!);
-      keepNote(context, { ...note, eventos: [...(note.eventos ?? []), event] });
-    }
+    sendNow();
+    list.slice(0, AT_ONCE).forEach(leaveWord);
   });
+  await inTurns(list.slice(AT_ONCE), leaveWord, (turn) => context.transaction(turn));
+}
 
 /** "3051, 3052", or "3051 e mais 109 notas". */
 const numbersOf = (list: NfeJson[]) =>
@@ -90,10 +98,7 @@ async function sendByMail(context: Context, list: NfeJson[], link: string, reque
     channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [email], title: fillVariables(template.subject ?? "", values), content,
     integrationId: emailIntegrationId || template.integrationId, documentId: list[0].id,
   };
-  context.transaction(() => {
-    send(context, [message], undefined, files);
-    addEvents(context, list, noteEvent(context, "EMAIL_ENVIADO", `E-mail enviado para ${email}`));
-  });
+  await sendWithWord(context, list, noteEvent(context, "EMAIL_ENVIADO", `E-mail enviado para ${email}`), () => void send(context, [message], undefined, files));
 }
 
 /** Through one of the company's accounts; without one the answer is the text that the user sends himself. */
@@ -102,11 +107,9 @@ async function sendByWhatsApp(context: Context, list: NfeJson[], link: string, r
   const channel = whatsAppOf(context, whatsappIntegrationId);
   const template = await templateFor(context, { eventType: SENT, channel, id, name, language });
   const content = fillVariables(template.content ?? "", valuesOf(context, list, whatsappNomeDestinatario, link));
-  context.transaction(() => {
-    if (whatsappIntegrationId) {
-      send(context, [{ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [whatsappNumero], content, integrationId: whatsappIntegrationId, documentId: list[0].id }]);
-    }
-    addEvents(context, list, noteEvent(context, "WHATSAPP", `WhatsApp para ${whatsappNumero}`));
+  await sendWithWord(context, list, noteEvent(context, "WHATSAPP", `WhatsApp para ${whatsappNumero}`), () => {
+    if (!whatsappIntegrationId) return;
+    send(context, [{ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [whatsappNumero], content, integrationId: whatsappIntegrationId, documentId: list[0].id }]);
   });
   return whatsappIntegrationId ? "" : content;
 }
