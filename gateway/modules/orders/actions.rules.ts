@@ -49,7 +49,7 @@ function sameTerms({ type, recurrenceType, recurrenceIncrement, recurrenceDueDat
 
 rule(PedidoService.method.clone, ({ id = "", useCurrentPrices = false }, context) => {
   const copy = copyOf(context, opened(context, readOrder(context, id)), useCurrentPrices);
-  return { pedido: opened(context, newDocument(context, { ...copy, contract: copy.contract && sameTerms(copy.contract) })) };
+  return { pedido: opened(context, newDocument(context, { ...copy, contract: copy.contract && sameTerms(copy.contract) }, undefined, { typed: false })) };
 });
 
 /** The pictures that the customer has approved are what the workshop needs. */

@@ -272,10 +272,10 @@ function prepared(context: Context, sent: PedidoJson, source?: PedidoJson): Pedi
 }
 
 /**
- * A new document, with the lines that it brings. One made from another may keep that one's discounts. `typed`: its
- * prices are the caller's.
+ * A new document, with the lines that it brings. One made from another may keep that one's discounts.
+ * `typed`: its prices are the caller's, who needs the right to them.
  */
-export function newDocument(context: Context, sent: PedidoJson, source?: PedidoJson, { typed = false } = {}): PedidoJson {
+export function newDocument(context: Context, sent: PedidoJson, source?: PedidoJson, { typed = !source } = {}): PedidoJson {
   demandRight(context, sent, "cria");
   const order = prepared(context, context.can(PRESCRIBE) ? sent : { ...sent, otica: undefined }, source);
   if (typed) for (const line of [...(order.produtos ?? []), ...(order.servicos ?? [])]) demandPriceRight(context, line);
@@ -294,7 +294,7 @@ export function continuedDocument(context: Context, sent: PedidoJson, source: Pe
 
 rule(PedidoService.method.create, ({ pedido = {} }, context) => {
   const vendedor = pedido.vendedor?.id ? pedido.vendedor : ownSeller(context);
-  return { pedido: opened(context, newDocument(context, { ...pedido, vendedor }, undefined, { typed: true })) };
+  return { pedido: opened(context, newDocument(context, { ...pedido, vendedor })) };
 });
 
 rule(PedidoService.method.delete, ({ id = "" }, context) => {

@@ -77,11 +77,11 @@ const settledPart = (part: ItemComposicaoJson): ItemComposicaoJson => {
  * before, anybody may sell for; where the register has no price, somebody has to say one.
  */
 export function demandPriceRight(context: Context, line: PedidoProdutoJson | PedidoServicoJson, stored?: PedidoProdutoJson | PedidoServicoJson): void {
-  if (context.can(PRICE_RIGHT) || ("comodato" in line && line.comodato)) return;
+  if ("comodato" in line && line.comodato) return;
   const itemOf = (one: object) => ("variationProductId" in one && one.variationProductId) || ("produtoId" in one && one.produtoId) || ("servicoId" in one && one.servicoId) || "";
   const [price, listed, item] = [toCents(line.valorUnitario), toCents(line.valorUnitarioOriginal), itemOf(line)];
   if (stored && itemOf(stored) === item && toCents(stored.valorUnitario) === price) return;
-  if (item && (!listed || price === listed)) return;
+  if ((item && (!listed || price === listed)) || (context.caller.user && context.can(PRICE_RIGHT))) return;
   const name = "servicoNome" in line ? line.servicoNome : (line as PedidoProdutoJson).nome;
   throw forbidden(`Você não pode alterar preços${item ? `: "${name}" custa ${formataDinheiro(fromCents(listed))}` : ` nem vender "${name}", que não está no cadastro`}.`, PRICE_RIGHT);
 }
