@@ -57,9 +57,10 @@ function actions(context: Context, roll: (sides: number) => number): (() => unkn
     sell, sell,
     () => bookPayment(context, open().id!, { formaPagamentoId: "cash" }),
     () => {
-      const { id = "", valorAberto = 0 } = open();
-      bookPayment(context, id, { formaPagamentoId: "cash", valor: round((valorAberto * (1 + roll(9))) / 10) });
+      const { id = "", valorAberto = 0, tipoPagamento } = open();
+      bookPayment(context, id, { formaPagamentoId: tipoPagamento === "CARTAO CREDITO" ? "cash" : pick(["cash", "card"]), valor: round((valorAberto * (1 + roll(9))) / 10) });
     },
+    () => bookPayment(context, own().id!, { formaPagamentoId: "card" }),
     () => late(open()),
     () => {
       const title = pick(titles.list().filter(({ pagamentos }) => pagamentos?.length));

@@ -20,6 +20,7 @@ import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
 import { findCharge, payAtBank, withCheckout } from "./checkout.ts";
 import { settleAutomatically } from "./daily.rules.ts";
+import { issueLetter } from "./shared/creditLetters.ts";
 import { cancelPayment, makeTitles, titles } from "./shared/titles.ts";
 
 let shop: TestCompanies;
@@ -90,6 +91,17 @@ it.each(["same", "later"])("counts a sale on credit once that is paid in the %s 
   if (!isSame) return;
   const general = await shop.call<ResumoGeralResponseJson>(ana, "POST", "/fechamento-caixa/resumo-geral", { dataHoraInicial: start, dataHoraFinal: new Date().toISOString() });
   expect(general).toMatchObject({ vendas: 50, totalEntradas: 50, totalSaidas: 0, saldo: 50 });
+});
+
+it("counts what a letter pays of a merged debt like money, and its cancellation too", async () => {
+  await open(ana, 0);
+  const ids = [(await sell(ana, "house", "m1"))!.id, (await sell(ana, "house", "m2"))!.id];
+  await shop.call(ana, "POST", "/contas/mescla", { ids });
+  const merged = titles(ana).get(titles(ana).get(ids[0]!).faturaId!);
+  const { id: cartaCreditoId } = issueLetter(ana, { pessoa: { id: "rita" }, valor: 50 });
+  for (const id of ["l1", "l2"]) await pay(ana, merged.id, { id, cartaCreditoId, valor: id === "l1" ? 30 : 20 });
+  await shop.call(ana, "POST", "/contas/delete-pagamento", { id: merged.id, pagamentoId: "l1" });
+  expect(await close(ana, 0, { duplicata: 80 })).toMatchObject({ apurado: 80, diferenca: 0 });
 });
 
 it("lets the acquirer owe a debt that was paid by card, less his fee, until his money comes", async () => {

@@ -117,7 +117,7 @@ function soldWith(context: Context, title: ContasJson): ContasJson[] {
 }
 
 /** The turn at whose till it was taken; a credit letter moves no money, and is handed in there all the same. */
-function turnOfPayment(context: Context, { movimentoCaixaId, dataHora }: PagamentoJson): string {
+export function turnOfPayment(context: Context, { movimentoCaixaId, dataHora }: PagamentoJson): string {
   if (movimentoCaixaId) return context.records(MovimentoCaixaSchema).find(movimentoCaixaId)?.turnoId ?? "";
   return (context.caller.user && dataHora && dayOf(dataHora) === today() && currentTurn(context)?.id) || "";
 }

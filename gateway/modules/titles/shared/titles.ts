@@ -26,7 +26,7 @@ import { postMovement, reverseMovement } from "../../cash/shared/movements.ts";
 import { placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { returnCashback, spendCashback } from "./cashback.ts";
 import { ownLetter, returnToLetter, spendLetter } from "./creditLetters.ts";
-import { followSale, holdSales, releaseSales } from "./receivables.ts";
+import { followSale, holdSales, releaseSales, turnOfPayment } from "./receivables.ts";
 import { replacedBy, replacementText, withSiblings } from "./successors.ts";
 import { debtOn, divide, inReais, isBooked, settled } from "./debt.ts";
 
@@ -352,7 +352,7 @@ export function cancelPayment(context: Context, titleId: string, paymentId: stri
     const cancelled = { ...payment, situacao: "CANCELADO", motivoCancelamento: motivo, canceladoEm: new Date().toISOString(), canceladoPor: context.caller.user?.name ?? "Sistema" };
     const pagamentos = title.pagamentos!.flatMap((other) => (other !== payment ? other : remove ? [] : cancelled));
     const kept = keepTitle(context, { ...title, pagamentos }, title);
-    followSale(context, kept, counter?.turnoId);
+    followSale(context, kept, counter ? counter.turnoId : turnOfPayment(context, payment));
     return kept;
   });
 }
