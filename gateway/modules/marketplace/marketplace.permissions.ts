@@ -6,7 +6,7 @@ const module: PermissionModule = {
     "vendas.marketplace": {
       name: "Marketplaces",
       description: "Anúncios dos produtos em outros canais",
-      actions: { consulta: "Consultar", cria: "Publicar" },
+      actions: { consulta: "Consultar", cria: "Publicar", altera: "Alterar", exclui: "Excluir" },
     },
   },
 };

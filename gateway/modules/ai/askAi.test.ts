@@ -1,0 +1,68 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
+import type { Context } from "../../core/context.ts";
+import { switchCounterpart } from "../../core/counterparts.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { playedKey } from "../integrations/shared/playedProviders.ts";
+import { fitShape } from "./shared/shape.ts";
+import { readLines } from "./shared/words.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+beforeAll(async () => {
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }, { id: "outra", name: "Outra" }]);
+  ana = shop.as("loja.admin");
+});
+afterAll(() => shop.close());
+
+const connect = async (integration: IntegrationJson) =>
+  (await shop.call<{ integration: IntegrationJson }>(ana, "POST", "/integrations", { integration: { authenticationType: "AUTHENTICATION_TYPE_BEARER", ...integration } })).integration;
+const write = (who: Context, integrationId = "") =>
+  shop.call<{ content: string }>(who, "POST", "/ai/text/generate", { integrationId, purpose: "Descrição", hints: [{ label: "Produto", value: "Café Serra" }] });
+
+it("lets the chosen connection answer, else the company's own; without one it says so", async () => {
+  expect(await outcome(write(ana))).toContain("AI_NOT_CONFIGURED");
+  const first = await connect({ service: "openai", clientId: playedKey(ana.store, "openai") });
+  const second = await connect({ service: "mistral", clientId: playedKey(ana.store, "mistral") });
+  expect((await write(ana)).content).toContain("Café Serra");
+  switchCounterpart(ana.store, "ia", { mode: "refusing", code: "CREDITO" });
+  expect(await outcome(write(ana, first.id))).toContain("sem crédito");
+  expect((await write(ana, second.id)).content).toContain("Café Serra");
+  switchCounterpart(ana.store, "ia", { mode: "refusing", code: "SEM_SENTIDO" });
+  expect(await outcome(write(ana, first.id))).toContain("não pôde ser lida");
+  switchCounterpart(ana.store, "ia", { mode: "ok" });
+  expect(await outcome(write(shop.as("outra.admin"), first.id))).toContain("AI_UNAVAILABLE");
+});
+
+it("speaks with a real model, and takes its answer as input", async () => {
+  const asked: { headers: unknown; body: { model: string } }[] = [];
+  const server = createServer((request, response) => {
+    let body = "";
+    request.on("data", (part) => (body += part)).on("end", () => {
+      asked.push({ headers: request.headers.authorization, body: JSON.parse(body) as { model: string } });
+      response.end(JSON.stringify({ choices: [{ message: { content: "```json\n{\"texto\": \"Do modelo\", \"ordem\": 1}\n```" } }] }));
+    });
+  }).listen(0, "127.0.0.1");
+  await new Promise((done) => server.once("listening", done));
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
+  const own = await connect({ service: "zai", clientId: "chave-de-verdade", connectionFieldValues: { base_url: url, model: "grande" } });
+  expect(own.status).toBe("INTEGRATION_STATUS_CONNECTED");
+  expect(await write(ana, own.id)).toEqual({ content: "Do modelo" });
+  expect(asked.at(-1)).toMatchObject({ headers: "Bearer chave-de-verdade", body: { model: "grande" } });
+  server.close();
+});
+
+it("brings an answer into its shape", () => {
+  const shape = { itens: [{ nome: "", valor: 0 }], certo: false };
+  expect(fitShape(shape, { itens: [{ nome: " Café ", valor: "R$ 1.032,90", id: "x" }, 7], certo: "sim" })).toEqual({ itens: [{ nome: "Café", valor: 1032.9 }], certo: false });
+  expect(fitShape(shape, { outra: 1 })).toBeUndefined();
+});
+
+it.each([
+  ["3 x café 32,90", { quantidade: 3, nome: "café", valor: 32.9 }],
+  ["2 un Arroz 5kg R$ 1.028,00", { quantidade: 2, nome: "Arroz 5kg", valor: 1028 }],
+  ["Feijão preto; 4; 8,50", { quantidade: 4, nome: "Feijão preto", valor: 8.5 }],
+  ["10 parafusos", { quantidade: 10, nome: "parafusos", valor: 0 }],
+])("reads the line %s", (text, line) => expect(readLines(text)).toEqual([line]));

@@ -1,0 +1,30 @@
+type Value = string | number | boolean | null | Value[] | { [name: string]: Value };
+
+/** Brings what an AI has answered into the shape of an example; members that it does not have are dropped, missing ones empty. */
+function fit(example: unknown, value: unknown): Value | undefined {
+  if (typeof example === "string") return typeof value === "string" || typeof value === "number" ? String(value).trim() : "";
+  if (typeof example === "number") {
+    const number = typeof value === "string" ? Number(value.replace(/^R\$\s*/, "").replace(/\.(?=\d{3}(\D|$))/g, "").replace(",", ".")) : Number(value ?? 0);
+    return Number.isFinite(number) ? number : 0;
+  }
+  if (typeof example === "boolean") return value === true || value === "true";
+  if (Array.isArray(example)) {
+    if (!Array.isArray(value)) return [];
+    return value.slice(0, 2000).flatMap((item) => {
+      const fitted = fit(example[0], item);
+      return fitted === undefined ? [] : [fitted];
+    });
+  }
+  if (example && typeof example === "object") {
+    if (!value || typeof value !== "object" || Array.isArray(value)) return undefined;
+    const members = value as Record<string, unknown>;
+    return Object.fromEntries(Object.entries(example).map(([name, inner]) => [name, fit(inner, members[name]) ?? (fit(inner, {}) as Value)]));
+  }
+  return undefined;
+}
+
+/** Nothing, where not one member of the example was answered. */
+export function fitShape<Shape extends object>(example: Shape, value: unknown): Shape | undefined {
+  const isKnown = value && typeof value === "object" && Object.keys(example).some((name) => name in value);
+  return isKnown ? (fit(example, value) as Shape | undefined) : undefined;
+}

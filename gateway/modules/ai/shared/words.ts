@@ -1,0 +1,49 @@
+/** What the played model needs to read and write: sentences, lists of words, and the lines of a document. */
+
+export const sentence = (text: string): string => {
+  const bare = text.trim().replace(/\s+/g, " ");
+  return bare ? `${bare[0].toUpperCase()}${bare.slice(1)}${/[.!?…]$/.test(bare) ? "" : "."}` : "";
+};
+
+export const listOfWords = (words: string[]): string => new Intl.ListFormat("pt-BR").format(words);
+
+export interface DocumentLine {
+  quantidade: number;
+  nome: string;
+  /** Of one. */
+  valor: number;
+}
+
+const numberOf = (text = ""): number => Number(text.replace(/\.(?=\d{3}(\D|$))/g, "").replace(",", ".")) || 0;
+
+/** "3 x café 32,90", "2 un Arroz 5kg R$ 28,00", "café;3;32,90". */
+export function readLines(text: string): DocumentLine[] {
+  return text.split(/\r?\n/).flatMap((line) => {
+    const bare = line.trim().replace(/^[-*•]\s*/, "");
+    const table = bare.split(/[;\t|]/).map((cell) => cell.trim()).filter(Boolean);
+    if (table.length >= 3) {
+      const numbers = table.filter((cell) => /^(R\$\s*)?[\d.]+(,\d+)?$/.test(cell)).map((cell) => numberOf(cell.replace(/^R\$\s*/, "")));
+      const name = table.find((cell) => /\p{L}{2}/u.test(cell) && !/^R\$/.test(cell));
+      return name && numbers.length >= 2 ? [{ nome: name, quantidade: numbers[0], valor: numbers[1] }] : [];
+    }
+    const [, quantity, name, price] = /^(\d+(?:[.,]\d+)?)\s*(?:x|un\.?|cx\.?|kg|pc\.?|pç\.?)?\s+(.*?)(?:\s+(?:a|por|=|@|R\$|-)?\s*(?:R\$\s*)?(\d[\d.]*,\d{2}))?$/i.exec(bare) ?? [];
+    return name && /\p{L}{2}/u.test(name) ? [{ quantidade: numberOf(quantity), nome: name.replace(/\s+(a|por|R\$|-|=|@)$/i, "").trim(), valor: numberOf(price) }] : [];
+  });
+}
+
+const plain = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
+const wordsOf = (text: string): string[] => plain(text).match(/[a-z\d]{2,}/g) ?? [];
+
+/** The candidate that shares most words with the text, or nothing where none does. */
+export function closest<Item>(text: string, items: Iterable<Item>, nameOf: (item: Item) => string): Item | undefined {
+  const wanted = new Set(wordsOf(text).map((word) => word.slice(0, 5)));
+  let best: Item | undefined;
+  let most = 0;
+  for (const item of items) {
+    const words = new Set(wordsOf(nameOf(item)).map((word) => word.slice(0, 5)));
+    const common = [...words].filter((word) => wanted.has(word)).length;
+    const score = common && common / Math.sqrt(words.size * wanted.size);
+    if (score > most) [best, most] = [item, score];
+  }
+  return most >= 0.35 ? best : undefined;
+}
