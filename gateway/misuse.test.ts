@@ -58,14 +58,24 @@ describe("bin, restore and history", () => {
     expect(await outcome(call(bia, "POST", "/audit/restore", { module: "report-subscriptions", recordId: schedule.id }))).toContain("NOT_FOUND");
   });
 
-  it("follow the permission of an ordinary register, and stay closed where nobody has said whose the records are", async () => {
+  it("are closed to whoever has no right, in every register whose rules don't say what is his", async () => {
+    const { registers } = await import("./core/schema.ts");
+    const { isGuarded } = await import("./core/guards.ts");
+    const nobody = someone("ninguem");
+    const open: string[] = [];
+    for (const { record, names: [module] } of registers.values()) {
+      if (!isGuarded(record) && !(await outcome(inBin(nobody, module!))).startsWith("PERMISSION_DENIED")) open.push(module!);
+    }
+    expect(open).toEqual([]);
+  });
+
+  it("follow the permission of an ordinary register", async () => {
     const clerk = someone("balcao", "cadastros.tag.consulta", "cadastros.tag.exclui");
     const tag = boss.records(TagSchema).create({ name: "VIP", type: "PERSON" });
     boss.records(TagSchema).hide(tag.id!);
     expect(await inBin(clerk, "tags")).toEqual([tag.id]);
     await call(clerk, "POST", "/audit/restore", { module: "tags", recordId: tag.id });
     expect(boss.records(TagSchema).find(tag.id!)?.name).toBe("VIP");
-    expect(await outcome(call(clerk, "POST", "/audit/list", { module: "integrations", recordId: "x" }))).toContain("PERMISSION_DENIED");
     expect(await outcome(call(clerk, "POST", "/audit/list", { module: "reports", recordId: "x" }))).toContain("PERMISSION_DENIED");
   });
 
