@@ -98,7 +98,7 @@ rule(ContasService.method.faturamentoConjunto, async (request, context) => {
   demandOpen(list);
   const ids = list.map(({ id }) => id!);
   const dataHora = new Date().toISOString();
-  const payment: Payment = { formaPagamentoId, formaPagamentoNome, caixaId, cartaCreditoId: cartaCreditoId.trim(), situacao: "LANCADO", dataHora };
+  const payment: Payment = { formaPagamentoId, formaPagamentoNome, caixaId, cartaCreditoId: cartaCreditoId.trim(), situacao: "LANCADO", dataHora, fixedFeeOn: ids[0] };
   const method = methodOf(context, formaPagamentoId);
   // What a credit letter or a wallet holds is enough for all of them, or pays none.
   const isLimited = payment.cartaCreditoId || method?.tipoPagamento === "CARTA CREDITO" || method?.usarCarteiraCashback;

@@ -131,3 +131,9 @@ it("lets the acquirer owe a debt that was paid by card, less his fee, until his 
   expect([owed().length, await grown()]).toEqual([1, [48.55, 48.55, 0]]);
   expect(await outcome(shop.call(ana, "POST", "/contas/delete-pagamento", { id: title.id, pagamentoId: "again" }))).toMatch("tem pagamentos");
 });
+
+it("takes the fixed fee of a card once, however many titles it pays", async () => {
+  const card = ana.records(PaymentMethodSchema).create({ nome: "Crédito 2", tipoPagamento: "CARTAO CREDITO", lancarContasReceber: true, taxaAdm: 3, taxaValorFixo: 0.4, adquirenteNome: "Lago Cartões" }).id;
+  await shop.call(ana, "POST", "/contas/faturamento-conjunto", { ids: [debt(100).id, debt(50).id], formaPagamentoId: card, tipo: "rec" });
+  expect(titles(ana).list({ match: { pessoaNome: "Lago Cartões" } }).map(({ valor }) => valor).toSorted()).toEqual([48.5, 96.6]);
+});

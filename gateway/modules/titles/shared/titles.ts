@@ -184,6 +184,8 @@ export interface Payment extends PagamentoJson {
   situacao?: "LANCADO" | "EFETIVADO";
   /** For a movement that stands in the account already, such as a statement's line that is reconciled. */
   movimentoCaixaId?: string;
+  /** Where a card pays several titles at once: the one that bears the acquirer's fixed fee. */
+  fixedFeeOn?: string;
 }
 
 export const methodOf = (context: Context, id = ""): PaymentMethodJson | undefined => (id ? context.records(PaymentMethodSchema).find(id) : undefined);
@@ -210,7 +212,7 @@ function paidAt(dataHora = new Date().toISOString()): string {
  * stored together or not at all. Without an amount it pays what is owed on its day. A payment that comes with an id is
  * booked once under it.
  */
-export function bookPayment(context: Context, titleId: string, payment: Payment): { title: ContasJson; payment: PagamentoJson } {
+export function bookPayment(context: Context, titleId: string, { fixedFeeOn = titleId, ...payment }: Payment): { title: ContasJson; payment: PagamentoJson } {
   return context.transaction(() => {
     const title = titles(context).get(titleId);
     const known = payment.id ? title.pagamentos?.find(({ id }) => id === payment.id) : undefined;
@@ -246,7 +248,7 @@ export function bookPayment(context: Context, titleId: string, payment: Payment)
     const isPart = amount < debt.total;
     const kept = keepTitle(context, { ...title, ...(isPart && withoutBoleto), pagamentos: [...(title.pagamentos ?? []), moved] }, title);
     releaseSales(context, kept, moved);
-    if (isOwedByAcquirer(title, payment, method)) oweByAcquirer(context, title, moved, method!);
+    if (isOwedByAcquirer(title, payment, method)) oweByAcquirer(context, title, moved, fixedFeeOn === titleId ? method! : { ...method, taxaValorFixo: 0 });
     return { title: kept, payment: kept.pagamentos!.find(({ id }) => id === booked.id)! };
   });
 }
