@@ -27,6 +27,15 @@ export function writeXml(name: string, value: Xml): string {
   return `<${name}${attributes.map(([key, item]) => ` ${key.slice(1)}="${escapeValue(String(item))}"`).join("")}>${content}</${name}>`;
 }
 
+/** A moment as official documents write it, in the time of the company. */
+export function localTime(moment: string | Date): string {
+  const date = new Date(moment);
+  const offset = -date.getTimezoneOffset();
+  const two = (value: number) => String(Math.floor(Math.abs(value))).padStart(2, "0");
+  const local = new Date(+date + offset * 60_000).toISOString().slice(0, 19);
+  return `${local}${offset < 0 ? "-" : "+"}${two(offset / 60)}:${two(offset % 60)}`;
+}
+
 /** What was read: texts, objects, and lists where an element stands several times. */
 export type XmlRead = string | XmlRead[] | { [name: string]: XmlRead | undefined } | undefined;
 

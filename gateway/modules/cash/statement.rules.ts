@@ -4,6 +4,7 @@ import { ConciliacaoService, ExtratoLancamentoSchema, SaldoBancoSchema, type Con
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { decodeText } from "../../../src/core/format/encoding.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
@@ -16,7 +17,7 @@ import { bookPayment, methodOf, titles } from "../titles/shared/titles.ts";
 import { candidatesFor, propose, type Counterpart, type OpenLine } from "./proposals.ts";
 import { balanceOf, during } from "./shared/balances.ts";
 import { findMovement, postMovement } from "./shared/movements.ts";
-import { decodeStatement, readStatements, type Statement, type StatementLine } from "./statementFile.ts";
+import { readStatements, type Statement, type StatementLine } from "./statementFile.ts";
 
 const { method } = ConciliacaoService;
 const DAY = 86_400_000;
@@ -79,7 +80,7 @@ function demandOwnStatement(context: Context, account: CaixaJson, told: string):
 
 rule(method.importarExtrato, ({ caixaId = "", arquivo = "" }, context) => {
   const account = context.records(CaixaSchema).get(caixaId);
-  const all = readStatements(decodeStatement(arquivo));
+  const all = readStatements(decodeText(Buffer.from(arquivo, "base64")));
   if (!all.length) throw invalid("O arquivo não é um extrato que o sistema conheça. Exporte-o do banco em OFX, CNAB 240 ou CSV com data, descrição e valor.", "arquivo");
   const { statement, avisos } = ownStatement(context, account, all);
   return context.transaction(() => {

@@ -29,16 +29,6 @@ export interface Statement {
   balance?: { amount: Cents; day: string };
 }
 
-/** Banks write UTF-8 or windows-1252, whatever the file's head says. */
-export function decodeStatement(base64: string): string {
-  const bytes = Buffer.from(base64, "base64");
-  try {
-    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder("windows-1252").decode(bytes);
-  }
-}
-
 const digits = (text = "") => text.replace(/\D/g, "").replace(/^0+/, "");
 /** A day that stands in the calendar, or nothing. */
 function dayFrom(year = "", month = "", day = ""): string {

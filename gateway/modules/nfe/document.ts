@@ -6,7 +6,7 @@ import { fromCents, round, sum, toCents, type Decimal } from "../../../src/core/
 import { modFreteOpcoes, purposes, taxpayerKind } from "../../../src/modules/nfe/shared/codes.ts";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
-import { writeXml, type Xml, type XmlObject } from "../../core/xml.ts";
+import { localTime, writeXml, type Xml, type XmlObject } from "../../core/xml.ts";
 import { fuelName } from "../tax/shared/fuels.ts";
 import { crtOf, type Issuer } from "./shared/issuer.ts";
 
@@ -29,15 +29,6 @@ const upTo = (value: Decimal, decimals: number) =>
 const text = (value: string | undefined, length = 60) =>
   (value ?? "").replace(/[\p{Cc}]+/gu, " ").replace(/\s+/g, " ").trim().slice(0, length).trim() || undefined;
 const digits = (value?: string) => (value ?? "").replace(/\D/g, "") || undefined;
-
-/** A moment as the layout writes it, in the time of the company. */
-export function localTime(moment: string | Date): string {
-  const date = new Date(moment);
-  const offset = -date.getTimezoneOffset();
-  const two = (value: number) => String(Math.floor(Math.abs(value))).padStart(2, "0");
-  const local = new Date(+date + offset * 60_000).toISOString().slice(0, 19);
-  return `${local}${offset < 0 ? "-" : "+"}${two(offset / 60)}:${two(offset % 60)}`;
-}
 
 const documentOf = (value?: string): XmlObject => {
   const document = onlyCpfCnpj(value);

@@ -1,33 +1,28 @@
 /** Notes on their way to people: printed, as XML, by mail, and behind links without sign-in. */
 import { setImmediate as breath } from "node:timers/promises";
 import { strToU8 } from "fflate";
-import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { InutilizacaoSchema } from "#schema/inutilizacao/inutilizacao_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
-import type { NfeEventoJson, NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService, NfeEntradaService, NfeService, type NfeEnviaXmlRequestJson } from "#schema/nfe/service_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
-import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { sum } from "../../../src/core/money/money.ts";
-import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
 import { NOTES_APART } from "../../../src/modules/nfe/shared/codes.ts";
 import { noteKind, type TipoDocumento } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, unavailable } from "../../core/errors.ts";
 import { sendMail, type MailFile } from "../../core/outbox.ts";
-import { escapeHtml, publicAddress } from "../../core/pages.ts";
-import { inTurns } from "../../core/pieces.ts";
+import { publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import { zipInTurns } from "../../core/zip.ts";
-import { templateFor } from "../messages/shared/chosenTemplate.ts";
-import { send, whatsAppOf } from "../messages/shared/sending.ts";
 import { readOrder } from "../orders/shared/orders.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { boundDay } from "../titles/shared/queries.ts";
 import { danfeData, danfeName, danfePdf, reportKey } from "./danfe.ts";
 import { openNotes, publicPath } from "./links.ts";
 import { keepNote, labelOf, noteEvent, noteOf, notes } from "./shared/notes.ts";
+import { demandRecipient, numbersOf, sendDocuments, type SentDocuments } from "./shared/sending.ts";
 import { readXmlFile, voidingKey } from "./shared/xmlFiles.ts";
 
 const xmlOf = ({ store, orgId }: Context, { chave = "", tipo }: NfeJson): string =>
@@ -38,25 +33,6 @@ function demandXml(context: Context, note: NfeJson): MailFile {
   if (!xml) throw invalid(`A ${labelOf(note)} não tem XML: ela está ${note.situacao}.`, "ids");
   return { name: `${danfeName(note)}.xml`, contentType: "application/xml", content: Buffer.from(xml) };
 }
-
-const AT_ONCE = 200;
-
-/** Sends a message, and leaves word of it in its notes; in the later ones of very many when others had their turn. */
-async function sendWithWord(context: Context, list: NfeJson[], event: NfeEventoJson, sendNow: () => void): Promise<void> {
-  const leaveWord = ({ id }: NfeJson) => {
-    const note = notes(context).get(id!);
-    keepNote(context, { ...note, eventos: [...(note.eventos ?? []), event] });
-  };
-  context.transaction(() => {
-    sendNow();
-    list.slice(0, AT_ONCE).forEach(leaveWord);
-  });
-  await inTurns(list.slice(AT_ONCE), leaveWord, (turn) => context.transaction(turn));
-}
-
-/** "3051, 3052", or "3051 e mais 109 notas". */
-const numbersOf = (list: NfeJson[]) =>
-  list.length > NOTES_APART ? `${list[0].numero} e mais ${list.length - 1} notas` : list.map(({ numero }) => numero).join(", ");
 
 async function filesOf(context: Context, list: NfeJson[]): Promise<MailFile[]> {
   if (list.length > NOTES_APART) {
@@ -72,59 +48,23 @@ async function filesOf(context: Context, list: NfeJson[]): Promise<MailFile[]> {
   return files;
 }
 
-/** What a message about notes may name. */
-function valuesOf(context: Context, list: NfeJson[], name = "", link: string): Record<string, string> {
-  const org = context.orgs.get(context.orgId);
-  return {
-    "cliente.nome": name || list[0].pessoa?.nome || "",
-    "empresa.nome": org.orgCodinome || org.name || "",
-    "empresa.telefone": org.telefone ?? "",
-    "nota.numero": numbersOf(list),
-    "nota.valor": formataDinheiro(sum(list.map(({ total }) => total))),
-    "nota.link": link,
-  };
-}
-
-const SENT = "fiscal.nota.emitida";
-
-async function sendByMail(context: Context, list: NfeJson[], link: string, request: NfeEnviaXmlRequestJson): Promise<void> {
-  const { email = "", messageTemplateId, emailIntegrationId } = request;
-  const channel = "CHANNEL_EMAIL" as const;
-  const template = await templateFor(context, { eventType: SENT, channel, id: messageTemplateId });
-  const values = valuesOf(context, list, "", link);
-  const content = fillVariables(template.content ?? "", values, escapeHtml);
-  const files = await filesOf(context, list);
-  const message: MessageJson = {
-    channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [email], title: fillVariables(template.subject ?? "", values), content,
-    integrationId: emailIntegrationId || template.integrationId, documentId: list[0].id,
-  };
-  await sendWithWord(context, list, noteEvent(context, "EMAIL_ENVIADO", `E-mail enviado para ${email}`), () => void send(context, [message], undefined, files));
-}
-
-/** Through one of the company's accounts; without one the answer is the text that the user sends himself. */
-async function sendByWhatsApp(context: Context, list: NfeJson[], link: string, request: NfeEnviaXmlRequestJson): Promise<string> {
-  const { whatsappNumero = "", whatsappNomeDestinatario, whatsappIntegrationId, messageTemplateId: id, whatsappTemplateName: name, whatsappTemplateLanguage: language } = request;
-  const channel = whatsAppOf(context, whatsappIntegrationId);
-  const template = await templateFor(context, { eventType: SENT, channel, id, name, language });
-  const content = fillVariables(template.content ?? "", valuesOf(context, list, whatsappNomeDestinatario, link));
-  await sendWithWord(context, list, noteEvent(context, "WHATSAPP", `WhatsApp para ${whatsappNumero}`), () => {
-    if (!whatsappIntegrationId) return;
-    send(context, [{ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [whatsappNumero], content, integrationId: whatsappIntegrationId, documentId: list[0].id }]);
-  });
-  return whatsappIntegrationId ? "" : content;
-}
-
 async function sendNotes(context: Context, tipo: TipoDocumento, request: NfeEnviaXmlRequestJson) {
-  const { ids = [], email = "", whatsappNumero = "" } = request;
+  const { ids = [] } = request;
   const chosen = ids.map((id) => noteOf(context, id, tipo));
   if (!chosen.length) throw invalid("Escolha as notas.", "ids");
-  if (!email && !whatsappNumero) throw invalid("Informe o e-mail ou o WhatsApp do destinatário.", "email");
-  if (email && !isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
+  demandRecipient(request);
   for (const note of chosen) demandXml(context, note);
   const publicDownloadLink = publicAddress(publicPath(context, ids));
-  if (email) await sendByMail(context, chosen, publicDownloadLink, request);
-  const whatsappWebMessage = whatsappNumero ? await sendByWhatsApp(context, chosen, publicDownloadLink, request) : "";
-  return { publicDownloadLink, whatsappWebMessage };
+  const documents: SentDocuments = {
+    ids, numbers: numbersOf(chosen), total: sum(chosen.map(({ total }) => total)), customer: chosen[0].pessoa?.nome, link: publicDownloadLink,
+    files: () => filesOf(context, chosen),
+    leaveWord: (id, channel, address) => {
+      const note = notes(context).get(id);
+      const event = channel === "EMAIL" ? noteEvent(context, "EMAIL_ENVIADO", `E-mail enviado para ${address}`) : noteEvent(context, "WHATSAPP", `WhatsApp para ${address}`);
+      keepNote(context, { ...note, eventos: [...(note.eventos ?? []), event] });
+    },
+  };
+  return { publicDownloadLink, whatsappWebMessage: await sendDocuments(context, documents, request) };
 }
 
 function serve(tipo: TipoDocumento, { method }: typeof NfeService | typeof NfceService | typeof NfeEntradaService): void {

@@ -2,10 +2,10 @@
 import type { InutilizacaoJson } from "#schema/inutilizacao/inutilizacao_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
-import { writeXml, type XmlObject } from "../../core/xml.ts";
+import { localTime, writeXml, type XmlObject } from "../../core/xml.ts";
 import type { Signer } from "../settings/shared/certificate.ts";
 import { EVENT, type Verdict } from "./shared/authority.ts";
-import { localTime, NAMESPACE } from "./document.ts";
+import { NAMESPACE } from "./document.ts";
 import type { Issuer } from "./shared/issuer.ts";
 import { signatureOf } from "./shared/signature.ts";
 

@@ -9,9 +9,9 @@ import { sum, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { defineCounterpart, type Refused } from "../../../core/counterparts.ts";
 import type { Store } from "../../../core/store.ts";
-import { allAt, at, numberAt, readXml, textAt, type XmlRead } from "../../../core/xml.ts";
+import { allAt, at, localTime, numberAt, readXml, textAt, type XmlRead } from "../../../core/xml.ts";
 import { factsOf } from "../../settings/shared/certificate.ts";
-import { localTime, signedPart } from "../document.ts";
+import { signedPart } from "../document.ts";
 import { signerOfXml } from "./signature.ts";
 import { keepXml } from "./xmlFiles.ts";
 

@@ -1,5 +1,6 @@
 import type { TableColumn, TableLine } from "@/core/fields/table";
 import { parseCsvText, writeCsv } from "@/core/format/csv";
+import { decodeText } from "@/core/format/encoding";
 import type { OnceKey } from "@/core/services/once";
 
 // Dialogs take the columns of any record.
@@ -34,16 +35,6 @@ export interface ImportAnswer {
   /** Were here already. */
   unchanged?: number;
   refused?: readonly LineError[];
-}
-
-/** The text of a file: UTF-8, UTF-16 with its mark, or the encoding in which older spreadsheets save. */
-export function decodeText(bytes: Uint8Array): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder("utf-16le").decode(bytes);
-  try {
-    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder("windows-1252").decode(bytes);
-  }
 }
 
 const begins = (bytes: Uint8Array, ...mark: number[]) => mark.every((byte, index) => bytes[index] === byte);

@@ -3,7 +3,8 @@ import type { ImportReportJson } from "#schema/pedido/tools_pb.js";
 import { $showMessage } from "@/core/dialogs";
 import { writeCsv } from "@/core/format/csv";
 import { sanitizeHtml } from "@/core/format/html";
-import { decodeText, readFileRows } from "@/core/kit/records/importTable";
+import { decodeText } from "@/core/format/encoding";
+import { readFileRows } from "@/core/kit/records/importTable";
 import { getErrorMessage } from "@/core/services/errors";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 
