@@ -22,8 +22,11 @@ export function focusMain(closing?: Element | null): void {
   else if (windows.length) focusFirstField(place, place.querySelector<HTMLElement>(".f-dialog__content") ?? place);
 }
 
+/** Lists draw their rows anew, and find the focus again by themselves. */
+const CELLS = "[role=row], [role=gridcell], [role=columnheader]";
+
 /** It was removed, hidden, or is a button that can no longer be pressed. Fields that wait for an answer come back. */
-const isGone = (element: HTMLElement) => !element.isConnected || !isShown(element) || element.matches("button:disabled");
+const isGone = (element: HTMLElement) => !element.matches(CELLS) && (!element.isConnected || !isShown(element) || element.matches("button:disabled"));
 
 /**
  * When the element that had the focus is gone, what is typed or scanned next would reach nobody. Whoever clicks beside a
