@@ -13,6 +13,8 @@ export interface Settings {
   cnpjLookupUrl: string;
   /** Postal codes; "{cep}" takes the number. */
   cepLookupUrl: string;
+  /** Economic activities (CNAE); "{cnae}" takes the code. */
+  cnaeLookupUrl: string;
   /** The product's own site, without a trailing slash. */
   siteUrl: string;
   /** User manual and import model files. */
@@ -50,6 +52,7 @@ export const settings: Settings = {
   connectorUrl: "http://localhost:5000",
   cnpjLookupUrl: "/api/public/cnpj/{cnpj}",
   cepLookupUrl: "/api/public/cep/{cep}",
+  cnaeLookupUrl: "/api/v2/cnae/subclasses/{cnae}",
   siteUrl: "",
   documentationUrl: "",
   videosUrl: "",

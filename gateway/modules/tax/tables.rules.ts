@@ -1,5 +1,4 @@
 /** CFOP, entry CFOP, NCM and ANP: standard rows of the system beneath the company's own. */
-import type { DescMessage } from "@bufbuild/protobuf";
 import { AnpSchema, AnpService } from "#schema/anp/anp_pb.js";
 import { CfopSchema, CfopService, type CfopJson } from "#schema/cfop/cfop_pb.js";
 import { CfopEntradaSchema, CfopEntradaService } from "#schema/cfopentrada/cfopentrada_pb.js";
@@ -19,32 +18,16 @@ import type { Store } from "../../core/store.ts";
 import { entries } from "./data/entries.ts";
 import { knownNcms, later } from "./data/ncms.ts";
 import { fuelsOn } from "./shared/fuels.ts";
-import { codeId } from "./shared/standard.ts";
+import { fillTable } from "./shared/standard.ts";
 import { cfopTable, entryTable } from "./shared/tables.ts";
 
-const FILLED = "gateway.FiscalTables";
-
-/** Rows that the maker removed stay away: each table is filled once. */
-async function fill(store: Store, desc: DescMessage, code: string, read: () => Promise<readonly object[]> | readonly object[]): Promise<void> {
-  const kind = desc.typeName;
-  if (store.get(FILLED, "", kind)) return;
-  const rows = await read();
-  store.transaction(() => {
-    for (const row of rows as readonly JsonObject[]) {
-      const id = codeId(String(row[code]));
-      store.put(kind, "", { id, data: { ...row, id } });
-    }
-    store.put(FILLED, "", { id: kind, data: { at: new Date().toISOString() } });
-  });
-}
-
 export async function fillTables(store: Store): Promise<void> {
-  await fill(store, CfopSchema, "codigo", async () => {
+  await fillTable(store, CfopSchema, "codigo", async () => {
     const { cfops } = await import("../../../src/core/brazil/data/cfop.ts");
     return cfops().map(({ code, description }) => describeCfop(code, description));
   });
-  await fill(store, CfopEntradaSchema, "sufixo", () => entries);
-  await fill(store, NcmSchema, "codigo", () => knownNcms.filter(({ codigo }) => !later.has(codigo!)));
+  await fillTable(store, CfopEntradaSchema, "sufixo", () => entries);
+  await fillTable(store, NcmSchema, "codigo", () => knownNcms.filter(({ codigo }) => !later.has(codigo!)));
 }
 atStart(fillTables);
 

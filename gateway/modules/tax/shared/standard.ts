@@ -11,6 +11,7 @@ import { invalid, notFound } from "../../../core/errors.ts";
 import { keyOf, ordersOf, type Query } from "../../../core/filter.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import type { Records } from "../../../core/records.ts";
+import type { Store } from "../../../core/store.ts";
 
 const emptyOf = (value: unknown) => (typeof value === "number" ? 0 : typeof value === "boolean" ? false : "");
 
@@ -129,4 +130,20 @@ export class StandardTable<Row extends object> {
     if (this.standard.find(id)) throw invalid("Este código vem com o sistema e não pode ser excluído.");
     throw notFound();
   }
+}
+
+const FILLED = "gateway.FiscalTables";
+
+/** Rows that the maker removed stay away: each table is filled once. */
+export async function fillTable(store: Store, desc: DescMessage, code: string, read: () => Promise<readonly object[]> | readonly object[]): Promise<void> {
+  const kind = desc.typeName;
+  if (store.get(FILLED, "", kind)) return;
+  const rows = await read();
+  store.transaction(() => {
+    for (const row of rows as readonly JsonObject[]) {
+      const id = codeId(String(row[code]));
+      store.put(kind, "", { id, data: { ...row, id } });
+    }
+    store.put(FILLED, "", { id: kind, data: { at: new Date().toISOString() } });
+  });
 }

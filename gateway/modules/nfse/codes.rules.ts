@@ -1,0 +1,85 @@
+/** Service codes and operation indicators: standard rows of the system beneath the company's own. */
+import { IndOperacaoSchema, IndOperacaoService, type IndOperacaoJson } from "#schema/nfseindoperacao/nfseindoperacao_pb.js";
+import { ServicoSchema, ServicoService, type ServicoJson } from "#schema/nfseservico/nfseservico_pb.js";
+import { decodeText } from "../../../src/core/format/encoding.ts";
+import { indicatorColumns, serviceCodeColumns, wholeServiceCode } from "../../../src/modules/nfse/shared/codeFields.ts";
+import { reportText } from "../../../src/modules/tax/shared/importReport.ts";
+import { invalid } from "../../core/errors.ts";
+import { readTable, takeLines } from "../../core/imports.ts";
+import { changed } from "../../core/registers.ts";
+import { path, rule } from "../../core/rules.ts";
+import { atStart } from "../../core/starting.ts";
+import type { Store } from "../../core/store.ts";
+import { fillTable } from "../tax/shared/standard.ts";
+import { activities } from "./data/activities.ts";
+import { indicators } from "./data/indicators.ts";
+import { serviceCodes } from "./data/serviceCodes.ts";
+import { indicatorTable, serviceCodeTable } from "./shared/codes.ts";
+
+export async function fillCodes(store: Store): Promise<void> {
+  await fillTable(store, ServicoSchema, "codigoNacional", () => serviceCodes);
+  await fillTable(store, IndOperacaoSchema, "codigoIndop", () => indicators);
+}
+atStart(fillCodes);
+
+const textOf = (base64: string, member: string): string => {
+  if (!base64) throw invalid("Escolha o arquivo da tabela.", member);
+  return decodeText(Buffer.from(base64, "base64"));
+};
+
+// --- Service codes
+
+function checkedCode(row: ServicoJson): ServicoJson {
+  const whole = wholeServiceCode(row);
+  if (whole.codigoNacional?.length !== 6) throw invalid("O código de tributação nacional tem seis dígitos, como 140101.", "listaNacional.codigoTributacaoNacional");
+  const wrong = whole.cnaes?.find((code) => !/^\d{7}$/.test(code));
+  if (wrong) throw invalid(`O CNAE "${wrong}" não tem sete dígitos.`, "cnaes");
+  return whole;
+}
+
+rule(ServicoService.method.list, ({ ids, cnaes = [], filter = {} }, context) => {
+  const conditions = cnaes.length ? [...(filter.conditions ?? []), { fieldName: "cnaes", operator: "IN" as const, value: `'${cnaes.map((code) => code.replace(/\D/g, "")).join("','")}'` }] : filter.conditions;
+  return { servicoList: serviceCodeTable(context).list({ ...filter, conditions }, ids) };
+});
+rule(ServicoService.method.get, ({ id }, context) => ({ servico: serviceCodeTable(context).get(id) }));
+rule(ServicoService.method.create, ({ servico = {} }, context) => ({ servico: serviceCodeTable(context).create(checkedCode(servico)) }));
+rule(ServicoService.method.update, ({ id, servico = {}, updateMask }, context) => ({
+  servico: serviceCodeTable(context).update(id || servico.id, (before) => checkedCode(changed(ServicoSchema, before, servico, updateMask))),
+}));
+rule(ServicoService.method.delete, ({ id }, context) => (serviceCodeTable(context).remove(id!), {}));
+
+rule(ServicoService.method.import, ({ arquivoBase64 = "", substituirExistente }, context) => {
+  const table = serviceCodeTable(context);
+  const lines = readTable(textOf(arquivoBase64, "arquivoBase64"), serviceCodeColumns, "arquivoBase64");
+  const taken = takeLines(context, lines, (row) => {
+    const whole = checkedCode(row);
+    return !substituirExistente && table.find(whole.codigoNacional!) ? "unchanged" : table.take(whole);
+  });
+  return { result: reportText(taken) };
+});
+
+// --- Indicators
+
+function checkedIndicator(row: IndOperacaoJson): IndOperacaoJson {
+  if (!/^\d{6}$/.test(row.codigoIndop ?? "")) throw invalid("O código do indicador tem seis dígitos.", "codigoIndop");
+  return row;
+}
+
+rule(IndOperacaoService.method.list, ({ ids, filter }, context) => ({ indOperacaoList: indicatorTable(context).list(filter, ids) }));
+rule(IndOperacaoService.method.get, ({ id, codigoIndop }, context) => ({ indOperacao: indicatorTable(context).get(id || codigoIndop) }));
+rule(IndOperacaoService.method.create, ({ indOperacao = {} }, context) => ({ indOperacao: indicatorTable(context).create(checkedIndicator(indOperacao)) }));
+rule(IndOperacaoService.method.update, ({ id, indOperacao = {}, updateMask }, context) => ({
+  indOperacao: indicatorTable(context).update(id || indOperacao.id, (before) => checkedIndicator(changed(IndOperacaoSchema, before, indOperacao, updateMask))),
+}));
+rule(IndOperacaoService.method.delete, ({ id }, context) => (indicatorTable(context).remove(id!), {}));
+
+rule(IndOperacaoService.method.import, ({ arquivoBase64 = "" }, context) => {
+  const table = indicatorTable(context);
+  const lines = readTable(textOf(arquivoBase64, "arquivoBase64"), indicatorColumns, "arquivoBase64");
+  return { result: reportText(takeLines(context, lines, (row) => table.take(checkedIndicator(row)))) };
+});
+
+// --- Activities
+
+/** Plays the public service of economic activities; it knows those of the listed services. */
+path("GET", "/v2/cnae/subclasses/{codigo}", ({ codigo }) => (activities[String(codigo)] ? [{ id: String(codigo), descricao: activities[String(codigo)] }] : []), { public: true });

@@ -1,0 +1,25 @@
+/** Service codes of notes, for everybody who codes a service. */
+import type { ConfigNfseJson } from "#schema/config/fiscal_pb.js";
+import { IndOperacaoSchema, type IndOperacaoJson } from "#schema/nfseindoperacao/nfseindoperacao_pb.js";
+import { ServicoSchema, type ServicoJson } from "#schema/nfseservico/nfseservico_pb.js";
+import type { Context } from "../../../core/context.ts";
+import { StandardTable } from "../../tax/shared/standard.ts";
+
+export const serviceCodeTable = (context: Context) => new StandardTable<ServicoJson>(context, ServicoSchema, "codigoNacional");
+export const indicatorTable = (context: Context) => new StandardTable<IndOperacaoJson>(context, IndOperacaoSchema, "codigoIndop");
+
+export type ServiceCoding = NonNullable<ConfigNfseJson["servicoPadrao"]>;
+
+const digits = (text = "") => text.replace(/\D/g, "");
+
+/** The row that a coding means: the one that it names, else the only one of its code that fits its CNAE. */
+export function serviceCodeOf(context: Context, { codigoServicoId, codigoServicoCodigo, cnaeCodigo }: ServiceCoding): ServicoJson | undefined {
+  const table = serviceCodeTable(context);
+  const named = codigoServicoId ? table.find(codigoServicoId) : undefined;
+  const codigo = digits(codigoServicoCodigo).padStart(4, "0");
+  if (named || !digits(codigoServicoCodigo)) return named;
+  const same = table.list({ conditions: [{ fieldName: "codigo", operator: "EQUALS", value: codigo }] });
+  if (same.length < 2) return same[0];
+  const fitting = same.filter(({ cnaes = [] }) => cnaes.includes(digits(cnaeCodigo)));
+  return fitting.length === 1 ? fitting[0] : undefined;
+}
