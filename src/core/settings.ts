@@ -37,6 +37,10 @@ export interface Settings {
   captchaScriptUrl: string;
   /** Page that shows the mail of a server that sends none; empty: mail is sent. */
   outboxUrl: string;
+  /** Where Meta lists the pages and pixels of an account. A real one must stand in the page's security policy too. */
+  metaGraphUrl: string;
+  /** Where the car rental provider's regional addresses stand. */
+  rentalApiUrl: string;
   /** Page on which the DNS records are written that a test server looks at; empty: it looks at the real ones. */
   dnsUrl: string;
   /**
@@ -61,6 +65,8 @@ export const settings: Settings = {
   captchaSiteKey: "",
   captchaScriptUrl: "https://challenges.cloudflare.com/turnstile/v0/api.js?render=explicit",
   outboxUrl: "",
+  rentalApiUrl: "https://api.hqrental.example",
+  metaGraphUrl: "https://graph.facebook.com/v22.0",
   dnsUrl: "",
 };
 

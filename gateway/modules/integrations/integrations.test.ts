@@ -9,6 +9,7 @@ import { switchCounterpart } from "../../core/counterparts.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
 import "./integrations.rules.ts";
+import "./meta.rules.ts";
 import "./whatsapp.rules.ts";
 import { credentialsOf } from "./shared/credentials.ts";
 import { accesses, playedKey, withdrawAccess } from "./shared/playedProviders.ts";
@@ -74,8 +75,9 @@ it("signs in once, for the user who asked, and keeps two accounts apart", async 
   };
   const first = await signIn("1001");
   await expect(call("POST", "/integrations/oauth/finish", first, bia)).rejects.toThrow("não é desta sessão");
-  const { receipt, accounts } = await call<FinishOAuthResponseJson>("POST", "/integrations/oauth/finish", first);
-  expect(accounts!.map(({ name }) => name)).toEqual(["Empório Serra Azul", "Serra Azul Eventos"]);
+  const { receipt } = await call<FinishOAuthResponseJson>("POST", "/integrations/oauth/finish", first);
+  const pages = await call<{ data: { name: string }[] }>("GET", "/public/meta/me/accounts", { access_token: receipt });
+  expect(pages.data.map(({ name }) => name)).toEqual(["Empório Serra Azul", "Serra Azul Eventos"]);
   await expect(call("POST", "/integrations/oauth/finish", first)).rejects.toThrow("terminou");
 
   const page = { service: "facebook", authenticationType: "AUTHENTICATION_TYPE_OAUTH2", name: "Empório", connectionFieldValues: { page_id: "501", page_name: "Empório", page_access_token: receipt! } } as const;

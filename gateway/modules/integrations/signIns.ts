@@ -34,6 +34,7 @@ interface Receipt {
   user: string;
   org: string;
   service: string;
+  account: string;
   token: string;
   scope: string;
   until: number;
@@ -88,12 +89,19 @@ rule(IntegrationsService.method.finishOAuth, ({ state = "", code = "" }, context
     const token = grantAccess(store, { service, account: profile.id!, accountName: profile.name! });
     const receipt = `recibo-${random()}`;
     const scope = "perfil leitura publicacao";
-    const kept: Receipt = { user: user.id!, org: orgId, service, token: seal(store, token), scope, until: Date.now() + 60 * MINUTE };
+    const kept: Receipt = { user: user.id!, org: orgId, service, account: profile.id!, token: seal(store, token), scope, until: Date.now() + 60 * MINUTE };
     store.put(RECEIPT, "", { id: digest(receipt), data: kept as unknown as JsonObject });
-    const accounts: OAuthAccountJson[] = choicesOf(service, profile.id!);
+    // Pages and pixels are listed by the provider itself, to whom the receipt is as good as the token.
+    const accounts: OAuthAccountJson[] = ["facebook", "metapixel"].includes(service) ? [] : choicesOf(service, profile.id!);
     return { receipt, profile, accounts, scope };
   });
 });
+
+/** The account behind a receipt, for the lists that the browser asks of the provider. */
+export const accountBehind = (store: Store, receipt: string): string | undefined => {
+  const found = store.get(RECEIPT, "", digest(receipt))?.data as unknown as Receipt | undefined;
+  return found && found.until > Date.now() ? found.account : undefined;
+};
 
 /** Puts the provider's token where the browser has sent its receipt. */
 export function spendReceipt({ store, orgId, user }: Context, facts: IntegrationJson, brought: Credentials): { facts: IntegrationJson; credentials: Credentials } {

@@ -31,14 +31,16 @@ const isAi = ({ providerInfo }: IntegrationJson) => providerInfo?.category === "
 async function ask(context: Context, integration: IntegrationJson, credentials: Credentials): Promise<Omit<Check, "milliseconds">> {
   const service = serviceKey(integration.service);
   const name = providerLabel(service);
-  const key = keyOf(credentials);
+  // A user's own application there has a secret, which opens nothing before somebody has signed in.
+  const isSignIn = integration.authenticationType === "AUTHENTICATION_TYPE_OAUTH2";
+  const key = isSignIn ? (credentials.accessToken ?? "") : keyOf(credentials);
   // The phone tells by itself whether it is linked.
   if (service === "velquor") {
     const isLinked = Boolean(integration.connectionFieldValues?.whatsapp_phone);
     return { status: isLinked ? "INTEGRATION_STATUS_CONNECTED" : "INTEGRATION_STATUS_DISCONNECTED", message: isLinked ? "O celular está conectado." : "Leia o código com o celular para conectar." };
   }
   if (!key) {
-    const message = integration.authenticationType === "AUTHENTICATION_TYPE_OAUTH2" ? `Falta autorizar o acesso na conta de ${name}.` : `Digite a chave de ${name}.`;
+    const message = isSignIn ? `Falta autorizar o acesso na conta de ${name}.` : `Digite a chave de ${name}.`;
     return { status: "INTEGRATION_STATUS_ERROR", message };
   }
   try {

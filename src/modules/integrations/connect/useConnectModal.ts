@@ -1,0 +1,377 @@
+/** What the connect modal does with one provider: its accounts, the form of one of them, and signing in at the provider. */
+import { computed, reactive, ref, shallowRef, watch } from "vue";
+import type { IntegrationJson, OAuthAccountJson } from "#schema/integrations/integrations_pb.js";
+import { $confirm, $showMessage } from "@/core/dialogs";
+import { getBase64 } from "@/core/format/files";
+import { getErrorMessage } from "@/core/services/errors";
+import { cloneDeep, isSameData } from "@/core/services/records";
+import { serviceKey } from "../shared/catalog";
+import { isActiveStatus, isConnectedStatus } from "../shared/integrationEnums";
+import { IntegrationsService } from "../shared/IntegrationsService";
+import { aplicaResultadoEmbeddedSignup, carregaMetaSdk, normalizaConfigEmbeddedSignup } from "../shared/metaSignup";
+import type { ConnectedEvent, ProviderEntry } from "../shared/providerEntry";
+import { type Account, accountsOf, type RuntimeState } from "./accounts";
+import { appliers, applyLinkedInPage, applyProfile, type ProviderProfile } from "./appliers";
+import { authOptionsOf, buildRecord, certificateState, connectionFieldsOf, failureOf, inputsOf, loadValues, nameFor, startingOption } from "./connectForm";
+import { ConsentRefused, ConsentWindow } from "./consentWindow";
+import { listFacebookPages, listMetaPixels } from "./metaLists";
+
+export interface Choice {
+  key: string;
+  title: string;
+  subtitle?: string;
+}
+
+/** The id of the profile behind an account, whatever its provider calls it. */
+const profileIdOf = ({ connectionFieldValues: values = {} }: IntegrationJson) =>
+  values.profile_id || values.x_profile_id || values.linkedin_profile_id || values.threads_user_id || values.tiktok_open_id || "";
+
+export function useConnectModal(provider: () => ProviderEntry, emit: (event: ConnectedEvent) => void, service = new IntegrationsService()) {
+  const view = ref<"connections" | "form">("connections");
+  /** An id, "new", or nothing. */
+  const selected = ref("");
+  const connections = shallowRef<IntegrationJson[]>([]);
+  const runtime = reactive<Record<string, RuntimeState>>({});
+  const verifying = reactive(new Set<string>());
+  const error = ref("");
+  const busy = ref<"" | "save" | "consent" | "retest" | "activation" | "delete" | "rename" | "default">("");
+  const optionKey = ref("");
+  const consentUrl = ref("");
+  const choice = shallowRef<{ title: string; description: string; choices: Choice[]; answer: (key: string) => void }>();
+
+  const options = computed(() => authOptionsOf(provider()));
+  const option = computed(() => options.value.find(({ key }) => key === optionKey.value));
+  const fields = computed(() => connectionFieldsOf(provider()));
+  const inputs = computed(() => inputsOf(provider(), option.value, options.value));
+  const current = computed(() => connections.value.find(({ id }) => id === selected.value));
+  const accounts = computed(() => accountsOf(connections.value, runtime));
+  const values = ref(loadValues(provider(), fields.value));
+  const loaded = shallowRef(cloneDeep(values.value));
+  const certificate = computed(() => certificateState(current.value?.certificateConfig ?? {}));
+  const activation = ref<IntegrationJson["activationStatus"]>();
+  const isChanged = computed(() => {
+    const { certificate: files, privateKey, ...typed } = values.value;
+    const { certificate: _files, privateKey: _key, ...before } = loaded.value;
+    return files.length > 0 || privateKey.length > 0 || !isSameData(typed, before);
+  });
+  const savedSecrets = computed(() => new Set(current.value?.savedSecrets ?? []));
+
+  const fail = (failure: unknown, fallback: string, label: string) => {
+    console.error(label, failure);
+    error.value = getErrorMessage(failure, fallback) || fallback;
+  };
+
+  /** One piece of work at a time; a second click meanwhile does nothing. */
+  async function attempt(kind: typeof busy.value, fallback: string, label: string, work: () => Promise<void>): Promise<void> {
+    if (busy.value) return;
+    busy.value = kind;
+    error.value = "";
+    try {
+      await work();
+    } catch (failure) {
+      if (failure instanceof ConsentRefused) error.value = failure.message;
+      else fail(failure, fallback, label);
+    } finally {
+      busy.value = "";
+    }
+  }
+
+  function fill(connection?: IntegrationJson) {
+    values.value = loadValues(provider(), fields.value, connection);
+    loaded.value = cloneDeep(values.value);
+    optionKey.value = startingOption(options.value, connection);
+    activation.value = isActiveStatus(connection?.activationStatus) ? "INTEGRATION_ACTIVATION_STATUS_ACTIVE" : "INTEGRATION_ACTIVATION_STATUS_INACTIVE";
+    error.value = "";
+  }
+
+  function edit(id: string) {
+    selected.value = id;
+    fill(current.value);
+    view.value = "form";
+  }
+
+  function startNew() {
+    selected.value = "new";
+    service.setRecord(service.getModel());
+    fill();
+    view.value = "form";
+  }
+
+  const showList = () => {
+    selected.value = "";
+    error.value = "";
+    view.value = "connections";
+  };
+
+  // Another provider begins anew; the same one with news from the server keeps what is being typed.
+  watch(provider, (entry, before) => {
+    connections.value = entry.allIntegrations ?? (entry.integration?.id ? [entry.integration] : []);
+    if (before && before.key === entry.key && serviceKey(before.service) === serviceKey(entry.service)) return;
+    if (connections.value.length === 0) startNew();
+    else if (entry.integration?.id && connections.value.length === 1 && !isConnectedStatus(entry.integration.status)) edit(entry.integration.id);
+    else showList();
+  }, { immediate: true });
+
+  /** After a refused test the connection is stored: the next try goes on with it, and makes no second one. */
+  function keep(stored: IntegrationJson) {
+    const others = connections.value.filter(({ id }) => id !== stored.id);
+    connections.value = [...others, stored];
+    selected.value = stored.id!;
+  }
+
+  const base = () => current.value;
+
+  const record = () => buildRecord({ provider: provider(), option: option.value, fields: fields.value, values: values.value, base: base(), activationStatus: activation.value });
+
+  async function store(integration: IntegrationJson, updateMaskPaths?: string[]): Promise<IntegrationJson> {
+    service.setRecord(integration);
+    const { record: stored } = integration.id ? await service.crudUpdate({ updateMaskPaths }) : await service.crudCreate();
+    return stored;
+  }
+
+  const kindOf = ({ name }: File) => (/\.(pfx|p12)$/i.test(name) ? "pfx" : "pem");
+
+  async function withFiles(integration: IntegrationJson): Promise<{ integration: IntegrationJson; paths: string[] }> {
+    const { certificate: [file], privateKey: [keyFile], certificatePassword } = values.value;
+    if (!inputs.value.certificate || (!file && !keyFile)) return { integration, paths: [] };
+    const certificateConfig = {
+      ...integration.certificateConfig,
+      ...(file && { certificate: await getBase64(file), certificatePassword, certificateType: kindOf(file) }),
+      ...(keyFile && inputs.value.keyFile && { privateKey: await getBase64(keyFile) }),
+    };
+    const paths = [file && "certificate_config.certificate", keyFile && inputs.value.keyFile && "certificate_config.private_key"].filter((path): path is string => Boolean(path));
+    return { integration: { ...integration, certificateConfig }, paths };
+  }
+
+  /** Takes what was stored, and tells the opener once it works. */
+  function settle(stored: IntegrationJson, isNew: boolean) {
+    keep(stored);
+    if (!isConnectedStatus(stored.status)) {
+      loaded.value = cloneDeep(values.value);
+      error.value = failureOf(stored);
+      return;
+    }
+    emit({ action: isNew ? "created" : "updated", integration: stored, integrationId: stored.id });
+  }
+
+  const save = () =>
+    attempt("save", "Erro ao conectar. Verifique as credenciais e tente novamente.", "Erro ao salvar credenciais:", async () => {
+      const isNew = selected.value === "new";
+      const built = await withFiles(record());
+      let stored = await store(built.integration, isNew ? undefined : built.paths);
+      // The upload goes by itself; whatever else was changed follows, and its answer counts.
+      if (!isNew && built.paths.length && isChangedBeyondFiles()) stored = await store({ ...record(), id: stored.id, certificateConfig: stored.certificateConfig });
+      settle(stored, isNew);
+    });
+
+  function isChangedBeyondFiles() {
+    const [now, before] = [values.value, loaded.value].map(({ certificate: _file, privateKey: _key, certificatePassword: _password, ...rest }) => rest);
+    return !isSameData(now, before);
+  }
+
+  const ask = (title: string, description: string, choices: Choice[]) =>
+    new Promise<string>((resolve) => {
+      choice.value = { title, description, choices, answer: (key) => ((choice.value = undefined), resolve(key)) };
+    });
+
+  // --- Signing in at the provider
+
+  async function chosenProfile(integration: IntegrationJson, receipt: string, profile: OAuthAccountJson, accounts: OAuthAccountJson[]): Promise<void> {
+    const name = serviceKey(provider().service);
+    const pick = async (title: string, description: string, found: ProviderProfile[], idName: string, nameName: string): Promise<ProviderProfile> => {
+      if (found.length < 2) return found[0];
+      const key = await ask(title, description, found.map((one) => ({ key: String(one[idName]), title: String(one[nameName] ?? one[idName]), subtitle: one.businessName as string })));
+      if (!key) throw new ConsentRefused("A escolha foi cancelada.");
+      return found.find((one) => String(one[idName]) === key)!;
+    };
+    if (name === "facebook") {
+      const pages = await listFacebookPages(receipt);
+      if (!pages.length) throw new Error("Esta conta não administra nenhuma página do Facebook.");
+      appliers.facebook(integration, await pick("Qual página?", "Os posts sairão pela página escolhida.", pages, "id", "name"), receipt);
+    } else if (name === "metapixel") {
+      const { pixels, error: reason } = await listMetaPixels(receipt);
+      if (!pixels.length) throw new Error(reason || "Esta conta não tem nenhum pixel.");
+      appliers.metapixel(integration, await pick("Qual pixel?", "A loja avisará este pixel das visitas e das vendas.", pixels, "pixelId", "pixelName"), receipt);
+    } else if (name === "googleanalytics") {
+      const properties = accounts.map(({ values = {} }) => values);
+      if (!properties.length) throw new Error("Esta conta não tem nenhuma propriedade do Google Analytics.");
+      appliers.googleanalytics(integration, await pick("Qual propriedade?", "As visitas da loja serão medidas nela.", properties, "measurementId", "streamDisplayName"), receipt);
+    } else {
+      (appliers[name] ?? applyProfile)(integration, profile.values ?? {}, receipt);
+      if (name === "linkedin") await chooseLinkedInPage(integration, accounts);
+    }
+    integration.connectionFieldValues = { ...integration.connectionFieldValues, profile_id: profile.id ?? "" };
+    integration.tokenInfo = { ...integration.tokenInfo, accessToken: receipt, tokenType: "Bearer" };
+  }
+
+  async function chooseLinkedInPage(integration: IntegrationJson, organizations: OAuthAccountJson[]) {
+    if (!organizations.length) return;
+    const choices = [
+      { key: "member", title: integration.name || "Meu perfil", subtitle: "Perfil pessoal" },
+      ...organizations.map(({ id, name }) => ({ key: `org-${id}`, title: name || id!, subtitle: "Página da empresa" })),
+    ];
+    const key = await ask("Onde publicar no LinkedIn", "Escolha se os posts sairão no seu perfil ou em uma das páginas que você administra.", choices);
+    if (!key) throw new ConsentRefused("Seleção da conta do LinkedIn cancelada.");
+    applyLinkedInPage(integration, organizations.find(({ id }) => key === `org-${id}`) ?? {});
+  }
+
+  let consent: ConsentWindow | undefined;
+
+  function connect(): Promise<void> {
+    if (busy.value) return Promise.resolve();
+    // Browsers open a window on the click only.
+    const page = (consent = new ConsentWindow());
+    return attempt("consent", "Erro ao conectar. Verifique as credenciais e tente novamente.", "Erro ao autorizar no provedor:", async () => {
+      try {
+        const isNew = selected.value === "new";
+        if (inputs.value.ownApp && !(await saveApp())) return;
+        const { authUrl = "", state = "" } = await service.startOAuth(serviceKey(provider().service), isNew ? "" : selected.value);
+        if (!page.isOpen) consentUrl.value = authUrl;
+        const { code } = await page.ask(authUrl, state);
+        const { receipt = "", profile = {}, accounts: found = [] } = await service.finishOAuth(state, code);
+        const before = base();
+        const known = before ? profileIdOf(before) : "";
+        if (known && profile.id && known !== profile.id && !(await isOtherWanted(before!, profile))) throw new ConsentRefused("A conexão ficou como estava: a conta autorizada era outra.");
+        const integration = record();
+        // A name that somebody gave to the connection stays.
+        const ownName = before?.name && before.name !== nameFor(provider()) ? before.name : "";
+        await chosenProfile(integration, receipt, profile, found);
+        if (ownName && known === profile.id) integration.name = ownName;
+        settle(await store(integration), isNew);
+      } finally {
+        page.cancel();
+        consentUrl.value = "";
+        consent = undefined;
+      }
+    });
+  }
+
+  const isOtherWanted = async ({ name }: IntegrationJson, profile: OAuthAccountJson): Promise<boolean> => {
+    const text = `Você entrou como ${profile.name}, e não com a conta de "${name}". O que está programado passará a sair por ela. Trocar a conta?`;
+    return (await $confirm(text, { title: "Outra conta", confirmButtonText: "Trocar a conta", cancelButtonText: "Manter a atual", type: "warning" }).catch(() => "")) === "confirm";
+  };
+
+  /** The user's own application has to be known before anybody can sign in through it. */
+  async function saveApp(): Promise<boolean> {
+    try {
+      const stored = await store(record());
+      if (stored.id) {
+        keep(stored);
+        return true;
+      }
+      error.value = "Não foi possível salvar as credenciais do aplicativo.";
+    } catch (failure) {
+      fail(failure, "Erro ao salvar as credenciais do aplicativo.", "Erro ao salvar credenciais do aplicativo:");
+    }
+    return false;
+  }
+
+  const cancelConsent = () => consent?.cancel();
+
+  /** Meta's guided connection of an official WhatsApp number. */
+  const signUp = () =>
+    attempt("consent", "Erro ao concluir onboarding do WhatsApp Business.", "Erro ao concluir onboarding do WhatsApp Business:", async () => {
+      const { appId, configId, apiVersion, configured, message } = normalizaConfigEmbeddedSignup(await service.getWhatsAppEmbeddedSignupConfig());
+      if (!configured || !appId || !configId) {
+        error.value = message || "O onboarding guiado do WhatsApp Business não está configurado neste ambiente.";
+        return;
+      }
+      const sdk = await carregaMetaSdk(appId, apiVersion);
+      const code = await new Promise<string>((resolve) =>
+        sdk.login(({ authResponse }) => resolve(authResponse?.code ?? ""), { config_id: configId, response_type: "code", override_default_response_type: true }));
+      if (!code) throw new ConsentRefused("A autorização foi recusada na página do provedor.");
+      const isNew = selected.value === "new";
+      const exchanged = await service.exchangeWhatsAppEmbeddedSignupCode({ code });
+      const integration = record();
+      aplicaResultadoEmbeddedSignup(integration, { code, ...exchanged });
+      const stored = await store(integration);
+      if (!stored.id) throw new Error("A integração foi salva sem retornar o ID necessário para finalizar o onboarding.");
+      keep(stored);
+      try {
+        const finished = await service.finalizeWhatsAppOnboarding(stored.id);
+        emit({ action: isNew ? "created" : "updated", integration: finished.integration ?? stored, integrationId: stored.id });
+      } catch (failure) {
+        emit({ action: "failed", integration: stored, integrationId: stored.id, message: getErrorMessage(failure, "Erro ao concluir onboarding do WhatsApp Business.") });
+        throw failure;
+      }
+    });
+
+  // --- What is done with a stored connection
+
+  const retest = () =>
+    attempt("retest", "Erro ao retestar conexão da integração.", "Erro ao retestar conexão:", async () => {
+      const { id } = current.value ?? {};
+      if (!id) return;
+      const result = await service.testConnection(id);
+      runtime[id] = { status: result.success ? 1 : 3 };
+      emit({ action: "retest", result, integrationId: id });
+    });
+
+  const setActive = (active: boolean) =>
+    attempt("activation", "Erro ao atualizar ativação da integração.", "Erro ao atualizar ativação da integração:", async () => {
+      const connection = current.value;
+      if (!connection?.id) return;
+      const before = activation.value;
+      activation.value = active ? "INTEGRATION_ACTIVATION_STATUS_ACTIVE" : "INTEGRATION_ACTIVATION_STATUS_INACTIVE";
+      try {
+        const stored = await service.updateIntegrationActivation(connection, active);
+        activation.value = isActiveStatus(stored.activationStatus) ? "INTEGRATION_ACTIVATION_STATUS_ACTIVE" : "INTEGRATION_ACTIVATION_STATUS_INACTIVE";
+        keep(stored);
+      } catch (failure) {
+        activation.value = before;
+        throw failure;
+      }
+    });
+
+  const replace = (change: (one: IntegrationJson) => IntegrationJson) => (connections.value = connections.value.map(change));
+
+  const rename = ({ id }: Account, name: string) =>
+    attempt("rename", "Erro ao renomear a conexão.", "Erro ao renomear a conexão:", async () => {
+      if (!name.trim()) return;
+      const stored = await service.updateIntegrationName(id, name.trim());
+      replace((one) => (one.id === id ? { ...one, ...stored, name: stored.name || name.trim() } : one));
+      emit({ action: "renamed", integrationId: id });
+    });
+
+  const makeDefault = ({ id, integration }: Account) =>
+    attempt("default", "Erro ao definir a conta padrão.", "Erro ao definir a conta padrão:", async () => {
+      await service.setDefaultIntegration(integration);
+      replace((one) => ({ ...one, isDefault: one.id === id }));
+      emit({ action: "default-changed", integrationId: id });
+    });
+
+  async function verify({ id }: Account, { silent = false } = {}): Promise<void> {
+    if (!silent) {
+      if (verifying.has(id)) return;
+      verifying.add(id);
+      error.value = "";
+    }
+    try {
+      const { success, message } = await service.testConnection(id);
+      runtime[id] = { status: success ? 1 : 3 };
+      const text = message || "Conexão verificada com sucesso.";
+      if (!silent) $showMessage({ title: "Integrações", message: text, type: success ? "success" : "error" });
+    } catch (failure) {
+      runtime[id] = { ...runtime[id], status: 3 };
+      if (!silent) fail(failure, "Erro ao verificar status da conexão.", "Erro ao verificar status da conexão:");
+    } finally {
+      verifying.delete(id);
+    }
+  }
+
+  const remove = ({ id, alias }: Account) =>
+    attempt("delete", "Erro ao excluir a conexão.", "Erro ao excluir a conexão:", async () => {
+      const text = `Excluir a conexão "${alias}"? O que usa esta conta deixa de funcionar na hora.`;
+      const answer = await $confirm(text, { title: "Excluir conexão", confirmButtonText: "Excluir", cancelButtonText: "Cancelar", type: "warning" }).catch(() => "");
+      if (answer !== "confirm") return;
+      await service.crudDelete(id);
+      connections.value = connections.value.filter((one) => one.id !== id);
+      showList();
+      emit({ action: "disconnected", integrationId: id });
+    });
+
+  return {
+    view, selected, accounts, connections, current, options, option, optionKey, fields, inputs, values, isChanged, savedSecrets, certificate, activation, error, busy, verifying, choice, consentUrl,
+    edit, startNew, showList, save, connect, cancelConsent, signUp, retest, setActive, rename, makeDefault, verify, remove,
+  };
+}

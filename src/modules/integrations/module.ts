@@ -1,0 +1,24 @@
+import { menuGroups } from "@/core/menu/groups";
+import { defineModule } from "@/core/module";
+
+const IntegrationsHub = () => import("./hub/IntegrationsHub.vue");
+const Integrations = () => import("./Integrations.vue");
+const permission = "sistema.integracao.consulta";
+
+export default defineModule({
+  key: "integrations",
+  routes: [
+    { path: "/integracoes", name: "IntegrationsHub", component: IntegrationsHub, meta: { title: "Integrações", iconClass: "ri-plug-line", permission } },
+    { path: "/integracoes/lista", name: "Integrations", component: Integrations, meta: { title: "Conexões", iconClass: "ri-links-line", permission } },
+  ],
+  menu: {
+    integrations: () => ({
+      ...menuGroups.company,
+      items: [
+        { route: "/integracoes", description: "WhatsApp, pagamentos, marketplaces, redes sociais e IA", searchText: "conectar api chave token provedor" },
+        { route: "/integracoes/lista", description: "Todas as contas conectadas, com seus avisos" },
+      ],
+    }),
+  },
+  screens: { Integrations, IntegrationsHub },
+});
