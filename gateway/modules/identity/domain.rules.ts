@@ -222,6 +222,6 @@ rule(DomainService.method.listAvailableDomains, ({ targetType = "DOMAIN_TARGET_T
 });
 
 clientSettings.domain = ({ headers }, store) => {
-  const { orgId, blocked } = resolveHost(new Context(store), headers.host ?? "") ?? {};
-  return orgId || blocked ? { orgId, blocked } : undefined;
+  const { orgId, blocked, domain } = resolveHost(new Context(store), headers.host ?? "") ?? {};
+  return orgId || blocked ? { orgId, blocked, usage: domain?.usageType } : undefined;
 };

@@ -6,7 +6,7 @@ import { fromCents, sum, toCents, type Cents, type Decimal } from "../../../src/
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
-import { invalid, unavailable } from "../../core/errors.ts";
+import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
 import { takenBack } from "../policies/shared/returns.ts";
@@ -50,12 +50,13 @@ interface Returned {
   day: string;
   tipo: string;
   vendedorId?: string;
+  utmSource?: string;
   cents: Cents;
 }
 
 /** In an exchange only the new goods count as sold, and what was paid on top of the old ones. */
 const returnedIn = (context: Context, { from, to }: Span): Returned[] =>
-  Array.from(takenBack(context, from, to), ({ at, cents, record: { vendedorId }, sale }) => ({ day: dayOf(at), tipo: sale?.tipo ?? "ped", vendedorId, cents }));
+  Array.from(takenBack(context, from, to), ({ at, cents, record: { vendedorId }, sale }) => ({ day: dayOf(at), tipo: sale?.tipo ?? "ped", vendedorId, utmSource: sale?.tracking?.utmSource, cents }));
 
 const worthOf = (returned: readonly Returned[], tipos: readonly string[]): Cents =>
   returned.reduce((all, { tipo, cents }) => all + (tipos.includes(tipo) ? cents : 0), 0);
@@ -184,7 +185,6 @@ rule(PedidoToolsService.method.resumoVendasPorVendedor, ({ sellerIds = [], faixa
 });
 
 rule(PedidoToolsService.method.salesAttribution, ({ dateFrom = "", dateTo = "", utmSource = "" }, context) => {
-  if (utmSource) throw unavailable("A separação das vendas por campanha");
   const span = { from: new Date(`${dateFrom || dayOf(new Date(Date.now() - 30 * 86_400_000))}T00:00:00`), to: new Date(`${dateTo || dayOf(new Date())}T23:59:59.999`) };
   if (Number.isNaN(+span.from) || Number.isNaN(+span.to)) throw invalid("Informe as datas como 2026-03-31.", "dateFrom");
   const tipos = soldTypes(context);
@@ -195,7 +195,7 @@ rule(PedidoToolsService.method.salesAttribution, ({ dateFrom = "", dateTo = "", 
     map.set(key, { orders: entry.orders + 1, cents: entry.cents + toCents(value) });
   };
   const sales = orders(context).iterate({
-    match: { situacao: "FECHADO", tipo: tipos },
+    match: { situacao: "FECHADO", tipo: tipos, ...(utmSource && { "tracking.utmSource": utmSource }) },
     conditions: within("dataHoraFechamento", period),
     orderBy: [{ fieldName: "dataHoraFechamento" }],
   });
@@ -203,7 +203,8 @@ rule(PedidoToolsService.method.salesAttribution, ({ dateFrom = "", dateTo = "", 
     add(byDay, dayOf(order.dataHoraFechamento!), order.valorTotal);
     for (const payment of (order.pagamentos ?? []).filter(isEffective)) add(byType, payment.tipoPagamento ?? "", fromCents(keptCents(order, payment)));
   }
-  for (const { day, tipo, cents } of returnedIn(context, period)) {
+  for (const { day, tipo, cents, utmSource: source } of returnedIn(context, period)) {
+    if (utmSource && source !== utmSource) continue;
     const { orders: count, cents: sold } = byDay.get(day) ?? { orders: 0, cents: 0 };
     if (tipos.includes(tipo)) byDay.set(day, { orders: count, cents: sold - cents });
   }

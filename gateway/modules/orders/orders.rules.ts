@@ -258,7 +258,7 @@ function withDefaults(context: Context, order: PedidoJson): PedidoJson {
   };
 }
 
-function prepared(context: Context, sent: PedidoJson, source?: PedidoJson): PedidoJson {
+export function prepared(context: Context, sent: PedidoJson, source?: PedidoJson): PedidoJson {
   const own = <L extends PedidoProdutoJson | PedidoServicoJson>(line: L): L => (source ? line : withoutShare(line));
   if (sent.tipo && !isDocumentType(sent.tipo)) throw invalid(`Não existe o tipo de documento "${sent.tipo}".`, "pedido.tipo");
   const id = newId();

@@ -40,10 +40,14 @@ export function releaseFor({ liberacao }: PedidoJson, before: PedidoJson | undef
   return { ...liberacao, ...terms, linhas: terms.linhas?.filter(({ id }) => covered.has(id)), ...(!isCovered && { geralValor: 0, geralPercentual: 0 }) };
 }
 
+/** What the online store itself offers needs nobody's consent; what the staff then changes in a cart does. */
+const storesOwn = (context: Context, order: PedidoJson): LiberacaoJson | undefined =>
+  order.tipo === "cart" && !context.caller.user ? { ...termsOf(order), userName: "Loja virtual" } : undefined;
+
 /** The document with the limits and the release by which it is judged. */
 const judged = (context: Context, order: PedidoJson, before: PedidoJson | undefined) => {
   const limits = limitsFor(context, order, before);
-  const next: PedidoJson = { ...order, limites: limits, liberacao: releaseFor(order, before) };
+  const next: PedidoJson = { ...order, limites: limits, liberacao: storesOwn(context, order) ?? releaseFor(order, before) };
   return { next, limits, excess: unreleased(next, limits) };
 };
 
@@ -84,8 +88,10 @@ function factsOf(order: PedidoJson, excess: Excess, limits: PriceLimits): Record
 /** Refuses until somebody entitled has agreed to what the document gives away. `before` is the stored one. */
 export function demandRelease(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
   const { next, limits, excess } = judged(context, order, before);
-  if (!exceeds(excess) || context.can(DISCOUNT)) return;
+  if (!exceeds(excess) || (context.caller.user && context.can(DISCOUNT))) return;
   const label = documentLabel(order);
+  // Whoever pays from afar can ask nobody for his consent.
+  if (!context.caller.user) throw new Refusal(409, "LIBERACAO_NECESSARIA", `${label} ainda aguarda uma confirmação da empresa e não pode ser pago agora.`);
   // Whoever decides has to know what about: an item that is just being entered is not in the document yet.
   const items = (order.produtos ?? []).filter((line) => exceeds(unreleased({ ...next, produtos: [line], descontoValor: 0 }, limits))).map(offerOf);
   const reason = `${label} tem ${fraseDosMotivos(excess)}${items.length ? `: ${items.slice(0, 3).join("; ")}${items.length > 3 ? "…" : ""}` : ""}.`;

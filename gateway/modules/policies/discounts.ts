@@ -8,6 +8,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { orders } from "../orders/shared/orders.ts";
@@ -58,8 +59,6 @@ const valueOf = ({ produtos = [], servicos = [] }: PedidoJson): Cents =>
     (sum, line) => sum + Math.max(0, lineTotal(line.valorUnitario, line.quantidade) - toCents(line.descontoValor) + toCents(line.acrescimoValor)),
     0,
   );
-
-const isFromStore = ({ tipo, deviceInfo }: PedidoJson) => tipo === "cart" || deviceInfo?.appType === "APP_TYPE_STORE";
 
 /** "unknown" without a customer of the register. */
 export function firstPurchase(context: Context, customerId: string | undefined, orderId?: string): boolean | "unknown" {

@@ -7,7 +7,9 @@ import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import type { Store } from "../../core/store.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
-import { changeOrder, followOrders, followPayments, orders } from "../orders/shared/orders.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { orderFromCart } from "../orders/shared/carts.ts";
+import { changeOrder, completeOrders, followOrders, followPayments, orders } from "../orders/shared/orders.ts";
 import { methodOf } from "./policies.ts";
 import { giveBackPayment, receivePayments } from "../orders/shared/receiving.ts";
 
@@ -40,6 +42,17 @@ export function withExpiry(context: Context, charge: TransactionJson): Transacti
   return isLate ? changeCharge(context, charge, { status: "TRANSACTION_STATUS_EXPIRED" }, "Não foi paga a tempo") : charge;
 }
 
+/** What pays a cart makes it an order first, which the charge then belongs to. */
+function ofSale(context: Context, charge: TransactionJson): TransactionJson {
+  if (orders(context).find(charge.originId!)?.tipo !== "cart") return charge;
+  let own = charge;
+  orderFromCart(context, charge.originId!, (order) => {
+    const facts = { originId: order.id, originNumber: String(order.numero ?? ""), originType: order.tipo, originDescription: documentLabel(order) };
+    own = charges(context).update(charge.id!, { ...charge, ...facts });
+  });
+  return own;
+}
+
 /** The money is there: the sale gets its payment once, under the charge's own id. */
 export function settleCharge(context: Context, id: string): TransactionJson {
   return context.transaction(() => {
@@ -55,14 +68,18 @@ export function settleCharge(context: Context, id: string): TransactionJson {
       transactionId: charge.transactionId, transactionNumber: String(charge.number ?? ""), numeroParcelas: charge.installments || 1, cartaoCodigoAutorizacao: charge.autorizationCode,
     };
     try {
-      changeOrder(context, charge.originId!, (order) => withLink(receivePayments(context, order, [payment]), charge, "PAGO"));
+      return context.transaction(() => {
+        const own = ofSale(context, charge);
+        // The money is there, whoever made the charge: nobody is asked for a right.
+        changeOrder(context, own.originId!, (order) => withLink(receivePayments(context, order, [payment]), own, "PAGO"), { right: null });
+        return changeCharge(context, own, { status: "TRANSACTION_STATUS_AUTHORIZED", paid: true }, "Pago");
+      });
     } catch (failure) {
       if (!(failure instanceof Refusal)) throw failure;
       // The sale was paid otherwise, or is gone: the payer gets his money back.
       closeLink(context, charge, "DEVOLVIDO");
       return changeCharge(context, charge, { status: "TRANSACTION_STATUS_REFUNDED", transactionReturn: failure.message }, `Devolvido: ${failure.message}`);
     }
-    return changeCharge(context, charge, { status: "TRANSACTION_STATUS_AUTHORIZED", paid: true }, "Pago");
   });
 }
 
@@ -73,6 +90,17 @@ followOrders((context, order) => {
     const isOwn = charge.paid || charge.timeout || order.pagamentos?.some(({ id }) => id === charge.id);
     if (!isOwn) changeCharge(context, charge, { status: "TRANSACTION_STATUS_CANCELED" }, order.situacao === "FECHADO" ? "O documento foi pago de outra forma" : "O documento foi encerrado");
   }
+});
+
+/** A cart that was changed is no longer what its charge asks for. One that was paid, or may have been, stays as it is. */
+completeOrders((context, order, before) => {
+  const isOther = order.tipo === "cart" && order.situacao === "PENDENTE" && before && toCents(order.valorTotal) !== toCents(before.valorTotal);
+  if (!isOther) return order;
+  const open = charges(context).list({ match: { originId: order.id, status: "TRANSACTION_STATUS_PENDING" } });
+  return open.filter(({ paid, timeout }) => !paid && !timeout).reduce(
+    (cart, charge) => withLink(cart, changeCharge(context, charge, { status: "TRANSACTION_STATUS_CANCELED" }, "O carrinho mudou"), "ENCERRADO"),
+    order,
+  );
 });
 
 export function endCharge(context: Context, charge: TransactionJson, status: TransactionStatusJson, description: string): TransactionJson {

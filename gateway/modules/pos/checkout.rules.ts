@@ -1,48 +1,37 @@
 /** Charges from the counter, the list of charges, and the page on which this machine plays the payer's bank. */
 import { CheckoutService, TransactionService, type TransactionJson } from "#schema/checkout/checkout_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
-import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
-import { pixCode } from "../../../src/core/brazil/pix.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { openCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
-import { newId } from "../../core/records.ts";
 import { definePage, demoPage, escapeHtml } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { readOrder } from "../orders/shared/orders.ts";
 import { catchUp } from "./cardGateway.ts";
 import { reviewFor } from "./policies.ts";
+import { pixFor } from "./shared/charging.ts";
 import { amountOf, cancelCharge, changeCharge, charges, contextOf, endCharge, isOpen, settleCharge, withExpiry } from "./charges.ts";
-
-const USUAL_SECONDS = 600;
 
 rule(CheckoutService.method.pix, ({ paymentMethodId = "", originId = "", value = 0 }, context) => {
   const order = readOrder(context, originId, "altera");
   const method = context.records(PaymentMethodSchema).find(paymentMethodId);
-  const { gatewayPix, gateway, gatewayAmbiente } = method?.integration ?? {};
-  if (!method || method.tipoPagamento !== "PIX" || !gatewayPix?.chavePix) throw invalid("Esta forma de pagamento não tem uma chave Pix. Complete o cadastro.", "paymentMethodId");
   const amount = toCents(value);
+  const { code, txid, expiration } = pixFor(context, method, amount);
   if (amount <= 0 || amount > openCents(order, { withEntered: true })) throw invalid("O valor da cobrança não confere com o que falta pagar.", "value");
-  const org = context.records(ConfigSchema).find(context.orgId);
-  const id = newId();
-  const txid = id.replace(/[^a-z\d]/gi, "").slice(0, 25);
-  const code = pixCode({ key: gatewayPix.chavePix, merchant: org?.nome2 || org?.nome || "Loja", city: org?.endCidade || "Brasil", amount, txid });
-  if (!code) throw invalid("A chave Pix do cadastro não é válida.", "paymentMethodId");
-  const expiration = new Date(Date.now() + (gatewayPix.segundosValidos || USUAL_SECONDS) * 1000).toISOString();
   const { user } = context.caller;
   const charge = context.transaction(() =>
     charges(context).create({
       userId: user?.id, userName: user?.name, status: "TRANSACTION_STATUS_PENDING", number: charges(context).nextNumber("number"), paymentType: "PIX",
-      paymentMethodId, paymentMethodName: method.nome, paymentGateway: gateway, transactionId: txid, originId, originNumber: String(order.numero ?? ""), originType: order.tipo,
-      originDescription: documentLabel(order), currency: "BRL", value: amountOf(value), installments: 1, testEnvironment: gatewayAmbiente !== "PRODUCAO", expiration,
+      paymentMethodId, paymentMethodName: method!.nome, paymentGateway: method!.integration?.gateway, transactionId: txid, originId, originNumber: String(order.numero ?? ""), originType: order.tipo,
+      originDescription: documentLabel(order), currency: "BRL", value: amountOf(value), installments: 1, testEnvironment: method!.integration?.gatewayAmbiente !== "PRODUCAO", expiration,
       pixDetails: { id: txid, qrCodeString: code }, history: [{ dateTime: new Date().toISOString(), status: "TRANSACTION_STATUS_PENDING", description: "Cobrança criada" }],
-      manualReview: reviewFor(method, { value, installments: 1, paymentType: "PIX" }),
-    }, id));
+      manualReview: reviewFor(method!, { value, installments: 1, paymentType: "PIX" }),
+    }));
   return { status: charge.status, message: "", qrCodeString: code, expiration, transactionId: charge.id };
 });
 

@@ -1,100 +1,22 @@
 /** Charges for customers who are not at the counter: boletos, and cards on the gateway's own page. */
-import { randomBytes } from "node:crypto";
 import { CheckoutService, type CardDataJson, type TransactionJson } from "#schema/checkout/checkout_pb.js";
-import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { barcodeOfLine, makeBoleto } from "../../../src/core/brazil/boleto.ts";
+import { barcodeOfLine } from "../../../src/core/brazil/boleto.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
-import { addDays } from "../../../src/core/money/dueDates.ts";
-import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { discountsOfForms } from "../../../src/modules/orders/shared/payments.ts";
-import { openCents } from "../../../src/modules/orders/shared/totals.ts";
-import { paymentTypeText } from "../../../src/modules/titles/shared/paymentTypes.ts";
+import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid, notFound, Refusal } from "../../core/errors.ts";
-import { definePage, demoPage, publicAddress } from "../../core/pages.ts";
+import { invalid, notFound } from "../../core/errors.ts";
+import { definePage, demoPage } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
-import { changeOrder, readOrder } from "../orders/shared/orders.ts";
-import { receivePayments } from "../orders/shared/receiving.ts";
+import { readOrder } from "../orders/shared/orders.ts";
 import { drawInterleaved } from "../titles/shared/interleaved.ts";
 import { authorize, type CardFacts } from "./cardGateway.ts";
-import { reviewFor } from "./policies.ts";
-import { charges, contextOf, endCharge, isOpen, withExpiry, withLink } from "./charges.ts";
-
-const PAGE = "/cobranca";
-const KEYS = "gateway.ChargeKey";
-const USUAL_DAYS = 3;
-const LINK_DAYS = 7;
-
-function methodFor(context: Context, { transactionsOnline }: PedidoJson, id: string, type: "BOLETO" | "CARTAO CREDITO"): PaymentMethodJson {
-  const method = context.records(PaymentMethodSchema).find(id);
-  const allowed = transactionsOnline?.paymentMethods ?? [];
-  if (allowed.length && !allowed.some(({ paymentMethodId }) => paymentMethodId === id)) throw invalid("Este documento não aceita esta forma de pagamento on-line.", "paymentMethodId");
-  if (method?.tipoPagamento === type) return method;
-  throw invalid(`Escolha uma forma de pagamento do tipo "${paymentTypeText(type)}".`, "paymentMethodId");
-}
-
-/** All that is open, less what the method takes off. Whatever would refuse the payment refuses the charge. */
-function amountFor(context: Context, order: PedidoJson, method: PaymentMethodJson): Cents {
-  const open = openCents(order, { withEntered: true });
-  if (open <= 0) throw new Refusal(409, "NADA_A_PAGAR", `${documentLabel(order)} não tem valor a receber.`);
-  const [share] = discountsOfForms(open, [{ valor: fromCents(open), tipoPagamento: method.tipoPagamento, descontoPercentual: method.descontoPercentual }]);
-  const amount = open - share.discount;
-  receivePayments(context, order, [{ formaPagamentoId: method.id, valorPago: fromCents(amount) }]);
-  return amount;
-}
-
-interface Making {
-  order: PedidoJson;
-  method: PaymentMethodJson;
-  amount: Cents;
-  /** End of the last day on which it can be paid. */
-  until: string;
-  more?: TransactionJson;
-}
-
-/** One that still says what is owed serves again: two of them could both be paid. */
-function chargeFor(context: Context, { order, method, amount, until, more }: Making): { charge: TransactionJson; order: PedidoJson } {
-  return context.transaction(() => {
-    const known = charges(context).list({ match: { originId: order.id, paymentMethodId: method.id, status: "TRANSACTION_STATUS_PENDING" } }).map((charge) => withExpiry(context, charge)).filter(isOpen);
-    const same = known.find(({ value, installments, url }) => url && toCents(value) === amount && installments === (more?.installments ?? 1));
-    if (same) return { charge: same, order: readOrder(context, order.id!) };
-    const unsure = known.find(({ timeout }) => timeout);
-    if (unsure) throw new Refusal(409, "COBRANCA_SEM_RESPOSTA", `A cobrança Nº ${unsure.number} ainda espera a resposta do gateway. Sincronize antes de cobrar de novo.`);
-    for (const old of known) endCharge(context, old, "TRANSACTION_STATUS_CANCELED", "Substituída por outra cobrança");
-    const { user } = context.caller;
-    const now = new Date().toISOString();
-    const key = randomBytes(18).toString("base64url");
-    const facts = { value: fromCents(amount), installments: 1, paymentType: method.tipoPagamento, ...more };
-    const charge = charges(context).create({
-      manualReview: reviewFor(method, facts),
-      userId: user?.id, userName: user?.name, status: "TRANSACTION_STATUS_PENDING", number: charges(context).nextNumber("number"), paymentType: method.tipoPagamento, paymentMethodId: method.id,
-      paymentMethodName: method.nome, paymentGateway: method.integration?.gateway, transactionId: key, originId: order.id, originNumber: String(order.numero ?? ""), originType: order.tipo,
-      originDescription: documentLabel(order), currency: "BRL", value: fromCents(amount), installments: 1, testEnvironment: method.integration?.gatewayAmbiente !== "PRODUCAO", expiration: until,
-      url: publicAddress(`${PAGE}?c=${key}`), history: [{ dateTime: now, status: "TRANSACTION_STATUS_PENDING", description: "Cobrança criada" }], ...more,
-    });
-    context.store.put(KEYS, "", { id: key, data: { orgId: context.orgId, id: charge.id! } });
-    return { charge, order: changeOrder(context, order.id!, (stored) => withLink(stored, charge, "ABERTO")) };
-  });
-}
-
-const endOf = (day: string) => new Date(Date.parse(startOf(addDays(day, 1))) - 1000).toISOString();
+import { CHARGE_KEYS, CHARGE_PAGE, chargeBoleto, chargeCard, methodFor } from "./shared/charging.ts";
+import { charges, contextOf, isOpen, withExpiry } from "./charges.ts";
 
 rule(CheckoutService.method.boleto, ({ paymentMethodId = "", originId = "", personData = {} }, context) => {
   const order = readOrder(context, originId, "altera");
-  const method = methodFor(context, order, paymentMethodId, "BOLETO");
-  if (!(personData.cpfCnpj || order.pessoa?.cpfCnpj)) throw invalid("Informe o CPF ou CNPJ do cliente para emitir o boleto.", "personData.cpfCnpj");
-  const amount = amountFor(context, order, method);
-  const { gatewayDiasValidade, diasPagamentoAposVencimento, convenioCobranca = "", carteiraCobranca = "" } = method.integration ?? {};
-  const wanted = order.transactionsOnline?.preferredDueDate ? dayOf(order.transactionsOnline.preferredDueDate) : "";
-  const due = wanted >= today() ? wanted : addDays(today(), Number(gatewayDiasValidade) || USUAL_DAYS);
-  const digits = (text: string, length: number) => text.replace(/\D/g, "").slice(-length).padStart(length, "0");
-  const free = `${digits(convenioCobranca, 7)}${digits(String(Date.now()), 16)}${digits(carteiraCobranca || "17", 2)}`;
-  const until = endOf(addDays(due, Number(diasPagamentoAposVencimento) || 0));
-  const made = chargeFor(context, { order, method, amount, until, more: { gatewayCode: makeBoleto("001", due, amount, free).line, dueDate: startOf(due) } });
+  const made = chargeBoleto(context, order, methodFor(context, order, paymentMethodId, "BOLETO"), personData.cpfCnpj);
   return { status: made.charge.status, message: "", url: made.charge.url, dueDate: made.charge.dueDate, order: made.order };
 });
 
@@ -103,11 +25,7 @@ const factsOf = ({ holderName = "", lastFourDigits = "", brand = "", expMonth = 
 rule(CheckoutService.method.card, async ({ paymentMethodId = "", originId = "", cardData = {} }, context) => {
   const order = readOrder(context, originId, "altera");
   const method = methodFor(context, order, paymentMethodId, "CARTAO CREDITO");
-  const most = order.transactionsOnline?.maxInstallments || method.parcelas?.length || 1;
-  const installments = Number(cardData.installments) || 1;
-  if (installments > most) throw invalid(`Esta cobrança aceita até ${most} ${most === 1 ? "parcela" : "parcelas"}.`, "cardData.installments");
-  const until = order.transactionsOnline?.paymentLinkExpirationDate || endOf(addDays(today(), Number(method.integration?.gatewayDiasValidade) || LINK_DAYS));
-  const made = chargeFor(context, { order, method, amount: amountFor(context, order, method), until, more: { installments } });
+  const made = chargeCard(context, order, method, Number(cardData.installments));
   const charge = cardData.token ? await authorize(context, made.charge.id!, factsOf(cardData)) : made.charge;
   return { status: charge.status, message: charge.transactionReturn, transactionId: charge.id, url: charge.url, order: readOrder(context, originId) };
 });
@@ -121,7 +39,7 @@ rule(CheckoutService.method.ofDocument, ({ id = "" }, context) => {
 // --- The page on which the customer pays
 
 function behind(store: Store, key: unknown): { context: Context; charge: TransactionJson } {
-  const known = store.get(KEYS, "", String(key ?? ""))?.data as { orgId: string; id: string } | undefined;
+  const known = store.get(CHARGE_KEYS, "", String(key ?? ""))?.data as { orgId: string; id: string } | undefined;
   if (!known) throw notFound("Esta cobrança não existe.");
   const context = contextOf(store, known.orgId, {});
   const charge = charges(context).find(known.id);
@@ -161,7 +79,7 @@ path(
   { public: true },
 );
 
-definePage(PAGE, () =>
+definePage(CHARGE_PAGE, () =>
   demoPage({
     title: "Pagamento",
     intro: "Página do gateway de pagamento, feita por este servidor. Nenhum dinheiro se move.",

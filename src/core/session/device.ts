@@ -15,7 +15,15 @@ export function getDeviceId(): string {
 declare global {
   interface Window {
     /** Left on pages that are served under an organisation's own domain. */
-    __ORG_DOMAIN_RESOLUTION__?: { orgId?: string; /** The address may not be used. */ blocked?: boolean };
+    __ORG_DOMAIN_RESOLUTION__?: {
+      orgId?: string;
+      /** The address may not be used. */
+      blocked?: boolean;
+      /** What it is for, such as "DOMAIN_USAGE_TYPE_CUSTOMER_PORTAL". */
+      usage?: string;
+      /** Of a store's own address: the name of the store. */
+      slug?: string;
+    };
   }
 }
 

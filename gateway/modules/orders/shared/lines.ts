@@ -7,6 +7,7 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, round, toCents } from "../../../../src/core/money/money.ts";
+import { isFromStore } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { PRICE_RIGHT } from "../../../../src/modules/orders/shared/limits.ts";
 import { isKit, rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
@@ -22,7 +23,7 @@ const later = (days: number) => new Date(Date.now() + days * day).toISOString();
 
 /** What the company charges for a product in this document. */
 export function listPrice(context: Context, order: PedidoJson, product: ProdutoJson, table = order.tabelaPreco || ""): number {
-  const canal = order.tipo === "cart" ? "CANAL_LOJA_VIRTUAL" : "CANAL_LOJA_FISICA";
+  const canal = isFromStore(order) ? "CANAL_LOJA_VIRTUAL" : "CANAL_LOJA_FISICA";
   const list = table || salesSettings(context).precoVendaPadrao || "";
   const [resolved] = resolvePrices(context, { tabelaId: table, clienteId: order.pessoa?.id, canal, produtos: [{ produtoId: product.id }] });
   return Number(resolved?.preco || precoDeVenda(product, list, parentOf(context, product)));

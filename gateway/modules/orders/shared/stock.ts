@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from "node:util";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { ItemComposicaoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentType, isFromStore } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { stockParts, type Part } from "../../../../src/modules/products/shared/composition.ts";
 import type { Context } from "../../../core/context.ts";
 import { moveStock, nameParty, reverseStock, type StockDocument, type StockLine } from "../../stock/shared/moveStock.ts";
@@ -11,7 +11,8 @@ import { salesSettings } from "./orders.ts";
 
 const SALE = "VENDA";
 
-const documentOf = (order: PedidoJson): StockDocument => ({
+const documentOf = (order: PedidoJson, isOwed = false): StockDocument => ({
+  ...(isOwed && { isOwed }),
   origem: SALE,
   origemId: order.id!,
   origemNumero: String(order.numero ?? ""),
@@ -20,6 +21,9 @@ const documentOf = (order: PedidoJson): StockDocument => ({
   pessoaNome: order.pessoa?.nome,
   createdAt: order.importado ? order.createdAt : undefined,
 });
+
+/** What a visitor of the store buys was looked at before he paid: a payment finds no sale that cannot be. */
+const isOwed = (context: Context, order: PedidoJson): boolean => isFromStore(order) && !context.caller.user;
 
 /** A kit leaves as its parts; each has a key of its own, so that it moves once. */
 function partsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): StockLine[] {
@@ -71,7 +75,7 @@ function settleMaterials(context: Context, order: PedidoJson, before: PedidoJson
   const gone = took.filter(({ lineId }) => !wanted!.has(lineId)).map(({ lineId }) => lineId);
   if (gone.length) reverseStock(context, documentOf(order), gone);
   const changed = takes.filter((line) => !isDeepStrictEqual(line, known!.get(line.lineId)) && isInRegister(context, line));
-  if (changed.length) moveStock(context, documentOf(order), changed);
+  if (changed.length) moveStock(context, documentOf(order, isOwed(context, order)), changed);
 }
 
 /** Moves what has changed since the document was stored last. */
@@ -86,7 +90,7 @@ export function settleStock(context: Context, order: PedidoJson, before: PedidoJ
   const isOut = ({ batch, serial }: PedidoProdutoJson) => isDone || (isSale && order.situacao === "PENDENTE" && Boolean(batch?.id || serial?.ids?.length));
   settleMaterials(context, order, before, hasLeft);
   const known = new Map(before?.produtos?.map((line) => [line.id, line]));
-  const document = documentOf(order);
+  const document = documentOf(order, isOwed(context, order));
   const isSamePlace = order.estoqueId === before?.estoqueId;
 
   const produtos = order.produtos?.map((line) => {

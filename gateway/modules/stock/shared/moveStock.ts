@@ -32,6 +32,8 @@ export interface StockDocument {
   pessoaNome?: string;
   /** Of sample data alone: everything else happens now. */
   createdAt?: string;
+  /** The goods are paid for, so they are owed: they leave even if there are none. */
+  isOwed?: boolean;
 }
 
 export interface StockLine {
@@ -117,7 +119,7 @@ export function moveStock(context: Context, document: StockDocument, lines: read
   return context.transaction(() => lines.flatMap((line) => moveLine(context, document, line) ?? []));
 }
 
-function moveLine(context: Context, document: StockDocument, line: StockLine): MovimentoEstoqueJson | undefined {
+function moveLine(context: Context, { isOwed, ...document }: StockDocument, line: StockLine): MovimentoEstoqueJson | undefined {
   const quantity = exactly(line.quantidade);
   const productId = line.variationProductId || line.produtoId;
   const { open, last } = stateOf(context, document, line.lineId);
@@ -146,7 +148,7 @@ function moveLine(context: Context, document: StockDocument, line: StockLine): M
     estoqueId: location.id,
     estoqueNome: location.nome,
   };
-  const moved = post(context, product, stateOf(context, document, line.lineId).nextId, movement, last?.lotes);
+  const moved = post(context, product, stateOf(context, document, line.lineId).nextId, movement, last?.lotes, isOwed);
   if (quantity > 0 && sourceFacts(document.origem).bringsGoods) takeSoldBefore(context, moved);
   return moved;
 }
@@ -308,14 +310,15 @@ function post(
   id: string,
   movement: MovimentoEstoqueJson,
   earlier: readonly MovedBatchJson[] = [],
+  isOwed = false,
 ): MovimentoEstoqueJson {
   const { quantidade: quantity = 0 } = movement;
   const { user } = context.caller;
   const before = product?.custoMedio ?? 0;
-  const changed = product && settle(context, product, movement);
+  const changed = product && settle(context, product, movement, { isOwed });
   if (product?.variation?.parentId) {
     const parent = storedProduct(context, product.variation.parentId);
-    if (parent) settle(context, parent, movement, product.variation.variationKey);
+    if (parent) settle(context, parent, movement, { childKey: product.variation.variationKey });
   }
   const lotes = moveBatches(context, product, movement, new Set(earlier.map((share) => share.id!)));
   const serial = moveSerials(context, product, movement);
@@ -340,13 +343,13 @@ function post(
 }
 
 /** The product with the movement in its balances. Its history keeps what people change, so this makes no version. */
-function settle(context: Context, product: ProdutoJson, movement: MovimentoEstoqueJson, childKey = ""): ProdutoJson {
+function settle(context: Context, product: ProdutoJson, movement: MovimentoEstoqueJson, { childKey = "", isOwed = false } = {}): ProdutoJson {
   const { store, orgId } = context;
   const { estoqueId = "", estoqueNome = "", quantidade: quantity = 0 } = movement;
   const now = new Date().toISOString();
   const held: EstoqueJson = product.estoques?.[estoqueId] ?? { id: estoqueId, estoqueId, quantidade: 0, createdAt: now };
   const balance = { ...held, estoqueNome, quantidade: exactly(held.quantidade! + quantity), updatedAt: now };
-  if (!childKey && quantity < 0 && !movement.estornoDeId) checkEnough(context, product, held, movement);
+  if (!childKey && !isOwed && quantity < 0 && !movement.estornoDeId) checkEnough(context, product, held, movement);
   const estoques = { ...product.estoques, [estoqueId]: balance };
   const total = exactly((product.quantidadeEstoqueTotal ?? 0) + quantity);
   const entry = product.variations?.[childKey];

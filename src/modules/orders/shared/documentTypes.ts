@@ -43,6 +43,10 @@ export const pipelineTypeOf = (tipo?: string): PipelineType => documentType(tipo
 
 export const isDocumentType = (tipo: string): boolean => byTipo.has(tipo);
 
+/** Its buyer put it together himself, in the company's online store. */
+export const isFromStore = ({ tipo, deviceInfo }: { tipo?: string; deviceInfo?: { appType?: string } }): boolean =>
+  tipo === "cart" || deviceInfo?.appType === "APP_TYPE_STORE";
+
 /** "Pedido Nº 1284" */
 export const documentLabel = ({ tipo, numero }: { tipo?: string; numero?: number }): string =>
   `${documentType(tipo).nome}${numero ? ` Nº ${numero}` : ""}`;
