@@ -320,7 +320,7 @@ function totals(note: NfeJson, taxes: ImpostosJson[]): Xml {
       vFCPUFDest: optional(note.valorIcmsIntereFcp),
       vICMSUFDest: optional(note.valorIcmsIntereDestino),
       vICMSUFRemet: optional(note.valorIcmsIntereOrigem),
-      vFCP: of(({ icms }) => icms?.fcpValor),
+      vFCP: of(({ icms }) => (icms?.cst === "900" ? 0 : icms?.fcpValor)),
       vBCST: money(note.valorIcmsStBc),
       vST: money(note.valorIcmsSt),
       vFCPST: of(({ icms }) => icms?.stFcpValor),

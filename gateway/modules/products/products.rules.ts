@@ -103,7 +103,9 @@ export function listProducts(context: Context, request: ListProdutoRequestJson):
   };
   // A code names one product; as a text it may also stand inside the codes of others. The code of a variation finds its family.
   const family = (product: ProdutoJson) => (includeVariationChildren || parentProductId ? product : (parentOf(context, product) ?? product));
-  const named = filter.main ? [...new Map(findByCode(context, filter.main).map(family).map((product) => [product.id, product])).values()] : [];
+  // Whoever scans a size that is no longer sold must not be led to the others.
+  const isOnSale = ({ situacao }: ProdutoJson) => isEverySituation || situacao === "ATIVO";
+  const named = filter.main ? [...new Map(findByCode(context, filter.main).filter(isOnSale).map(family).map((product) => [product.id, product])).values()] : [];
   const coded = named.filter((product) => tests.every((test) => test(product)));
   const found = applyFilter(ProdutoSchema, coded as JsonObject[], { ...filter, conditions, orderBy, main: "", ids });
   return found.length ? (found as ProdutoJson[]) : search({ ids });

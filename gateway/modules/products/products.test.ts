@@ -187,6 +187,15 @@ describe("variations", () => {
     expect(get(medium.id).nome).toBe("Avental - Azul, GG");
   });
 
+  it("are found by their code as long as they are on sale", async () => {
+    const sandal = await create({ nome: "Sandália", variations: { a: entry("Preta", "37", { barcode: "7891000100103" }), b: entry("Preta", "38", { barcode: "7891000100110" }) } });
+    const scan = (main: string) => list({ filter: { main } });
+    expect(await Promise.all(["7891000100103", "7891000100110"].map(scan))).toEqual([["Sandália"], ["Sandália"]]);
+    const { id: _, ...kept } = inFamily(sandal, "Preta, 37");
+    await save({ ...sandal, variations: { a: { ...kept, id: inFamily(sandal, "Preta, 37").id } } });
+    expect(await Promise.all(["7891000100103", "7891000100110"].map(scan))).toEqual([["Sandália"], []]);
+  });
+
   it("cost what their product does, until one was bought at a cost of its own", async () => {
     const coat = await create({ nome: "Casaco", precoCusto: 80, variations: { a: entry("Azul", "M"), b: entry("Azul", "GG") } });
     const costs = () => ["Azul, M", "Azul, GG"].map((name) => get(inFamily(coat, name).id).precoCusto);

@@ -2,7 +2,7 @@ import { computed, ref, shallowRef, watch } from "vue";
 import type { FileJson, GetStorageUsageResponseJson } from "#schema/filemanager/filemanager_pb.js";
 import { FileManagerService } from "@/core/files/FileManagerService";
 import { $alert, $showMessage } from "@/core/dialogs";
-import { getErrorMessage } from "@/core/services/errors";
+import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import { countOf, filterFiles, type LibraryFilter, selectFile } from "./library";
 
 /** So many files are drawn at a time. */
@@ -49,9 +49,10 @@ export function useLibrary(uploadPathTable: () => string, service = new FileMana
     if (!count || busy.value || !window.confirm(`Excluir ${count} arquivo${count > 1 ? "s" : ""}?`)) return;
     busy.value = true;
     const results = await Promise.allSettled(chosen.map(({ id }) => service.delete(id)));
-    const failure = results.find((result) => result.status === "rejected");
+    // What a colleague has deleted meanwhile is gone, as asked.
+    const failure = results.find((result) => result.status === "rejected" && !hasErrorCode(result.reason, "NOT_FOUND"));
     if (failure) {
-      console.error("Erro ao excluir", failure.reason);
+      console.error("Erro ao excluir", (failure as PromiseRejectedResult).reason);
       $showMessage({ message: "Não foi possível excluir os arquivos.", type: "error" });
       // Some of them are gone: only the server knows which.
       await load();

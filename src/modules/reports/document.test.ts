@@ -100,6 +100,8 @@ it("never lets data become markup or a formula", async () => {
   const document = buildDocument(table({}), [{ nome: "=1+1", valor: 1 }, { nome: "<img src=x onerror=alert(1)>", valor: 2.5 }], "Vendas");
   expect(await writeHtml(document)).not.toContain("<img");
   expect(writeTables(document)).toBe("\uFEFFCliente;Valor\r\n'=1+1;1\r\n<img src=x onerror=alert(1)>;2,5\r\n");
+  const grouped = buildDocument(table({ groups: ["uf"] }), [{ nome: "Ana", valor: 1, uf: "SP" }, { nome: "Bia", valor: 2, uf: "MG" }], "Vendas");
+  expect(writeTables(grouped)).toBe("\uFEFFGrupo;Cliente;Valor\r\nMG;Bia;2\r\nSP;Ana;1\r\n");
   const sheet = new TextDecoder().decode(unzipSync(writeWorkbook(document))["xl/worksheets/sheet1.xml"]);
   expect(sheet).toContain('<c t="inlineStr" s="0"><is><t xml:space="preserve">=1+1</t>');
   expect(sheet).toContain("<v>3.5</v>");

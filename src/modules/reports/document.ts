@@ -20,7 +20,7 @@ export interface Column {
 
 export type Line =
   | { kind: "row"; cells: Cell[] }
-  | { kind: "group"; level: number; text: string }
+  | { kind: "group"; level: number; text: string; /** What the rows below have in common. */ name?: string }
   /** The label stands before the first sum. Level 0 is the end of the table. */
   | { kind: "total"; level: number; text: string; cells: (Cell | undefined)[] };
 
@@ -208,7 +208,7 @@ function writeTable(table: TableBlock, scope: Scope, style: Style): Node {
       return;
     }
     for (const [name, members] of groupRows(rows, group)) {
-      lines.push({ kind: "group", level, text: hasSums ? name : `${name} (${members.length.toLocaleString("pt-BR")})` });
+      lines.push({ kind: "group", level, name, text: hasSums ? name : `${name} (${members.length.toLocaleString("pt-BR")})` });
       writeRows(members, further, level + 1);
       total(members, level, `Total de ${name} (${members.length.toLocaleString("pt-BR")})`);
     }

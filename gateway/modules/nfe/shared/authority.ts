@@ -135,7 +135,9 @@ function itemFault(item: XmlRead, index: number, crt: string, isExit: boolean): 
   if (!isKnownNcm(textAt(item, "prod.NCM"))) return refuse("778", place);
   const group = Object.values((at(item, "imposto.ICMS") as Record<string, XmlRead>) ?? {})[0];
   const isSimples = crt === "1" || crt === "4";
-  if (isSimples && textAt(group, "CST")) return refuse("590", place);
+  // Fuels that are charged once have no code of the Simples: everybody writes the common one.
+  const cst = textAt(group, "CST");
+  if (isSimples && cst && !["02", "15", "53", "61"].includes(cst)) return refuse("590", place);
   if (!isSimples && textAt(group, "CSOSN")) return refuse("591", place);
   return textAt(group, "orig") ? undefined : refuse("225", place);
 }

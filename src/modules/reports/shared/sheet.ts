@@ -71,10 +71,24 @@ const tablesIn = (nodes: readonly Node[]): Table[] =>
     return node.kind === "columns" ? node.cells.flatMap((cell) => tablesIn(cell.nodes)) : [];
   });
 
-/** Other programs read it: the bare rows of the tables. A document without a table hands over its lines. */
+/** The bare rows, each with the names of its groups in front: nothing above it tells whose it is. */
+function bareRows(table: Table): SheetLine[] {
+  const levels = Math.max(0, ...table.lines.map((line) => (line.kind === "group" && line.name !== undefined ? line.level : 0)));
+  const [head, ...rest] = tableLines({ ...table, lines: table.lines.filter(({ kind }) => kind === "row") });
+  if (!head || !levels) return head ? [head, ...rest] : [];
+  const titles = Array.from({ length: levels }, (_, index) => ({ text: levels === 1 ? "Grupo" : `Grupo ${index + 1}` }));
+  const names: string[] = [];
+  const rows = table.lines.flatMap((line) => {
+    if (line.kind === "group") names[line.level - 1] = line.name ?? "";
+    return line.kind === "row" ? [{ cells: [...names.slice(0, levels).map((text) => ({ text })), ...tableLine(line, table).cells] }] : [];
+  });
+  return table.columns.some(({ title }) => title) ? [{ ...head, cells: [...titles, ...head.cells] }, ...rows] : rows;
+}
+
+/** Other programs read it: the rows of the tables. A document without a table hands over its lines. */
 export function writeTables({ content }: PrintDocument): string {
   const tables = tablesIn(content);
-  const rows = tables.flatMap((table) => tableLines({ ...table, lines: table.lines.filter(({ kind }) => kind === "row") }));
+  const rows = tables.flatMap(bareRows);
   const lines = tables.length ? rows : content.flatMap(linesOf);
   return writeCsv(lines.map(({ cells }) => cells.map(({ text, number }) => number ?? text)));
 }

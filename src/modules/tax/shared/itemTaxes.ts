@@ -175,7 +175,8 @@ function icmsOf(given: ImpostoIcmsJson, value: Cents, ipi: Cents, { issuer, buye
       Object.assign(taxes, { diferimentoPercentual, diferimentoValor: fromCents(later) });
     }
     Object.assign(taxes, { modalidadeCalculo: rules.modalidadeCalculo || "3", baseValor: fromCents(base), valor: fromCents(own) });
-    if (Number(rules.fcpAliquota)) taxes.fcpValor = fromCents(percentOf(base, rules.fcpAliquota));
+    // The note's layout has no such part for companies of the Simples.
+    if (Number(rules.fcpAliquota) && cst !== "900") taxes.fcpValor = fromCents(percentOf(base, rules.fcpAliquota));
   }
   if (Number(rules.creditoAliquota)) taxes.creditoValor = fromCents(percentOf(value, rules.creditoAliquota));
 
