@@ -2,7 +2,10 @@
 import type { ServerResponse } from "node:http";
 
 // What a browser shows without running anything in it.
-const shown = new Set(["image/jpeg", "image/png", "image/webp", "image/gif", "application/pdf", "video/mp4"]);
+const shown = new Set([
+  "image/jpeg", "image/png", "image/webp", "image/gif", "application/pdf", "video/mp4", "video/webm",
+  "audio/webm", "audio/ogg", "audio/mpeg", "audio/mp4", "audio/aac", "audio/wav",
+]);
 
 export class Content {
   readonly bytes: Uint8Array;

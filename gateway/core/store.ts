@@ -651,6 +651,10 @@ export class Store {
     else work();
   }
 
+  get isOpen(): boolean {
+    return this.db.isOpen;
+  }
+
   close(): void {
     if (!this.db.isOpen) return;
     if (this.unlearned > 100) this.learn();

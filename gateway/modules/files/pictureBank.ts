@@ -1,36 +1,5 @@
 /** A few drawn pictures, which stand in for a bank of photos: the picker can be tried without an account anywhere. */
-import { crc32, deflateSync } from "node:zlib";
-
-type Color = readonly [red: number, green: number, blue: number];
-type Painter = (x: number, y: number) => Color;
-
-const [WIDTH, HEIGHT] = [640, 420];
-
-function chunk(type: string, data: Buffer): Buffer {
-  const body = Buffer.concat([Buffer.from(type), data]);
-  const [size, check] = [Buffer.alloc(4), Buffer.alloc(4)];
-  size.writeUInt32BE(data.length);
-  check.writeUInt32BE(crc32(body));
-  return Buffer.concat([size, body, check]);
-}
-
-function writePng(paint: Painter): Buffer {
-  const rows = Buffer.alloc(HEIGHT * (WIDTH * 3 + 1));
-  for (let y = 0, at = 0; y < HEIGHT; y++) {
-    at++;
-    for (let x = 0; x < WIDTH; x++) for (const part of paint(x / WIDTH, y / HEIGHT)) rows[at++] = part;
-  }
-  const head = Buffer.alloc(13);
-  head.writeUInt32BE(WIDTH, 0);
-  head.writeUInt32BE(HEIGHT, 4);
-  // Eight bits for each of red, green and blue.
-  head.set([8, 2, 0, 0, 0], 8);
-  const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
-  return Buffer.concat([signature, chunk("IHDR", head), chunk("IDAT", deflateSync(rows)), chunk("IEND", Buffer.alloc(0))]);
-}
-
-const mix = (a: Color, b: Color, share: number): Color => [0, 1, 2].map((i) => Math.round(a[i]! + (b[i]! - a[i]!) * share)) as unknown as Color;
-const within = (x: number, y: number, [cx, cy, rx, ry]: readonly number[]) => ((x - cx!) / rx!) ** 2 + ((y - cy!) / ry!) ** 2 < 1;
+import { mix, shapes, within, writePng, type Color, type Painter } from "../../core/samples/picture.ts";
 
 interface Scene {
   id: string;
@@ -38,12 +7,6 @@ interface Scene {
   words: string;
   paint: Painter;
 }
-
-/** Round shapes before a background that changes from top to bottom; the last shape that fits wins. */
-const shapes = (top: Color, bottom: Color, ...parts: [Color, ...number[]][]): Painter => (x, y) => {
-  const part = parts.findLast(([, ...place]) => within(x, y, place));
-  return part ? part[0] : mix(top, bottom, y);
-};
 
 const scenes: Scene[] = [
   { id: "cafe", title: "Xícara de café", words: "café bebida padaria mesa", paint: shapes([245, 232, 214], [214, 186, 150], [[255, 255, 255], 0.5, 0.72, 0.34, 0.14], [[250, 250, 250], 0.5, 0.5, 0.2, 0.26], [[84, 52, 32], 0.5, 0.38, 0.16, 0.08]) },

@@ -27,7 +27,7 @@ function decode(base64: string): Buffer {
   return bytes;
 }
 
-export const usedBytes = (context: Context): number => context.records(FileSchema).list().reduce((sum, file) => sum + (file.fileSize ?? 0), 0);
+export const usedBytes = (context: Context): number => context.records(FileSchema).sum("fileSize");
 
 /** Keeps a file of the company: its record, and its content unless that lies elsewhere. */
 export function storeFile(context: Context, { base64Content = "", ...given }: FileJson, skipUpload = false): FileJson {

@@ -1,0 +1,39 @@
+/** Small drawn pictures, for sample data and for whatever stands in for photos. */
+import { crc32, deflateSync } from "node:zlib";
+
+export type Color = readonly [red: number, green: number, blue: number];
+export type Painter = (x: number, y: number) => Color;
+
+const [WIDTH, HEIGHT] = [640, 420];
+
+function chunk(type: string, data: Buffer): Buffer {
+  const body = Buffer.concat([Buffer.from(type), data]);
+  const [size, check] = [Buffer.alloc(4), Buffer.alloc(4)];
+  size.writeUInt32BE(data.length);
+  check.writeUInt32BE(crc32(body));
+  return Buffer.concat([size, body, check]);
+}
+
+export function writePng(paint: Painter): Buffer {
+  const rows = Buffer.alloc(HEIGHT * (WIDTH * 3 + 1));
+  for (let y = 0, at = 0; y < HEIGHT; y++) {
+    at++;
+    for (let x = 0; x < WIDTH; x++) for (const part of paint(x / WIDTH, y / HEIGHT)) rows[at++] = part;
+  }
+  const head = Buffer.alloc(13);
+  head.writeUInt32BE(WIDTH, 0);
+  head.writeUInt32BE(HEIGHT, 4);
+  // Eight bits for each of red, green and blue.
+  head.set([8, 2, 0, 0, 0], 8);
+  const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
+  return Buffer.concat([signature, chunk("IHDR", head), chunk("IDAT", deflateSync(rows)), chunk("IEND", Buffer.alloc(0))]);
+}
+
+export const mix = (a: Color, b: Color, share: number): Color => [0, 1, 2].map((i) => Math.round(a[i]! + (b[i]! - a[i]!) * share)) as unknown as Color;
+export const within = (x: number, y: number, [cx, cy, rx, ry]: readonly number[]) => ((x - cx!) / rx!) ** 2 + ((y - cy!) / ry!) ** 2 < 1;
+
+/** Round shapes before a background that changes from top to bottom; the last shape that fits wins. */
+export const shapes = (top: Color, bottom: Color, ...parts: [Color, ...number[]][]): Painter => (x, y) => {
+  const part = parts.findLast(([, ...place]) => within(x, y, place));
+  return part ? part[0] : mix(top, bottom, y);
+};

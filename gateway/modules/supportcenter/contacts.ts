@@ -1,0 +1,125 @@
+/** Who writes: a visitor for each person outside, known by his addresses on the channels. */
+import type { ChannelJson } from "#schema/apps/message/message_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
+import { VisitorSchema, type ChannelIdentityJson, type VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
+import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
+import type { Context } from "../../core/context.ts";
+import type { Records } from "../../core/records.ts";
+import { addressKey } from "../messages/shared/lastWord.ts";
+import { casesOf, changeCase, now, OPEN } from "./cases.ts";
+
+const IDENTITY = "supportcenter.Identity";
+
+export const visitorsOf = (context: Context): Records<typeof VisitorSchema> => context.records(VisitorSchema);
+
+/** Both kinds of WhatsApp reach the same telephone. */
+export const kindOf = (channel: ChannelJson = "CHANNEL_UNSPECIFIED"): ChannelJson => (channel === "CHANNEL_WHATSAPP_OFFICIAL" ? "CHANNEL_WHATSAPP" : channel);
+
+const keyOf = (channel: ChannelJson, address: string) => `${kindOf(channel)} ${addressKey(address)}`;
+
+export function knowAs(context: Context, visitorId: string, { channel, externalId = "" }: ChannelIdentityJson): void {
+  context.store.put(IDENTITY, context.orgId, { id: keyOf(channel!, externalId), data: { visitorId } });
+}
+
+export function findVisitor(context: Context, channel: ChannelJson, address: string): VisitorJson | undefined {
+  const known = context.store.get(IDENTITY, context.orgId, keyOf(channel, address));
+  return known && visitorsOf(context).find(String(known.data.visitorId));
+}
+
+/** The person of the registry with this telephone or e-mail. */
+function findPerson(context: Context, address: string): PersonJson | undefined {
+  const isMail = isEmailAddress(address);
+  const wanted = isMail ? address.toLowerCase() : phoneDigits(address);
+  if (!isMail && !isPhoneNumber(wanted)) return undefined;
+  const isHis = ({ contacts = [] }: PersonJson) => contacts.some(({ email = "", phone = "" }) => (isMail ? email.toLowerCase() : phoneDigits(phone)) === wanted);
+  return context.records(PersonSchema).list({ main: wanted, limit: 20 }).find(isHis);
+}
+
+const identity = (channel: ChannelJson, address: string, name: string): ChannelIdentityJson => ({
+  channel: kindOf(channel), externalId: addressKey(address), displayName: name, firstSeenAt: now(), lastSeenAt: now(), verified: true,
+});
+
+export interface Contact {
+  channel: ChannelJson;
+  address: string;
+  name?: string;
+  avatarUrl?: string;
+  personId?: string;
+}
+
+/** The visitor behind an address; who comes for the first time gets a record. */
+export function visitorFor(context: Context, { channel, address, name = "", avatarUrl = "", personId = "" }: Contact): VisitorJson {
+  const known = findVisitor(context, channel, address);
+  if (known) {
+    const identities = (known.channelIdentities ?? []).map((one) => (one.channel === kindOf(channel) && one.externalId === addressKey(address) ? { ...one, lastSeenAt: now() } : one));
+    return visitorsOf(context).update(known.id!, { ...known, name: known.name || name, channelIdentities: identities, lastActivity: now() }, { version: false });
+  }
+  const isMail = kindOf(channel) === "CHANNEL_EMAIL";
+  const isPhone = ["CHANNEL_WHATSAPP", "CHANNEL_PHONE"].includes(kindOf(channel));
+  const person = personId ? context.records(PersonSchema).find(personId) : isMail || isPhone ? findPerson(context, address) : undefined;
+  const own = identity(channel, address, name);
+  const visitor = visitorsOf(context).create({
+    name: name || person?.name || "",
+    externalId: own.externalId,
+    channel: kindOf(channel),
+    ...(isMail && { email: own.externalId, emailVerified: true }),
+    ...(isPhone && { phone: own.externalId }),
+    ...(person && { personId: person.id, personName: person.name }),
+    avatarUrl,
+    channelIdentities: [own],
+    lastActivity: now(),
+  });
+  knowAs(context, visitor.id!, own);
+  return visitor;
+}
+
+/** What a case repeats of its visitor. */
+export const copiesOf = (visitor: VisitorJson): CaseJson => ({
+  visitorId: visitor.id,
+  visitorName: visitor.name,
+  visitorEmail: visitor.email,
+  visitorEmailVerified: visitor.emailVerified,
+  visitorPhone: visitor.phone,
+  visitorCompany: visitor.company,
+  visitorAvatarUrl: visitor.avatarUrl,
+  personId: visitor.personId,
+});
+
+export function copyToCases(context: Context, visitor: VisitorJson): void {
+  for (const item of casesOf(context).list({ match: { visitorId: visitor.id } })) changeCase(context, item.id!, copiesOf(visitor));
+}
+
+/** The visitor with what his open case says of him. */
+export function withOpenCase(context: Context, visitor: VisitorJson): VisitorJson {
+  const match = { visitorId: visitor.id, mergedIntoCaseId: "" };
+  const item = casesOf(context).first({ match: { ...match, status: OPEN }, orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }] });
+  return {
+    ...visitor,
+    conversationCount: casesOf(context).count({ match }),
+    openCaseId: item?.id ?? "",
+    activeConversationId: item?.id ?? "",
+    openCaseNumber: item?.number ?? "0",
+    unreadCount: item?.unreadCount ?? 0,
+    openCaseOperatorId: item?.operatorId ?? "",
+    openCaseOperatorName: item?.operatorName ?? "",
+    openCaseJoinedOperators: item?.joinedOperators ?? [],
+  };
+}
+
+/** Other open cases of the same person, telephone or confirmed e-mail. */
+export function sameContact(context: Context, item: CaseJson): CaseJson[] {
+  const found = new Map<string, CaseJson>();
+  const matches = [
+    item.visitorId && { visitorId: item.visitorId },
+    item.personId && { personId: item.personId },
+    item.visitorPhone && { visitorPhone: item.visitorPhone },
+    item.visitorEmailVerified && item.visitorEmail && { visitorEmail: item.visitorEmail, visitorEmailVerified: true },
+  ];
+  for (const match of matches) {
+    if (!match) continue;
+    for (const other of casesOf(context).list({ match: { ...match, status: OPEN, mergedIntoCaseId: "" }, limit: 50 })) found.set(other.id!, other);
+  }
+  found.delete(item.id!);
+  return [...found.values()];
+}

@@ -1,0 +1,86 @@
+/** What open consoles hear, and what other parts of the support center follow. */
+import { CaseSchema, type CaseInteractionJson, type CaseJson } from "#schema/supportcenter/case/case_pb.js";
+import { channelAddress } from "../../../src/core/realtime/channels.ts";
+import type { Context } from "../../core/context.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { publish } from "../../core/realtime.ts";
+
+/** To all who may read conversations. */
+export const tellTeam = (context: Context, event: string, data: object): void => {
+  const channel = channelAddress("supportcenter", { org: context.orgId });
+  context.afterwards(() => publish(channel, event, data));
+};
+
+/** To the consoles of one operator. */
+export const tellOperator = (context: Context, userId: string, event: string, data: object): void => {
+  const channel = channelAddress("supportcenter-operator", { org: context.orgId, user: userId });
+  context.afterwards(() => publish(channel, event, data));
+};
+
+const told = new WeakMap<object, Set<string>>();
+
+/** Once for each transaction, with the case as it then is. */
+export function tellCase(context: Context, id: string): void {
+  const { store, orgId } = context;
+  const ids = told.get(store) ?? new Set();
+  told.set(store, ids);
+  const key = `${orgId} ${id}`;
+  if (ids.has(key)) return;
+  ids.add(key);
+  context.afterwards(() => {
+    ids.delete(key);
+    const item = context.records(CaseSchema).find(id);
+    publish(channelAddress("supportcenter", { org: orgId }), "case_updated", item ? { case: item } : { case_id: id, deleted: true });
+  });
+  // A transaction that fails runs nothing afterwards, and must not silence the next one.
+  setImmediate(() => ids.delete(key));
+}
+
+const senderOf = ({ authorType, isSystem }: CaseInteractionJson) =>
+  authorType === "CASE_AUTHOR_TYPE_VISITOR" ? "visitor" : isSystem || authorType === "CASE_AUTHOR_TYPE_SYSTEM" ? "system" : "operator";
+
+/** A message as consoles get it: one flat object. */
+export function messageEvent(item: CaseJson, message: CaseInteractionJson): JsonObject {
+  const { channelMetadata: facts = {} } = message;
+  return {
+    case_id: item.id!,
+    id: message.id!,
+    content: message.content ?? "",
+    sender_type: senderOf(message),
+    sender_id: message.authorId ?? "",
+    sender_name: message.authorName ?? "",
+    sender_avatar: message.authorAvatar ?? "",
+    created_at: message.createdAt as string,
+    channel: (message.channel ?? "") as string,
+    channel_id: message.channelId ?? "",
+    channel_name: message.channelName ?? "",
+    is_bot: message.isBot ?? false,
+    is_system: message.isSystem ?? false,
+    is_note: Boolean(message.isInternal) && facts.signal !== "true",
+    signal: facts.signal === "true",
+    attachments: (message.attachments ?? []) as JsonObject[],
+    reply_to_interaction_id: message.replyToInteractionId ?? "",
+    reply_preview: (message.replyPreview ?? null) as JsonObject | null,
+    deleted: message.deleted ?? false,
+    forwarded: facts.forwarded === "true",
+    gif: facts.gif === "true",
+    shared_contact: facts.shared_contact === "true",
+    shared_contact_photos: facts.shared_contact_photos ?? "",
+    pix: facts.pix === "true",
+    ai_suggestion: facts.ai_suggestion ?? "",
+    delivery_status: facts.delivery_status ?? "",
+    call: facts.call_status ? Object.fromEntries(Object.entries(facts).filter(([key]) => key.startsWith("call_"))) : null,
+    operator_id: item.operatorId ?? "",
+    joined_operator_ids: (item.joinedOperators ?? []).map(({ id = "" }) => id),
+    with_ai: item.botActive ?? false,
+  };
+}
+
+type Follower = (context: Context, happening: { item: CaseJson; message: CaseInteractionJson; isNew: boolean }) => void;
+const followers: Follower[] = [];
+
+/** Runs after each stored message, within its transaction: for rules, assistants and the chat of the site. */
+export const followMessages = (follower: Follower): void => void followers.push(follower);
+export const passMessage: Follower = (context, happening) => {
+  for (const follow of followers) follow(context, happening);
+};

@@ -1,0 +1,138 @@
+/** What customers write, and the cases into which it goes. */
+import { SupportChannelSchema, type SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
+import type { CaseAttachmentUploadJson, CaseInteractionJson, CaseJson, ReceiveCaseMessageResponseJson } from "#schema/supportcenter/case/case_pb.js";
+import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
+import { previewText } from "../../../src/modules/supportcenter/shared/preview.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { noteWord } from "../messages/shared/lastWord.ts";
+import { addLine, addMessage, casesOf, changeCase, isActive, messagesOf, now, OPEN, storeFiles } from "./cases.ts";
+import { copiesOf, kindOf, visitorFor } from "./contacts.ts";
+import { answerTriage, begin, offer } from "./routing.ts";
+import { accountOf } from "./sending.ts";
+
+const DAY = 24 * 3_600_000;
+
+export interface Inbound {
+  /** The support channel on which it came. */
+  channelId: string;
+  /** Who writes: telephone, e-mail, or the name on the channel. */
+  address: string;
+  name?: string;
+  avatarUrl?: string;
+  content?: string;
+  files?: CaseAttachmentUploadJson[];
+  replyToInteractionId?: string;
+  /** The message as the outside channel knows it: it may bring it twice. */
+  externalId?: string;
+  facts?: Record<string, string>;
+  at?: string;
+}
+
+/** What was resolved within a day goes on when the customer writes again. */
+function findCase(context: Context, visitorId: string, channelId: string): CaseJson | undefined {
+  const match = { visitorId, channelId, mergedIntoCaseId: "" };
+  const newest = { orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" } as const] };
+  const open = casesOf(context).first({ match: { ...match, status: OPEN }, ...newest });
+  if (open) return open;
+  const resolved = casesOf(context).first({ match: { ...match, status: "CASE_STATUS_RESOLVED" }, ...newest });
+  return resolved && Date.now() - Date.parse(resolved.resolvedAt ?? "") < DAY ? resolved : undefined;
+}
+
+export const PROTOCOL = (number: number) => `${new Date().toISOString().slice(0, 10).replaceAll("-", "")}${String(number).padStart(6, "0")}`;
+
+export function newCase(context: Context, visitor: VisitorJson, channel: SupportChannelJson | undefined, more: CaseJson = {}): CaseJson {
+  const number = casesOf(context).nextNumber("number");
+  return casesOf(context).create({
+    ...copiesOf(visitor),
+    status: "CASE_STATUS_WAITING",
+    number: String(number),
+    protocol: PROTOCOL(number),
+    channelOrigin: kindOf(channel?.type ?? "CHANNEL_WEB"),
+    channelId: channel?.id,
+    channels: channel?.id ? [channel.id] : [],
+    integrationId: channel?.integrationId,
+    widgetConfigId: channel?.widgetConfigId,
+    departmentId: channel?.departmentId,
+    departmentName: channel?.departmentName,
+    lastActivityAt: now(),
+    createdAt: now(),
+    ...more,
+  });
+}
+
+/** "5", or "5 muito atenciosos". */
+const readRating = (text = ""): { rating: number; comment: string } | undefined => {
+  const [, rating, comment = ""] = /^\s*([1-5])(?:\s*[-,.:;!]*\s+(.*)|\s*)$/s.exec(text) ?? [];
+  return rating ? { rating: Number(rating), comment: comment.trim() } : undefined;
+};
+
+function takeRating(context: Context, item: CaseJson, content?: string): CaseJson | undefined {
+  const rating = item.csatAskedAt && item.status === "CASE_STATUS_RESOLVED" ? readRating(content) : undefined;
+  if (!rating) return undefined;
+  const rated = changeCase(context, item.id!, { csatRating: rating.rating, csatComment: rating.comment, csatAskedAt: undefined });
+  return addLine(context, rated, `O cliente avaliou o atendimento com nota ${rating.rating}${rating.comment ? `: ${rating.comment}` : ""}`);
+}
+
+function reopen(context: Context, item: CaseJson): CaseJson {
+  const status = item.operatorId ? "CASE_STATUS_IN_SERVICE" : "CASE_STATUS_WAITING";
+  const open = changeCase(context, item.id!, { status, resolvedAt: undefined, csatAskedAt: undefined, reopenCount: (item.reopenCount ?? 0) + 1 });
+  return addLine(context, open, "O cliente escreveu de novo e reabriu o atendimento");
+}
+
+/** Takes in a message. Those of blocked contacts are dropped without a word. */
+export function receive(context: Context, inbound: Inbound): ReceiveCaseMessageResponseJson {
+  const { channelId, address, name, avatarUrl, content = "", files = [], externalId, replyToInteractionId, facts = {}, at } = inbound;
+  const channel = context.records(SupportChannelSchema).find(channelId);
+  if (!channel || !isActive(channel)) throw invalid("Este canal não recebe mensagens.", "channelId");
+  if (!address) throw invalid("A mensagem não diz de quem é.", "address");
+  if (!content.trim() && !files.length) throw invalid("A mensagem está vazia.", "content");
+  return context.transaction(() => {
+    const known = externalId && messagesOf(context).first({ match: { externalId, channelId } });
+    if (known) return { case: casesOf(context).find(known.caseId!), interaction: known };
+    const visitor = visitorFor(context, { channel: channel.type!, address, name, avatarUrl });
+    if (visitor.blocked) return {};
+    noteWord(context, accountOf(channel), address);
+    return putInto(context, { visitor, channel, content, files, facts, at, externalId, replyToInteractionId });
+  });
+}
+
+interface Letter extends Pick<Inbound, "content" | "files" | "facts" | "at" | "externalId" | "replyToInteractionId"> {
+  visitor: VisitorJson;
+  channel?: SupportChannelJson;
+  /** The case that the customer has chosen himself. */
+  item?: CaseJson;
+}
+
+export function putInto(context: Context, { visitor, channel, content, files = [], facts = {}, at, externalId, replyToInteractionId, item: chosen }: Letter): ReceiveCaseMessageResponseJson {
+  const found = chosen ?? findCase(context, visitor.id!, channel?.id ?? "");
+  const rated = found && !files.length ? takeRating(context, found, content) : undefined;
+  if (rated) return { case: rated };
+  const isNew = !found;
+  const isBack = found?.status === "CASE_STATUS_RESOLVED" || found?.status === "CASE_STATUS_CLOSED";
+  const item = isNew ? newCase(context, visitor, channel) : isBack ? reopen(context, found) : found;
+  const quoted = replyToInteractionId ? messagesOf(context).find(replyToInteractionId) : undefined;
+  const message: CaseInteractionJson = {
+    content: content?.trim(),
+    authorType: "CASE_AUTHOR_TYPE_VISITOR",
+    authorId: visitor.id,
+    authorName: visitor.name || visitor.externalId,
+    authorAvatar: visitor.avatarUrl,
+    channel: kindOf(channel?.type ?? "CHANNEL_WEB"),
+    channelId: channel?.id,
+    channelName: channel?.name,
+    attachments: storeFiles(context, item.id!, files),
+    channelMetadata: facts,
+    externalId,
+    createdAt: at,
+    ...(quoted?.caseId === item.id && {
+      replyToInteractionId: quoted!.id,
+      replyPreview: { interactionId: quoted!.id, authorName: quoted!.authorName, content: previewText(quoted!), channel: quoted!.channel },
+    }),
+  };
+  const added = addMessage(context, item, message, isNew);
+  if (isNew) begin(context, added.item);
+  else if (item.triageMode) answerTriage(context, added.item, content ?? "");
+  else if (isBack && !item.operatorId) offer(context, item.id!);
+  return { case: casesOf(context).get(item.id!), interaction: added.message, isNewCase: isNew };
+}

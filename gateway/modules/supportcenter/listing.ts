@@ -1,0 +1,99 @@
+/** What the console's list shows: its queues, their totals and its orders. */
+import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import type { CaseJson, ListCaseRequestJson, ListCaseResponseJson } from "#schema/supportcenter/case/case_pb.js";
+import { kindOf } from "./contacts.ts";
+import type { Context } from "../../core/context.ts";
+import { casesOf, getCase, OPEN } from "./cases.ts";
+
+const is = (fieldName: string, value: string): FilterConditionJson => ({ fieldName, value });
+const yes = (fieldName: string): FilterConditionJson => ({ fieldName, fieldType: "BOOLEAN", value: "true" });
+const no = (fieldName: string): FilterConditionJson => ({ fieldName, fieldType: "BOOLEAN", value: "false" });
+const nobody: FilterConditionJson = { fieldName: "operatorId", operator: "NULL" };
+const inUse: FilterConditionJson = { fieldName: "status", operator: "IN", value: OPEN.join(",") };
+
+/** Merged cases live on in others. */
+export const listed: FilterConditionJson = { fieldName: "mergedIntoCaseId", operator: "NULL" };
+
+const queues: Record<string, (userId: string) => FilterConditionJson[]> = {
+  inbox: () => [inUse, nobody, no("botActive"), no("triageMode")],
+  // Whoever joined would lose sight of it otherwise.
+  mine: (userId) => [inUse, is("participantIds", userId)],
+  ai: () => [inUse, yes("botActive")],
+  triage: () => [inUse, yes("triageMode")],
+};
+
+function conditionsOf(context: Context, request: ListCaseRequestJson): FilterConditionJson[] {
+  const { queue = "", operatorId = "", status, departmentId, channel, unassigned, visitorId, personId } = request;
+  const isGiven = (value?: string) => value && !value.endsWith("_UNSPECIFIED");
+  return [
+    listed,
+    ...(queues[queue]?.(operatorId || context.user.id!) ?? []),
+    ...(operatorId && queue !== "mine" ? [is("operatorId", operatorId)] : []),
+    ...(isGiven(status) ? [is("status", status!)] : []),
+    ...(isGiven(channel) ? [is("channelOrigin", kindOf(channel))] : []),
+    ...(departmentId ? [is("departmentId", departmentId)] : []),
+    ...(visitorId ? [is("visitorId", visitorId)] : []),
+    ...(personId ? [is("personId", personId)] : []),
+    ...(unassigned ? [nobody] : []),
+  ];
+}
+
+/** A case by its number stands before whatever else the search finds. */
+function numbered(context: Context, { main = "", page = 1, skip = 0 }: FilterJson, conditions: FilterConditionJson[]): CaseJson | undefined {
+  const number = /^\s*#?0*(\d{1,15})\s*$/.exec(main)?.[1];
+  if (!number || page > 1 || skip) return undefined;
+  const [item] = casesOf(context).list({ match: { number }, limit: 1 });
+  const target = item && getCase(context, item.id!);
+  return target && casesOf(context).first({ ids: [target.id!], conditions });
+}
+
+/** Who waits longest comes first, then those for whom it is the customer's turn. */
+function byWaiting(context: Context, filter: FilterJson, conditions: FilterConditionJson[]): CaseJson[] {
+  const { limit = 50 } = filter;
+  const part = (operator: "NULL" | "NOT_NULL", orderBy: FilterJson["orderBy"], most: number) =>
+    most > 0 ? casesOf(context).list({ ...filter, orderBy, limit: most, conditions: [...conditions, { fieldName: "waitingSince", operator }] }) : [];
+  const waiting = part("NOT_NULL", [{ fieldName: "waitingSince", direction: "ASC" }], limit);
+  return [...waiting, ...part("NULL", [{ fieldName: "lastActivityAt", direction: "ASC" }], limit - waiting.length)];
+}
+
+const latest: NonNullable<FilterJson["orderBy"]> = [{ fieldName: "lastActivityAt", direction: "DESC" }];
+
+export function listCases(context: Context, request: ListCaseRequestJson): ListCaseResponseJson {
+  const { filter = {}, ids = [] } = request;
+  const conditions = [...(filter.conditions ?? []), ...conditionsOf(context, request)];
+  const query = { ...filter, ids: [...(filter.ids ?? []), ...ids], conditions };
+  const orderBy = filter.orderBy?.length ? filter.orderBy : latest;
+  const first = numbered(context, filter, conditions);
+  const rows = orderBy[0].fieldName === "waitingSince" && !filter.page && !filter.skip ? byWaiting(context, query, conditions) : casesOf(context).list({ ...query, orderBy });
+  const page = first ? [first, ...rows.filter(({ id }) => id !== first.id)] : rows;
+  const caseList = filter.limit ? page.slice(0, filter.limit) : page;
+  const inAll = casesOf(context).count(query);
+  return { caseList, ...totals(context, caseList), totalCount: first && !rows.some(({ id }) => id === first.id) ? inAll + 1 : inAll };
+}
+
+const contactKeys = ({ visitorId, personId, visitorPhone, visitorEmail, visitorEmailVerified }: CaseJson): string[] =>
+  [visitorId && `v ${visitorId}`, personId && `p ${personId}`, visitorPhone && `t ${visitorPhone}`, visitorEmailVerified && visitorEmail && `e ${visitorEmail}`].filter(Boolean) as string[];
+
+/** One pass over the open cases tells the totals of all tabs, and who has several conversations at once. */
+function totals(context: Context, rows: CaseJson[]): ListCaseResponseJson {
+  const userId = context.user.id!;
+  const count = { inboxCount: 0, mineCount: 0, mineUnreadCount: 0, aiCount: 0, triageCount: 0 };
+  const byContact = new Map<string, Set<string>>();
+  for (const item of casesOf(context).iterate({ match: { status: OPEN, mergedIntoCaseId: "" } })) {
+    if (item.botActive) count.aiCount++;
+    else if (item.triageMode) count.triageCount++;
+    else if (!item.operatorId) count.inboxCount++;
+    if (item.participantIds?.includes(userId)) {
+      count.mineCount++;
+      if (item.unreadCount) count.mineUnreadCount++;
+    }
+    for (const key of contactKeys(item)) byContact.set(key, (byContact.get(key) ?? new Set()).add(item.id!));
+  }
+  const others = (item: CaseJson) => {
+    const same = new Set(contactKeys(item).flatMap((key) => [...(byContact.get(key) ?? [])]));
+    for (const known of [item.id!, ...(item.dismissedSuggestionIds ?? []), ...(item.linkedCases ?? []).map(({ id }) => id!)]) same.delete(known);
+    return same.size;
+  };
+  const sameContactCounts = Object.fromEntries(rows.map((item) => [item.id!, others(item)] as const).filter(([, number]) => number > 0));
+  return { ...count, sameContactCounts };
+}

@@ -1,0 +1,170 @@
+/** Cases and visitors that become one, and their way back within a day. */
+import { CaseMergeAuditSchema, type CaseMergeAuditJson, type MergeCaseRequestJson } from "#schema/supportcenter/case/merge_pb.js";
+import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
+import { VisitorMergeAuditSchema, type VisitorMergeAuditJson } from "#schema/supportcenter/visitor/merge_pb.js";
+import type { ChannelIdentityJson, VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
+import { passFiles } from "../files/shared/ownerFiles.ts";
+import { addLine, casesOf, changeCase, isOpen, lastOf, messagesOf, now, numberText } from "./cases.ts";
+import { copiesOf, copyToCases, knowAs, visitorsOf } from "./contacts.ts";
+import { silence } from "./routing.ts";
+
+const DAY = 24 * 3_600_000;
+const deadline = () => new Date(Date.now() + DAY).toISOString();
+
+function demandWay(audit: { revertedAt?: string; revertWindowUntil?: string }): void {
+  if (Date.parse(audit.revertWindowUntil ?? "") < Date.now()) throw invalid("A mesclagem só pode ser desfeita nas 24 horas seguintes.", "auditId");
+}
+
+/** What the list says of a case after messages came or went. */
+function renewLast(context: Context, id: string): CaseJson {
+  const messages = messagesOf(context);
+  const recent = messages.list({ match: { caseId: id }, orderBy: [{ fieldName: "id", direction: "DESC" }], limit: 100 });
+  const last = recent.find(({ isInternal, isSystem }) => !isInternal && !isSystem);
+  return changeCase(context, id, { interactionCount: messages.count({ match: { caseId: id, isSystem: false } }), ...(last && { ...lastOf(last), lastActivityAt: last.createdAt }) });
+}
+
+export function mergeCases(context: Context, { targetId = "", sourceId = "", reason = "", mergeVisitors }: MergeCaseRequestJson): CaseMergeAuditJson {
+  const [target, source] = [casesOf(context).get(targetId), casesOf(context).get(sourceId)];
+  if (targetId === sourceId) throw invalid("Escolha dois atendimentos diferentes.", "sourceId");
+  for (const item of [target, source]) if (item.mergedIntoCaseId) throw invalid(`O atendimento ${numberText(item)} já faz parte de outro.`, "sourceId");
+  return context.transaction(() => {
+    silence(context, source);
+    const visitorAudit = mergeVisitors && source.visitorId && target.visitorId && source.visitorId !== target.visitorId ? mergeVisitorsOf(context, target.visitorId, source.visitorId) : undefined;
+    let moved = 0;
+    for (const message of messagesOf(context).iterate({ match: { caseId: sourceId } })) {
+      messagesOf(context).update(message.id!, { ...message, caseId: targetId, mergedFromCaseId: message.mergedFromCaseId || sourceId }, { version: false });
+      if (!message.isSystem) moved++;
+    }
+    passFiles(context, sourceId, targetId);
+    const joined = [...(source.operatorId ? [{ id: source.operatorId, name: source.operatorName }] : []), ...(source.joinedOperators ?? [])];
+    const news = joined.filter(({ id }) => !target.participantIds?.includes(id!));
+    changeCase(context, sourceId, { mergedIntoCaseId: targetId, ringOperatorId: "", ringExpiresAt: undefined });
+    changeCase(context, targetId, {
+      unreadCount: (target.unreadCount ?? 0) + (source.unreadCount ?? 0),
+      waitingSince: [target.waitingSince, source.waitingSince].filter(Boolean).sort()[0],
+      joinedOperators: [...(target.joinedOperators ?? []), ...(isOpen(source) ? news : [])],
+      linkedCases: (target.linkedCases ?? []).filter(({ id }) => id !== sourceId),
+      channels: [...new Set([...(target.channels ?? []), ...(source.channels ?? [])])],
+    });
+    renewLast(context, targetId);
+    const audit = context.records(CaseMergeAuditSchema).create({
+      targetCaseId: targetId,
+      sourceCaseId: sourceId,
+      targetNumber: target.number,
+      sourceNumber: source.number,
+      reason,
+      userId: context.user.id,
+      userName: context.user.name,
+      createdAt: now(),
+      revertWindowUntil: deadline(),
+      interactionsMigratedCount: moved,
+      visitorMergeAuditId: visitorAudit?.id,
+      joinedOperatorIds: isOpen(source) ? news.map(({ id }) => id!) : [],
+    });
+    addLine(context, casesOf(context).get(targetId), `${context.user.name} mesclou o atendimento ${numberText(source)} neste`, { merge_audit_id: audit.id!, merge_until: audit.revertWindowUntil! });
+    return audit;
+  });
+}
+
+export function revertCaseMerge(context: Context, auditId: string, reason = ""): void {
+  const audits = context.records(CaseMergeAuditSchema);
+  const audit = audits.get(auditId);
+  if (audit.revertedAt) return;
+  demandWay(audit);
+  const { targetCaseId = "", sourceCaseId = "", visitorMergeAuditId } = audit;
+  const target = casesOf(context).get(targetCaseId);
+  if (target.mergedIntoCaseId) throw invalid(`O atendimento ${numberText(target)} foi mesclado em outro depois. Desfaça primeiro aquela mesclagem.`, "auditId");
+  context.transaction(() => {
+    const files = context.records(FileSchema);
+    for (const message of messagesOf(context).iterate({ match: { caseId: targetCaseId, mergedFromCaseId: sourceCaseId } })) {
+      messagesOf(context).update(message.id!, { ...message, caseId: sourceCaseId, mergedFromCaseId: "" }, { version: false });
+      for (const { fileId = "" } of message.attachments ?? []) {
+        const file = files.find(fileId);
+        if (file) files.update(fileId, { ...file, ownerId: sourceCaseId }, { version: false });
+      }
+    }
+    changeCase(context, sourceCaseId, { mergedIntoCaseId: "" });
+    changeCase(context, targetCaseId, { joinedOperators: (target.joinedOperators ?? []).filter(({ id }) => !audit.joinedOperatorIds?.includes(id!)) });
+    if (visitorMergeAuditId) revertVisitorMerge(context, visitorMergeAuditId, reason);
+    for (const id of [sourceCaseId, targetCaseId]) renewLast(context, id);
+    audits.update(auditId, { ...audit, revertedAt: now(), revertReason: reason });
+    addLine(context, casesOf(context).get(targetCaseId), `${context.user.name} desfez a mesclagem com o atendimento #${audit.sourceNumber}`);
+  });
+}
+
+const identityKey = ({ channel, externalId }: ChannelIdentityJson) => `${channel} ${externalId}`;
+
+/** What one of them lacks, the other brings. */
+function joined(target: VisitorJson, source: VisitorJson): VisitorJson {
+  const identities = new Map([...(source.channelIdentities ?? []), ...(target.channelIdentities ?? [])].map((one) => [identityKey(one), one]));
+  const filled: Partial<VisitorJson> = {};
+  for (const name of ["name", "email", "phone", "company", "description", "personId", "personName", "avatarUrl", "city", "region", "country"] as const) filled[name] = target[name] || source[name];
+  return {
+    ...target,
+    ...filled,
+    emailVerified: filled.email === target.email ? target.emailVerified : source.emailVerified,
+    channelIdentities: [...identities.values()],
+    tags: [...new Set([...(target.tags ?? []), ...(source.tags ?? [])])],
+    customFields: { ...source.customFields, ...target.customFields },
+    // Nobody gets a blocked contact back by merging him.
+    blocked: target.blocked || source.blocked,
+  };
+}
+
+export function mergeVisitorsOf(context: Context, targetId: string, sourceId: string, acknowledgedSignals: string[] = []): VisitorMergeAuditJson {
+  const visitors = visitorsOf(context);
+  const [target, source] = [visitors.get(targetId), visitors.get(sourceId)];
+  if (targetId === sourceId) throw invalid("Escolha dois contatos diferentes.", "sourceId");
+  for (const visitor of [target, source]) if (visitor.mergedIntoId) throw invalid(`"${visitor.name}" já faz parte de outro contato.`, "sourceId");
+  return context.transaction(() => {
+    const cases = casesOf(context).list({ match: { visitorId: sourceId } });
+    const merged = visitors.update(targetId, joined(target, source));
+    visitors.update(sourceId, { ...source, mergedIntoId: targetId });
+    for (const identity of source.channelIdentities ?? []) knowAs(context, targetId, identity);
+    for (const { id } of cases) changeCase(context, id!, copiesOf(merged));
+    copyToCases(context, merged);
+    return context.records(VisitorMergeAuditSchema).create({
+      targetVisitorId: targetId,
+      sourceVisitorId: sourceId,
+      targetName: target.name,
+      sourceName: source.name,
+      userId: context.user.id,
+      userName: context.user.name,
+      createdAt: now(),
+      revertWindowUntil: deadline(),
+      casesMigratedCount: cases.length,
+      acknowledgedSignals,
+      caseIds: cases.map(({ id }) => id!),
+      targetBefore: target,
+    });
+  });
+}
+
+export function revertVisitorMerge(context: Context, auditId: string, reason = ""): void {
+  const audits = context.records(VisitorMergeAuditSchema);
+  const audit = audits.get(auditId);
+  if (audit.revertedAt) return;
+  demandWay(audit);
+  const visitors = visitorsOf(context);
+  const { targetVisitorId = "", sourceVisitorId = "", targetBefore: before = {}, caseIds = [] } = audit;
+  const target = visitors.get(targetVisitorId);
+  if (target.mergedIntoId) throw invalid("O contato foi mesclado em outro depois. Desfaça primeiro aquela mesclagem.", "auditId");
+  context.transaction(() => {
+    const source = visitors.update(sourceVisitorId, { ...visitors.get(sourceVisitorId), mergedIntoId: "" });
+    const leaving = new Set((source.channelIdentities ?? []).map(identityKey));
+    const kept = new Set((before.channelIdentities ?? []).map(identityKey));
+    // What was changed since the merge stays; only what the source brought goes.
+    const restored: VisitorJson = { ...target, channelIdentities: (target.channelIdentities ?? []).filter((one) => kept.has(identityKey(one)) || !leaving.has(identityKey(one))) };
+    for (const name of ["name", "email", "phone", "company", "description", "personId", "personName", "avatarUrl"] as const) {
+      if (target[name] === source[name]) restored[name] = before[name];
+    }
+    const stored = visitors.update(targetVisitorId, { ...restored, blocked: before.blocked, emailVerified: restored.email === before.email ? before.emailVerified : target.emailVerified });
+    for (const identity of source.channelIdentities ?? []) knowAs(context, sourceVisitorId, identity);
+    for (const id of caseIds) if (casesOf(context).find(id)) changeCase(context, id, copiesOf(source));
+    copyToCases(context, stored);
+    audits.update(auditId, { ...audit, revertedAt: now(), revertReason: reason });
+  });
+}

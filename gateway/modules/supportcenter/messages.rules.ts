@@ -1,0 +1,135 @@
+import { CaseService, type CaseInteractionJson, type CaseReactionJson } from "#schema/supportcenter/case/case_pb.js";
+import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
+import { canEditAt } from "../../../src/modules/supportcenter/shared/editing.ts";
+import type { Context } from "../../core/context.ts";
+import { forbidden, invalid, unavailable } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { removeFile, signedAddress } from "../files/shared/contents.ts";
+import { addMessage, changeCase, changeMessage, channelOf, getCase, getMessage, isOpen, messagesOf, now, ownAuthor } from "./cases.ts";
+import { tellTeam } from "./events.ts";
+import { rememberPhrase } from "./phrases.ts";
+import { join, take } from "./routing.ts";
+import { answerCustomer, isOfficial } from "./sending.ts";
+import { checkTemplate } from "./templates.ts";
+
+const { method } = CaseService;
+const PAGE = 50;
+
+rule(method.pageMessages, ({ caseId, limit = 0, beforeId = "", markRead }, context) => {
+  const item = getCase(context, caseId);
+  const most = Math.min(limit || PAGE, 200);
+  const found = messagesOf(context).list({
+    match: { caseId: item.id },
+    conditions: beforeId ? [{ fieldName: "id", operator: "LT", value: beforeId }] : [],
+    orderBy: [{ fieldName: "id", direction: "DESC" }],
+    limit: most + 1,
+  });
+  // A colleague who only looks on has read it for nobody.
+  if (markRead && item.unreadCount && (!item.operatorId || item.participantIds?.includes(context.user.id!))) changeCase(context, item.id!, { unreadCount: 0 });
+  return { interactions: found.slice(0, most).reverse(), hasMore: found.length > most };
+});
+
+rule(method.sendMessage, async ({ caseId, ...answer }, context) => {
+  await checkTemplate(context, answer.templateName, answer.templateLanguage);
+  return context.transaction(() => {
+    let item = getCase(context, caseId);
+    if (!isOpen(item)) throw invalid("Este atendimento está encerrado. Reabra-o para responder.", "caseId");
+    const { id = "", name = "" } = context.user;
+    // Whoever answers first has it.
+    if (!item.operatorId && !answer.asAssistant) item = take(context, item, { id, name });
+    else if (item.operatorId && !item.participantIds?.includes(id)) item = join(context, item, { id, name });
+    const { message } = answerCustomer(context, item, answer);
+    if (!answer.asAssistant && !answer.templateName) rememberPhrase(context, message.content);
+    return { interaction: message };
+  });
+});
+
+rule(method.addNote, ({ caseId, content = "" }, context) => {
+  if (!content.trim()) throw invalid("Escreva a nota.", "content");
+  const item = getCase(context, caseId);
+  return { interaction: addMessage(context, item, { ...ownAuthor(context), content, isInternal: true }).message };
+});
+
+const own = (context: Context, caseId: string | undefined, interactionId: string | undefined): CaseInteractionJson => getMessage(context, getCase(context, caseId).id!, interactionId);
+
+rule(method.editMessage, ({ caseId, interactionId, content = "" }, context) => {
+  const message = own(context, caseId, interactionId);
+  const text = content.trim();
+  if (!text && !message.attachments?.length) throw invalid("Escreva a mensagem.", "content");
+  if (message.authorId !== context.user.id) throw forbidden("Só quem escreveu a mensagem pode alterá-la.");
+  const reason = canEditAt({ ...message, isOfficial: isOfficialMessage(context, message) });
+  if (reason) throw invalid(reason, "content");
+  const edited = changeMessage(context, message, { content: text, editedAt: now() });
+  renewQuotes(context, edited);
+  return { interaction: edited };
+});
+
+const isOfficialMessage = (context: Context, { channelId = "" }: CaseInteractionJson): boolean => {
+  const channel = channelOf(context, channelId);
+  return isOfficial(context, channel?.integrationId);
+};
+
+/** What others quote of the message is what now stands there. */
+function renewQuotes(context: Context, { id, caseId, content, deleted }: CaseInteractionJson): void {
+  for (const quoting of messagesOf(context).list({ match: { caseId, replyToInteractionId: id } })) {
+    changeMessage(context, quoting, { replyPreview: { ...quoting.replyPreview, content: deleted ? "" : content } });
+  }
+}
+
+rule(method.reactMessage, ({ caseId, interactionId, emoji = "" }, context) => {
+  const message = own(context, caseId, interactionId);
+  if (message.deleted || message.isSystem) throw invalid("Não há como reagir a esta mensagem.", "interactionId");
+  const { id, name } = context.user;
+  const others = (message.reactions ?? []).filter(({ authorId }) => authorId !== id);
+  const had = message.reactions?.find(({ authorId }) => authorId === id);
+  const mine: CaseReactionJson = { emoji, authorId: id, authorName: name, authorType: "CASE_AUTHOR_TYPE_OPERATOR", createdAt: now() };
+  return { interaction: changeMessage(context, message, { reactions: had?.emoji === emoji ? others : [...others, mine] }) };
+});
+
+/** Only where the channel takes the message back from the customer's screen too. */
+const final: Partial<Record<NonNullable<CaseInteractionJson["channel"]>, string>> = {
+  CHANNEL_EMAIL: "Um e-mail enviado não pode ser apagado da caixa de quem o recebeu.",
+};
+
+rule(method.deleteMessage, ({ caseId, interactionId }, context) => {
+  const message = own(context, caseId, interactionId);
+  if (message.deleted) return { interaction: message };
+  if (message.isSystem || message.authorType !== "CASE_AUTHOR_TYPE_OPERATOR") throw invalid("Só mensagens da equipe podem ser apagadas.", "interactionId");
+  const isOut = !message.isInternal && message.channelMetadata?.delivery_status !== "FAILED";
+  const reason = isOfficialMessage(context, message) ? "A conta oficial do WhatsApp não apaga mensagens já enviadas." : final[message.channel!];
+  if (isOut && reason) throw invalid(reason, "interactionId");
+  return context.transaction(() => {
+    for (const { fileId = "" } of message.attachments ?? []) if (context.records(FileSchema).find(fileId)) removeFile(context, fileId);
+    const deleted = changeMessage(context, message, { deleted: true, content: "", attachments: [], linkPreview: undefined, replyPreview: undefined, reactions: [], channelMetadata: {} });
+    renewQuotes(context, deleted);
+    const item = getCase(context, caseId);
+    tellTeam(context, "message_deleted", {
+      case_id: item.id,
+      interaction_id: deleted.id,
+      last_message_preview: item.lastMessagePreview,
+      last_message_interaction_id: item.lastMessageInteractionId,
+      last_message_delivery_status: item.lastMessageDeliveryStatus,
+    });
+    return { interaction: deleted };
+  });
+});
+
+rule(method.transcribeAudio, ({ caseId, interactionId, attachmentId }, context) => {
+  const message = own(context, caseId, interactionId);
+  const attachment = message.attachments?.find(({ fileId }) => fileId === attachmentId);
+  if (!attachment?.contentType?.startsWith("audio/")) throw invalid("Esta mensagem não tem este áudio.", "attachmentId");
+  if (attachment.transcription) return { attachment };
+  // The sample voices bring their words along.
+  const transcription = message.channelMetadata?.spoken;
+  if (!transcription) throw unavailable("A transcrição deste áudio");
+  const heard = { ...attachment, transcription };
+  changeMessage(context, message, { attachments: message.attachments!.map((one) => (one === attachment ? heard : one)) });
+  return { attachment: heard };
+});
+
+rule(method.linkAttachments, ({ caseId, fileIds = [] }, context) => {
+  const item = getCase(context, caseId);
+  const files = context.records(FileSchema);
+  const links = fileIds.slice(0, 200).filter((id) => files.find(id)?.ownerId === item.id).map((id) => ({ fileId: id, link: signedAddress(context, id) }));
+  return { links };
+});

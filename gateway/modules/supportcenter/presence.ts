@@ -1,0 +1,44 @@
+/** Which operators are at their consoles, whether they take conversations, and what each of them looks at. */
+import type { OperatorViewingJson } from "#schema/supportcenter/operator/operator_pb.js";
+import { channelAddress } from "../../../src/core/realtime/channels.ts";
+import type { Context } from "../../core/context.ts";
+import { presence, publish } from "../../core/realtime.ts";
+
+interface Screen {
+  userId: string;
+  isAvailable: boolean;
+  caseId: string;
+}
+
+const screens = new Map<string, Map<string, Screen>>();
+
+/** Whether a console of the user is connected; tests say it themselves. */
+export const consoles = {
+  isOpen: (orgId: string, userId: string): boolean => presence(channelAddress("supportcenter-operator", { org: orgId, user: userId })).length > 0,
+};
+
+const open = (orgId: string): Screen[] => [...(screens.get(orgId)?.values() ?? [])].filter(({ userId }) => consoles.isOpen(orgId, userId));
+
+export const connectedUsers = ({ orgId }: Context): string[] => [...new Set(open(orgId).map(({ userId }) => userId))];
+
+/** Any of his screens will do. */
+export const isAvailable = ({ orgId }: Context, userId: string): boolean => open(orgId).some((screen) => screen.userId === userId && screen.isAvailable);
+
+export function viewing({ orgId }: Context): OperatorViewingJson[] {
+  const pairs = new Map(open(orgId).filter(({ caseId }) => caseId).map(({ userId, caseId }) => [`${userId} ${caseId}`, { operatorId: userId, caseId }]));
+  return [...pairs.values()];
+}
+
+export const availableCount = (context: Context): number => connectedUsers(context).filter((userId) => isAvailable(context, userId)).length;
+
+export function report(context: Context, screenId: string, screen?: Omit<Screen, "userId">): void {
+  const { orgId, user } = context;
+  const own = screens.get(orgId) ?? new Map<string, Screen>();
+  screens.set(orgId, own);
+  const key = `${user.id} ${screenId}`;
+  if (screen) own.set(key, { ...screen, userId: user.id! });
+  else own.delete(key);
+  for (const [id, { userId }] of own) if (id !== key && !consoles.isOpen(orgId, userId)) own.delete(id);
+  const state = { available_operator_count: availableCount(context), viewing: viewing(context), online_user_ids: connectedUsers(context) };
+  context.afterwards(() => publish(channelAddress("supportcenter-operators", { org: orgId }), "viewing", state));
+}

@@ -1,0 +1,172 @@
+import { CaseService, type CaseJson } from "#schema/supportcenter/case/case_pb.js";
+import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
+import { shortName } from "../../../src/modules/supportcenter/shared/preview.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { addLine, casesOf, changeCase, channelOf, getCase, isOpen, now, numberText, OPEN } from "./cases.ts";
+import { configOf } from "./config.ts";
+import { visitorsOf } from "./contacts.ts";
+import { tellOperator } from "./events.ts";
+import { colleague, join, noTransfer, offer, offerTo, passOn, silence, take, tryToSay } from "./routing.ts";
+
+const { method } = CaseService;
+
+const open = (context: Context, caseId = ""): CaseJson => {
+  const item = getCase(context, caseId);
+  if (!isOpen(item)) throw invalid(`O atendimento ${numberText(item)} já foi encerrado. Reabra-o para continuar.`, "caseId");
+  return item;
+};
+
+const me = ({ user }: Context) => ({ id: user.id!, name: user.name! });
+
+const taken = (item: CaseJson) =>
+  new Refusal(409, "CASE_TAKEN", item.operatorName ? `${item.operatorName} assumiu este atendimento.` : "Este atendimento não está mais com quem estava.", [], {
+    operatorId: item.operatorId ?? "",
+    operatorName: item.operatorName ?? "",
+  });
+
+rule(method.assign, ({ caseId, operatorId, expectedOperatorId = "" }, context) => {
+  const item = open(context, caseId);
+  const operator = operatorId && operatorId !== context.user.id ? colleague(context, operatorId) : me(context);
+  if (item.operatorId === operator.id) return { case: item };
+  // Whoever decided by an older state is asked again.
+  if (expectedOperatorId && (item.operatorId || "-") !== expectedOperatorId) throw taken(item);
+  return { case: take(context, item, operator) };
+});
+
+rule(method.acceptRing, ({ caseId }, context) => {
+  const item = open(context, caseId);
+  const user = me(context);
+  if (item.operatorId === user.id && !item.pendingOperatorId) return { case: item };
+  const isHis = item.ringOperatorId === user.id && Date.parse(item.ringExpiresAt ?? "") > Date.now();
+  if (isHis) return { case: take(context, item, user) };
+  if (item.operatorId) throw taken(item);
+  throw new Refusal(409, "RING_OVER", "Esta chamada já terminou. Se o cliente ainda espera, assuma o atendimento pela lista.");
+});
+
+rule(method.rejectRing, ({ caseId }, context) => {
+  const item = getCase(context, caseId);
+  const { id } = me(context);
+  return { case: item.ringOperatorId === id ? passOn(context, item, id, [], true) : item };
+});
+
+rule(method.transfer, ({ caseId, targetOperatorId = "", targetDepartmentId = "", reason = "" }, context) => {
+  const item = open(context, caseId);
+  if (!targetOperatorId && !targetDepartmentId) throw invalid("Escolha um operador ou um departamento.", "targetOperatorId");
+  if (targetOperatorId && targetOperatorId === item.operatorId) throw invalid("O atendimento já está com este operador.", "targetOperatorId");
+  const department = targetDepartmentId ? context.records(DepartmentSchema).get(targetDepartmentId) : undefined;
+  const operator = targetOperatorId ? colleague(context, targetOperatorId) : undefined;
+  const { id, name } = me(context);
+  silence(context, item);
+  const line = `${shortName(name)} transferiu para ${[operator?.name, department?.name].filter(Boolean).join(", ")}${reason.trim() ? `: ${reason.trim()}` : ""}`;
+  const pending: CaseJson = {
+    ...noTransfer,
+    ringOperatorId: "",
+    ringExpiresAt: undefined,
+    triageMode: false,
+    botActive: false,
+    declinedOperatorIds: [],
+    transferredById: id,
+    transferredByName: name,
+    transferReason: reason.trim(),
+  };
+  // Nobody has it, so nobody has to keep it until somebody accepts.
+  const isFree = !item.operatorId && department && !operator;
+  const changed = changeCase(context, item.id!, isFree
+    ? { ...pending, ...noTransfer, departmentId: department.id, departmentName: department.name }
+    : { ...pending, pendingOperatorId: operator?.id ?? "", pendingDepartmentId: department?.id ?? "" });
+  addLine(context, changed, line);
+  if (operator) offerTo(context, casesOf(context).get(item.id!), operator);
+  else offer(context, item.id!);
+  return { case: casesOf(context).get(item.id!) };
+});
+
+rule(method.cancelTransfer, ({ caseId }, context) => {
+  const item = getCase(context, caseId);
+  if (!item.pendingOperatorId && !item.pendingDepartmentId) return { case: item };
+  silence(context, item);
+  const changed = changeCase(context, item.id!, { ...noTransfer, ringOperatorId: "", ringExpiresAt: undefined });
+  return { case: addLine(context, changed, `${shortName(me(context).name)} cancelou a transferência`) };
+});
+
+const ended: CaseJson = { ...noTransfer, ringOperatorId: "", ringExpiresAt: undefined, unreadCount: 0, waitingSince: undefined, rescuing: false, triageMode: false, botActive: false };
+
+/** What the channel says wins over the general setting. */
+const wants = (mode: string | undefined, general = false) => (mode?.endsWith("ENABLED") ? true : mode?.endsWith("DISABLED") ? false : general);
+
+rule(method.resolve, ({ caseId, resolutionNote = "" }, context) => {
+  const item = getCase(context, caseId);
+  if (item.status === "CASE_STATUS_RESOLVED") return { case: item };
+  open(context, caseId);
+  silence(context, item);
+  const { id, name } = me(context);
+  const channel = channelOf(context, item.channelId);
+  const config = configOf(context);
+  const skips = visitorsOf(context).find(item.visitorId ?? "")?.skipTriageAndCsat;
+  const asks = wants(channel?.csat, config.csat) && !skips;
+  const note = resolutionNote.trim();
+  const own: CaseJson = item.operatorId ? {} : { operatorId: id, operatorName: name };
+  const changed = changeCase(context, item.id!, { ...ended, ...own, status: "CASE_STATUS_RESOLVED", resolvedAt: now(), resolutionNote: note, csatAskedAt: asks ? now() : undefined });
+  const line = addLine(context, changed, `${shortName(name)} resolveu o atendimento${note ? `: ${note}` : ""}`);
+  if (wants(channel?.resolvedNotice, config.resolvedNotice)) tryToSay(context, line, "Seu atendimento foi concluído. Se precisar de mais alguma coisa, é só responder por aqui.");
+  if (asks) tryToSay(context, line, "De 1 a 5, que nota você dá a este atendimento?");
+  return { case: casesOf(context).get(item.id!) };
+});
+
+rule(method.close, ({ caseId, closeReason = "", spam, block }, context) => {
+  const item = getCase(context, caseId);
+  if (item.status === "CASE_STATUS_CLOSED") return { case: item };
+  if (block) context.demand("atendimento.visitante.altera");
+  silence(context, item);
+  const changed = changeCase(context, item.id!, { ...ended, status: "CASE_STATUS_CLOSED", closedAt: now(), closeReason: closeReason.trim(), spam });
+  const visitor = block ? visitorsOf(context).find(item.visitorId ?? "") : undefined;
+  if (visitor) visitorsOf(context).update(visitor.id!, { ...visitor, blocked: true });
+  const how = spam ? "encerrou o atendimento como spam" : "encerrou o atendimento";
+  return { case: addLine(context, changed, `${shortName(me(context).name)} ${how}${closeReason.trim() ? `: ${closeReason.trim()}` : ""}`) };
+});
+
+rule(method.reopen, ({ caseId, reopenReason = "" }, context) => {
+  const item = getCase(context, caseId);
+  if (isOpen(item)) return { case: item };
+  const other = casesOf(context).first({ match: { visitorId: item.visitorId, channelId: item.channelId, status: OPEN, mergedIntoCaseId: "" } });
+  if (other) throw invalid(`Este contato já tem o atendimento ${numberText(other)} aberto neste canal. Continue por lá.`, "caseId");
+  const { id, name } = me(context);
+  const changed = changeCase(context, item.id!, {
+    status: "CASE_STATUS_IN_SERVICE",
+    operatorId: id,
+    operatorName: name,
+    spam: false,
+    resolvedAt: undefined,
+    closedAt: undefined,
+    csatAskedAt: undefined,
+    joinedOperators: (item.joinedOperators ?? []).filter((operator) => operator.id !== id),
+    reopenCount: (item.reopenCount ?? 0) + 1,
+    lastActivityAt: now(),
+  });
+  return { case: addLine(context, changed, `${shortName(name)} reabriu o atendimento${reopenReason.trim() ? `: ${reopenReason.trim()}` : ""}`) };
+});
+
+function leave(context: Context, item: CaseJson, id: string, line: (name: string) => string): CaseJson {
+  const gone = item.joinedOperators?.find((operator) => operator.id === id);
+  if (!gone) return item;
+  return addLine(context, changeCase(context, item.id!, { joinedOperators: item.joinedOperators!.filter((operator) => operator !== gone) }), line(shortName(gone.name)));
+}
+
+rule(method.join, ({ caseId }, context) => ({ case: join(context, open(context, caseId), me(context)) }));
+
+rule(method.leave, ({ caseId }, context) => ({ case: leave(context, getCase(context, caseId), me(context).id, (name) => `${name} saiu da conversa`) }));
+
+rule(method.inviteOperator, ({ caseId, operatorId }, context) => {
+  const item = open(context, caseId);
+  const operator = colleague(context, operatorId);
+  const changed = join(context, item, operator, `${shortName(me(context).name)} chamou ${shortName(operator.name)} para a conversa`);
+  if (changed !== item) tellOperator(context, operator.id, "invited", { case_id: item.id, visitor_name: item.visitorName, by: me(context).name });
+  return { case: changed };
+});
+
+rule(method.removeOperator, ({ caseId, operatorId = "" }, context) => {
+  const item = getCase(context, caseId);
+  if (operatorId === item.operatorId) throw invalid("Este operador é o responsável. Transfira o atendimento para tirá-lo.", "operatorId");
+  return { case: leave(context, item, operatorId, (name) => `${shortName(me(context).name)} tirou ${name} da conversa`) };
+});

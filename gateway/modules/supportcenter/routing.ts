@@ -1,0 +1,245 @@
+/** Who gets a case: it rings for one operator after the other, and whoever takes it has it. */
+import { AutoReplySchema } from "#schema/supportcenter/autoreply/autoreply_pb.js";
+import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
+import { DepartmentSchema, type DepartmentJson } from "#schema/supportcenter/department/department_pb.js";
+import { OperatorSchema, type OperatorJson, type OperatorPreferencesJson } from "#schema/supportcenter/operator/operator_pb.js";
+import { shortName } from "../../../src/modules/supportcenter/shared/preview.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { defineEvent, members, notify } from "../../core/notifications.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { clearAlarm, defineAlarm, setAlarm } from "./alarms.ts";
+import { addLine, casesOf, changeCase, channelOf, getCase, isActive, isOpen, now, numberText, OPEN } from "./cases.ts";
+import { isWithinHours } from "./config.ts";
+import { visitorsOf } from "./contacts.ts";
+import { tellOperator } from "./events.ts";
+import { isAvailable } from "./presence.ts";
+import { answerCustomer } from "./sending.ts";
+
+export const RING = 30_000;
+const TRIAGE = 5 * 60_000;
+
+const ringing = defineEvent({
+  key: "atendimento.chamada",
+  name: "Atendimento chamando",
+  description: "Um cliente espera, e é a sua vez de atender",
+  group: "atendimento",
+});
+
+const PREFERENCES = "supportcenter.operator.OperatorPreferences";
+export const preferencesOf = ({ store, orgId }: Context, userId: string): OperatorPreferencesJson => (store.get(PREFERENCES, orgId, userId)?.data.preferences ?? {}) as OperatorPreferencesJson;
+export const savePreferences = ({ store, orgId }: Context, userId: string, preferences: OperatorPreferencesJson): void =>
+  store.put(PREFERENCES, orgId, { id: userId, data: { preferences: preferences as JsonObject } });
+
+const departmentsOf = (context: Context): DepartmentJson[] => context.records(DepartmentSchema).list();
+const defaultOf = (departments: DepartmentJson[]): DepartmentJson | undefined => departments.find(({ isDefault }) => isDefault) ?? departments[0];
+export const activeOperators = (context: Context): OperatorJson[] => context.records(OperatorSchema).list().filter(isActive);
+
+/** Somebody of the company, by his user id. */
+export function colleague(context: Context, id = ""): { id: string; name: string } {
+  const user = members(context).find((member) => member.id === id);
+  if (!user) throw invalid("Esta pessoa não trabalha mais nesta empresa.", "operatorId");
+  return { id, name: user.name ?? "" };
+}
+
+export const loadOf = (context: Context, userId: string): number => casesOf(context).count({ match: { operatorId: userId, status: OPEN, mergedIntoCaseId: "" } });
+
+/** The operators whom the case concerns: those of its channel, else of its department, else all. */
+function concerned(context: Context, item: CaseJson): OperatorJson[] {
+  const operators = activeOperators(context);
+  const departmentId = item.pendingDepartmentId || item.departmentId || "";
+  const channel = channelOf(context, item.channelId);
+  const ofChannel = departmentId === (channel?.departmentId ?? "") ? (channel?.operatorIds ?? []) : [];
+  if (ofChannel.length) return operators.filter(({ id }) => ofChannel.includes(id!));
+  const department = context.records(DepartmentSchema).find(departmentId);
+  const own = operators.filter(({ id, departmentIds = [] }) => department?.operatorIds?.includes(id!) || departmentIds.includes(departmentId));
+  return department && own.length ? own : operators;
+}
+
+/** Who can take one more now, the least busy first. */
+function candidates(context: Context, item: CaseJson, tried: string[]): OperatorJson[] {
+  const passed = new Set([...tried, ...(item.declinedOperatorIds ?? []), item.operatorId]);
+  return concerned(context, item)
+    .filter(({ userId = "" }) => userId && !passed.has(userId) && isAvailable(context, userId))
+    .map((operator) => ({ operator, load: loadOf(context, operator.userId!) }))
+    .filter(({ operator: { maxConcurrentChats = 0 }, load }) => !maxConcurrentChats || load < maxConcurrentChats)
+    .sort((a, b) => a.load - b.load)
+    .map(({ operator }) => operator);
+}
+
+const noRing: CaseJson = { ringOperatorId: "", ringExpiresAt: undefined };
+export const noTransfer: CaseJson = { pendingOperatorId: "", pendingDepartmentId: "", transferredById: "", transferredByName: "", transferReason: "" };
+
+/** Ends the ring on the consoles, whatever becomes of the case. */
+export function silence(context: Context, item: CaseJson): void {
+  clearAlarm(context, "ring", item.id!);
+  if (item.ringOperatorId) tellOperator(context, item.ringOperatorId, "ring_ended", { case_id: item.id });
+}
+
+function ring(context: Context, item: CaseJson, userId: string, tried: string[]): void {
+  const expires = new Date(Date.now() + RING).toISOString();
+  const changed = changeCase(context, item.id!, { ringOperatorId: userId, lastRingOperatorId: userId, ringExpiresAt: expires });
+  setAlarm(context, "ring", item.id!, Date.parse(expires), { id: item.id!, userId, tried });
+  tellOperator(context, userId, "case_ring", ringEvent(changed, expires));
+  const name = item.visitorName || item.title || "Novo atendimento";
+  notify(context, {
+    event: ringing,
+    title: "Atendimento chamando você",
+    body: item.lastMessagePreview ? `${name}: ${item.lastMessagePreview}` : name,
+    actionUrl: `/atendimentos/${item.number}`,
+    scope: "supportcenter",
+    data: { caseId: item.id! },
+    tag: `supportcenter-${item.id}`,
+    expiresAt: Date.parse(expires),
+  }, [userId]);
+}
+
+const ringEvent = (item: CaseJson, expires?: string) => ({
+  case_id: item.id,
+  ring_expires_at: expires,
+  title: item.title ?? "",
+  visitor_name: item.visitorName ?? "",
+  preview: item.lastMessagePreview ?? "",
+  rescue: item.rescuing ?? false,
+  operator_name: item.operatorName ?? "",
+  transferred_by: item.transferredByName ?? "",
+});
+
+/** The case belongs to this operator from now on. */
+export function take(context: Context, item: CaseJson, { id, name }: { id: string; name: string }, line = `${shortName(name)} assumiu o atendimento`): CaseJson {
+  silence(context, item);
+  clearAlarm(context, "triage", item.id!);
+  const department = item.pendingDepartmentId ? context.records(DepartmentSchema).find(item.pendingDepartmentId) : undefined;
+  const changed = changeCase(context, item.id!, {
+    ...noRing,
+    ...noTransfer,
+    ...(department && { departmentId: department.id, departmentName: department.name }),
+    operatorId: id,
+    operatorName: name,
+    status: "CASE_STATUS_IN_SERVICE",
+    triageMode: false,
+    botActive: false,
+    rescuing: false,
+    declinedOperatorIds: [],
+    joinedOperators: (item.joinedOperators ?? []).filter((operator) => operator.id !== id),
+  });
+  return line ? addLine(context, changed, line) : changed;
+}
+
+/** Goes to the next operator who can take it. With nobody left, the customer gets the channel's own answer and waits. */
+export function offer(context: Context, id: string, tried: string[] = []): void {
+  const item = getCase(context, id);
+  const isTransfer = Boolean(item.pendingDepartmentId);
+  if (!isOpen(item) || item.triageMode || item.botActive || (item.operatorId && !isTransfer)) return;
+  const [next] = isWithinHours(context) || isTransfer ? candidates(context, item, tried) : [];
+  if (!next) {
+    changeCase(context, item.id!, noRing);
+    if (item.pendingDepartmentId) giveBack(context, item, "Ninguém do departamento aceitou a transferência");
+    else replyForNobody(context, getCase(context, id));
+    return;
+  }
+  if (preferencesOf(context, next.userId!).autoAccept) take(context, item, { id: next.userId!, name: next.name ?? "" });
+  else ring(context, item, next.userId!, tried);
+}
+
+/** A transfer that nobody accepts leaves the case with whom it was. */
+function giveBack(context: Context, item: CaseJson, line: string): void {
+  const { operatorId, transferredById } = item;
+  const back = addLine(context, changeCase(context, item.id!, { ...noRing, ...noTransfer }), line);
+  if (!operatorId) return offer(context, back.id!);
+  const who = transferredById || operatorId;
+  tellOperator(context, who, "transfer_returned", { case_id: item.id, text: line });
+}
+
+export function offerTo(context: Context, item: CaseJson, operator: { id: string; name: string }): void {
+  if (preferencesOf(context, operator.id).autoAccept && isAvailable(context, operator.id)) take(context, item, operator);
+  else ring(context, item, operator.id, []);
+}
+
+defineAlarm("ring", (context, data) => {
+  const { id, userId, tried } = data as { id: string; userId: string; tried: string[] };
+  const item = casesOf(context).find(id);
+  if (item?.ringOperatorId === userId) passOn(context, item, userId, tried);
+});
+
+/** He did not take it: the next one, or back to whom it came from. */
+export function passOn(context: Context, item: CaseJson, userId: string, tried: string[] = [], hasDeclined = false): CaseJson {
+  silence(context, item);
+  const declined = hasDeclined ? [...new Set([...(item.declinedOperatorIds ?? []), userId])] : item.declinedOperatorIds;
+  const quiet = changeCase(context, item.id!, { ...noRing, declinedOperatorIds: declined });
+  if (item.pendingOperatorId) {
+    const name = shortName(context.users.find(userId)?.name);
+    giveBack(context, quiet, `${name} não aceitou a transferência`);
+  } else offer(context, item.id!, [...tried, userId]);
+  return getCase(context, item.id!);
+}
+
+function replyForNobody(context: Context, item: CaseJson): void {
+  const { enabled, autoReplyId = "" } = channelOf(context, item.channelId)?.autoReply ?? {};
+  const text = enabled && !item.autoRepliedAt && item.waitingSince ? context.records(AutoReplySchema).find(autoReplyId)?.message : "";
+  if (!text) return;
+  changeCase(context, item.id!, { autoRepliedAt: now() });
+  tryToSay(context, item, text);
+}
+
+/** What the system writes to the customer itself. A channel that lets nothing through must not stop the rest. */
+export function tryToSay(context: Context, item: CaseJson, content: string): void {
+  try {
+    answerCustomer(context, item, { content, channelId: item.channelId, bot: "Resposta automática", facts: { automatic: "true" } });
+  } catch (error) {
+    console.warn(`An automatic answer did not go out: ${(error as Error).message}`);
+  }
+}
+
+const question = (departments: DepartmentJson[]) =>
+  `Olá! Com qual área você quer falar? Responda com o número.\n${departments.map(({ name }, index) => `${index + 1}. ${name}`).join("\n")}`;
+
+/** A new case finds its department: the channel's, the one the customer chooses, or the usual one. */
+export function begin(context: Context, item: CaseJson): void {
+  const channel = channelOf(context, item.channelId);
+  const departments = departmentsOf(context);
+  const isSettled = item.departmentId || channel?.operatorIds?.length || departments.length === 0;
+  if (isSettled) return offer(context, item.id!);
+  const skips = visitorsOf(context).find(item.visitorId ?? "")?.skipTriageAndCsat;
+  if (skips || departments.length === 1) return place(context, item, defaultOf(departments));
+  const asked = changeCase(context, item.id!, { triageMode: true, triageAskedAt: now() });
+  setAlarm(context, "triage", item.id!, Date.now() + TRIAGE, { id: item.id! });
+  tryToSay(context, asked, question(departments));
+}
+
+function place(context: Context, item: CaseJson, department?: DepartmentJson): void {
+  clearAlarm(context, "triage", item.id!);
+  changeCase(context, item.id!, { triageMode: false, departmentId: department?.id, departmentName: department?.name });
+  offer(context, item.id!);
+}
+
+defineAlarm("triage", (context, { id }) => {
+  const item = casesOf(context).find(String(id));
+  if (item?.triageMode) place(context, item, defaultOf(departmentsOf(context)));
+});
+
+/** The customer's answer to the question for a department, by number or name. */
+export function answerTriage(context: Context, item: CaseJson, text: string): void {
+  const departments = departmentsOf(context);
+  const word = text.trim().toLowerCase();
+  const chosen = departments[Number(/^\d+/.exec(word)?.[0]) - 1] ?? departments.find(({ name = "" }) => word && name.toLowerCase() === word);
+  if (!chosen) return;
+  place(context, addLine(context, item, `O cliente escolheu ${chosen.name}`), chosen);
+}
+
+/** He takes part beside whoever has the case. */
+export function join(context: Context, item: CaseJson, { id, name }: { id: string; name: string }, line = `${shortName(name)} entrou na conversa`): CaseJson {
+  if (item.participantIds?.includes(id)) return item;
+  return addLine(context, changeCase(context, item.id!, { joinedOperators: [...(item.joinedOperators ?? []), { id, name }], rescuing: false }), line);
+}
+
+/** Customers whom nobody answers: the other operators are called to join. */
+export function rescue(context: Context, item: CaseJson): void {
+  const changed = changeCase(context, item.id!, { rescuing: true });
+  const own = new Set(item.participantIds);
+  for (const { userId = "" } of activeOperators(context)) {
+    if (userId && !own.has(userId) && isAvailable(context, userId)) tellOperator(context, userId, "case_ring", ringEvent(changed));
+  }
+}
+
+export const describe = (item: CaseJson): string => `O atendimento ${numberText(item)}`.trim();

@@ -1,0 +1,242 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
+import { AutoReplySchema } from "#schema/supportcenter/autoreply/autoreply_pb.js";
+import type { CaseInteractionJson, CaseJson, ListCaseMessagesResponseJson, ListCaseResponseJson } from "#schema/supportcenter/case/case_pb.js";
+import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
+import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
+import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
+import { memberOf } from "../../core/access/companies.ts";
+import type { Context } from "../../core/context.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { runAlarms } from "./alarms.ts";
+import { setHabits } from "./customers.ts";
+import { receive, type Inbound } from "./inbound.ts";
+import { consoles } from "./presence.ts";
+import { customerCases, customerMessages } from "./shared/customerView.ts";
+import { lookAfter } from "./upkeep.rules.ts";
+
+const NOON = Date.parse("2026-12-22T15:00:00Z");
+const SECOND = 1000;
+const HOUR = 3600 * SECOND;
+
+let companies: TestCompanies;
+let system: Context;
+let camila: Context;
+let bruno: Context;
+const online = new Set<string>();
+consoles.isOpen = (_, userId) => online.has(userId);
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: NOON });
+  companies = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  const { store, as } = companies;
+  system = Object.assign(Object.create(Object.getPrototypeOf(companies.system)) as Context, { store, caller: { orgId: "loja" } });
+  for (const name of ["Camila Nogueira", "Bruno Cardoso"]) {
+    const id = name.split(" ")[0].toLowerCase();
+    companies.system.users.create({ name, email: `${id}@x.example`, username: id, defaultOrgId: "loja", orgs: { loja: memberOf("loja", "admin") } }, id);
+    system.records(OperatorSchema).create({ userId: id, name }, `op-${id}`);
+  }
+  [camila, bruno] = [as("camila", "loja"), as("bruno", "loja")];
+  system.records(IntegrationSchema).create({ name: "Oficial", channel: "CHANNEL_WHATSAPP_OFFICIAL", status: "INTEGRATION_STATUS_CONNECTED" }, "meta");
+  system.records(IntegrationSchema).create({ name: "Balcão", channel: "CHANNEL_WHATSAPP", status: "INTEGRATION_STATUS_CONNECTED" }, "balcao");
+  system.records(AutoReplySchema).create({ name: "Noite", message: "Abrimos às 8h." }, "noite");
+  const channels = system.records(SupportChannelSchema);
+  const operatorIds = ["op-camila", "op-bruno"];
+  channels.create({ name: "Balcão", type: "CHANNEL_WHATSAPP", integrationId: "balcao", operatorIds, autoReply: { enabled: true, autoReplyId: "noite" } }, "zap");
+  channels.create({ name: "Oficial", type: "CHANNEL_WHATSAPP", integrationId: "meta", operatorIds }, "oficial");
+  channels.create({ name: "Contato", type: "CHANNEL_EMAIL", operatorIds }, "mail");
+  channels.create({ name: "Instagram", type: "CHANNEL_INSTAGRAM", operatorIds }, "insta");
+});
+afterEach(() => {
+  online.clear();
+  companies.close();
+  vi.useRealTimers();
+});
+
+const later = (milliseconds: number) => {
+  vi.setSystemTime(Date.now() + milliseconds);
+  runAlarms(companies.store);
+};
+const post = <T>(context: Context, path: string, body = {}) => companies.call<T>(context, "POST", `/supportcenter/cases/${path}`, body);
+const list = (context: Context, request = {}) => post<ListCaseResponseJson>(context, "list", request);
+const act = async (context: Context, id: string, what: string, body = {}) => (await post<{ case: CaseJson }>(context, `${id}/${what}`, body)).case;
+const messages = async (id: string) => (await post<ListCaseMessagesResponseJson>(camila, `${id}/messages/list`)).interactions!;
+const spoken = async (id: string) => (await messages(id)).filter(({ isSystem }) => !isSystem).map(({ content }) => content);
+const send = async (context: Context, id: string, content: string, more = {}) =>
+  (await post<{ interaction: CaseInteractionJson }>(context, `${id}/messages`, { content, ...more })).interaction;
+const rita = (content: string, more: Partial<Inbound> = {}) => receive(system, { channelId: "zap", address: "31991110001", name: "Rita", content, ...more });
+const present = async (...users: Context[]) => {
+  for (const context of users) {
+    online.add(context.user.id!);
+    await companies.call(context, "POST", "/supportcenter/operators/presence", { available: true, screenId: "s" });
+  }
+};
+
+it("rings for one operator after the other; who accepts has it, and a late yes is refused", async () => {
+  await present(bruno, camila);
+  const { case: item } = rita("Vocês abrem no sábado?");
+  const first = item!.ringOperatorId!;
+  later(30 * SECOND);
+  const [row] = (await list(camila)).caseList!;
+  expect([first, row.ringOperatorId].sort()).toEqual(["bruno", "camila"]);
+  const [early, late] = first === "bruno" ? [bruno, camila] : [camila, bruno];
+  expect(await outcome(act(early, item!.id!, "accept-ring"))).toContain("RING_OVER");
+  expect(await act(late, item!.id!, "accept-ring")).toMatchObject({ operatorId: late.user.id, status: "CASE_STATUS_IN_SERVICE" });
+  expect(await outcome(act(early, item!.id!, "accept-ring"))).toContain(late.user.name);
+
+  const { id } = await send(late, item!.id!, "Abrimos das 8h às 13h.");
+  for (const wait of [SECOND, SECOND, 2 * SECOND]) later(wait);
+  expect((await messages(item!.id!)).find((message) => message.id === id)?.channelMetadata?.delivery_status).toBe("READ");
+  const own = { lastMessagePreview: `${late.user.name!.split(" ")[0]}: Abrimos das 8h às 13h.` };
+  expect(await list(late, { queue: "mine" })).toMatchObject({ mineCount: 1, mineUnreadCount: 0, caseList: [own] });
+});
+
+it("gives a case that two take in the same second to one, and tells the other who has it", async () => {
+  const id = rita("Oi").case!.id!;
+  const take = (context: Context) => act(context, id, "assign", { operatorId: context.user.id, expectedOperatorId: "-" });
+  const results = await Promise.all([outcome(take(camila)), outcome(take(bruno))]);
+  expect(results).toEqual(["done", "CASE_TAKEN: Camila Nogueira assumiu este atendimento."]);
+  await act(bruno, id, "join");
+  await post(bruno, `${id}/notes`, { content: "Ela já comprou conosco" });
+  expect(await spoken(id)).toEqual(["Oi", "Abrimos às 8h.", "Ela já comprou conosco"]);
+  const [{ visitorId = "" }] = (await list(bruno, { queue: "mine" })).caseList!;
+  expect(customerMessages(system, { visitorId }, id).messages.map(({ content }) => content)).toEqual(["Oi", "Abrimos às 8h."]);
+  expect(customerCases(system, { visitorId })).toMatchObject([{ id, open: true }]);
+  expect(() => customerMessages(system, { visitorId: "outro" }, id)).toThrow("Não encontramos");
+  expect(() => customerCases(system, { personId: "" })).toThrow("Não encontramos");
+});
+
+it("answers at night once, and shows in the morning who has waited longest", async () => {
+  for (const number of [1, 2, 3, 4, 5]) {
+    receive(system, { channelId: "zap", address: `3199111000${number}`, name: `Cliente ${number}`, content: "Estão abertos?" });
+    later(60 * SECOND);
+  }
+  rita("Alguém aí?");
+  const { caseList = [], inboxCount } = await list(camila, { queue: "inbox", filter: { orderBy: [{ fieldName: "waitingSince" }], limit: 50 } });
+  expect(inboxCount).toBe(5);
+  expect(caseList.map(({ visitorName }) => visitorName)).toEqual(["Cliente 1", "Cliente 2", "Cliente 3", "Cliente 4", "Cliente 5"]);
+  expect(await spoken(caseList[0].id!)).toEqual(["Estão abertos?", "Abrimos às 8h.", "Alguém aí?"]);
+});
+
+it("lets only templates through on the official WhatsApp once the customer has been silent for a day", async () => {
+  const id = rita("Quero um orçamento", { channelId: "oficial" }).case!.id!;
+  await send(camila, id, "Preparo já.");
+  later(25 * HOUR);
+  expect(await outcome(send(camila, id, "Segue o orçamento"))).toContain("modelo aprovado");
+  const { channels } = await post<{ channels: { sentMessageLocked: boolean }[] }>(camila, `${id}/reply-channels`);
+  expect(channels[0]).toMatchObject({ channelId: "oficial", sentMessageLocked: true });
+  rita("Ainda espero", { channelId: "oficial" });
+  expect(await outcome(send(camila, id, "Segue o orçamento"))).toBe("done");
+});
+
+it("merges two conversations of one person and parts them again, each with its own messages and files", async () => {
+  const file = { name: "lista.txt", contentType: "text/plain", base64Content: Buffer.from("queijo").toString("base64") };
+  let [byMail, byInsta] = ["", ""];
+  for (let index = 0; index < 14; index++) byMail = receive(system, { channelId: "mail", address: "rita@x.example", name: "Rita", content: `m${index}` }).case!.id!;
+  for (let index = 0; index < 9; index++) byInsta = receive(system, { channelId: "insta", address: "rita_a", name: "Rita", content: `i${index}`, files: index ? [] : [file] }).case!.id!;
+  const { auditId } = await companies.call<{ auditId: string }>(camila, "POST", "/supportcenter/case-merges", { targetId: byMail, sourceId: byInsta, mergeVisitors: true });
+  expect(await spoken(byMail)).toHaveLength(23);
+  // Who still has the old one open writes into the one that goes on.
+  await send(camila, byInsta, "Juntei as suas conversas", { channelId: "mail" });
+  expect((await list(camila)).caseList).toMatchObject([{ id: byMail, interactionCount: 24 }]);
+  receive(system, { channelId: "insta", address: "rita_a", content: "Obrigada" });
+
+  await companies.call(camila, "POST", `/supportcenter/case-merges/${auditId}/revert`);
+  expect([(await spoken(byMail)).length, (await spoken(byInsta)).length]).toEqual([15, 9]);
+  const fileId = (await messages(byInsta)).find(({ attachments }) => attachments?.length)!.attachments![0].fileId!;
+  const links = async (id: string) => (await post<{ links: object[] }>(camila, `${id}/attachments/links`, { fileIds: [fileId] })).links.length;
+  expect([await links(byInsta), await links(byMail)]).toEqual([1, 0]);
+  later(25 * HOUR);
+  expect(await outcome(companies.call(camila, "POST", `/supportcenter/case-merges/${auditId}/revert`))).toBe("done");
+});
+
+it("goes on with a resolved case for a day, takes a figure as a rating, and then begins anew", async () => {
+  await companies.call(camila, "PUT", "/supportcenter/config", { config: { csat: true }, updateMask: { paths: ["csat"] } });
+  const { id = "" } = rita("Meu pedido chegou?").case!;
+  await send(camila, id, "Chegou!");
+  expect(await act(camila, id, "resolve")).toMatchObject({ status: "CASE_STATUS_RESOLVED", operatorId: "camila" });
+  expect(rita("5 muito atenciosa").case).toMatchObject({ id, csatRating: 5, csatComment: "muito atenciosa", status: "CASE_STATUS_RESOLVED" });
+  later(HOUR);
+  expect(rita("5").case).toMatchObject({ id, status: "CASE_STATUS_IN_SERVICE", reopenCount: 1 });
+  await act(camila, id, "resolve");
+  later(25 * HOUR);
+  lookAfter(system);
+  const next = rita("Outra coisa");
+  expect(next).toMatchObject({ isNewCase: true });
+  expect(await outcome(act(camila, id, "reopen"))).toContain("já tem o atendimento #2");
+});
+
+it("returns a transfer that nobody accepts", async () => {
+  await present(bruno, camila);
+  const { id = "" } = rita("Nota fiscal").case!;
+  await act(camila, id, "assign", { operatorId: "camila" });
+  expect(await act(camila, id, "transfer", { targetOperatorId: "bruno", reason: "Fiscal" })).toMatchObject({ operatorId: "camila", pendingOperatorId: "bruno", ringOperatorId: "bruno" });
+  later(30 * SECOND);
+  expect((await list(camila, { queue: "mine" })).caseList).toMatchObject([{ id, operatorId: "camila" }]);
+  expect(await outcome(act(bruno, id, "accept-ring"))).toContain("Camila");
+  await act(camila, id, "transfer", { targetOperatorId: "bruno" });
+  expect(await act(bruno, id, "accept-ring")).toMatchObject({ operatorId: "bruno" });
+});
+
+it("lets the customer choose a department, and takes the usual one after five minutes", async () => {
+  const departments = system.records(DepartmentSchema);
+  departments.create({ name: "Vendas", operatorIds: ["op-bruno"], isDefault: true }, "vendas");
+  departments.create({ name: "Financeiro", operatorIds: ["op-camila"] }, "financeiro");
+  system.records(SupportChannelSchema).create({ name: "Geral", type: "CHANNEL_TELEGRAM" }, "geral");
+  await present(bruno, camila);
+  const write = (address: string, content: string) => receive(system, { channelId: "geral", address, content }).case!;
+  const asked = write("rita", "Boleto");
+  expect(asked).toMatchObject({ triageMode: true });
+  const placed = write("rita", asked.departmentId === "vendas" ? "1" : departments.list()[0].id === "financeiro" ? "1" : "2");
+  expect(placed).toMatchObject({ departmentName: "Financeiro", ringOperatorId: "camila" });
+  const silent = write("joao", "Oi");
+  later(5 * 60 * SECOND);
+  expect((await list(camila, { filter: { ids: [silent.id] } })).caseList).toMatchObject([{ departmentName: "Vendas", ringOperatorId: "bruno" }]);
+});
+
+it("takes back and changes only what the channel can take back and change", async () => {
+  const { id = "" } = rita("Qual o preço?").case!;
+  const price = await send(camila, id, "R$ 50");
+  const edit = (interactionId?: string, content = "R$ 55") => post<{ interaction: CaseInteractionJson }>(camila, `${id}/messages/edit`, { interactionId, content });
+  const answer = rita("Caro", { replyToInteractionId: price.id }).interaction!;
+  await edit(price.id);
+  expect((await messages(id)).find((message) => message.id === answer.id)?.replyPreview?.content).toBe("R$ 55");
+  later(16 * 60 * SECOND);
+  expect(await outcome(edit(price.id))).toContain("15 minutos");
+  await post(camila, `${id}/messages/delete`, { interactionId: price.id });
+  const after = await messages(id);
+  expect(JSON.stringify([after, (await list(camila)).caseList])).not.toContain("R$ 5");
+  const mail = receive(system, { channelId: "mail", address: "rita@x.example", content: "Oi" }).case!;
+  const sent = await send(camila, mail.id!, "Bom dia");
+  expect(await outcome(post(camila, `${mail.id}/messages/delete`, { interactionId: sent.id }))).toContain("não pode ser apagado");
+});
+
+it("drops what blocked contacts write, and tells why a message did not arrive", async () => {
+  setHabits(system, "cliente-1", { blocks: true });
+  const { case: item } = rita("Oi");
+  const { id } = await send(camila, item!.id!, "Olá");
+  later(SECOND);
+  expect((await messages(item!.id!)).find((message) => message.id === id)?.channelMetadata).toMatchObject({ delivery_status: "FAILED", delivery_detail: "O contato bloqueou a empresa." });
+  await act(camila, item!.id!, "close", { spam: true, block: true });
+  expect(rita("Oi?")).toEqual({});
+  expect(await spoken(item!.id!)).toHaveLength(3);
+});
+
+it("shares phrases only after three operators used them, and none that say something about a customer", async () => {
+  const { id = "" } = rita("Oi").case!;
+  const phrases = async () => (await companies.call<{ equipe?: { text: string }[] }>(camila, "GET", "/supportcenter/operators/me/phrases")).equipe ?? [];
+  for (const context of [camila, bruno]) for (const text of ["Bom dia, em que posso ajudar?", "Seu Pix é 31 98888"]) await send(context, id, text);
+  expect(await phrases()).toEqual([]);
+  const admin = companies.as("loja.admin");
+  for (const text of ["bom dia, em que posso ajudar?", "Seu Pix é 31 98888"]) await send(admin, id, text);
+  expect((await phrases()).map(({ text }) => text)).toEqual(["bom dia, em que posso ajudar?"]);
+});
+
+it("finds a case by its number before all others, also one that went into another", async () => {
+  const first = rita("Pedido 2").case!;
+  const second = receive(system, { channelId: "mail", address: "a@x.example", name: "2 irmãos", content: "Oi" }).case!;
+  const find = async () => (await list(camila, { filter: { main: "2", limit: 1 } })).caseList![0].id;
+  expect(await find()).toBe(second.id);
+  await companies.call(camila, "POST", "/supportcenter/case-merges", { targetId: first.id, sourceId: second.id });
+  expect(await find()).toBe(first.id);
+});

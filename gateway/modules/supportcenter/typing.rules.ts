@@ -1,0 +1,12 @@
+import { CaseService } from "#schema/supportcenter/case/case_pb.js";
+import { rule } from "../../core/rules.ts";
+import { getCase } from "./cases.ts";
+import { tellTeam } from "./events.ts";
+
+/** The customer sees it; colleagues are told as well, and leave it aside. */
+rule(CaseService.method.sendTyping, ({ caseId }, context) => {
+  const item = getCase(context, caseId);
+  const { id, name } = context.user;
+  tellTeam(context, "typing", { case_id: item.id, operator_id: id, operator_name: name, state: "typing" });
+  return {};
+});

@@ -1,0 +1,111 @@
+import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
+import { CaseSchema } from "#schema/supportcenter/case/case_pb.js";
+import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
+import { VisitorService, type VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
+import { channelAddress } from "../../../src/core/realtime/channels.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, unavailable } from "../../core/errors.ts";
+import { presence } from "../../core/realtime.ts";
+import { rule } from "../../core/rules.ts";
+import { casesOf, isActive, OPEN } from "./cases.ts";
+import { copyToCases, findVisitor, kindOf, knowAs, visitorsOf, withOpenCase } from "./contacts.ts";
+import { tellTeam } from "./events.ts";
+import { newCase } from "./inbound.ts";
+import { colleague, take } from "./routing.ts";
+import { answerCustomer } from "./sending.ts";
+
+const { method } = VisitorService;
+
+/** Who is on the company's sites, with his connections. */
+function connections({ orgId }: Context): Map<string, string[]> {
+  const online = new Map<string, string[]>();
+  for (const { user, client } of presence(channelAddress("supportcenter-visitors-presence", { org: orgId }))) {
+    if (user.startsWith("visitor:")) online.set(user.slice(8), [...(online.get(user.slice(8)) ?? []), client]);
+  }
+  return online;
+}
+
+rule(method.presence, (_, context) => ({ visitors: [...connections(context)].map(([visitorId, list]) => ({ visitorId, connections: list })) }));
+
+rule(method.list, (request, context) => {
+  const { filter = {}, ids = [], status, trafficSource, widgetConfigId, onlyBlocked } = request;
+  const online = [...connections(context).keys()];
+  const isOnline = status === "VISITOR_STATUS_ONLINE";
+  const conditions = [
+    ...(filter.conditions ?? []),
+    { fieldName: "mergedIntoId", operator: "NULL" } as const,
+    ...(trafficSource && trafficSource !== "TRAFFIC_SOURCE_UNSPECIFIED" ? [{ fieldName: "trafficSource", value: trafficSource }] : []),
+    ...(widgetConfigId ? [{ fieldName: "widgetConfigId", value: widgetConfigId }] : []),
+    ...(onlyBlocked ? [{ fieldName: "blocked", fieldType: "BOOLEAN", value: "true" } as const] : []),
+  ];
+  if (isOnline && !online.length) return { visitorList: [], totalCount: 0, onlineCount: 0 };
+  const query = { ...filter, ids: [...(filter.ids ?? []), ...ids, ...(isOnline ? online : [])], conditions };
+  const visitors = visitorsOf(context);
+  const orderBy = filter.orderBy?.length ? filter.orderBy : [{ fieldName: "lastActivity", direction: "DESC" } as const];
+  const rows = visitors.list({ ...query, orderBy, limit: Math.min(filter.limit || 100, 500) });
+  return { visitorList: rows.map((visitor) => withOpenCase(context, visitor)), totalCount: visitors.count(query), onlineCount: online.length };
+});
+
+rule(method.get, ({ id = "" }, context) => {
+  const visitor = visitorsOf(context).get(id);
+  return { visitor: withOpenCase(context, visitor.mergedIntoId ? visitorsOf(context).get(visitor.mergedIntoId) : visitor) };
+});
+
+/** What the channels prove is no matter of typing. */
+const proved: (keyof VisitorJson)[] = ["channelIdentities", "mergedIntoId", "emailVerified"];
+
+rule(method.update, (request, context, generic) => {
+  const before = visitorsOf(context).get(request.id!);
+  const mask = request.updateMask?.paths?.filter((path) => !["channel_identities", "merged_into_id", "email_verified"].includes(path));
+  if (request.updateMask?.paths?.length && !mask?.length) return { visitor: withOpenCase(context, before) };
+  const kept = Object.fromEntries(proved.map((name) => [name, before[name]]));
+  const { visitor } = generic({ ...request, visitor: { ...request.visitor, ...kept }, ...(mask && { updateMask: { paths: mask } }) });
+  const isSameMail = visitor!.email === before.email;
+  const stored = isSameMail ? visitor! : visitorsOf(context).update(before.id!, { ...visitor, emailVerified: false }, { version: false });
+  copyToCases(context, stored);
+  tellTeam(context, "visitor_updated", { visitor: stored });
+  return { visitor: withOpenCase(context, stored) };
+});
+
+rule(method.delete, ({ id = "", hard }, context, generic) => {
+  const match = { visitorId: id, status: OPEN };
+  if (context.records(CaseSchema).exists({ match })) throw invalid("Este contato tem um atendimento aberto. Encerre-o antes de excluir o contato.", "id");
+  return generic({ id, hard });
+});
+
+rule(method.addIdentity, ({ visitorId = "", identity = {} }, context) => {
+  const visitor = visitorsOf(context).get(visitorId);
+  const { channel, externalId = "" } = identity;
+  if (!channel || !externalId.trim()) throw invalid("Informe o canal e o endereço.", "identity");
+  const other = findVisitor(context, channel, externalId);
+  if (other && other.id !== visitorId) throw invalid(`Este endereço já é de "${other.name || other.externalId}". Mescle os contatos.`, "identity");
+  const known = (visitor.channelIdentities ?? []).filter((one) => one.channel !== kindOf(channel) || one.externalId !== externalId);
+  const added = { ...identity, channel: kindOf(channel), verified: false };
+  knowAs(context, visitorId, added);
+  return { visitor: visitorsOf(context).update(visitorId, { ...visitor, channelIdentities: [...known, added] }) };
+});
+
+/** On the site if he is there, else on the channel that he wrote on last. */
+rule(method.startConversation, ({ visitorId = "", operatorId, message = "", departmentId = "" }, context) =>
+  context.transaction(() => {
+    const visitor = visitorsOf(context).get(visitorId);
+    if (visitor.blocked) throw invalid("Este contato está bloqueado. Desbloqueie-o para conversar.", "visitorId");
+    const answer = (id: string) => ({ conversationId: id, visitor: withOpenCase(context, visitor) });
+    const open = casesOf(context).first({ match: { visitorId, status: OPEN, mergedIntoCaseId: "" } });
+    const channels = context.records(SupportChannelSchema).list().filter(isActive);
+    const kinds = new Set((visitor.channelIdentities ?? []).map(({ channel }) => kindOf(channel)));
+    const channel =
+      channels.find(({ type, widgetConfigId }) => type === "CHANNEL_WEB" && widgetConfigId === visitor.widgetConfigId && visitor.channel === "CHANNEL_WEB") ??
+      channels.find(({ type }) => kinds.has(kindOf(type)));
+    if (!open && !channel) throw invalid("Não há um canal ativo que alcance este contato.", "visitorId");
+    const department = departmentId ? context.records(DepartmentSchema).get(departmentId) : undefined;
+    const operator = colleague(context, operatorId || context.user.id);
+    const item = open ?? take(context, newCase(context, visitor, channel, department && { departmentId, departmentName: department.name }), operator);
+    if (message.trim()) answerCustomer(context, item, { content: message });
+    return answer(item.id!);
+  }),
+);
+
+rule(method.stats, () => {
+  throw unavailable("A estatística de visitas do site");
+});

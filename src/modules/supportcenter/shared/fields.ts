@@ -1,0 +1,47 @@
+import type { Fields } from "../../../core/fields/fields.ts";
+import type { AutoReplyJson } from "#schema/supportcenter/autoreply/autoreply_pb.js";
+import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
+import type { DepartmentJson } from "#schema/supportcenter/department/department_pb.js";
+import type { QuickReplyJson } from "#schema/supportcenter/quickreply/quickreply_pb.js";
+import { CHANNEL_KINDS, channelName } from "./channelKinds.ts";
+import { priorities, statuses } from "./states.ts";
+
+const options = (table: readonly { name: string; text: string }[]) => table.map(({ name, text }) => ({ value: name, label: text }));
+const channels = CHANNEL_KINDS.map(({ value, label }) => ({ value: channelName(value)!, label }));
+
+export const caseFields = {
+  number: { caption: "Número" },
+  title: { caption: "Título" },
+  visitorName: { caption: "Contato" },
+  visitorEmail: { caption: "E-mail" },
+  visitorPhone: { caption: "Telefone" },
+  status: { caption: "Situação", options: options(statuses) },
+  priority: { caption: "Prioridade", options: options(priorities) },
+  operatorId: { caption: "Operador" },
+  operatorName: { caption: "Operador" },
+  departmentName: { caption: "Departamento" },
+  channelOrigin: { caption: "Canal de origem", options: channels },
+  lastMessageChannel: { caption: "Último canal", options: channels },
+  csatRating: { caption: "Nota", type: "number" },
+  tags: { caption: "Tags" },
+  createdAt: { caption: "Início", type: "date" },
+  resolvedAt: { caption: "Resolvido em", type: "date" },
+  lastMessagePreview: { caption: "Última mensagem" },
+} satisfies Fields<CaseJson>;
+
+export const departmentFields = {
+  name: { caption: "Nome" },
+  description: { caption: "Descricao" },
+  email: { caption: "Email" },
+  isDefault: { caption: "Padrao", type: "boolean" },
+} satisfies Fields<DepartmentJson>;
+
+export const quickReplyFields = {
+  shortcut: { caption: "Atalho" },
+  message: { caption: "Frase" },
+} satisfies Fields<QuickReplyJson>;
+
+export const autoReplyFields = {
+  name: { caption: "Nome" },
+  message: { caption: "Mensagem" },
+} satisfies Fields<AutoReplyJson>;
