@@ -8,10 +8,12 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
+import { clearQueue } from "../messages/shared/sending.ts";
 import { checkConnection, checked, event } from "./shared/connections.ts";
 import { credentialsOf } from "./shared/credentials.ts";
 
 const connections = IntegrationsService.method;
+const stoppers = ["sistema.integracao.altera", "vendas.plano_cobranca.altera", "marketing.campanha.cria"];
 const PAIRING = "gateway.WhatsAppPairing";
 const TEMPLATES = "gateway.WhatsAppTemplates";
 const MINUTE = 60_000;
@@ -85,6 +87,12 @@ export function linkPhone(store: Store, org: string, id: string, phone: string):
 rule(connections.getWhatsAppPacing, ({ id = "" }, context) => {
   const { dailySendLimit = 0, sendDelayMinSeconds = 0, sendDelayMaxSeconds = 0 } = context.records(IntegrationSchema).get(id).providerInfo?.configWhatsapp ?? {};
   return { dailySendLimit, sendDelayMinSeconds, sendDelayMaxSeconds };
+});
+
+/** Whoever sends charges or campaigns may stop them. */
+rule(connections.clearWhatsAppQueue, ({ integrationId }, context) => {
+  if (!stoppers.some((right) => context.can(right))) context.demand(stoppers[0]);
+  return { cancelled: clearQueue(context, integrationId) };
 });
 
 // --- Templates: they are approved a minute after they were sent in

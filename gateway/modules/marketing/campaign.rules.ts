@@ -10,7 +10,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
-import { send, whatsAppOf } from "../messages/shared/sending.ts";
+import { sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
 import { refusesMailings, unsubscribePath } from "../privacy/shared/subscriptions.ts";
 
 const isActive = ({ status }: ContactJson) => status !== "unsubscribed";
@@ -108,7 +108,7 @@ rule(CampaignService.method.dispatch, ({ id = "" }, context) => {
   const wayOut = ({ participantIds: [address] = [] }: MessageJson) =>
     isMail ? { text: "Não quero mais receber", path: unsubscribePath(context, address) } : undefined;
   return context.transaction(() => {
-    send(context, messages, wayOut);
+    sendInTurn(context, messages, wayOut);
     const now = new Date().toISOString();
     const count = { totalRecipients: reachable.length, totalSent: reachable.length };
     const { id: sentBy, name: sentByName } = context.user;

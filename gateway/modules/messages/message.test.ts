@@ -14,6 +14,8 @@ import { mailsTo } from "../../core/outbox.ts";
 import { Store } from "../../core/store.ts";
 import { setSubscription } from "../privacy/shared/subscriptions.ts";
 import "../marketing/campaign.rules.ts";
+import { formatPhone } from "../../../src/core/format/text.ts";
+import { clearQueue, followUp, lookAgain, sendInTurn } from "./shared/sending.ts";
 import "./message.rules.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-messages-"));
@@ -110,4 +112,34 @@ it("sends a campaign once to each address, and to nobody who left the mailings",
   expect(await list()).toMatchObject([{ participantIds: ["BIA@x.example"], type: "MESSAGE_TYPE_CAMPAIGN", title: "Para Bia de novo", content: "<p>Oi, Bia de novo de </p>" }]);
   expect(mailsTo(ana.store, "BIA@x.example")[0].action?.path).toMatch(/^\/descadastro/);
   await expect(call("POST", `/marketing/campaigns/${id}/dispatch`)).rejects.toThrow("já foi enviada");
+});
+
+it("sends bulk messages at the account's pace, and stops those that still wait", async () => {
+  ana.records(IntegrationSchema).update("zap", {
+    ...ana.records(IntegrationSchema).get("zap"),
+    providerInfo: { configWhatsapp: { dailySendLimit: 3, sendDelayMinSeconds: 30, sendDelayMaxSeconds: 30 } },
+  });
+  vi.setSystemTime(new Date("2026-05-04T12:00:00Z"));
+  const phones = ["31988887771", "31988887772", "31988887773", "31988887774", "31988887775"];
+  const messages = phones.map((phone): MessageJson => ({ channel: "CHANNEL_WHATSAPP", participantIds: [phone], content: "Oi", integrationId: "zap" }));
+  sendInTurn(ana, messages);
+  const left = () => {
+    followUp(ana);
+    return phones.filter((phone) => mailsTo(ana.store, formatPhone(phone)).length).length;
+  };
+  expect(left()).toBe(1);
+  later(0.5);
+  expect(left()).toBe(2);
+  later(60);
+  expect(left()).toBe(3);
+  // The limit of the day is reached; one that was paid meanwhile does not leave the next morning.
+  lookAgain((_context, { participantIds: [to] = [] }) => (to === phones[3] ? "Já foi pago." : undefined));
+  vi.setSystemTime(new Date("2026-05-05T11:00:00Z"));
+  expect(left()).toBe(3);
+  sendInTurn(ana, messages.slice(0, 2));
+  expect([clearQueue(ana), clearQueue(ana)]).toEqual([3, 0]);
+  later(24 * 60);
+  expect(left()).toBe(3);
+  const details = ana.records(MessageSchema).list().flatMap(({ status, trackingEvents = [] }) => (status === "STATUS_FAILED" ? trackingEvents.flatMap(({ detail }) => detail ?? []) : []));
+  expect(details).toEqual(expect.arrayContaining(["Já foi pago.", "Envio parado por Ana."]));
 });

@@ -11,7 +11,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
-import { isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
+import { isWorking, send, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
 import { documentToken } from "./links.ts";
 import { changeOrder, readOrder, withEvent } from "./shared/orders.ts";
 
@@ -38,6 +38,8 @@ export function variablesOf(context: Context, order: PedidoJson, link = document
     "cobranca.link": link,
   };
 }
+
+const CHARGE = "financeiro.cobranca.link";
 
 interface Parcel {
   order: PedidoJson;
@@ -67,7 +69,8 @@ export async function dispatch(context: Context, { order, channel, to, eventType
   const account = integrationId || template.integrationId;
   if (!isMail && !hasAccount(context, channel, account)) return content;
   const title = [mark, fillVariables(template.subject ?? "", values)].filter(Boolean).join(": ");
-  send(context, [{ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [to], title, content, integrationId: account, documentId: order.id }]);
+  const leave = eventType === CHARGE ? sendInTurn : send;
+  leave(context, [{ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [to], title, content, integrationId: account, documentId: order.id }]);
   return "";
 }
 
@@ -136,7 +139,7 @@ rule(PedidoService.method.sendPaymentLink, async (request, context) => {
   for (const { order, to } of parcels) {
     const link = openPaymentPage(order) || documentLink(context, order);
     const integrationId = { CHANNEL_EMAIL: emailIntegrationId, CHANNEL_SMS: smsIntegrationId }[channel as string] ?? whatsappIntegrationId;
-    const text = await dispatch(context, { order, channel, to, eventType: "financeiro.cobranca.link", templateId: messageTemplateId, templateName, templateLanguage, integrationId, link });
+    const text = await dispatch(context, { order, channel, to, eventType: CHARGE, templateId: messageTemplateId, templateName, templateLanguage, integrationId, link });
     if (text) whatsappWeb.push({ numero: to, mensagem: text });
     const entry = { id: order.id, createdAt: new Date().toISOString(), channel: name, destination: to, status: "ENVIADA", value: order.divida, description: "Link de pagamento" };
     sent.push(

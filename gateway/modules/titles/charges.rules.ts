@@ -1,5 +1,5 @@
 /** Boletos, payment links and the pages on which customers pay. */
-import type { ChannelJson } from "#schema/apps/message/message_pb.js";
+import type { ChannelJson, MessageJson } from "#schema/apps/message/message_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { DestinatarioCobrancaJson } from "#schema/contas/operations_pb.js";
 import { CobrancaService } from "#schema/contas/service_pb.js";
@@ -19,7 +19,7 @@ import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { definePage, demoPage, escapeHtml } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
-import { isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
+import { isWorking, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
 import { BANK_PATH, boletoOf, findCharge, keepBoleto, keyIn, PAY_PATH, payAtBank, pixOf, withCheckout } from "./checkout.ts";
 import { debtOn } from "./shared/debt.ts";
 import { readTitle, readTitles } from "./rights.ts";
@@ -115,6 +115,7 @@ rule(CobrancaService.method.sendPaymentLink, async (request, context) => {
   const org = context.orgs.find(context.orgId);
   return context.transaction(() => {
     const whatsappWeb: { numero: string; mensagem: string }[] = [];
+    const messages: MessageJson[] = [];
     const contasList = parcels.map(({ title, name: person, to }) => {
       const ready = withCheckout(context, title);
       const values = {
@@ -129,10 +130,11 @@ rule(CobrancaService.method.sendPaymentLink, async (request, context) => {
       if (!goesByItself) whatsappWeb.push({ numero: to, mensagem: content });
       else {
         const subject = fillVariables(template.subject ?? "", values);
-        send(context, [{ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [to], title: subject, content, integrationId, documentId: ready.id }]);
+        messages.push({ channel, type: "MESSAGE_TYPE_NOTICE", participantIds: [to], title: subject, content, integrationId, documentId: ready.id });
       }
       return ready;
     });
+    sendInTurn(context, messages);
     return { contasList, whatsappWeb };
   });
 });

@@ -4,17 +4,19 @@
  */
 import { MessageSchema, type ChannelJson, type MessageJson, type StatusJson, type TrackingEventJson } from "#schema/apps/message/message_pb.js";
 import { IntegrationSchema, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
+import { dayOf } from "../../../../src/core/money/days.ts";
 import { formatPhone } from "../../../../src/core/format/text.ts";
 import { isOperational } from "../../../../src/modules/integrations/shared/integrationEnums.ts";
 import { isEmailAddress, isMobileNumber, phoneDigits } from "../../../../src/modules/messages/shared/addresses.ts";
 import { plainTextOf } from "../../../../src/modules/messages/shared/plainText.ts";
 import { channels, SYSTEM_SENDER } from "../../../../src/modules/messages/shared/vocabulary.ts";
-import type { Context } from "../../../core/context.ts";
 import { makeDice, type Dice } from "../../../core/samples/dice.ts";
 import { invalid } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { sendMail, type Mail, type MailFile } from "../../../core/outbox.ts";
 import { newId } from "../../../core/records.ts";
+import { everyMinute } from "../../../core/starting.ts";
+import { Context } from "../../../core/context.ts";
 
 const SECOND = 1000;
 const MINUTE = 60 * SECOND;
@@ -96,7 +98,9 @@ const statusAfter: Partial<Record<NonNullable<TrackingEventJson["type"]>, Status
 };
 
 /** Brings the messages of the company to where they would be by now. */
-export function followUp({ store, orgId }: Context): void {
+export function followUp(context: Context): void {
+  letGo(context);
+  const { store, orgId } = context;
   const now = new Date().toISOString();
   const isDue = ({ occurredAt = "" }: TrackingEventJson) => occurredAt <= now;
   const courses = store.list(COURSE, orgId).filter(({ data }) => isDue((data.events as TrackingEventJson[])[0]));
@@ -175,6 +179,138 @@ export function send(context: Context, messages: MessageJson[], footOf?: Foot, f
   show(context, sent, footOf, files);
   return sent;
 }
+
+// --- Bulk messages by WhatsApp: an account that sends hundreds at once is blocked
+
+const QUEUE = "gateway.MessageQueue";
+const PACE = "gateway.MessagePace";
+/** The day's first message, after one on which the limit was reached. */
+const MORNING = 8;
+/** For accounts for which nobody has set a pace. */
+const USUAL_PACE = { dailySendLimit: 200, sendDelayMinSeconds: 20, sendDelayMaxSeconds: 60 };
+
+interface Waiting {
+  at: number;
+  account: string;
+  action?: Mail["action"];
+}
+
+/** What has left the account on the day on which it last sent something. */
+interface Pace {
+  last: number;
+  count: number;
+}
+
+const waitingOf = ({ store, orgId }: Context): (Waiting & { id: string })[] =>
+  store.list(QUEUE, orgId).map(({ id, data }) => ({ ...(data as unknown as Waiting), id }));
+
+const paceOf = ({ store, orgId }: Context, account: string): Pace => (store.get(PACE, orgId, account)?.data as unknown as Pace | undefined) ?? { last: 0, count: 0 };
+
+/** When the account may send its next messages, one after the other. */
+function turnsOf(context: Context, { id = "", providerInfo }: IntegrationJson): () => number {
+  const { dailySendLimit: most = 0, sendDelayMinSeconds: least = 0, sendDelayMaxSeconds: longest = 0 } = providerInfo?.configWhatsapp ?? USUAL_PACE;
+  const { last: left, count } = paceOf(context, id);
+  const queued = waitingOf(context).filter(({ account }) => account === id);
+  const counts = new Map([[dayOf(new Date(left)), count]]);
+  const add = (time: number) => counts.set(dayOf(new Date(time)), (counts.get(dayOf(new Date(time))) ?? 0) + 1);
+  queued.forEach(({ at }) => add(at));
+  let last = queued.reduce((latest, { at }) => Math.max(latest, at), left);
+  return () => {
+    const pause = (least + Math.random() * Math.max(0, longest - least)) * SECOND;
+    let time = new Date(Math.max(Date.now(), last ? last + pause : 0));
+    while (most && (counts.get(dayOf(time)) ?? 0) >= most) {
+      time = new Date(time.getFullYear(), time.getMonth(), time.getDate() + 1, MORNING);
+    }
+    last = time.getTime();
+    add(last);
+    return last;
+  };
+}
+
+/** Charges and campaigns: by WhatsApp they leave at the account's pace, the first one at once. */
+export function sendInTurn(context: Context, messages: MessageJson[], footOf: Foot = () => undefined): MessageJson[] {
+  return context.transaction(() => {
+    const turns = new Map<string, () => number>();
+    const atOnce: MessageJson[] = [];
+    const sent = messages.map((message) => {
+      const { channel = "CHANNEL_UNSPECIFIED" } = message;
+      const isPaced = channel === "CHANNEL_WHATSAPP" || channel === "CHANNEL_WHATSAPP_OFFICIAL";
+      const account = isPaced ? accountFor(context, channel, message.integrationId) : undefined;
+      if (account && !turns.has(account.id!)) turns.set(account.id!, turnsOf(context, account));
+      const now = Date.now();
+      const at = account ? turns.get(account.id!)!() : now;
+      const [stored] = accept(context, [message], at);
+      if (at <= now) atOnce.push(stored);
+      else context.store.put(QUEUE, context.orgId, { id: stored.id!, data: { at, account: account!.id!, action: footOf(stored) } as unknown as JsonObject });
+      if (account && at <= now) hasLeft(context, account.id!, at);
+      return stored;
+    });
+    if (atOnce.length) show(context, atOnce, footOf);
+    return sent;
+  });
+}
+
+function hasLeft(context: Context, account: string, at: number): void {
+  const { last, count } = paceOf(context, account);
+  const isSameDay = dayOf(new Date(last)) === dayOf(new Date(at));
+  context.store.put(PACE, context.orgId, { id: account, data: { last: at, count: isSameDay ? count + 1 : 1 } });
+}
+
+/** Why a message that has waited is no longer to leave, such as a charge that was paid meanwhile. */
+type Second = (context: Context, message: MessageJson) => string | undefined;
+const secondLooks: Second[] = [];
+export const lookAgain = (look: Second): void => void secondLooks.push(look);
+
+/** Those that did not leave say so: nobody may believe that the customer knows. */
+function keepBack(context: Context, id: string, reason: string): void {
+  const { store, orgId } = context;
+  store.remove(QUEUE, orgId, id);
+  store.remove(COURSE, orgId, id);
+  const entry = store.get(MessageSchema.typeName, orgId, id);
+  if (!entry) return;
+  const message = entry.data as MessageJson;
+  const occurredAt = new Date().toISOString();
+  const event: TrackingEventJson = { type: "TRACKING_EVENT_TYPE_FAILED", occurredAt, source: "queue", recipient: message.participantIds?.join(", "), detail: reason };
+  const changed: MessageJson = { ...message, status: "STATUS_FAILED", trackingEvents: [...(message.trackingEvents ?? []), event], updatedAt: occurredAt };
+  store.put(MessageSchema.typeName, orgId, { ...entry, data: changed as JsonObject });
+}
+
+/** Lets those go whose time has come. */
+function letGo(context: Context): void {
+  const { store, orgId } = context;
+  const now = Date.now();
+  const due = waitingOf(context).filter(({ at }) => at <= now).sort((a, b) => a.at - b.at);
+  if (!due.length) return;
+  store.transaction(() => {
+    for (const { id, at, account, action } of due) {
+      const message = store.get(MessageSchema.typeName, orgId, id)?.data as MessageJson | undefined;
+      const reason = message ? secondLooks.map((look) => look(context, message)).find(Boolean) : "A mensagem foi excluída.";
+      if (reason) {
+        keepBack(context, id, reason);
+        continue;
+      }
+      store.remove(QUEUE, orgId, id);
+      hasLeft(context, account, at);
+      show(context, [message!], () => action);
+    }
+  });
+}
+
+/** Cancels what still waits, and answers how many messages that were. */
+export function clearQueue(context: Context, account = ""): number {
+  // Those whose time has come have left.
+  letGo(context);
+  return context.transaction(() => {
+    const waiting = waitingOf(context).filter((entry) => !account || entry.account === account);
+    const by = context.caller.user?.name;
+    for (const { id } of waiting) keepBack(context, id, by ? `Envio parado por ${by}.` : "Envio parado.");
+    return waiting.length;
+  });
+}
+
+everyMinute((store) => {
+  for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } })) letGo(new Context(store, { orgId }));
+});
 
 /** Sends a message that leaves no record, and says at once why it cannot go. */
 export function sendTest(context: Context, { channel = "CHANNEL_UNSPECIFIED", ...message }: MessageJson): void {
