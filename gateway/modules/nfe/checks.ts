@@ -5,6 +5,7 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
+import { fiscalText } from "./shared/fiscalText.ts";
 import type { Issuer } from "./shared/issuer.ts";
 
 const isWrongBetweenStates = ({ impostos }: NfeProdutoJson): boolean =>
@@ -19,6 +20,34 @@ function reasonOf({ valorIpi, valorIcmsSt, produtos = [] }: NfeJson): string {
 /** "CEP e bairro", of what an address lacks. */
 const missingOf = (parts: Record<string, unknown>): string =>
   new Intl.ListFormat("pt-BR").format(Object.keys(parts).filter((caption) => !parts[caption]));
+
+const digitsOf = (text = "") => text.replace(/\D/g, "");
+const has = (text = "", length = 2) => (fiscalText(text)?.length ?? 0) >= length;
+
+/** What is there and cannot be written into the document. */
+function unreadable({ pessoa = {}, localEntrega, localRetirada, produtos = [], tipo }: NfeJson): (string | false)[] {
+  const { endCep = "", endEndereco = "", endBairro = "", endCidade = "" } = pessoa;
+  const isNamed = !noteKind(tipo).isConsumerNote || Boolean(endEndereco);
+  const ie = onlyCpfCnpj(pessoa.ie);
+  const person = "do destinatário";
+  return [
+    isNamed && Boolean(endCep) && digitsOf(endCep).length !== 8 && `O CEP ${person} (${endCep}) não tem 8 dígitos.`,
+    isNamed && Boolean(endEndereco) && !has(endEndereco) && `O endereço ${person} (${endEndereco}) é curto demais.`,
+    isNamed && Boolean(endBairro) && !has(endBairro) && `O bairro ${person} (${endBairro}) é curto demais.`,
+    isNamed && Boolean(endCidade) && !has(endCidade) && `A cidade ${person} (${endCidade}) é curta demais.`,
+    !pessoa.isentoIe && Boolean(ie) && !/^(\d{2,14}|ISENT[OA])$/.test(ie) && `A inscrição estadual ${person} (${pessoa.ie}) deve ter só números.`,
+    ...([["entrega", localEntrega], ["retirada", localRetirada]] as const).map(
+      ([name, place]) => Boolean(place?.endereco) && ![11, 14].includes(onlyCpfCnpj(place!.cpfCnpj).length) && `O local de ${name} precisa do CPF ou CNPJ de quem está lá.`,
+    ),
+    ...produtos.flatMap((item, index) => {
+      const name = `Item ${index + 1} (${item.produtoNomeNfe || item.produtoNome || "sem nome"})`;
+      return [
+        Boolean(digitsOf(item.codigoCest)) && digitsOf(item.codigoCest).length !== 7 && `${name}: o CEST (${item.codigoCest}) não tem 7 dígitos.`,
+        Boolean(item.cprodAnvisa) && !/^(\d{13}|ISENTO)$/.test(onlyCpfCnpj(item.cprodAnvisa)) && `${name}: o registro na ANVISA (${item.cprodAnvisa}) não tem 13 dígitos.`,
+      ];
+    }),
+  ];
+}
 
 export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean): string[] {
   const { pessoa = {}, produtos = [], tipo } = note;
@@ -52,5 +81,6 @@ export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean)
       isWrongBetweenStates(item) && `${name}: a alíquota de ICMS para outro estado é 4, 7 ou 12%.`,
     );
   });
+  faults.push(...unreadable(note));
   return faults.filter((fault) => fault !== false);
 }

@@ -8,6 +8,7 @@ import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { localTime, writeXml, type Xml, type XmlObject } from "../../core/xml.ts";
 import { fuelName } from "../tax/shared/fuels.ts";
+import { fiscalText as text } from "./shared/fiscalText.ts";
 import { crtOf, type Issuer } from "./shared/issuer.ts";
 
 export const NAMESPACE = "http://www.portalfiscal.inf.br/nfe";
@@ -25,9 +26,6 @@ const weight = (value: Decimal) => round(value, 3).toFixed(3);
 const upTo = (value: Decimal, decimals: number) =>
   round(value, decimals).toFixed(decimals).replace(/(\.\d*?)0+$/, "$1").replace(/\.$/, "");
 
-/** One line without what the layout refuses: line breaks, several blanks, blanks at the ends. */
-const text = (value: string | undefined, length = 60) =>
-  (value ?? "").replace(/[\p{Cc}]+/gu, " ").replace(/\s+/g, " ").trim().slice(0, length).trim() || undefined;
 const digits = (value?: string) => (value ?? "").replace(/\D/g, "") || undefined;
 
 const documentOf = (value?: string): XmlObject => {
@@ -55,7 +53,7 @@ const address = ({ endereco, numero, bairro, cidade, cidadeCodigo, uf, cep }: Ad
   CEP: digits(cep),
   cPais: "1058",
   xPais: "BRASIL",
-  fone: digits(phone)?.slice(-14),
+  fone: /\d{6,14}$/.exec(digits(phone) ?? "")?.[0],
 });
 
 const place = (local?: NfeLocalJson): Xml =>
@@ -73,7 +71,7 @@ function recipient(pessoa: NfePessoaJson, isConsumerNote: boolean): Xml {
     xNome: TEST_NAME,
     enderDest: endereco ? address({ endereco, numero, bairro, cidade, cidadeCodigo, uf, cep }, pessoa.telefone) : undefined,
     indIEDest: kind,
-    IE: kind === "1" && ie !== "ISENTO" ? ie : undefined,
+    IE: kind === "1" && /^\d+$/.test(ie) ? ie : undefined,
     email: text(pessoa.email),
   };
 }
@@ -252,8 +250,9 @@ interface ItemTerms {
 }
 
 function item(produto: NfeProdutoJson, index: number, { isConsumerNote, isSimples, uf }: ItemTerms): Xml {
-  const { impostos = {}, total = 0, un = "UN" } = produto;
-  const unitTax = produto.unTrib || un;
+  const { impostos = {}, total = 0 } = produto;
+  const un = text(produto.un, 6) ?? "UN";
+  const unitTax = text(produto.unTrib, 6) ?? un;
   const hasOwnUnit = unitTax !== un && produto.quantidadeTrib;
   const ean = /^(\d{8}|\d{12,14})$/.test(produto.codigoEan ?? "") ? produto.codigoEan : "SEM GTIN";
   return {
@@ -287,7 +286,7 @@ function item(produto: NfeProdutoJson, index: number, { isConsumerNote, isSimple
         dVal: validade?.slice(0, 10),
       })),
       med: produto.cprodAnvisa
-        ? { cProdANVISA: produto.cprodAnvisa, xMotivoIsencao: text(produto.motivoIsencaoAnvisa, 255), vPMC: money(produto.vpmc) }
+        ? { cProdANVISA: onlyCpfCnpj(produto.cprodAnvisa), xMotivoIsencao: text(produto.motivoIsencaoAnvisa, 255), vPMC: money(produto.vpmc) }
         : undefined,
       comb: /^\d{9}$/.test(produto.codigoAnp ?? "") && !produto.cprodAnvisa
         ? { cProdANP: produto.codigoAnp, descANP: text(fuelName(produto.codigoAnp!) ?? produto.produtoNomeNfe, 95), UFCons: uf }

@@ -74,6 +74,14 @@ beforeAll(async () => {
   });
   const giveBack = async () => (await ask("normal", "POST", "/nfe/gerar-devolucao", { force: true, ids: [sold.id], itensADevolver: sold.produtos!.map(({ id, un }) => ({ id, un, quantidadeDevolver: 1 })) })).nfe;
   await leave("normal", await giveBack());
+  // What comes along with copied text.
+  await leave("normal", {
+    obs: "Entrega – terça-feira… Vale 5 € 🙂", naturezaOperacao: "Venda – loja", transpModFrete: "ter", transpNome: "D’Água Transportes",
+    pessoa: { ...reseller, endEndereco: "Rua D’Ávila", telefone: "1234" },
+    produtos: [{ ...goods, produtoNomeNfe: "Café especial – 500 g", codigo: "CAFÉ – 1", un: " UN " }, { ...goods, cfop: "", ncm: "30049069", cprodAnvisa: "1.2345.6789.012-3", vpmc: 10, rastro }],
+  });
+  // Fuel that was charged before has one code for all companies.
+  await leave("simples", { produtos: [taxed("61"), taxed("900", { fcpAliquota: 2, aliquota: 18 })] });
   for (const org of ["normal", "simples"]) {
     for (const mode of ["ok", "down"] as const) {
       for (const [pessoa, path] of [[{}, "nfce"], [consumer, "nfce"], [reseller, "nfe"]] as const) {

@@ -62,7 +62,7 @@ export const emissionForms: Record<string, string> = {
 /** "1" contributes to ICMS, "2" is exempt from registration, "9" does not contribute. */
 export function taxpayerKind({ contribuinte, isentoIe, ie = "" }: { contribuinte?: string; isentoIe?: boolean; ie?: string }): string {
   if (contribuinte) return contribuinte;
-  if (isentoIe || /^isento$/i.test(ie.trim())) return "2";
+  if (isentoIe || /^isent[oa]$/i.test(ie.trim())) return "2";
   return ie.trim() ? "1" : "9";
 }
 
