@@ -50,8 +50,8 @@ rule(CampaignService.method.create, ({ campaign = {} }, context, generic) => {
   const segmentName = context.records(SegmentSchema).get(segmentId).name;
   const creativeName = context.records(CreativeSchema).get(creativeId).name;
   return context.transaction(() => {
-    const created = generic({ campaign: { ...campaign, segmentName, creativeName, status: "CAMPAIGN_STATUS_DRAFT" } }).campaign!;
-    return { campaign: records.update(created.id!, { ...created, number: records.nextNumber("number") }) };
+    const created = generic({ campaign: { ...campaign, segmentName, creativeName } }).campaign!;
+    return { campaign: records.update(created.id!, { ...created, status: "CAMPAIGN_STATUS_DRAFT", number: records.nextNumber("number") }) };
   });
 });
 
