@@ -3,44 +3,21 @@ import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoFileJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type QuickProdutoJson } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { oticaParaOutroPedido } from "../../../src/modules/optics/shared/block.ts";
 import { documentLabel, documentType, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
-import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { addOwnerFiles, copyFiles, removeOwnerFiles } from "../files/shared/ownerFiles.ts";
-import { newDocument, opened } from "./orders.rules.ts";
 import { cancelOrder, sentNotes } from "./shared/cancel.ts";
-import { toCopy } from "./shared/copies.ts";
+import { copyOf, newDocument, opened } from "./shared/documents.ts";
 import { linkTo } from "./linked.ts";
 import { changeOrder, orders, personOf, permittedTypes, readOrder, withEvent } from "./shared/orders.ts";
 
 rule(PedidoService.method.cancel, ({ id = "", reason = "", onlyCheck }, context) => ({ pedido: cancelOrder(context, id, reason, onlyCheck) }));
 
 // --- Documents made from others
-
-/** What a new document takes over; its number, stage, payments and notes are its own. */
-export function copyOf(context: Context, original: PedidoJson, currentPrices: boolean): PedidoJson {
-  const order = toCopy(context, original);
-  const price = <Line extends { valorUnitario?: unknown; comodato?: boolean }>(line: Line): Line =>
-    currentPrices ? { ...line, valorUnitario: 0 } : line;
-  return {
-    ...order,
-    produtos: order.produtos?.map((line) => price({ ...line, id: newId(), serial: undefined, batch: undefined, stockDecreaseApplied: false, skipStockDecrease: false })),
-    servicos: order.servicos?.map((line) => price({ ...line, id: newId() })),
-    otica: oticaParaOutroPedido(order.otica),
-    dataHoraEntrega: undefined,
-    previsaoEntrega: undefined,
-    validade: undefined,
-    // Each sale uses a coupon of its own.
-    cupomCodigo: "",
-    // The part that came with a payment went with it; what an agreement pays is said when its authorization closes.
-    descontoValor: order.tipo === "TIPO_AUTHORIZATION" ? 0 : Math.max(0, Number(order.descontoValor ?? 0) - (order.pagamentos ?? []).filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO").reduce((sum, payment) => sum + Number(payment.descontoValor ?? 0), 0)),
-  };
-}
 
 /** A contract of its own begins today: the cycles that the original has had are not made for it once more. */
 function sameTerms({ type, recurrenceType, recurrenceIncrement, recurrenceDueDate, autoRenewDisabled, courtesy, jurosMesPercentual, multaPercentual }: ContractJson): ContractJson {

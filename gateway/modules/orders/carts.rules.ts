@@ -4,10 +4,10 @@ import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.
 import { termsOf } from "../../../src/modules/orders/shared/limits.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
-import { copyOf } from "./actions.rules.ts";
 import { linkTo } from "./linked.ts";
-import { prepared } from "./orders.rules.ts";
+
 import { convertCartsBy } from "./shared/carts.ts";
+import { copyOf, prepared } from "./shared/documents.ts";
 import { changeOrder, createOrder, orders, settled, tellPages, withEvent } from "./shared/orders.ts";
 
 /** The order with the prices, discounts and freight that the buyer saw. What the store offered needs nobody's consent. */

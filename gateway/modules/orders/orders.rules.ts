@@ -1,33 +1,29 @@
 /** Sales documents as a register: what lists show, and what of a document its header may change. */
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
-import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type ListPedidoRequestJson } from "#schema/pedido/service_pb.js";
-import { memberOf } from "../../../src/core/format/text.ts";
 import { percentOf, toCents } from "../../../src/core/money/money.ts";
-import { documentLabel, documentType, documentTypes, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { amountMembers, headerMembers, isHeaderMember } from "../../../src/modules/orders/shared/header.ts";
+import { documentLabel, documentType, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { amountMembers, headerMembers } from "../../../src/modules/orders/shared/header.ts";
 import { resumoOtica } from "../../../src/modules/optics/shared/block.ts";
-import { PartGone, withParts } from "../../../src/modules/orders/shared/parts.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
-import { followRecords, newId } from "../../core/records.ts";
-import { changed } from "../../core/registers.ts";
+import { followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { seal, unseal } from "../../core/vault.ts";
-import { boundMoment, localDay } from "../../core/zone.ts";
+import { boundMoment } from "../../core/zone.ts";
+import { headerChanges, newDocument, opened, PRESCRIBE, sealed, withWholeDay } from "./shared/documents.ts";
 import { lockBy } from "./shared/sale.ts";
 import { sentNotes, validNotes } from "./shared/cancel.ts";
-import { keptDiscounts, withDiscounts, withoutShare } from "./shared/discounts.ts";
-import { demandPriceRight, numbered, productLine, serviceLine, withCustomersPrices } from "./shared/lines.ts";
-import { changeOrder, createOrder, demandOpen, demandRight, ENTERED, orders, permittedTypes, personOf, readOrder, salesSettings, settled, storeOrder, tellPages, withAlteration } from "./shared/orders.ts";
+import { withDiscounts } from "./shared/discounts.ts";
+import { withCustomersPrices } from "./shared/lines.ts";
+import { changeOrder, demandOpen, orders, permittedTypes, personOf, readOrder, salesSettings, settled, storeOrder } from "./shared/orders.ts";
 import { asksAtEntry, demandNoPendingRelease, demandRelease } from "./releases.ts";
 import { returnStock } from "./shared/stock.ts";
 import { ownSeller } from "./seller.ts";
-import { firstStage, inStage, storedStage } from "./shared/stages.ts";
+import { inStage, storedStage } from "./shared/stages.ts";
 
 lockBy((context, { acompanhamento }) => Boolean(storedStage(context, acompanhamento?.id)?.locked));
 
@@ -131,60 +127,13 @@ guardRecords(PedidoSchema, (context, right) => {
 
 // --- One document
 
-/** The password of a warranty provider is kept sealed, and read by whoever opens the document. */
-export function opened(context: Context, order: PedidoJson): PedidoJson {
-  const sealed = order.os?.garantidorSenha;
-  if (!sealed) return order;
-  return { ...order, os: { ...order.os, garantidorSenha: unseal(context.store, sealed) } };
-}
-
-function sealed(context: Context, order: PedidoJson, stored?: PedidoJson): PedidoJson {
-  const typed = order.os?.garantidorSenha;
-  if (!typed || typed === stored?.os?.garantidorSenha) return order;
-  return { ...order, os: { ...order.os, garantidorSenha: seal(context.store, typed) } };
-}
-
 rule(PedidoService.method.get, ({ id = "" }, context) => ({ pedido: opened(context, readOrder(context, id)) }));
-
-/** A quote holds until the end of its last day. */
-function withWholeDay(order: PedidoJson): PedidoJson {
-  if (!order.validade) return order;
-  return { ...order, validade: new Date(localDay(Date.parse(order.validade)).end).toISOString() };
-}
-
-const PART_OF_GLASSES = "otica.";
-
-const PRESCRIBE = "vendas.otica.altera";
 
 /** Who does not see the prescription cannot mean to change it, when he sends the whole document. */
 function permittedPaths(context: Context, paths: readonly string[]): readonly string[] {
   if (context.can(PRESCRIBE)) return paths;
   if (paths.some((path) => path.split(".")[0] === "otica")) context.demand(PRESCRIBE);
   return paths.length ? paths : [...headerMembers, ...amountMembers].filter((name) => name !== "otica");
-}
-
-/** Shop and workshop write into the same glasses: each changes the parts that it names. */
-function withGlasses(stored: PedidoJson, sent: PedidoJson, parts: readonly string[]): PedidoJson {
-  if (!parts.length) return stored;
-  try {
-    return { ...stored, otica: withParts(stored.otica, sent.otica, parts.map((path) => path.slice(PART_OF_GLASSES.length))) };
-  } catch (failure) {
-    if (!(failure instanceof PartGone)) throw failure;
-    throw new Refusal(409, "PAR_RETIRADO", "Outra pessoa retirou deste pedido um par ou retrabalho que você alterou. Atualize o pedido e confira.");
-  }
-}
-
-function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: readonly string[]): PedidoJson {
-  const allowed = (paths.length ? paths : [...headerMembers, ...amountMembers]).filter((path) => isHeaderMember(memberOf(path.split(".")[0])));
-  const parts = allowed.filter((path) => path.startsWith(PART_OF_GLASSES));
-  const others = allowed.filter((path) => !parts.includes(path));
-  return sameCycle(withGlasses(others.length ? changed(PedidoSchema, stored, sent, { paths: others }) : stored, sent, parts), stored);
-}
-
-/** Whether a contract's next cycle exists is not for a page to say: it would be made a second time. */
-function sameCycle(next: PedidoJson, { contract = {} }: PedidoJson): PedidoJson {
-  const { recurrenceCreatedId, recurrenceCreatedNumber } = contract;
-  return next.contract ? { ...next, contract: { ...next.contract, recurrenceCreatedId, recurrenceCreatedNumber } } : next;
 }
 
 const differs = (a: PedidoJson, b: PedidoJson, fields: readonly (keyof PedidoJson)[]) =>
@@ -241,56 +190,6 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
     ),
   ),
 }));
-
-/** What the company's settings say about a new document. */
-function withDefaults(context: Context, order: PedidoJson): PedidoJson {
-  const sales = salesSettings(context);
-  const { tipo = "ped" } = order;
-  const days = Number(sales.orcamentoDiasValidade ?? 0);
-  const end = new Date();
-  end.setDate(end.getDate() + days);
-  return {
-    ...order,
-    tipo,
-    acompanhamento: firstStage(context, tipo),
-    ...(tipo === "orc" && days > 0 && !order.validade && { validade: end.toISOString() }),
-    ...(!order.qrCodeDocumento && { qrCodeDocumento: { ativo: sales.qrCodeDocumento, diasValidade: sales.qrCodeDocumentoDiasValidade } }),
-  };
-}
-
-export function prepared(context: Context, sent: PedidoJson, source?: PedidoJson): PedidoJson {
-  const own = <L extends PedidoProdutoJson | PedidoServicoJson>(line: L): L => (source ? line : withoutShare(line));
-  if (sent.tipo && !isDocumentType(sent.tipo)) throw invalid(`Não existe o tipo de documento "${sent.tipo}".`, "pedido.tipo");
-  const id = newId();
-  let order = withWholeDay(sealed(context, withDefaults(context, { ...headerChanges({}, sent, []), id, tipo: sent.tipo || "ped" })));
-  const produtos = (sent.produtos ?? []).map((line) => productLine(context, order, { ...own(line), id: line.id || newId(), stockDecreaseApplied: false }));
-  const servicos = (sent.servicos ?? []).map((line) => serviceLine(context, order, { ...own(line), id: line.id || newId() }));
-  for (const line of produtos) order = withAlteration(context, order, line.id!, ENTERED, line.nome, Number(line.quantidade));
-  for (const line of servicos) order = withAlteration(context, order, line.id!, ENTERED, line.servicoNome, Number(line.quantidade));
-  order = { ...order, produtos: numbered(produtos), servicos: numbered(servicos) };
-  return source ? { ...order, ...keptDiscounts(source, order), limites: source.limites } : withDiscounts(context, order, undefined);
-}
-
-/**
- * A new document, with the lines that it brings. One made from another may keep that one's discounts.
- * `typed`: its prices are the caller's, who needs the right to them.
- */
-export function newDocument(context: Context, sent: PedidoJson, source?: PedidoJson, { typed = !source } = {}): PedidoJson {
-  demandRight(context, sent, "cria");
-  const order = prepared(context, context.can(PRESCRIBE) ? sent : { ...sent, otica: undefined }, source);
-  if (typed) for (const line of [...(order.produtos ?? []), ...(order.servicos ?? [])]) demandPriceRight(context, line);
-  if (asksAtEntry(context)) demandRelease(context, settled(context, order), undefined);
-  const created = createOrder(context, order);
-  tellPages(context, created);
-  return created;
-}
-
-/** The same where nobody asks: the company's own clock makes it. */
-export function continuedDocument(context: Context, sent: PedidoJson, source: PedidoJson): PedidoJson {
-  const created = createOrder(context, prepared(context, sent, source));
-  context.afterwards(() => tellPages(context, created));
-  return created;
-}
 
 rule(PedidoService.method.create, ({ pedido = {} }, context) => {
   const vendedor = pedido.vendedor?.id ? pedido.vendedor : ownSeller(context);

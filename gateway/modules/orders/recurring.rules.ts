@@ -13,8 +13,7 @@ import { inTurns } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { continueExample } from "../../core/samples/examples.ts";
 import { everyDay } from "../titles/shared/daily.ts";
-import { copyOf } from "./actions.rules.ts";
-import { continuedDocument, opened } from "./orders.rules.ts";
+import { continuedDocument, copyOf, opened } from "./shared/documents.ts";
 import { changeOrder, completeOrders, orders, salesSettings, withEvent } from "./shared/orders.ts";
 
 const CONTRACT = "TIPO_CONTRACT";

@@ -1,0 +1,137 @@
+/** Sales documents that are made: typed by somebody, copied from others, or by the company's own clock. */
+import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { memberOf } from "../../../../src/core/format/text.ts";
+import { oticaParaOutroPedido } from "../../../../src/modules/optics/shared/block.ts";
+import { isDocumentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { amountMembers, headerMembers, isHeaderMember } from "../../../../src/modules/orders/shared/header.ts";
+import { PartGone, withParts } from "../../../../src/modules/orders/shared/parts.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid, Refusal } from "../../../core/errors.ts";
+import { newId } from "../../../core/records.ts";
+import { changed } from "../../../core/registers.ts";
+import { seal, unseal } from "../../../core/vault.ts";
+import { localDay } from "../../../core/zone.ts";
+import { asksAtEntry, demandRelease } from "../releases.ts";
+import { toCopy } from "./copies.ts";
+import { keptDiscounts, withDiscounts, withoutShare } from "./discounts.ts";
+import { demandPriceRight, numbered, productLine, serviceLine } from "./lines.ts";
+import { createOrder, demandRight, ENTERED, salesSettings, settled, tellPages, withAlteration } from "./orders.ts";
+import { firstStage } from "./stages.ts";
+
+/** The password of a warranty provider is kept sealed, and read by whoever opens the document. */
+export function opened(context: Context, order: PedidoJson): PedidoJson {
+  const sealed = order.os?.garantidorSenha;
+  if (!sealed) return order;
+  return { ...order, os: { ...order.os, garantidorSenha: unseal(context.store, sealed) } };
+}
+
+export function sealed(context: Context, order: PedidoJson, stored?: PedidoJson): PedidoJson {
+  const typed = order.os?.garantidorSenha;
+  if (!typed || typed === stored?.os?.garantidorSenha) return order;
+  return { ...order, os: { ...order.os, garantidorSenha: seal(context.store, typed) } };
+}
+
+/** A quote holds until the end of its last day. */
+export function withWholeDay(order: PedidoJson): PedidoJson {
+  if (!order.validade) return order;
+  return { ...order, validade: new Date(localDay(Date.parse(order.validade)).end).toISOString() };
+}
+
+const PART_OF_GLASSES = "otica.";
+
+export const PRESCRIBE = "vendas.otica.altera";
+
+/** Shop and workshop write into the same glasses: each changes the parts that it names. */
+function withGlasses(stored: PedidoJson, sent: PedidoJson, parts: readonly string[]): PedidoJson {
+  if (!parts.length) return stored;
+  try {
+    return { ...stored, otica: withParts(stored.otica, sent.otica, parts.map((path) => path.slice(PART_OF_GLASSES.length))) };
+  } catch (failure) {
+    if (!(failure instanceof PartGone)) throw failure;
+    throw new Refusal(409, "PAR_RETIRADO", "Outra pessoa retirou deste pedido um par ou retrabalho que você alterou. Atualize o pedido e confira.");
+  }
+}
+
+export function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: readonly string[]): PedidoJson {
+  const allowed = (paths.length ? paths : [...headerMembers, ...amountMembers]).filter((path) => isHeaderMember(memberOf(path.split(".")[0])));
+  const parts = allowed.filter((path) => path.startsWith(PART_OF_GLASSES));
+  const others = allowed.filter((path) => !parts.includes(path));
+  return sameCycle(withGlasses(others.length ? changed(PedidoSchema, stored, sent, { paths: others }) : stored, sent, parts), stored);
+}
+
+/** Whether a contract's next cycle exists is not for a page to say: it would be made a second time. */
+function sameCycle(next: PedidoJson, { contract = {} }: PedidoJson): PedidoJson {
+  const { recurrenceCreatedId, recurrenceCreatedNumber } = contract;
+  return next.contract ? { ...next, contract: { ...next.contract, recurrenceCreatedId, recurrenceCreatedNumber } } : next;
+}
+
+/** What the company's settings say about a new document. */
+function withDefaults(context: Context, order: PedidoJson): PedidoJson {
+  const sales = salesSettings(context);
+  const { tipo = "ped" } = order;
+  const days = Number(sales.orcamentoDiasValidade ?? 0);
+  const end = new Date();
+  end.setDate(end.getDate() + days);
+  return {
+    ...order,
+    tipo,
+    acompanhamento: firstStage(context, tipo),
+    ...(tipo === "orc" && days > 0 && !order.validade && { validade: end.toISOString() }),
+    ...(!order.qrCodeDocumento && { qrCodeDocumento: { ativo: sales.qrCodeDocumento, diasValidade: sales.qrCodeDocumentoDiasValidade } }),
+  };
+}
+
+export function prepared(context: Context, sent: PedidoJson, source?: PedidoJson): PedidoJson {
+  const own = <L extends PedidoProdutoJson | PedidoServicoJson>(line: L): L => (source ? line : withoutShare(line));
+  if (sent.tipo && !isDocumentType(sent.tipo)) throw invalid(`Não existe o tipo de documento "${sent.tipo}".`, "pedido.tipo");
+  const id = newId();
+  let order = withWholeDay(sealed(context, withDefaults(context, { ...headerChanges({}, sent, []), id, tipo: sent.tipo || "ped" })));
+  const produtos = (sent.produtos ?? []).map((line) => productLine(context, order, { ...own(line), id: line.id || newId(), stockDecreaseApplied: false }));
+  const servicos = (sent.servicos ?? []).map((line) => serviceLine(context, order, { ...own(line), id: line.id || newId() }));
+  for (const line of produtos) order = withAlteration(context, order, line.id!, ENTERED, line.nome, Number(line.quantidade));
+  for (const line of servicos) order = withAlteration(context, order, line.id!, ENTERED, line.servicoNome, Number(line.quantidade));
+  order = { ...order, produtos: numbered(produtos), servicos: numbered(servicos) };
+  return source ? { ...order, ...keptDiscounts(source, order), limites: source.limites } : withDiscounts(context, order, undefined);
+}
+
+/**
+ * A new document, with the lines that it brings. One made from another may keep that one's discounts.
+ * `typed`: its prices are the caller's, who needs the right to them.
+ */
+export function newDocument(context: Context, sent: PedidoJson, source?: PedidoJson, { typed = !source } = {}): PedidoJson {
+  demandRight(context, sent, "cria");
+  const order = prepared(context, context.can(PRESCRIBE) ? sent : { ...sent, otica: undefined }, source);
+  if (typed) for (const line of [...(order.produtos ?? []), ...(order.servicos ?? [])]) demandPriceRight(context, line);
+  if (asksAtEntry(context)) demandRelease(context, settled(context, order), undefined);
+  const created = createOrder(context, order);
+  tellPages(context, created);
+  return created;
+}
+
+/** The same where nobody asks: the company's own clock makes it. */
+export function continuedDocument(context: Context, sent: PedidoJson, source: PedidoJson): PedidoJson {
+  const created = createOrder(context, prepared(context, sent, source));
+  context.afterwards(() => tellPages(context, created));
+  return created;
+}
+
+/** What a new document takes over; its number, stage, payments and notes are its own. */
+export function copyOf(context: Context, original: PedidoJson, currentPrices: boolean): PedidoJson {
+  const order = toCopy(context, original);
+  const price = <Line extends { valorUnitario?: unknown; comodato?: boolean }>(line: Line): Line =>
+    currentPrices ? { ...line, valorUnitario: 0 } : line;
+  return {
+    ...order,
+    produtos: order.produtos?.map((line) => price({ ...line, id: newId(), serial: undefined, batch: undefined, stockDecreaseApplied: false, skipStockDecrease: false })),
+    servicos: order.servicos?.map((line) => price({ ...line, id: newId() })),
+    otica: oticaParaOutroPedido(order.otica),
+    dataHoraEntrega: undefined,
+    previsaoEntrega: undefined,
+    validade: undefined,
+    // Each sale uses a coupon of its own.
+    cupomCodigo: "",
+    // The part that came with a payment went with it; what an agreement pays is said when its authorization closes.
+    descontoValor: order.tipo === "TIPO_AUTHORIZATION" ? 0 : Math.max(0, Number(order.descontoValor ?? 0) - (order.pagamentos ?? []).filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO").reduce((sum, payment) => sum + Number(payment.descontoValor ?? 0), 0)),
+  };
+}
