@@ -188,7 +188,7 @@ function makeOpen(context: Context, dice: Dice, people: PersonJson[], channels: 
     const end = Date.now() - (channel.id === "canal-oficial" && !isWaiting && index > 10 ? 25 * HOUR : dice.between(1, 420) * MINUTE);
     const operator = isWaiting ? undefined : index % 2 ? dice.pick(team) : team[0];
     const more: CaseJson = { tags: talk.tags, ...(index % 7 === 3 && { title: talk.title }), ...(index % 9 === 4 && { priority: "PRIORITY_HIGH" }) };
-    if (!isWaiting && index % 8 === 2) more.joinedOperators = [team[1]].map(({ id, name }) => ({ id, name }));
+    if (!isWaiting && index % 8 === 2) more.joinedOperators = team.slice(1, 2).map(({ id, name }) => ({ id, name }));
     open.push(tell(context, dice, { ...contact, channel, lines, end, operator, more: { ...more, participantIds: [...new Set([operator?.id, ...(more.joinedOperators ?? []).map(({ id }) => id)].filter(Boolean) as string[])] } }));
   }
   const [one, other] = open.filter(({ operatorId }) => operatorId === team[0].id);
