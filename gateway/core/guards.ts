@@ -9,7 +9,7 @@ import type { Register } from "./schema.ts";
 export type GuardedRight = "consulta" | "altera" | "exclui";
 /** What all records that the user may reach have in common, or one of several things; it refuses users who may reach none. */
 type Reach = Required<Pick<FilterJson, "conditions" | "orConditions">>;
-type Guard = (context: Context, right: GuardedRight) => FilterConditionJson[] | Partial<Reach>;
+type Guard = (context: Context, right: GuardedRight, register: Register) => FilterConditionJson[] | Partial<Reach>;
 
 const guards = new Map<string, Guard>();
 export const guardRecords = (record: DescMessage, guard: Guard): void => void guards.set(record.typeName, guard);
@@ -20,11 +20,12 @@ export const openRecords = (record: DescMessage): void => guardRecords(record, (
  * Whether the user may reach records of the register at all. Where no permission is named and nobody has said whose the
  * records are, the answer is no.
  */
-export function mayReach(context: Context, { record, permission }: Register, right: GuardedRight): boolean {
+export function mayReach(context: Context, register: Register, right: GuardedRight): boolean {
+  const { record, permission } = register;
   if (permission) return context.can(`${permission}.${right}`);
   const guard = guards.get(record.typeName);
   try {
-    return Boolean(guard?.(context, right));
+    return Boolean(guard?.(context, right, register));
   } catch (error) {
     if (error instanceof Refusal) return false;
     throw error;
@@ -33,8 +34,8 @@ export function mayReach(context: Context, { record, permission }: Register, rig
 
 export const isGuarded = (record: DescMessage): boolean => guards.has(record.typeName);
 
-export function reachable(context: Context, record: DescMessage, right: GuardedRight): Reach {
-  const reach = guards.get(record.typeName)?.(context, right) ?? [];
+export function reachable(context: Context, register: Register, right: GuardedRight): Reach {
+  const reach = guards.get(register.record.typeName)?.(context, right, register) ?? [];
   return { conditions: [], orConditions: [], ...(Array.isArray(reach) ? { conditions: reach } : reach) };
 }
 

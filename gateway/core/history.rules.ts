@@ -29,8 +29,9 @@ function open(module: string | undefined, action: Action, context: Context): Reg
 }
 
 /** A record that the user may not reach is answered like one that does not exist. */
-function demandReachable(context: Context, { record }: Register, recordId: string, right: "consulta" | "exclui"): void {
-  const reach = reachable(context, record, right);
+function demandReachable(context: Context, register: Register, recordId: string, right: "consulta" | "exclui"): void {
+  const { record } = register;
+  const reach = reachable(context, register, right);
   if (!reach.conditions.length && !reach.orConditions.length) return;
   const one = { ids: [recordId], ...reach };
   if (!context.records(record).exists(one) && !context.records(record).hidden(one).length) throw notFound();
@@ -70,7 +71,7 @@ rule(AuditService.method.listDeleted, ({ module, filter = {} }, context) => {
   const register = open(module, "delete", context);
   const { record } = register;
   const { orderBy: _, ...asked } = filter;
-  const { conditions, orConditions } = reachable(context, record, "exclui");
+  const { conditions, orConditions } = reachable(context, register, "exclui");
   const wanted = {
     ...asked,
     conditions: [...conditions, ...(asked.conditions ?? [])],

@@ -100,7 +100,8 @@ for (const service of services) {
   const path = routeOf(list).path.replace(/^\/|\/list$/g, "");
   const entry = { record, permission, open, shared, collection, names: [path, module || service.file.proto.package] };
   registers.set(service, entry);
-  registerByRecord.set(record.typeName, entry);
+  // Deals are messages with a register of their own: asked for by the record, the one of its own package answers.
+  if (!registerByRecord.has(record.typeName) || service.file.proto.package === record.file.proto.package) registerByRecord.set(record.typeName, entry);
 }
 
 export const findRegister = (name: string): Register | undefined =>

@@ -10,6 +10,7 @@ import {
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, unavailable } from "../../core/errors.ts";
+import { guardRecords } from "../../core/guards.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { followUp, send, whatsAppOf } from "./shared/sending.ts";
@@ -22,8 +23,27 @@ function page<Item>(items: Item[], size = 0, token = ""): { items: Item[]; nextP
   return { items: items.slice(start, end), nextPageToken: end < items.length ? String(end) : "" };
 }
 
-/** Deals are messages too, with a register and permissions of their own. */
-const notDeals = { fieldName: "type", value: "MESSAGE_TYPE_DEAL", not: true };
+/** Deals are messages too, with a register, steps and permissions of their own: here they are read at most. */
+const DEAL = "MESSAGE_TYPE_DEAL";
+const notDeals = { fieldName: "type", value: DEAL, not: true };
+const SEE_DEALS = "crm.deal.consulta";
+
+guardRecords(MessageSchema, (context, right, { permission }) => {
+  if (permission === "crm.deal") return [{ fieldName: "type", value: DEAL }];
+  return right === "consulta" && context.can(SEE_DEALS) ? [] : [notDeals];
+});
+
+function ownMessage(context: Context, id: string): MessageJson {
+  const message = context.records(MessageSchema).get(id);
+  if (message.type === DEAL) throw invalid("Esta é uma oportunidade. Altere-a em CRM, Oportunidades.");
+  return message;
+}
+
+function readable(context: Context, id: string): MessageJson {
+  const message = context.records(MessageSchema).get(id);
+  if (message.type === DEAL && !context.can(SEE_DEALS)) throw notFound();
+  return message;
+}
 
 export function listedMessages(context: Context): FilterJson {
   followUp(context);
@@ -34,18 +54,32 @@ rule(MessageService.method.list, (request, context, generic) => {
   followUp(context);
   const { type, ids = [], filter, pageSize, pageToken } = request;
   const isOpen = ids.length === 0 && (!type || type === "MESSAGE_TYPE_UNSPECIFIED");
-  const conditions = [...(filter?.conditions ?? []), ...(isOpen ? [notDeals] : [])];
+  const conditions = [...(filter?.conditions ?? []), ...(isOpen || !context.can(SEE_DEALS) ? [notDeals] : [])];
   const { messageList = [] } = generic({ ...request, filter: { ...filter, conditions } });
   const { items, nextPageToken } = page(messageList, pageSize, pageToken);
   return { messageList: items, nextPageToken };
 });
 
-rule(MessageService.method.get, (request, context, generic) => {
+rule(MessageService.method.get, ({ id = "" }, context) => {
   followUp(context);
+  return { message: readable(context, id) };
+});
+
+rule(MessageService.method.update, (request, context, generic) => {
+  ownMessage(context, request.id || request.message?.id || "");
+  if (request.message?.type === DEAL) throw madeElsewhere();
   return generic(request);
 });
 
+rule(MessageService.method.delete, (request, context, generic) => {
+  ownMessage(context, request.id ?? "");
+  return generic(request);
+});
+
+const madeElsewhere = () => invalid("Oportunidades são criadas em CRM, Oportunidades.", "message.type");
+
 rule(MessageService.method.create, ({ message = {} }, context, generic) => {
+  if (message.type === DEAL) throw madeElsewhere();
   const { id: creatorId, name: creatorName } = context.user;
   return generic({ message: { ...message, creatorId, creatorName } });
 });
@@ -56,7 +90,7 @@ rule(MessageService.method.addInteraction, ({ messageId = "", interaction = {} }
   const content = interaction.content?.trim();
   if (!content && !interaction.attachments?.length) throw invalid("Escreva o texto da interação.", "interaction.content");
   const records = context.records(MessageSchema);
-  const message = records.get(messageId);
+  const message = ownMessage(context, messageId);
   const now = new Date().toISOString();
   const { id: authorId, name: authorName } = context.user;
   const added: InteractionJson = { ...interaction, content, id: newId(), authorId, authorName, createdAt: now, updatedAt: now };
@@ -66,7 +100,7 @@ rule(MessageService.method.addInteraction, ({ messageId = "", interaction = {} }
 
 rule(MessageService.method.deleteInteraction, ({ messageId = "", interactionId }, context) => {
   const records = context.records(MessageSchema);
-  const message = records.get(messageId);
+  const message = ownMessage(context, messageId);
   const interaction = message.interactions?.find(({ id }) => id === interactionId);
   if (!interaction) throw notFound();
   records.update(messageId, { ...message, interactions: message.interactions?.filter((other) => other !== interaction) });
@@ -74,7 +108,7 @@ rule(MessageService.method.deleteInteraction, ({ messageId = "", interactionId }
 });
 
 rule(MessageService.method.listInteractions, ({ messageId = "", pageSize, pageToken }, context) => {
-  const { items, nextPageToken } = page(context.records(MessageSchema).get(messageId).interactions ?? [], pageSize, pageToken);
+  const { items, nextPageToken } = page(readable(context, messageId).interactions ?? [], pageSize, pageToken);
   return { interactions: items, nextPageToken };
 });
 
@@ -97,7 +131,7 @@ function dispatch(context: Context, messages: MessageJson[], attachments: Attach
 }
 
 rule(MessageService.method.send, ({ messageIds = [], messages = [] }, context) => {
-  const stored = messageIds.map((id) => context.records(MessageSchema).get(id));
+  const stored = messageIds.map((id) => ownMessage(context, id));
   const given = messages.map(({ id: _id, ...message }) => message);
   return dispatch(context, [...stored, ...given]);
 });

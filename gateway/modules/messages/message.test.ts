@@ -8,6 +8,7 @@ import type { CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
 import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { mailsTo } from "../../core/outbox.ts";
@@ -85,7 +86,21 @@ it("lists page by page, without the deals that share the record", async () => {
   const second = await call<ListResponseJson>("POST", "/messages/list", { pageSize: 2, pageToken: first.nextPageToken });
   expect([...first.messageList!, ...second.messageList!].map(({ title }) => title).toSorted()).toEqual(["a", "b", "c"]);
   expect(second.nextPageToken).toBe("");
+});
+
+it("shows deals to those alone who may see them, and changes none", async () => {
+  const records = ana.records(MessageSchema);
+  const { id } = records.create({ type: "MESSAGE_TYPE_DEAL", title: "Venda" });
+  expect([...(await list({ type: "MESSAGE_TYPE_DEAL" })), ...(await list({ ids: [id] }))]).toEqual([]);
+  await expect(call("GET", `/messages/${id}`)).rejects.toThrow("não encontrado");
+  const seller = ana.records(UserGroupSchema).create({ name: "Vendas", permissions: { "crm.deal.consulta": {} } });
+  ana.users.update("ana", { ...ana.user, orgs: { loja: { groupId: seller.id } } });
+  ana = new Context(ana.store, { orgId: "loja", user: ana.users.get("ana") });
   expect(await list({ type: "MESSAGE_TYPE_DEAL" })).toHaveLength(1);
+  expect((await call<{ message: MessageJson }>("GET", `/messages/${id}`)).message.title).toBe("Venda");
+  await expect(call("PUT", "/messages", { id, message: { title: "a" } })).rejects.toThrow("oportunidade");
+  await expect(call("DELETE", `/messages/${id}`)).rejects.toThrow("oportunidade");
+  await expect(call("POST", `/messages/${id}/interactions`, { interaction: { content: "a" } })).rejects.toThrow("oportunidade");
 });
 
 it("keeps who wrote an interaction, whatever the caller says", async () => {

@@ -2,7 +2,7 @@
 import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, expect, it, vi } from "vitest";
 import { httpClient } from "@/core/services/http";
-import { appointmentText } from "./appointment";
+import { appointmentText } from "@/modules/agenda/shared/appointment";
 import { AuthorizedSalesService } from "./AuthorizedSalesService";
 import { useAgreement } from "./useAgreement";
 

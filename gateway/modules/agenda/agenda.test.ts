@@ -1,0 +1,150 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeEach, expect, it } from "vitest";
+import type { CreateEventResponseJson, EventJson, GetAvailableSlotsResponseJson, ListEventResponseJson } from "#schema/agenda/event/event_pb.js";
+import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
+import { ScheduleSchema, type ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
+import { Context } from "../../core/context.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { Store } from "../../core/store.ts";
+import { book } from "./shared/bookings.ts";
+import "./events.rules.ts";
+import "./schedules.rules.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "orbiva-agenda-"));
+const stores: Store[] = [];
+const { findRoute } = await import("../../core/routes.ts");
+let ana: Context;
+
+const weekdays = ["MONDAY", "TUESDAY", "WEDNESDAY", "THURSDAY", "FRIDAY"] as const;
+const week = weekdays.flatMap((day) =>
+  [["08:00", "12:00"], ["13:00", "18:00"]].map(([startTime, endTime]) => ({ dayOfWeek: `DAY_OF_WEEK_${day}` as const, startTime, endTime, active: true })),
+);
+
+beforeEach(() => {
+  const store = new Store(join(folder, String(stores.length)));
+  stores.push(store);
+  ana = new Context(store, { orgId: "clinica", user: new Context(store).users.create({ name: "Ana" }, "ana") });
+  schedule("salas", {});
+  schedule("lisboa", { timezone: "Europe/Lisbon" });
+  for (const id of ["marta", "sala"]) ana.records(ResourceSchema).create({ name: id, scheduleId: "salas" }, id);
+});
+afterAll(() => {
+  for (const open of stores) open.close();
+  rmSync(folder, { recursive: true });
+});
+
+const schedule = (id: string, config: ScheduleJson["config"]) => ana.records(ScheduleSchema).create({ name: id, active: true, config: { ...config }, availability: week }, id);
+
+async function call<T>(verb: string, path: string, body: object = {}): Promise<T> {
+  const { route, parameters } = findRoute(verb, path)!;
+  return (await route.run(body as JsonObject, parameters, ana)) as T;
+}
+const create = (event: EventJson, more = {}) =>
+  call<CreateEventResponseJson>("POST", "/agenda/events", { event: { title: "Consulta", scheduleId: "salas", ...event }, ...more });
+const list = async (startTime: string, endTime: string, more = {}) => (await call<ListEventResponseJson>("POST", "/agenda/events/list", { startTime, endTime, ...more })).eventList!;
+const starts = (events: EventJson[]) => events.map(({ startTime }) => startTime!.slice(0, 16));
+
+it("keeps 14:00 in Lisbon when the clocks change, and changes one day of a series alone", async () => {
+  const { event } = await create({ scheduleId: "lisboa", startTime: "2027-03-01T14:00:00Z", endTime: "2027-03-01T15:00:00Z", recurrenceRule: "RRULE:FREQ=WEEKLY;COUNT=6" });
+  const spring = () => list("2027-02-01T00:00:00Z", "2027-05-01T00:00:00Z");
+  const days = await spring();
+  // In São Paulo 11:00 until 22 March, 10:00 from the 29th.
+  expect(starts(days)).toEqual(["2027-03-01T14:00", "2027-03-08T14:00", "2027-03-15T14:00", "2027-03-22T14:00", "2027-03-29T13:00", "2027-04-05T13:00"]);
+  expect(days[4].id).toBe(`${event!.id}_20270329T130000Z`);
+
+  await call("POST", `/agenda/events/${days[2].id}/move`, { newStartTime: "2027-03-16T14:00:00Z", newEndTime: "2027-03-16T15:00:00Z" });
+  await call("POST", `/agenda/events/${days[3].id}/cancel`, { reason: "Viagem" });
+  await call("POST", `/agenda/events/${days[3].id}/cancel`, { reason: "De novo" });
+  await call("DELETE", `/agenda/events/${days[5].id}`);
+  const changed = await spring();
+  expect(starts(changed)).toEqual(["2027-03-01T14:00", "2027-03-08T14:00", "2027-03-16T14:00", "2027-03-22T14:00", "2027-03-29T13:00"]);
+  expect(changed.map(({ status }) => status === "EVENT_STATUS_CANCELLED")).toEqual([false, false, false, true, false]);
+  expect(changed[3]).toMatchObject({ id: days[3].id, cancelReason: "Viagem" });
+  await expect(call("GET", `/agenda/events/${days[5].id}`)).rejects.toThrow("excluído");
+
+  // The whole series an hour later: what was changed by itself stays where it is.
+  await call("POST", `/agenda/events/${event!.id}/move`, { newStartTime: "2027-03-01T15:00:00Z", newEndTime: "2027-03-01T16:00:00Z" });
+  expect(starts(await spring())).toEqual(["2027-03-01T15:00", "2027-03-08T15:00", "2027-03-16T14:00", "2027-03-22T14:00", "2027-03-29T14:00"]);
+  // Documents that noted a day's id still find it.
+  expect((await call<{ event: EventJson }>("GET", `/agenda/events/${days[4].id}`)).event.startTime).toBe("2027-03-29T14:00:00.000Z");
+  expect((await call<{ event: EventJson }>("GET", `/agenda/events/${days[2].id}`)).event.startTime).toBe("2027-03-16T14:00:00.000Z");
+});
+
+it("offers the free times of a day, and the rest of a shift", async () => {
+  await create({ startTime: "2027-03-01T12:00:00Z", endTime: "2027-03-01T13:00:00Z" });
+  const slots = (more = {}) => call<GetAvailableSlotsResponseJson>("POST", "/agenda/events/slots", { scheduleId: "salas", date: "2027-03-01T15:00:00Z", durationMinutes: 45, ...more });
+  const free = (await slots()).slots!.map(({ startTime }) => startTime!.slice(11, 16));
+  expect(free).toHaveLength(13);
+  // 8:00 and 10:00 in São Paulo.
+  expect(free.slice(0, 2)).toEqual(["11:00", "13:00"]);
+  expect((await slots({ byShift: true })).slots).toHaveLength(3);
+  expect(await slots({ date: "2027-02-28T15:00:00Z" })).toMatchObject({ slots: [], closedReason: "Sem atendimento neste dia da semana." });
+});
+
+it("books a time once: the second one is shown who has it, and decides", async () => {
+  const times = { startTime: "2027-03-01T13:00:00Z", endTime: "2027-03-01T14:00:00Z" };
+  const { event } = await create({ ...times, title: "Bia" });
+  const second = await create({ ...times, title: "Caio" });
+  expect(second).toMatchObject({ conflicts: [{ eventId: event!.id, eventTitle: "Bia" }] });
+  expect(second.event).toBeUndefined();
+  expect(await list("2027-03-01T00:00:00Z", "2027-03-02T00:00:00Z")).toHaveLength(1);
+  expect((await create({ ...times, title: "Caio" }, { ignoreConflicts: true })).event).toMatchObject({ title: "Caio" });
+  // Touching ends and cancelled events are none.
+  expect((await create({ startTime: "2027-03-01T14:00:00Z", endTime: "2027-03-01T15:00:00Z" })).conflicts ?? []).toEqual([]);
+  expect(() => book(ana, { title: "Cliente", scheduleId: "salas", ...times }, { onlyFree: true, ignoreConflicts: true })).toThrow("acabou de ser ocupado");
+});
+
+it("shares a professional between schedules, and lets events overlap where the schedule does", async () => {
+  schedule("aberta", { allowOverlap: true });
+  const times = { startTime: "2027-03-01T13:00:00Z", endTime: "2027-03-01T14:00:00Z" };
+  const marta = { resources: [{ resourceId: "marta" }] };
+  await create({ ...times, ...marta });
+  expect((await create({ ...times, scheduleId: "aberta" })).event).toBeDefined();
+  expect((await create({ ...times, scheduleId: "aberta", resources: [{ resourceId: "sala" }] })).event).toBeDefined();
+  expect((await create({ ...times, scheduleId: "aberta", ...marta })).conflicts).toHaveLength(1);
+  // A series is refused for its third day.
+  const series = { recurrenceRule: "FREQ=DAILY;COUNT=5", startTime: "2027-02-27T13:30:00Z", endTime: "2027-02-27T14:00:00Z" };
+  expect((await create(series)).conflicts).toHaveLength(1);
+});
+
+it("asks about conflicts when a time changes, not when a title does", async () => {
+  const times = { startTime: "2027-03-01T13:00:00Z", endTime: "2027-03-01T14:00:00Z" };
+  await create(times);
+  const { event } = await create(times, { ignoreConflicts: true });
+  const update = (changes: EventJson, paths: string[]) =>
+    call<CreateEventResponseJson>("PUT", `/agenda/events/${event!.id}`, { event: changes, updateMask: { paths } });
+  await call("POST", `/agenda/events/${event!.id}/confirm`);
+  expect((await update({ title: "Retorno" }, ["title"])).event).toMatchObject({ title: "Retorno", status: "EVENT_STATUS_CONFIRMED" });
+  expect((await update({ endTime: "2027-03-01T13:30:00Z" }, ["end_time"])).conflicts).toHaveLength(1);
+});
+
+it.each([
+  ["a short title", { title: "ab" }, "pelo menos 3"],
+  ["no schedule", { scheduleId: "" }, "Escolha a agenda"],
+  ["an end before its start", { endTime: "2027-03-01T12:00:00Z" }, "terminar depois"],
+  ["a rule by the minute", { recurrenceRule: "FREQ=MINUTELY" }, "repetição"],
+])("refuses an event with %s", async (_, changes, reason) => {
+  await expect(create({ startTime: "2027-03-01T13:00:00Z", endTime: "2027-03-01T14:00:00Z", ...changes })).rejects.toThrow(reason);
+});
+
+it("closes on holidays and days off, and opens extra hours", async () => {
+  ana.records(ScheduleSchema).update("salas", {
+    ...ana.records(ScheduleSchema).get("salas"),
+    config: { closedOnNationalHolidays: true },
+    exceptions: [
+      { date: "2027-03-06", available: true, startTime: "09:00", endTime: "11:00" },
+      { date: "2027-03-08", endDate: "2027-03-09", reason: "Treinamento" },
+      { date: "2027-03-10", startTime: "08:00", endTime: "17:00" },
+    ],
+  });
+  const on = async (day: string) => {
+    const { slots = [], closedReason } = await call<GetAvailableSlotsResponseJson>("POST", "/agenda/events/slots", { scheduleId: "salas", date: `${day}T15:00:00Z` });
+    return [slots.length, closedReason];
+  };
+  expect(await on("2027-03-06")).toEqual([3, ""]);
+  expect(await on("2027-03-09")).toEqual([0, "Treinamento"]);
+  expect(await on("2027-03-10")).toEqual([1, ""]);
+  expect(await on("2027-04-21")).toEqual([0, "Feriado: Tiradentes"]);
+});

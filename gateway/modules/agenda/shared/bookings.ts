@@ -1,0 +1,184 @@
+/**
+ * Finds free times and books them, for the staff and for customers of the portal. Whoever is faster gets the time: looking
+ * and storing are one step.
+ *
+ *     const { slots } = freeTimes(context, { resourceIds: [id], day: "2027-03-29" });
+ *     const { event } = book(context, { …, startTime }, { onlyFree: true });
+ */
+import { EventSchema, type AvailableSlotJson, type ConflictPeriodJson, type EventJson } from "#schema/agenda/event/event_pb.js";
+import { ResourceSchema, type ResourceJson } from "#schema/agenda/resource/resource_pb.js";
+import type { ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
+import { addDay, DAY, momentOf, wallOf } from "../../../../src/modules/agenda/shared/zones.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid, Refusal } from "../../../core/errors.ts";
+import { conflictsOf, events, getEvent, isCancelled, MOST_DAYS, ownRecord, scheduleOf, takenBetween, timeOf, zoneOf, zonesOf } from "./events.ts";
+import { openHours, without, type Stretch } from "./hours.ts";
+import { dayId, endOfSeries, readRule, shiftedDays } from "./series.ts";
+
+const MINUTE = 60_000;
+const USUAL_LENGTH = 60;
+const USUAL_STEP = 30;
+
+export interface Wish {
+  /** Empty: where the first resource is booked usually. */
+  scheduleId?: string;
+  resourceIds?: readonly string[];
+  /** "2027-03-29", as the calendar at the schedule's place has it. */
+  day: string;
+  /** Minutes; 0: as long as the schedule's events usually last. */
+  duration?: number;
+  byShift?: boolean;
+  /** Customers see no time that has passed. */
+  onlyComing?: boolean;
+}
+
+function placeOf(context: Context, scheduleId = "", resourceIds: readonly string[] = []): { schedule: ScheduleJson; resources: ResourceJson[] } {
+  const resources = resourceIds.map((id) => {
+    const resource = context.records(ResourceSchema).find(id);
+    if (!resource) throw invalid("Um dos profissionais ou recursos escolhidos não existe mais.", "resourceIds");
+    return resource;
+  });
+  return { schedule: scheduleOf(context, scheduleId || resources[0]?.scheduleId), resources };
+}
+
+export const usualLength = (schedule: ScheduleJson): number => schedule.config?.defaultEventDuration || USUAL_LENGTH;
+
+export function freeTimes(context: Context, wish: Wish): { slots: AvailableSlotJson[]; closedReason: string } {
+  const { resourceIds = [], day, duration = 0, byShift, onlyComing } = wish;
+  const { schedule, resources } = placeOf(context, wish.scheduleId, resourceIds);
+  const { open, reason } = openHours(schedule, resources, day);
+  if (!schedule.active) return { slots: [], closedReason: "Esta agenda está inativa." };
+  if (resources.some(({ inactive }) => inactive)) return { slots: [], closedReason: "Este profissional ou recurso está inativo." };
+  if (!open.length) return { slots: [], closedReason: reason };
+  const taken = takenBetween(context, open[0][0], open.at(-1)![1], { scheduleId: schedule.id!, resourceIds }).map(({ startTime, endTime }) => [timeOf(startTime), timeOf(endTime)] as const);
+  const length = (duration || usualLength(schedule)) * MINUTE;
+  const step = (schedule.config?.slotInterval || USUAL_STEP) * MINUTE;
+  const earliest = onlyComing || schedule.config?.blockPastBookings ? Date.now() : -Infinity;
+  const found: Stretch[] = [];
+  for (const [from, to] of open) {
+    if (byShift) found.push(...without([[from, to]], taken).filter(([start, end]) => end - start >= length && end > earliest));
+    else for (let start = from; start + length <= to; start += step) {
+      if (start >= earliest && taken.every(([begin, end]) => end <= start || begin >= start + length)) found.push([start, start + length]);
+    }
+  }
+  const stamp = (time: number) => new Date(time).toISOString();
+  return { slots: found.map(([start, end]) => ({ startTime: stamp(start), endTime: stamp(end) })), closedReason: "" };
+}
+
+export interface Booked {
+  /** Missing: the time is taken, and nothing was stored. */
+  event?: EventJson;
+  conflicts: ConflictPeriodJson[];
+}
+
+export interface BookingTerms {
+  ignoreConflicts?: boolean;
+  /** Only what `freeTimes` offers, for customers; a time that was just taken is refused without saying by whom. */
+  onlyFree?: boolean;
+}
+
+/** With its times in order, and what follows from schedule and resources. */
+function prepared(context: Context, event: EventJson): EventJson {
+  const resourceIds = (event.resources ?? []).map(({ resourceId = "" }) => resourceId).filter(Boolean);
+  const { schedule, resources } = placeOf(context, event.scheduleId, resourceIds);
+  const zone = zoneOf(schedule);
+  let start = Math.floor(timeOf(event.startTime) / MINUTE) * MINUTE;
+  if (Number.isNaN(start)) throw invalid("Informe quando o compromisso começa.", "startTime");
+  let end = event.endTime ? Math.ceil(timeOf(event.endTime) / MINUTE) * MINUTE : start + (event.serviceDuration || usualLength(schedule)) * MINUTE;
+  if (event.allDay) {
+    const last = wallOf(Math.max(start, end - 1), zone).day;
+    start = momentOf(wallOf(start, zone).day, "00:00", zone);
+    end = momentOf(addDay(last), "00:00", zone);
+  }
+  if (!(end > start)) throw invalid("O compromisso precisa terminar depois de começar.", "endTime");
+  if (end - start > MOST_DAYS * DAY) throw invalid(`Um compromisso dura no máximo ${MOST_DAYS} dias.`, "endTime");
+  const recurrenceRule = event.seriesId ? "" : readRule(event.recurrenceRule);
+  const timed: EventJson = {
+    ...event,
+    title: event.title?.trim(),
+    scheduleId: schedule.id,
+    scheduleName: schedule.name,
+    resources: resources.map(({ id, name, type }) => ({ resourceId: id, resourceName: name, resourceType: type })),
+    startTime: new Date(start).toISOString(),
+    endTime: new Date(end).toISOString(),
+    status: !event.status || event.status === "EVENT_STATUS_UNSPECIFIED" ? "EVENT_STATUS_PENDING" : event.status,
+    recurrenceRule,
+    seriesScheduleId: recurrenceRule ? schedule.id : "",
+  };
+  return { ...timed, seriesEnd: recurrenceRule ? endOfSeries(timed, zone) : undefined, changedDays: recurrenceRule ? timed.changedDays : [] };
+}
+
+function refusePast(context: Context, event: EventJson): void {
+  const isPast = timeOf(event.startTime) < Date.now() - MINUTE;
+  if (isPast && scheduleOf(context, event.scheduleId).config?.blockPastBookings) throw invalid("Esta agenda não aceita horários que já passaram.", "startTime");
+}
+
+function demandFree(context: Context, { scheduleId, resources = [], startTime, endTime }: EventJson): void {
+  const { day } = wallOf(startTime!, zonesOf(context)(scheduleId));
+  const wish = { scheduleId, resourceIds: resources.map(({ resourceId }) => resourceId!), day, duration: (timeOf(endTime) - timeOf(startTime)) / MINUTE, onlyComing: true };
+  if (!freeTimes(context, wish).slots.some((slot) => slot.startTime === startTime)) {
+    throw new Refusal(409, "SLOT_TAKEN", "Este horário acabou de ser ocupado. Escolha outro.");
+  }
+}
+
+export function book(context: Context, sent: EventJson, { ignoreConflicts, onlyFree }: BookingTerms = {}): Booked {
+  return context.transaction(() => {
+    const event = prepared(context, { ...sent, id: undefined, seriesId: "", originalStart: undefined, changedDays: [] });
+    refusePast(context, event);
+    if (onlyFree) demandFree(context, event);
+    const conflicts = ignoreConflicts && !onlyFree ? [] : conflictsOf(context, event);
+    if (conflicts.length) return { conflicts };
+    const { user } = context.caller;
+    return { event: events(context).create({ ...event, userId: user?.id ?? "", userName: user?.name ?? "" }), conflicts };
+  });
+}
+
+const sameTimes = (one: EventJson, other: EventJson) =>
+  timeOf(one.startTime) === timeOf(other.startTime) && timeOf(one.endTime) === timeOf(other.endTime) && one.scheduleId === other.scheduleId &&
+  (one.recurrenceRule ?? "") === (other.recurrenceRule ?? "");
+const resourcesText = ({ resources = [] }: EventJson) => resources.map(({ resourceId }) => resourceId).toSorted().join();
+
+/** Days that were changed by themselves stay as they are, under the ids that go with the new hour of their series. */
+function moveChangedDays({ store, orgId }: Context, series: EventJson, starts: readonly string[]): void {
+  const kind = EventSchema.typeName;
+  const moved = (series.changedDays ?? []).flatMap((old, place) => {
+    const entry = store.get(kind, orgId, dayId(series, timeOf(old)));
+    return entry ? [{ entry, id: dayId(series, timeOf(starts[place])), originalStart: starts[place] }] : [];
+  });
+  for (const { entry } of moved) store.remove(kind, orgId, entry.id);
+  for (const { entry, id, originalStart } of moved) store.put(kind, orgId, { ...entry, id, data: { ...entry.data, id, originalStart } });
+}
+
+/** Changes an event, a whole series, or one day of it, as its id says. */
+export function changeEvent(context: Context, id: string, next: (event: EventJson) => EventJson, { ignoreConflicts }: BookingTerms = {}): Booked {
+  return context.transaction(() => {
+    const before = getEvent(context, id);
+    const key = before.id!;
+    const after = prepared(context, { ...next(before), id: key, seriesId: before.seriesId, originalStart: before.originalStart });
+    const isMoved = !sameTimes(before, after);
+    if (isMoved && timeOf(before.startTime) !== timeOf(after.startTime)) refusePast(context, after);
+    // Who only mends a title is not asked again about what he had accepted.
+    const isAsked = isMoved || resourcesText(before) !== resourcesText(after) || (isCancelled(before) && !isCancelled(after));
+    const conflicts = isAsked && !ignoreConflicts ? conflictsOf(context, after) : [];
+    if (conflicts.length) return { conflicts };
+    ownRecord(context, key);
+    const zone = zonesOf(context);
+    const changedDays = after.recurrenceRule && isMoved ? shiftedDays(before, after, { before: zone(before.scheduleId), after: zone(after.scheduleId) }) : after.changedDays;
+    if (after.recurrenceRule && isMoved) moveChangedDays(context, before, changedDays!);
+    return { event: events(context).update(key, { ...after, changedDays }), conflicts };
+  });
+}
+
+/** One day of a series goes alone; the others stay. */
+export function deleteEvent(context: Context, id: string, hard = false): void {
+  context.transaction(() => {
+    const { id: key = "", seriesId, recurrenceRule } = ownRecord(context, id);
+    // The days that were changed by themselves belong to the series.
+    const own = recurrenceRule ? events(context).list({ match: { seriesId: key } }).map((day) => day.id!) : [];
+    for (const each of [key, ...own]) {
+      // Removed for good, the day would come back by the rule of its series if the series forgot it.
+      if (hard && !seriesId) events(context).remove(each);
+      else events(context).hide(each);
+    }
+  });
+}

@@ -1,0 +1,127 @@
+/** Events as a period has them, and what stands in each other's way. */
+import { EventSchema, type ConflictPeriodJson, type EventJson } from "#schema/agenda/event/event_pb.js";
+import { ScheduleSchema, type ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
+import { DAY, USUAL_ZONE, wallOf } from "../../../../src/modules/agenda/shared/zones.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid, notFound } from "../../../core/errors.ts";
+import { daysBetween, findDay, readDayId } from "./series.ts";
+
+export const events = (context: Context) => context.records(EventSchema);
+
+/** Longer ones would have to be looked for in every period after them. */
+export const MOST_DAYS = 62;
+const YEAR = 366 * DAY;
+const SHOWN_CONFLICTS = 50;
+
+export const timeOf = (stamp: string | undefined): number => Date.parse(stamp ?? "");
+
+export function scheduleOf(context: Context, id = ""): ScheduleJson {
+  const schedule = id ? context.records(ScheduleSchema).find(id) : undefined;
+  if (!schedule) throw invalid(id ? "A agenda escolhida não existe mais." : "Escolha a agenda.", "scheduleId");
+  return schedule;
+}
+
+export const zoneOf = (schedule: ScheduleJson | undefined): string => schedule?.config?.timezone || USUAL_ZONE;
+
+/** Each schedule is read once, and one that was deleted keeps the usual clock. */
+export function zonesOf(context: Context): (scheduleId: string | undefined) => string {
+  const known = new Map<string, string>();
+  return (id = "") => {
+    if (!known.has(id)) known.set(id, zoneOf(id ? context.records(ScheduleSchema).find(id) : undefined));
+    return known.get(id)!;
+  };
+}
+
+export interface Where {
+  scheduleIds?: readonly string[];
+  resourceIds?: readonly string[];
+}
+
+const resourceIdsOf = ({ resources = [] }: EventJson) => resources.map(({ resourceId }) => resourceId!);
+
+/** On one of the schedules and with one of the resources, as far as they are named. */
+const isThere = (event: EventJson, { scheduleIds = [], resourceIds = [] }: Where): boolean =>
+  (!scheduleIds.length || scheduleIds.includes(event.scheduleId!)) && (!resourceIds.length || resourceIdsOf(event).some((id) => resourceIds.includes(id)));
+
+/** What touches the period, each day of a series by itself, in the order of time. */
+export function eventsBetween(context: Context, from: number, to: number, where: Where = {}): EventJson[] {
+  const stamp = (time: number) => new Date(time).toISOString();
+  const single = events(context).list({
+    match: { ...(where.scheduleIds?.length && { scheduleId: [...where.scheduleIds] }) },
+    conditions: [
+      { fieldName: "startTime", operator: "GTE", value: stamp(from - MOST_DAYS * DAY) },
+      { fieldName: "startTime", operator: "LT", value: stamp(to) },
+      { fieldName: "endTime", operator: "GT", value: stamp(from) },
+    ],
+  });
+  const zone = zonesOf(context);
+  const series = events(context).list({ conditions: [{ fieldName: "seriesScheduleId", operator: "NOT_NULL" }] });
+  const days = series.filter((event) => isThere(event, where)).flatMap((event) => daysBetween(event, from, to, zone(event.scheduleId)));
+  return [...single.filter((event) => !event.recurrenceRule && isThere(event, where)), ...days].toSorted((a, b) => timeOf(a.startTime) - timeOf(b.startTime));
+}
+
+/** A stored event, or the day of a series that its id names. */
+export function getEvent(context: Context, id = ""): EventJson {
+  const stored = events(context).find(id);
+  if (stored) return stored;
+  const named = readDayId(id);
+  const series = named && events(context).find(named.seriesId);
+  if (!series) return events(context).get(id);
+  const zone = zonesOf(context)(series.scheduleId);
+  // The whole series may have been moved to another hour since somebody noted the id.
+  const { day } = wallOf(named.start, zone);
+  const changed = () => events(context).list({ match: { seriesId: series.id } }).find(({ originalStart }) => wallOf(originalStart!, zone).day === day);
+  return findDay(series, named.start, zone) ?? changed() ?? events(context).get(id);
+}
+
+/** The record in which a change of this event is kept: for a day of a series that had none, it is made now. */
+export function ownRecord(context: Context, id: string): EventJson {
+  const event = getEvent(context, id);
+  if (!event.seriesId || events(context).find(event.id!)) return event;
+  const series = events(context).get(event.seriesId);
+  events(context).update(series.id!, { ...series, changedDays: [...(series.changedDays ?? []), event.originalStart!] }, { version: false });
+  const { id: dayId, createdAt: _1, updatedAt: _2, fields: _3, ...day } = event;
+  if (context.store.get(EventSchema.typeName, context.orgId, dayId!)) throw notFound("Este dia da repetição foi excluído.");
+  return events(context).create(day, dayId);
+}
+
+export const isCancelled = ({ status }: EventJson): boolean => status === "EVENT_STATUS_CANCELLED";
+
+interface Taken {
+  scheduleId: string;
+  resourceIds: readonly string[];
+  /** An event, or a whole series, that does not stand in its own way. */
+  except?: string;
+}
+
+/** What takes the schedule or one of the resources in the period: those on the same schedule, unless it lets them overlap, and a shared resource anywhere. */
+export function takenBetween(context: Context, from: number, to: number, { scheduleId, resourceIds, except }: Taken): EventJson[] {
+  const isShared = !scheduleId || context.records(ScheduleSchema).find(scheduleId)?.config?.allowOverlap;
+  if (isShared && !resourceIds.length) return [];
+  const found = eventsBetween(context, from, to, resourceIds.length ? {} : { scheduleIds: [scheduleId] });
+  return found.filter(
+    (event) =>
+      !isCancelled(event) && event.id !== except && event.seriesId !== (except ?? "-") &&
+      ((!isShared && event.scheduleId === scheduleId) || resourceIdsOf(event).some((id) => resourceIds.includes(id))),
+  );
+}
+
+/** A series is looked at for a year. */
+export function conflictsOf(context: Context, event: EventJson): ConflictPeriodJson[] {
+  const [start, end] = [timeOf(event.startTime), timeOf(event.endTime)];
+  const periods = event.recurrenceRule ? daysBetween({ ...event, id: event.id || "novo" }, start, start + YEAR, zonesOf(context)(event.scheduleId)) : [event];
+  if (isCancelled(event) || !periods.length) return [];
+  const last = Math.max(end, ...periods.map(({ endTime }) => timeOf(endTime)));
+  const taken = takenBetween(context, start, last, { scheduleId: event.scheduleId!, resourceIds: resourceIdsOf(event), except: event.id });
+  const found = new Map<string, EventJson>();
+  let first = 0;
+  for (const period of periods) {
+    const [from, to] = [timeOf(period.startTime), timeOf(period.endTime)];
+    while (first < taken.length && timeOf(taken[first].startTime) < from - MOST_DAYS * DAY) first++;
+    for (let place = first; place < taken.length && timeOf(taken[place].startTime) < to; place++) {
+      if (timeOf(taken[place].endTime) > from) found.set(taken[place].id!, taken[place]);
+    }
+    if (found.size >= SHOWN_CONFLICTS) break;
+  }
+  return [...found.values()].slice(0, SHOWN_CONFLICTS).map(({ id, title, startTime, endTime }) => ({ eventId: id, eventTitle: title, startTime, endTime }));
+}

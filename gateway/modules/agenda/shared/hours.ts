@@ -1,0 +1,77 @@
+/** When a schedule or a professional takes bookings on a day. Stretches are moments: [from, to). */
+import type { AvailabilityExceptionJson, AvailabilityRuleJson, DayOfWeekJson } from "#schema/agenda/common/common_pb.js";
+import type { ResourceJson } from "#schema/agenda/resource/resource_pb.js";
+import type { ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
+import { nationalHoliday } from "../../../../src/core/brazil/holidays.ts";
+import { momentOf, weekdayOf } from "../../../../src/modules/agenda/shared/zones.ts";
+
+export type Stretch = readonly [from: number, to: number];
+
+const weekdays: DayOfWeekJson[] = [
+  "DAY_OF_WEEK_UNSPECIFIED", "DAY_OF_WEEK_MONDAY", "DAY_OF_WEEK_TUESDAY", "DAY_OF_WEEK_WEDNESDAY", "DAY_OF_WEEK_THURSDAY", "DAY_OF_WEEK_FRIDAY", "DAY_OF_WEEK_SATURDAY", "DAY_OF_WEEK_SUNDAY",
+];
+
+/** In order, touching and overlapping ones as one. */
+export function joined(stretches: readonly Stretch[]): Stretch[] {
+  const result: [number, number][] = [];
+  for (const [from, to] of stretches.filter(([start, end]) => end > start).toSorted(([a], [b]) => a - b)) {
+    const last = result.at(-1);
+    if (last && from <= last[1]) last[1] = Math.max(last[1], to);
+    else result.push([from, to]);
+  }
+  return result;
+}
+
+export const without = (stretches: readonly Stretch[], taken: readonly Stretch[]): Stretch[] =>
+  taken.reduce<Stretch[]>(
+    (left, [from, to]) => left.flatMap(([start, end]) => (to <= start || from >= end ? [[start, end] as const] : ([[start, from], [to, end]] as const).filter(([a, b]) => b > a))),
+    [...stretches],
+  );
+
+const common = (one: readonly Stretch[], other: readonly Stretch[]): Stretch[] =>
+  one.flatMap(([from, to]) => other.map(([start, end]) => [Math.max(from, start), Math.min(to, end)] as const)).filter(([from, to]) => to > from);
+
+interface Week {
+  availability?: AvailabilityRuleJson[];
+  exceptions?: AvailabilityExceptionJson[];
+}
+
+interface Opening {
+  open: Stretch[];
+  /** Why nothing is open, or less than usual. */
+  reason: string;
+}
+
+function openingOf({ availability = [], exceptions = [] }: Week, day: string, zone: string, holiday = ""): Opening {
+  const stretch = ({ startTime = "", endTime = "" }: { startTime?: string; endTime?: string }): Stretch => [
+    momentOf(day, startTime || "00:00", zone), momentOf(day, endTime && endTime !== "00:00" ? endTime : "24:00", zone),
+  ];
+  const rules = availability.filter(({ active, dayOfWeek }) => active && dayOfWeek === weekdays[weekdayOf(day)]);
+  const today = exceptions.filter(({ date = "", endDate }) => day >= date && day <= (endDate || date));
+  const closed = today.filter(({ available }) => !available);
+  const usual = holiday ? [] : rules.map(stretch);
+  const open = joined([...without(joined(usual), closed.map(stretch)), ...today.filter(({ available }) => available).map(stretch)]);
+  const reason = closed.find((entry) => entry.reason)?.reason || (holiday ? `Feriado: ${holiday}` : "") || (closed.length ? "Fechado neste dia." : "Sem atendimento neste dia da semana.");
+  return { open, reason };
+}
+
+/** The hours of the schedule, and within them those that each resource has of its own. */
+export function openHours(schedule: ScheduleJson, resources: readonly ResourceJson[], day: string): Opening {
+  const { timezone: zone = "", closedOnNationalHolidays } = schedule.config ?? {};
+  const holiday = closedOnNationalHolidays ? nationalHoliday(day) : undefined;
+  let result = openingOf(schedule, day, zone, holiday);
+  for (const resource of resources) {
+    const hasHours = resource.availability?.some(({ active }) => active);
+    const own = hasHours ? openingOf(resource, day, zone, holiday) : withExceptions(resource, result, day, zone);
+    const open = common(result.open, own.open);
+    result = { open, reason: result.open.length && !open.length ? `${resource.name}: ${own.reason}` : result.reason };
+  }
+  return result;
+}
+
+/** Whoever has no hours of his own may still be away. */
+function withExceptions(resource: ResourceJson, opening: Opening, day: string, zone: string): Opening {
+  const allDay = { dayOfWeek: weekdays[weekdayOf(day)], active: true };
+  const own = openingOf({ availability: [allDay], exceptions: resource.exceptions }, day, zone);
+  return { open: common(opening.open, own.open), reason: own.reason };
+}

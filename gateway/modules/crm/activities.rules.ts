@@ -1,0 +1,30 @@
+import { ActivityService } from "#schema/crm_activity/crm_activity_pb.js";
+import type { OrderByJson } from "#schema/metadata/metadata_pb.js";
+import { ActivitySchema } from "#schema/crm_activity/crm_activity_pb.js";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+import { activities, completed, createActivity, labelled } from "./shared/activities.ts";
+
+/** What is still to be done comes first, by its time: boards ask for a part of the list only. */
+const usualOrder: OrderByJson[] = [{ fieldName: "completedAt" }, { fieldName: "dueAt" }];
+
+rule(ActivityService.method.list, ({ dueAtGte, dueAtLte, filter = {}, ...request }, context, generic) => {
+  const bounds = [
+    ...(dueAtGte ? [{ fieldName: "dueAt", operator: "GTE" as const, value: dueAtGte }] : []),
+    ...(dueAtLte ? [{ fieldName: "dueAt", operator: "LTE" as const, value: dueAtLte }] : []),
+  ];
+  const orderBy = filter.orderBy?.length ? filter.orderBy : usualOrder;
+  const { activityList = [] } = generic({ ...request, filter: { ...filter, orderBy, conditions: [...(filter.conditions ?? []), ...bounds] } });
+  return { activityList: labelled(context, activityList) };
+});
+
+rule(ActivityService.method.get, ({ id = "" }, context) => ({ activity: labelled(context, [activities(context).get(id)])[0] }));
+
+rule(ActivityService.method.create, ({ activity = {} }, context) => ({ activity: labelled(context, [createActivity(context, activity)])[0] }));
+
+rule(ActivityService.method.update, ({ id, activity = {}, updateMask }, context) => {
+  const key = id || activity.id || "";
+  const records = activities(context);
+  const merged = changed(ActivitySchema, records.get(key), activity, updateMask);
+  return { activity: labelled(context, [records.update(key, completed(context, merged))])[0] };
+});

@@ -1,0 +1,119 @@
+/** The calls of deals: list, form and steps. */
+import { MessageSchema, type MessageJson } from "#schema/apps/message/message_pb.js";
+import { DealEventSchema, DealService, type ListRequestJson } from "#schema/crm_deal/crm_deal_pb.js";
+import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoService } from "#schema/pedido/service_pb.js";
+import { dealName, outcomeOf } from "../../../src/modules/crm/shared/outcomes.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { changed } from "../../core/registers.ts";
+import { callRuleNow, rule } from "../../core/rules.ts";
+import { addInteraction, closeDeal, createDeal, DEAL, deleteDeal, getDeal, messages, moveDeal, reopenDeal, updateDeal } from "./shared/deals.ts";
+
+const { method } = DealService;
+
+/** Deals among the messages; an outcome of 0 counts as open. */
+export function dealFilter({ ids = [], filter = {}, outcome, closeForecastGte, closeForecastLte, ...names }: ListRequestJson): FilterJson {
+  const conditions: FilterConditionJson[] = [{ fieldName: "type", value: DEAL }];
+  for (const name of ["pipelineId", "stageId", "personId", "lossReasonId", "campaignId"] as const) {
+    if (names[name]) conditions.push({ fieldName: `dealData.${name}`, value: names[name] });
+  }
+  if (outcome !== undefined) {
+    const wanted = outcomeOf(outcome);
+    if (wanted === "DEAL_OUTCOME_OPEN") conditions.push({ fieldName: "status", value: "STATUS_OPEN" });
+    else conditions.push({ fieldName: "status", value: "STATUS_CLOSED" }, { fieldName: "dealData.outcome", value: wanted });
+  }
+  if (closeForecastGte) conditions.push({ fieldName: "dealData.closeForecast", operator: "GTE", value: closeForecastGte });
+  if (closeForecastLte) conditions.push({ fieldName: "dealData.closeForecast", operator: "LTE", value: closeForecastLte });
+  return {
+    ...filter,
+    ids: [...(filter.ids ?? []), ...ids],
+    conditions: [...conditions, ...(filter.conditions ?? [])],
+    orderBy: filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" }],
+  };
+}
+
+rule(method.list, (request, context) => {
+  const left = new Set(request.filter?.excludeFields ?? []);
+  const deals = messages(context).list(dealFilter(request));
+  return { dealList: left.size ? deals.map((deal) => Object.fromEntries(Object.entries(deal).filter(([name]) => !left.has(name))) as MessageJson) : deals };
+});
+rule(method.get, ({ id }, context) => ({ deal: getDeal(context, id) }));
+rule(method.create, ({ deal = {} }, context) => ({ deal: createDeal(context, deal) }));
+rule(method.update, ({ id, deal = {}, updateMask }, context) => ({
+  deal: updateDeal(context, id || deal.id || "", (stored) => changed(MessageSchema, stored, deal, updateMask)),
+}));
+rule(method.delete, ({ id = "", hard }, context) => {
+  deleteDeal(context, id, hard);
+  return { id };
+});
+
+rule(method.moveStage, ({ id = "", pipelineId, stageId }, context) => ({ deal: moveDeal(context, id, { pipelineId, stageId }) }));
+rule(method.closeDeal, ({ id = "", outcome, lossReasonId, closeNotes: notes, closeDate: date }, context) => ({
+  deal: closeDeal(context, id, { outcome, lossReasonId, notes, date }),
+}));
+rule(method.reopenDeal, ({ id = "" }, context) => ({ deal: reopenDeal(context, id) }));
+
+/** As the form of quotes fills a new one for the deal. */
+export const orderOf = (deal: MessageJson, tipo: string): PedidoJson => {
+  const { id, title, dealData: { personId, personName, responsibleId, responsibleName, currency } = {} } = deal;
+  return {
+    tipo,
+    origem: "crm.deal",
+    origemId: id,
+    tipoMoeda: currency || "BRL",
+    origin: { name: "CRM", id, referenceNumber: id, originType: 3 } as unknown as PedidoJson["origin"],
+    ...(personId && { pessoa: { id: personId, nome: personName } }),
+    ...(responsibleId && { vendedor: { id: responsibleId, nome: responsibleName } }),
+    obs: title ? `Gerado a partir da oportunidade: ${title}` : "",
+  };
+};
+
+/** The deal stays open: an order may still fall through. */
+rule(method.convertToOrder, ({ id = "", tipo }, context) => {
+  const { pedido } = callRuleNow(PedidoService.method.create, { pedido: orderOf(getDeal(context, id), tipo || "ped") }, context);
+  return { orderId: pedido!.id, orderNumber: pedido!.numero };
+});
+
+rule(method.addInteraction, ({ dealId = "", ...said }, context) => ({ interaction: addInteraction(context, dealId, said) }));
+
+rule(method.listInteractions, ({ dealId, pageSize = 0, pageToken }, context) => {
+  const { interactions = [] } = getDeal(context, dealId);
+  const start = Number.parseInt(pageToken || "0");
+  if (!(start >= 0)) throw invalid("A página pedida não existe.", "pageToken");
+  const end = pageSize > 0 ? start + pageSize : interactions.length;
+  return { interactions: interactions.slice(start, end), nextPageToken: end < interactions.length ? String(end) : "" };
+});
+
+const DAY = 86_400_000;
+
+/** How long the deal has been in each stage, from its history; today's stage knows since when. */
+export function stagesOf(context: Context, deal: MessageJson, now = Date.now()): Map<string, number> {
+  const stays = new Map<string, number>();
+  const add = (stageId: string, time: number) => stays.set(stageId, (stays.get(stageId) ?? 0) + Math.max(0, time));
+  const states = messages(context).versions(deal.id!).toReversed();
+  const end = deal.resolvedAt ? Date.parse(deal.resolvedAt) : now;
+  const moves = states.filter(({ data }, index) => {
+    const stage = (data as MessageJson).dealData?.stageId;
+    return index === 0 || stage !== (states[index - 1].data as MessageJson).dealData?.stageId;
+  });
+  moves.forEach(({ data, at }, index) => {
+    const { stageId = "", stageEnteredAt } = (data as MessageJson).dealData ?? {};
+    const next = moves[index + 1];
+    if (stageId) add(stageId, (next ? Date.parse(next.at) : end) - Date.parse(stageEnteredAt ?? at));
+  });
+  return stays;
+}
+
+rule(method.stageHistory, ({ id }, context) => ({
+  stays: [...stagesOf(context, getDeal(context, id))].map(([stageId, time]) => ({ stageId, days: Math.floor(time / DAY) })),
+}));
+
+const SHOWN_EVENTS = 20;
+
+rule(method.listEvents, ({ pipelineId }, context) => ({
+  events: context.records(DealEventSchema).list({ match: pipelineId ? { pipelineId } : {}, orderBy: [{ fieldName: "occurredAt", direction: "DESC" }], limit: SHOWN_EVENTS }),
+}));
+
+export const dealCaption = (deal: MessageJson): string => dealName(deal.title);

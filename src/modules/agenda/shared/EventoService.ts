@@ -1,0 +1,80 @@
+import { EventService } from "#schema/agenda/event/event_calls.js";
+import type {
+  CheckAvailabilityRequestJson, ConflictPeriodJson, EventJson, GetAvailableSlotsRequestJson, ListEventRequestJson,
+} from "#schema/agenda/event/event_pb.js";
+import { BaseService } from "@/core/services/BaseService";
+import { type ErrorRecord, hasErrorCode } from "@/core/services/errors";
+import type { OnceKey } from "@/core/services/once";
+import { changedMembers } from "@/core/services/records";
+import { type EventoStatusNumber, statusName, statusNumber } from "./eventStatus";
+
+export { EventoStatus, eventoStatusLabels } from "./eventStatus";
+
+/** An event as screens hold it: its status is the number. */
+export type Evento = Omit<EventJson, "status"> & { status?: EventoStatusNumber };
+
+/** With conflicts, nothing was stored. */
+export interface EventoResult {
+  evento?: Evento;
+  conflicts: ConflictPeriodJson[];
+}
+
+export interface ChangeOptions {
+  ignoreConflicts?: boolean;
+  /** Keeps a second try after a lost answer from booking twice. */
+  once?: OnceKey;
+}
+
+export const toEvento = <T extends EventJson | null | undefined>(event: T): Evento | Extract<T, null | undefined> =>
+  (event ? { ...event, status: statusNumber(event.status) } : event) as Evento | Extract<T, null | undefined>;
+
+const toEvent = ({ status, ...evento }: Evento): EventJson => ({ ...evento, status: statusName(status) });
+
+const fieldOf = (member: string) => member.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
+
+/** Appointments; other areas read one with `crudGet` to tell when it is and whether it was cancelled. */
+export class EventoService extends BaseService<Evento> {
+  override crudGet = async (id: string): Promise<Evento | undefined> => toEvento((await this.call(EventService.getEvent, { id })).event);
+
+  listEventos = async (request: ListEventRequestJson): Promise<Evento[]> =>
+    ((await this.call(EventService.listEvent, request)).eventList ?? []).map((event) => toEvento(event));
+
+  async createEvento(evento: Evento, { ignoreConflicts = false, once }: ChangeOptions = {}): Promise<EventoResult> {
+    const event = toEvent(evento);
+    try {
+      return this.taken(await this.call(EventService.createEvent, { event, ignoreConflicts }, { once }), once);
+    } catch (failure) {
+      // An earlier try has come through, though its answer was lost; what was typed since then is still to be stored.
+      const answer = hasErrorCode(failure, "ALREADY_DONE") && ((failure as ErrorRecord).body as { answer?: { event?: EventJson } }).answer;
+      if (!answer) throw failure;
+      once?.renew();
+      if (!answer.event?.id) return this.createEvento(evento, { ignoreConflicts, once });
+      const stored = toEvento(answer.event);
+      return this.updateEvento({ ...stored, ...evento, id: stored.id }, { ignoreConflicts, stored });
+    }
+  }
+
+  /** `stored` is the event as it was loaded: only what differs is sent, so that others' changes stay. */
+  async updateEvento(evento: Evento, { ignoreConflicts = false, stored }: ChangeOptions & { stored?: Evento } = {}): Promise<EventoResult> {
+    const paths = stored ? changedMembers(evento, stored).map(fieldOf) : [];
+    if (stored && !paths.length) return { evento, conflicts: [] };
+    const request = { id: evento.id, event: toEvent(evento), ignoreConflicts, ...(paths.length && { updateMask: { paths } }) };
+    return this.taken(await this.call(EventService.updateEvent, request));
+  }
+
+  async moveEvento(id: string, newStartTime: string, newEndTime: string, { ignoreConflicts = false, once }: ChangeOptions = {}): Promise<EventoResult> {
+    return this.taken(await this.call(EventService.moveEvent, { id, newStartTime, newEndTime, ignoreConflicts }, { once }), once);
+  }
+
+  /** After an answer with conflicts, going ahead is new work. */
+  private taken({ event, conflicts = [] }: { event?: EventJson; conflicts?: ConflictPeriodJson[] }, once?: OnceKey): EventoResult {
+    if (conflicts.length) once?.renew();
+    return { evento: toEvento(event), conflicts };
+  }
+
+  confirmEvento = async (id: string): Promise<Evento | undefined> => toEvento((await this.call(EventService.confirmEvent, { id })).event);
+  cancelEvento = async (id: string, reason: string): Promise<Evento | undefined> => toEvento((await this.call(EventService.cancelEvent, { id, reason })).event);
+  deleteEvento = async (id: string): Promise<void> => void (await this.call(EventService.deleteEvent, { id }));
+  checkAvailability = (request: CheckAvailabilityRequestJson) => this.call(EventService.checkAvailability, request);
+  availableSlots = (request: GetAvailableSlotsRequestJson) => this.call(EventService.getAvailableSlots, request);
+}

@@ -1,0 +1,63 @@
+/** Clocks of other places. Days are "YYYY-MM-DD" and times "HH:mm", as people there read them. */
+export const USUAL_ZONE = "America/Sao_Paulo";
+
+const MINUTE = 60_000;
+export const DAY = 86_400_000;
+
+const clocks = new Map<string, Intl.DateTimeFormat>();
+
+function clockOf(zone: string): Intl.DateTimeFormat {
+  const known = clocks.get(zone);
+  if (known) return known;
+  const clock = new Intl.DateTimeFormat("en-CA", {
+    timeZone: zone, hourCycle: "h23", year: "numeric", month: "2-digit", day: "2-digit", hour: "2-digit", minute: "2-digit", second: "2-digit",
+  });
+  clocks.set(zone, clock);
+  return clock;
+}
+
+/** Whether the name stands for a zone that is known here. */
+export function isZone(zone: string): boolean {
+  try {
+    clockOf(zone);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+export interface Wall {
+  day: string;
+  time: string;
+}
+
+/** What clock and calendar of a place show at a moment. */
+export function wallOf(moment: number | string, zone = ""): Wall {
+  const parts = Object.fromEntries(clockOf(zone || USUAL_ZONE).formatToParts(new Date(moment)).map(({ type, value }) => [type, value]));
+  return { day: `${parts.year}-${parts.month}-${parts.day}`, time: `${parts.hour}:${parts.minute}` };
+}
+
+/** As if the place kept the time of Greenwich. */
+const plain = ({ day, time }: Wall): number => Date.parse(`${day}T00:00:00Z`) + minutesOf(time) * MINUTE;
+
+/** "14:30" as minutes since midnight; "24:00" is the end of the day. */
+export const minutesOf = (time: string): number => {
+  const [hours = 0, minutes = 0] = time.split(":").map(Number);
+  return hours * 60 + minutes;
+};
+
+export const timeText = (minutes: number): string => `${String(Math.floor(minutes / 60)).padStart(2, "0")}:${String(minutes % 60).padStart(2, "0")}`;
+
+/** The moment at which a place shows this. A time that the change of clocks leaves out counts from before the change. */
+export function momentOf(day: string, time = "00:00", zone = ""): number {
+  const wanted = plain({ day, time });
+  const offset = (moment: number) => plain(wallOf(moment, zone)) - Math.floor(moment / MINUTE) * MINUTE;
+  const guess = wanted - offset(wanted);
+  const moment = wanted - offset(guess);
+  return plain(wallOf(moment, zone)) === wanted ? moment : Math.max(guess, moment);
+}
+
+export const addDay = (day: string, days = 1): string => new Date(Date.parse(`${day}T00:00:00Z`) + days * DAY).toISOString().slice(0, 10);
+
+/** Monday is 1, Sunday 7. */
+export const weekdayOf = (day: string): number => new Date(`${day}T00:00:00Z`).getUTCDay() || 7;

@@ -1,9 +1,0 @@
-import type { EventJson } from "#schema/agenda/event/event_pb.js";
-import { formatDatetime } from "@/core/format/dates";
-
-/** "12/03/2026, 14:30 às 15:00 (cancelado)" */
-export function appointmentText({ startTime, endTime, status }: EventJson = {}): string {
-  if (!startTime) return "";
-  const end = endTime ? ` às ${formatDatetime(endTime, "HH:mm")}` : "";
-  return `${formatDatetime(startTime, "DD/MM/YYYY, HH:mm")}${end}${status === "EVENT_STATUS_CANCELLED" ? " (cancelado)" : ""}`;
-}
