@@ -78,9 +78,11 @@ function makePassword(): string {
   return passwordFault(password) ? makePassword() : password;
 }
 
-function makeCompanies(store: Store, samples: SampleFile[]): void {
+/** Those who work in a company are there before its samples, which name them. */
+function makeCompanies(store: Store, samples: SampleFile[], makeStaff: (orgId: string) => void): void {
   for (const { sample: size, ...company } of companies) {
     createCompany(new Context(store), company);
+    makeStaff(company.id);
     addExamples(new Context(store, { orgId: company.id }), samples, size);
   }
 }
@@ -114,9 +116,8 @@ export async function setUp(store: Store, wanted: FirstUser): Promise<SignIn | u
     const userId = known?.id ?? makeUser(store, "Helena Martins", email, companies.map((company) => company.id));
     saveCredential(store, userId, credential);
     if (first) return;
-    makeCompanies(store, samples);
     const user = new Context(store).users.get(userId);
-    makeColleagues(store, companies[0].id, user, credential);
+    makeCompanies(store, samples, (orgId) => orgId === companies[0].id && makeColleagues(store, orgId, user, credential));
     makeClients(store, companies[1].id, { orgId: companies[0].id, user }, credential);
     // The optician among the clients is open as well.
     for (const { id: orgId } of new Context(store).orgs.list({ match: { ramoAtividade: OPTICIAN } })) addExamples(new Context(store, { orgId }), samples, "small");

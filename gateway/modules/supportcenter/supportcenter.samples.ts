@@ -36,7 +36,8 @@ const DAY = 24 * HOUR;
 function makeOperators(context: Context): UserJson[] {
   const names = ["Bruno Cardoso", "Camila Nogueira", "Diego Farias", "Elisa Prado"];
   const users = members(context);
-  const team = [users[0], ...users.filter(({ name = "" }) => names.includes(name))].slice(0, 5);
+  const groupOf = (user: UserJson) => user.orgs?.[context.orgId]?.groupId;
+  const team = [...users.filter((user) => groupOf(user) === "admin").slice(0, 1), ...users.filter(({ name = "" }) => names.includes(name))];
   const departments = [["vendas"], ["vendas"], ["financeiro"], ["entregas"], ["financeiro", "entregas"]];
   team.forEach(({ id, name, email }, index) => context.records(OperatorSchema).create({ userId: id, name, email, maxConcurrentChats: index ? 8 : 0, departmentIds: departments[index] }, `operador-${index + 1}`));
   const groups = context.records(UserGroupSchema);
