@@ -60,7 +60,8 @@ function consume(context: Context, order: ProductionOrderJson, input: Production
     else consumedBatches[place] = { ...consumedBatches[place], quantity: round(consumedBatches[place].quantity! + quantidade, 6) };
   }
   const consumedQuantity = round((input.consumedQuantity ?? 0) + quantity, 6);
-  const consumedCost = sum([input.consumedCost, multiply(unitCost, quantity)]);
+  // With its fractions: pieces that are reported one by one would lose or gain a cent each.
+  const consumedCost = round((input.consumedCost ?? 0) + unitCost * quantity, 6);
   const consumedSerials = [...(input.consumedSerials ?? []), ...(movement?.serial?.serialNumbers ?? [])];
   return { ...input, consumedBatches, consumedSerials, consumedQuantity, consumedCost, unitCost: input.consumedQuantity ? perPiece(consumedCost, consumedQuantity) : unitCost };
 }
@@ -91,11 +92,13 @@ function furtherCosts(order: ProductionOrderJson, pieces: number): number {
   return order.status === FINISHED || pieces >= planned ? all : multiply(all, pieces / planned);
 }
 
+const costOfInputs = (inputs: ProductionOrderJson["inputs"] = []) => round(inputs.reduce((total, { consumedCost = 0 }) => total + consumedCost, 0));
+
 /** What the order has come to so far. */
 export function withFigures(order: ProductionOrderJson): ProductionOrderJson {
   const { producedQuantity: good = 0, lostQuantity: lost = 0, inputs = [] } = order;
   const pieces = exactQuantity(good + lost);
-  const inputCost = sum(inputs.map(({ consumedCost }) => consumedCost));
+  const inputCost = costOfInputs(inputs);
   const totalCost = sum([inputCost, furtherCosts(order, pieces)]);
   return { ...order, inputCost, totalCost, unitCost: perPiece(totalCost, good), lossPercentage: pieces ? round((lost / pieces) * 100) : 0 };
 }
@@ -113,7 +116,7 @@ export function withEntry(context: Context, order: ProductionOrderJson, made: Ma
   const allocations = allocate(order, { ...made, goodQuantity });
   const source: Source = { estoqueId: locationNamed(context, order.inputStockName).id!, units: namedUnits(made.usedUnits) };
   const inputs = (order.inputs ?? []).map((input) => consume(context, order, input, entryId, pieces, source));
-  const entryCost = sum(inputs.map(({ consumedCost = 0 }, index) => consumedCost - (order.inputs![index].consumedCost ?? 0)));
+  const entryCost = round(costOfInputs(inputs) - costOfInputs(order.inputs));
   const entry: ProductionEntryJson = {
     id: entryId, createdAt: now, goodQuantity, lostQuantity, notes: made.notes?.trim(), allocations, inputCost: entryCost, userId: user?.id, userName: user?.name ?? "Sistema",
   };
@@ -184,7 +187,7 @@ export function finishOrder(context: Context, id: string | undefined, { produced
           status: FINISHED,
           notes: !remark || order.notes?.includes(remark) ? order.notes : [order.notes, remark].filter(Boolean).join("\n"),
           plannedTotalCost: order.plannedTotalCost,
-          inputs: order.inputs?.map((input) => ({ ...input, totalCost: input.consumedCost })),
+          inputs: order.inputs?.map((input) => ({ ...input, totalCost: round(input.consumedCost) })),
         });
         const lines = ended.entries!.filter(({ goodQuantity = 0 }) => goodQuantity > 0).map(({ id: lineId = "" }) => ({ lineId, custoUnitario: ended.unitCost! }));
         // Only now it is known what each piece has cost.

@@ -92,6 +92,15 @@ it("makes jam at what it cost, for the sales that are due first", async () => {
   expect(traced).toMatchObject([{ id: order.id, demands: [{ customerName: "Ana" }, { customerName: "Rui" }], inputs: [{ consumedBatches: [{ batchNumber: "F1", quantity: 10 }] }, {}, {}] }]);
 });
 
+it("costs the same when its pieces are reported one by one", async () => {
+  const [salt, seeds] = [product({ nome: "Sal", un: "KG", precoCusto: 1.8 }), product({ nome: "Sementes", un: "KG", precoCusto: 2 })];
+  for (const one of [salt, seeds]) moveStock(shop, { origem: "MANUAL", origemId: one.id! }, [{ lineId: "1", produtoId: one.id!, quantidade: 10, custoUnitario: one.precoCusto! }]);
+  const composicao = [{ itemId: salt.id, quantidade: 0.003 }, { itemId: seeds.id, quantidade: 0.002 }];
+  await make({ productId: product({ nome: "Pão", composto: true, composicaoFixa: true, rendimento: 1, composicao }).id, plannedQuantity: 20 });
+  for (let loaf = 0; loaf < 20; loaf++) await step("entries", { goodQuantity: 1 });
+  expect(order).toMatchObject({ inputCost: 0.19, inputs: [{ consumedCost: 0.108 }, { consumedCost: 0.08 }] });
+});
+
 it("keeps what the floor has reported when the office saves an old form", async () => {
   const old = await make({ productId: jam.id, plannedQuantity: 20 });
   await step("entries", { goodQuantity: 8 });

@@ -92,6 +92,18 @@ it("a form that was open meanwhile puts no stock back", async () => {
   expectBalance(coffee, 10);
 });
 
+it.each([
+  [20, 10, 9, 10],
+  [10, 20, 5, 20],
+])("an entry at %i that is taken back after a sale leaves the goods at what they cost", (first, second, sold, average) => {
+  const id = products.create({ nome: "Café" }).id!;
+  moveStock(context, entry(`${id} a`), [line(id, 10, { custoUnitario: first })]);
+  moveStock(context, entry(`${id} b`), [line(id, 10, { custoUnitario: second })]);
+  moveStock(context, sale(id), [line(id, -sold)]);
+  reverseStock(context, entry(`${id} a`));
+  expect(products.get(id).custoMedio).toBe(average);
+});
+
 it("averages what came in, and takes it out of the average again", () => {
   const average = () => products.get(coffee).custoMedio;
   moveStock(context, entry(`${coffee} a`), [line(coffee, 10, { custoUnitario: 20 })]);

@@ -300,7 +300,28 @@ function takeBack(context: Context, movement: MovimentoEstoqueJson): MovimentoEs
     motivo: `Estorno${movement.motivo ? `: ${movement.motivo}` : ""}`,
   });
   context.records(MovimentoEstoqueSchema).update(id, { ...movement, estornadoPorId: back.id });
+  if (movement.tipo === "ENTRADA") averageAnew(context, movement);
   return back;
+}
+
+/**
+ * What was sold since has taken a part of this entry's cost along, which the average cannot know: it is worked out from the
+ * movements that remain, for the product and for its family.
+ */
+function averageAnew(context: Context, { produtoId = "", produtoPaiId = "", createdAt = "" }: MovimentoEstoqueJson): void {
+  const movements = context.records(MovimentoEstoqueSchema);
+  for (const [field, id] of [["produtoId", produtoId], ["produtoPaiId", produtoPaiId]] as const) {
+    const hasSold = id && movements.exists({ match: { [field]: id, tipo: "SAIDA" }, conditions: [{ fieldName: "createdAt", operator: "GTE", value: createdAt }, { fieldName: "estornoDeId", value: "" }] });
+    const stored = hasSold && context.store.get(ProdutoSchema.typeName, context.orgId, id);
+    if (!stored) continue;
+    const rest = movements.list({ match: { [field]: id }, orderBy: [{ fieldName: "createdAt" }], limit: 0 }).filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId);
+    let product: ProdutoJson = { custoMedio: rest[0]?.custoMedioAnterior ?? 0, quantidadeEstoqueTotal: 0 };
+    for (const movement of rest) {
+      const quantidade = sizeOf(movement);
+      product = { custoMedio: averageCost(product, { ...movement, quantidade }), quantidadeEstoqueTotal: exactly(product.quantidadeEstoqueTotal! + quantidade) };
+    }
+    if (product.custoMedio) context.store.put(ProdutoSchema.typeName, context.orgId, { ...stored, data: { ...stored.data, custoMedio: product.custoMedio } });
+  }
 }
 
 /** Writes a movement whose quantity still bears its sign, and the balances with it. `earlier`: the batches of its line before. */
