@@ -8,6 +8,7 @@ import { CANCELLED } from "../../../src/modules/production/shared/orderFields.ts
 import { isWaiting, madeProductId, openDemandsOf } from "./demands.ts";
 import { productionOrders } from "./orders.ts";
 import { ownCode } from "../products/shared/find.ts";
+import { usableStock } from "../stock/shared/batches.ts";
 
 rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, context) => {
   const products = new Map(context.records(ProdutoSchema).list({ match: { composto: true, composicaoFixa: true } }).map((product) => [product.id!, product]));
@@ -20,7 +21,7 @@ rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, con
     for (const demand of openDemandsOf(context, sale)) {
       const product = products.get(demand.productId!);
       if (!product || (productId && product.id !== productId) || (!saleOrderId && !demand.openQuantity)) continue;
-      demands.push({ ...demand, productName: product.nome, productCode: ownCode(product), unit: product.un, availableStock: product.quantidadeEstoqueTotal ?? 0 });
+      demands.push({ ...demand, productName: product.nome, productCode: ownCode(product), unit: product.un, availableStock: usableStock(context, product) });
     }
   }
   return { demands: demands.sort(byUrgency) };

@@ -12,6 +12,7 @@ import { localDay } from "../../core/zone.ts";
 import { storeLinks } from "./links.ts";
 import { asInput, costOf, estimate, madeProduct } from "./shared/recipe.ts";
 import { ownCode } from "../products/shared/find.ts";
+import { usableStock } from "../stock/shared/batches.ts";
 
 export const productionOrders = (context: Context) => context.records(ProductionOrderSchema);
 
@@ -27,8 +28,7 @@ export function shownOrder(context: Context, order: ProductionOrderJson): Produc
   const inputs = isOpen(order)
     ? order.inputs?.map((input) => {
         const product = products.find(input.productId!);
-        const availableStock = (place ? product?.estoques?.[place.id!]?.quantidade : product?.quantidadeEstoqueTotal) ?? 0;
-        return product ? { ...input, availableStock, minStock: product.quantidadeMinima ?? 0 } : input;
+        return product ? { ...input, availableStock: usableStock(context, product, place?.id), minStock: product.quantidadeMinima ?? 0 } : input;
       })
     : order.inputs;
   return { ...order, inputs, isLate: isLate(order) };

@@ -16,6 +16,7 @@ import { ownCode } from "../products/shared/find.ts";
 import { parentOf } from "../products/shared/prices.ts";
 import { makePurchaseOrders, type PurchaseRow, quantitiesOnOrder } from "../purchasing/shared/orders.ts";
 import { makeQuotation } from "../purchasing/shared/quotations.ts";
+import { usableStock, usableStocks } from "./shared/batches.ts";
 
 const DAY = 86_400_000;
 const CONSUMPTION = sourcesWhere("isConsumption");
@@ -90,11 +91,13 @@ function analyse(context: Context, { method, categoryIds = [], productIds = [], 
   const sold = analysisWindowDays ? soldSince(context, Date.now() - analysisWindowDays * DAY) : () => 0;
   const onOrder = quantitiesOnOrder(context, { withDrafts: true });
   const query = { match: { situacao: "ATIVO", ...(categoryIds.length && { categoriaId: categoryIds }) }, ...(productIds.length && { ids: productIds }), orderBy: [{ fieldName: "nome" }] };
+  const usable = usableStocks(context);
   const found = new Map<string, Analysed>();
   for (const product of context.records(ProdutoSchema).iterate(query)) {
     // Variations are bought, not what they have in common.
     if (Object.values(product.variations ?? {}).some(({ active }) => active)) continue;
-    const { id = "", nome, un, quantidadeEstoqueTotal: stock = 0, quantidadeMinima: minimum = 0, quantidadeMaxima: maximum = 0 } = product;
+    const stock = usable(product);
+    const { id = "", nome, un, quantidadeMinima: minimum = 0, quantidadeMaxima: maximum = 0 } = product;
     const productCode = ownCode(product) || parentOf(context, product)?.codigoProduto;
     const soldQuantity = sold(id);
     const dailySales = analysisWindowDays ? soldQuantity / analysisWindowDays : 0;
@@ -128,7 +131,7 @@ function inputsOf(context: Context, { product, row }: Analysed, spare: Map<strin
     const suggestedQuantity = toBuy(quantidade - free, part);
     return [{
       productId: produtoId, sourceProductId: product.id, sourceProductName: product.nome, productCode: ownCode(part), productName: part.nome, unit: part.un,
-      suggestedQuantity, quantity: suggestedQuantity, stockQuantity: part.quantidadeEstoqueTotal, fractional: part.isFracionavel,
+      suggestedQuantity, quantity: suggestedQuantity, stockQuantity: usableStock(context, part), fractional: part.isFracionavel,
     }];
   });
 }

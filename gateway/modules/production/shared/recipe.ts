@@ -10,6 +10,7 @@ import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { ownCode } from "../../products/shared/find.ts";
 import { isStandard, stockLocation } from "../../stock/shared/locations.ts";
+import { usableStock } from "../../stock/shared/batches.ts";
 
 /** The product, if it can be made here. Whoever names the inputs needs no recipe. */
 export function madeProduct(context: Context, productId = "", { withInputs = false } = {}): ProdutoJson {
@@ -72,7 +73,7 @@ function collect(context: Context, product: ProdutoJson, explode: boolean, { pat
         unit: input.un,
         // 25 kg for 33 kg of bread are 50 kg for 66, to the gram.
         quantityPerUnit: round(quantityPerUnit, 10),
-        availableStock: stockId ? (input.estoques?.[stockId]?.quantidade ?? 0) : (input.quantidadeEstoqueTotal ?? 0),
+        availableStock: usableStock(context, input, stockId),
         minStock: input.quantidadeMinima ?? 0,
         unitCost: costOf(context, input),
         level: path.length,

@@ -1,3 +1,4 @@
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { BatchSchema, type BatchJson } from "#schema/batch/batch_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
@@ -44,6 +45,19 @@ describe("batches", () => {
     expect(saldo).toBe(13);
     for (let i = 0; i < 2; i++) reverseStock(context, sale(product));
     expect(held()).toEqual({ A: 2.4, B: 5, X: 9 });
+  });
+
+  it("that have expired are not there for whoever may not sell below zero", () => {
+    const configs = context.records(ConfigSchema);
+    const config = configs.find(context.orgId) ?? configs.create({ nome: "Loja" }, context.orgId);
+    configs.update(context.orgId, { ...config, vendas: { ...config.vendas, bloquearEstoqueNegativo: true } });
+    try {
+      expect(() => moveStock(context, sale(product), [line(-8)])).toThrow("há 7,4 KG, e 9 KG vencidas, em");
+      moveStock(context, sale(product), [line(-7.4)]);
+      expect(held()).toEqual({ A: 0, B: 0, X: 9 });
+    } finally {
+      configs.update(context.orgId, config);
+    }
   });
 
   it("are left alone by others when one was chosen", () => {

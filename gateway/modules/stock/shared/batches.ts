@@ -34,6 +34,28 @@ export function heldBatches(context: Context, productId: string, stockId: string
 export const inBatches = (context: Context, productId: string, stockId: string): number =>
   context.records(BatchSchema).sum("quantity", { match: { productId, stockId } });
 
+/** Batches that hold something nobody may sell or use: expired ones, and those that somebody has blocked. */
+const spoiledBatches = (context: Context, match: { productId?: string; stockId?: string }): BatchJson[] =>
+  context.records(BatchSchema).list({ match, conditions: [{ fieldName: "quantity", operator: "GT", value: "0" }], limit: 0 }).filter((batch) => !isUsable(batch));
+
+/** What is there of a product and cannot be sold or used, in one location or in all, but for batches that are `known` to be good. */
+export function spoiled(context: Context, { id: productId, hasBatchControl }: ProdutoJson, stockId?: string, known?: ReadonlySet<string>): { quantity: number; isBlocked: boolean } {
+  const found = hasBatchControl ? spoiledBatches(context, { productId, ...(stockId && { stockId }) }) : [];
+  const batches = known ? found.filter(({ id }) => !known.has(id!)) : found;
+  return { quantity: exactly(batches.reduce((sum, { quantity = 0 }) => sum + quantity, 0)), isBlocked: batches.some(isBlocked) };
+}
+
+/** What people can count on: the balance without what is spoiled. */
+export const usableStock = (context: Context, product: ProdutoJson, stockId?: string): number =>
+  exactly(((stockId ? product.estoques?.[stockId]?.quantidade : product.quantidadeEstoqueTotal) ?? 0) - spoiled(context, product, stockId).quantity);
+
+/** The same for many products at once. */
+export function usableStocks(context: Context): (product: ProdutoJson) => number {
+  const gone = new Map<string, number>();
+  for (const { productId = "", quantity = 0 } of spoiledBatches(context, {})) gone.set(productId, (gone.get(productId) ?? 0) + quantity);
+  return ({ id = "", quantidadeEstoqueTotal = 0, hasBatchControl }) => exactly(quantidadeEstoqueTotal - (hasBatchControl ? (gone.get(id) ?? 0) : 0));
+}
+
 /** What a product has in a location beyond its batches; below 0 where more has left than they held. */
 export const besideBatches = (context: Context, { id = "", estoques = {} }: ProdutoJson, stockId: string): number =>
   exactly((estoques[stockId]?.quantidade ?? 0) - inBatches(context, id, stockId));

@@ -9,6 +9,7 @@ import { ProdutoSchema, type BatchInfoJson, type EstoqueJson, type ProdutoJson, 
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { createHash } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
+import { quantityText } from "../../../../src/core/format/numbers.ts";
 import { round } from "../../../../src/core/money/money.ts";
 import { sourceFacts, type StockSource } from "../../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../../core/context.ts";
@@ -16,7 +17,7 @@ import { invalid, notFound, Refusal } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId } from "../../../core/records.ts";
 import { keepWithOwner } from "../../../core/samples/examples.ts";
-import { inBatches, moveBatches, returnedBatches } from "./batches.ts";
+import { inBatches, moveBatches, returnedBatches, spoiled } from "./batches.ts";
 import { stockLocation } from "./locations.ts";
 import { cleanSerial, moveSerials, returnedSerials } from "./serials.ts";
 
@@ -336,12 +337,14 @@ function post(
   const { quantidade: quantity = 0 } = movement;
   const { user } = context.caller;
   const before = product?.custoMedio ?? 0;
-  const changed = product && settle(context, product, movement, { isOwed });
+  // What was sold in time is no longer refused for its date.
+  const known = new Set(earlier.map((share) => share.id!));
+  const changed = product && settle(context, product, movement, { isOwed, known });
   if (product?.variation?.parentId) {
     const parent = storedProduct(context, product.variation.parentId);
     if (parent) settle(context, parent, movement, { childKey: product.variation.variationKey });
   }
-  const lotes = moveBatches(context, product, movement, new Set(earlier.map((share) => share.id!)));
+  const lotes = moveBatches(context, product, movement, known);
   const serial = moveSerials(context, product, movement);
   return context.records(MovimentoEstoqueSchema).create(
     {
@@ -364,13 +367,13 @@ function post(
 }
 
 /** The product with the movement in its balances. Its history keeps what people change, so this makes no version. */
-function settle(context: Context, product: ProdutoJson, movement: MovimentoEstoqueJson, { childKey = "", isOwed = false } = {}): ProdutoJson {
+function settle(context: Context, product: ProdutoJson, movement: MovimentoEstoqueJson, { childKey = "", isOwed = false, known }: { childKey?: string; isOwed?: boolean; known?: ReadonlySet<string> } = {}): ProdutoJson {
   const { store, orgId } = context;
   const { estoqueId = "", estoqueNome = "", quantidade: quantity = 0 } = movement;
   const now = new Date().toISOString();
   const held: EstoqueJson = product.estoques?.[estoqueId] ?? { id: estoqueId, estoqueId, quantidade: 0, createdAt: now };
   const balance = { ...held, estoqueNome, quantidade: exactly(held.quantidade! + quantity), updatedAt: now };
-  if (!childKey && !isOwed && quantity < 0 && !movement.estornoDeId) checkEnough(context, product, held, movement);
+  if (!childKey && !isOwed && quantity < 0 && !movement.estornoDeId) checkEnough(context, product, held, movement, known);
   const estoques = { ...product.estoques, [estoqueId]: balance };
   const total = exactly((product.quantidadeEstoqueTotal ?? 0) + quantity);
   const entry = product.variations?.[childKey];
@@ -390,11 +393,15 @@ function settle(context: Context, product: ProdutoJson, movement: MovimentoEstoq
 }
 
 /** Who may not sell, or use up in production, what is not there is told what there is. */
-function checkEnough(context: Context, { nome, un }: ProdutoJson, held: EstoqueJson, { origem, estoqueNome, quantidade = 0 }: MovimentoEstoqueJson): void {
-  if (!sourceFacts(origem).takesFromShelf || held.quantidade! + quantidade >= 0) return;
+function checkEnough(context: Context, product: ProdutoJson, held: EstoqueJson, { origem, estoqueId, estoqueNome, quantidade = 0 }: MovimentoEstoqueJson, known?: ReadonlySet<string>): void {
+  const { nome, un } = product;
+  if (!sourceFacts(origem).takesFromShelf || (held.quantidade! + quantidade >= 0 && !product.hasBatchControl)) return;
   if (!context.records(ConfigSchema).find(context.orgId)?.vendas?.bloquearEstoqueNegativo) return;
-  const left = Math.max(held.quantidade!, 0).toLocaleString("pt-BR", { maximumFractionDigits: 3 });
-  throw new Refusal(409, "ESTOQUE_INSUFICIENTE", `Estoque insuficiente de ${nome}: há ${left} ${un} em ${estoqueNome}.`);
+  const gone = spoiled(context, product, estoqueId, known);
+  const usable = exactly(held.quantidade! - gone.quantity);
+  if (usable + quantidade >= 0) return;
+  const rest = gone.quantity ? `, e ${quantityText(gone.quantity)} ${un} ${gone.isBlocked ? "vencidas ou bloqueadas" : "vencidas"},` : "";
+  throw new Refusal(409, "ESTOQUE_INSUFICIENTE", `Estoque insuficiente de ${nome}: há ${quantityText(Math.max(usable, 0))} ${un}${rest} em ${estoqueNome}.`);
 }
 
 /** What should not have come in leaves at what it came in for. */
