@@ -17,7 +17,6 @@ const module: PermissionModule = {
     "financeiro.recibo": { name: "Recibos" },
     "financeiro.carta_credito": { name: "Cartas de crédito", description: "Crédito de devoluções, para usar em compras" },
     "financeiro.cashback": { name: "Cashback", description: "O que o cliente ganha comprando" },
-    "posto.convenio": { name: "Convênios de frota", description: "Clientes que abastecem a prazo e pagam por fatura" },
   },
 };
 export default module;

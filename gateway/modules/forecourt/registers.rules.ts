@@ -1,0 +1,118 @@
+/** Nozzles, pumps, tanks, attendants and vehicles: what their registers add to the records. */
+import { BicoService, type BicoJson } from "#schema/bico/bico_pb.js";
+import { BombaService, type BombaJson } from "#schema/bomba/bomba_pb.js";
+import { FrentistaSchema, FrentistaService, type FrentistaJson } from "#schema/frentista/frentista_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { TanqueService, type TanqueJson } from "#schema/tanque/tanque_pb.js";
+import { VeiculoService, type VeiculoJson } from "#schema/veiculo/veiculo_pb.js";
+import { plateOf, tankNumber } from "../../../src/modules/forecourt/shared/fuel.ts";
+import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import { secretFor } from "../../core/vault.ts";
+import { withLastKm } from "./shared/fleet.ts";
+import { demandFuel, withPrice } from "./shared/fuels.ts";
+import { lastMeasurement } from "./shared/measurements.ts";
+import { completeRegister } from "./shared/register.ts";
+
+const trimmed = (text: unknown) => String(text ?? "").trim();
+
+completeRegister<BicoJson>(BicoService, "bico", {
+  order: "numero",
+  take(context, bico, isNew) {
+    const taken: BicoJson = { ...bico };
+    if ("numBomba" in bico) taken.numBomba = trimmed(bico.numBomba);
+    if ("numTanque" in bico) taken.numTanque = tankNumber(bico.numTanque);
+    if (isNew || "produtoId" in bico) {
+      const fuel = demandFuel(context, bico.produtoId);
+      taken.produtoNome = fuel.nome;
+      // Without a price fuel would be given away.
+      if (!Number(bico.precoAvista) && (isNew || "precoAvista" in bico)) taken.precoAvista = fuel.valorUnitario;
+      if (isNew && !Number(bico.precoAvista) && !Number(bico.precoAprazo)) taken.precoAprazo = fuel.precoVendaAprazo;
+    }
+    if (isNew) taken.tipoPreco ||= "avista";
+    return taken;
+  },
+  show: (_, bico) => withPrice(bico),
+});
+
+completeRegister<BombaJson>(BombaService, "bomba", {
+  order: "numero",
+  take: (_, bomba) => ({
+    ...bomba,
+    ...("numero" in bomba && { numero: trimmed(bomba.numero) }),
+    ...(bomba.intervencoes && { intervencoes: bomba.intervencoes.map((one) => ({ ...one, id: one.id || newId() })) }),
+  }),
+});
+
+completeRegister<TanqueJson>(TanqueService, "tanque", {
+  order: "numero",
+  take: (context, tanque, isNew) => (isNew || "produtoId" in tanque ? { ...tanque, produtoNome: demandFuel(context, tanque.produtoId).nome } : tanque),
+  show: (context, tanque) => ({ ...tanque, ultima: lastMeasurement(context, tanque.numero!) }),
+});
+
+// --- Attendants
+
+/** The same for the same text, so that nobody has another one's; useless to whoever reads the data. */
+const digestOf = ({ store, orgId }: Context, credential: string) => secretFor(store, ["frentista", orgId, credential]);
+
+const attendants = (context: Context) => context.records(FrentistaSchema);
+const shownAttendant = (_: Context, frentista: FrentistaJson): FrentistaJson => ({ ...frentista, temCredencial: Boolean(frentista.credencial), credencial: "" });
+
+completeRegister<FrentistaJson>(FrentistaService, "frentista", {
+  order: "pessoaNome",
+  take(context, frentista, isNew, id) {
+    const taken: FrentistaJson = { ...frentista };
+    if (isNew || "pessoaId" in frentista) {
+      const person = context.records(PersonSchema).find(frentista.pessoaId ?? "");
+      if (!person) throw invalid("Escolha a pessoa que é o frentista.", "pessoaId");
+      if (attendants(context).list({ match: { pessoaId: person.id } }).some((other) => other.id !== id)) throw invalid(`${person.name} já é frentista.`, "pessoaId");
+      taken.pessoaNome = person.name;
+    }
+    const typed = trimmed(frentista.credencial);
+    if (typed) {
+      if (typed.length < 4) throw invalid("A credencial precisa ter pelo menos 4 caracteres.", "credencial");
+      if (typed === trimmed(frentista.codigo)) throw invalid("A credencial não pode ser o código lido na bomba: todos o veem.", "credencial");
+      taken.credencial = digestOf(context, typed);
+      if (attendants(context).list().some((other) => other.id !== id && other.credencial === taken.credencial)) throw invalid("Escolha outra credencial.", "credencial");
+    } else delete taken.credencial;
+    return taken;
+  },
+  show: shownAttendant,
+});
+
+rule(FrentistaService.method.identifica, ({ credencial = "" }, context) => {
+  const guesser = `frentista ${context.orgId} ${context.user.id}`;
+  demandPatience(guesser);
+  const digest = digestOf(context, credencial.trim());
+  const found = attendants(context).list().find((one) => one.credencial === digest && !one.inativo);
+  if (!found) {
+    noteFailure(guesser);
+    throw invalid("Credencial não reconhecida.", "credencial");
+  }
+  forgetAttempts(guesser);
+  return { frentista: shownAttendant(context, found) };
+});
+
+// --- Vehicles
+
+completeRegister<VeiculoJson>(VeiculoService, "veiculo", {
+  order: "placa",
+  take(context, veiculo, isNew) {
+    const taken: VeiculoJson = { ...veiculo };
+    if (isNew || "placa" in veiculo) {
+      taken.placa = plateOf(veiculo.placa);
+      if (!taken.placa) throw invalid("Informe a placa.", "placa");
+    }
+    if ("tag" in veiculo) taken.tag = trimmed(veiculo.tag);
+    if (isNew || "pessoaId" in veiculo) {
+      const person = context.records(PersonSchema).find(veiculo.pessoaId ?? "");
+      if (!person) throw invalid("Escolha o cliente dono do veículo.", "pessoaId");
+      taken.pessoaNome = person.name;
+    }
+    return taken;
+  },
+  show: withLastKm,
+});

@@ -1,0 +1,20 @@
+import { BicoSchema, type BicoJson } from "#schema/bico/bico_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+
+/** The fuel that a nozzle or tank names; refused when it is none. */
+export function demandFuel(context: Context, produtoId: string | undefined): ProdutoJson {
+  const product = produtoId ? context.records(ProdutoSchema).find(produtoId) : undefined;
+  if (!product) throw invalid("Escolha o combustível.", "produtoId");
+  if (!product.codigoAnp) throw invalid(`"${product.nome}" não é combustível: informe o código ANP no cadastro do produto.`, "produtoId");
+  return product;
+}
+
+/** What a litre costs at the nozzle: the price of its list, else the cash price. */
+export const nozzlePrice = ({ tipoPreco, precoAvista, precoAprazo }: BicoJson): number =>
+  (tipoPreco === "aprazo" && Number(precoAprazo)) || Number(precoAvista ?? 0);
+
+export const withPrice = (bico: BicoJson): BicoJson => ({ ...bico, preco: nozzlePrice(bico) });
+
+export const nozzles = (context: Context): BicoJson[] => context.records(BicoSchema).list({ orderBy: [{ fieldName: "numero" }] });

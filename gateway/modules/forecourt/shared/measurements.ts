@@ -1,0 +1,13 @@
+import { MedicaoSchema, type MedicaoJson } from "#schema/medicao/medicao_pb.js";
+import type { Context } from "../../../core/context.ts";
+
+/** How much a tank held last, at a moment or now. */
+export const lastMeasurement = (context: Context, tanqueNumero: number, until?: string, from?: string): MedicaoJson | undefined =>
+  context.records(MedicaoSchema).first({
+    match: { tanqueNumero },
+    conditions: [
+      ...(until ? [{ fieldName: "dataHora", fieldType: "DATE_TIME", operator: "LTE", value: until } as const] : []),
+      ...(from ? [{ fieldName: "dataHora", fieldType: "DATE_TIME", operator: "GTE", value: from } as const] : []),
+    ],
+    orderBy: [{ fieldName: "dataHora", direction: "DESC" }],
+  });

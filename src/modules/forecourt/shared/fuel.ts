@@ -1,0 +1,16 @@
+/** What counts as fuel on a sales document, and how forecourt numbers are written. For client and gateway. */
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+
+export const litres3 = (value: number): number => Math.round(value * 1000) / 1000;
+
+export const isFuelLine = ({ postoNumBico, codigoAnp }: PedidoProdutoJson): boolean => Boolean(postoNumBico || codigoAnp);
+
+export const fuelLitres = ({ produtos = [] }: PedidoJson): number =>
+  litres3(produtos.filter(isFuelLine).reduce((sum, { quantidade }) => sum + Number(quantidade ?? 0), 0));
+
+/** Upper-case letters and digits: "abc-1d23" is "ABC1D23". */
+export const plateOf = (typed: unknown): string => String(typed ?? "").toUpperCase().replace(/[^A-Z\d]/g, "");
+
+/** Gauges and pumps write tank 1 as "01". Pumps keep their zeros: 01 and 1 may be two of them. */
+export const tankNumber = (given: unknown): string => String(given ?? "").trim().replace(/^0+(?=\d)/, "");
