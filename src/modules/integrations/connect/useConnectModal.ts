@@ -103,13 +103,18 @@ export function useConnectModal(provider: () => ProviderEntry, emit: (event: Con
     view.value = "connections";
   };
 
+  /** As the modal opens: the accounts, or the form where there is but one thing to do. */
+  function begin() {
+    const { integration } = provider();
+    if (connections.value.length === 0) startNew();
+    else if (integration?.id && connections.value.length === 1 && !isConnectedStatus(integration.status)) edit(integration.id);
+    else showList();
+  }
+
   // Another provider begins anew; the same one with news from the server keeps what is being typed.
   watch(provider, (entry, before) => {
     connections.value = entry.allIntegrations ?? (entry.integration?.id ? [entry.integration] : []);
-    if (before && before.key === entry.key && serviceKey(before.service) === serviceKey(entry.service)) return;
-    if (connections.value.length === 0) startNew();
-    else if (entry.integration?.id && connections.value.length === 1 && !isConnectedStatus(entry.integration.status)) edit(entry.integration.id);
-    else showList();
+    if (!before || before.key !== entry.key || serviceKey(before.service) !== serviceKey(entry.service)) begin();
   }, { immediate: true });
 
   /** After a refused test the connection is stored: the next try goes on with it, and makes no second one. */
@@ -372,6 +377,6 @@ export function useConnectModal(provider: () => ProviderEntry, emit: (event: Con
 
   return {
     view, selected, accounts, connections, current, options, option, optionKey, fields, inputs, values, isChanged, savedSecrets, certificate, activation, error, busy, verifying, choice, consentUrl,
-    edit, startNew, showList, save, connect, cancelConsent, signUp, retest, setActive, rename, makeDefault, verify, remove,
+    begin, edit, startNew, showList, save, connect, cancelConsent, signUp, retest, setActive, rename, makeDefault, verify, remove,
   };
 }
