@@ -11,15 +11,17 @@ import { sum } from "../../../src/core/money/money.ts";
 import { NOTES_APART } from "../../../src/modules/nfe/shared/codes.ts";
 import { noteKind, type TipoDocumento } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { Context } from "../../core/context.ts";
-import { invalid, notFound, unavailable } from "../../core/errors.ts";
+import { invalid, notFound } from "../../core/errors.ts";
 import { sendMail, type MailFile } from "../../core/outbox.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import { zipInTurns } from "../../core/zip.ts";
+import { askAi } from "../ai/shared/askAi.ts";
 import { readOrder } from "../orders/shared/orders.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { boundDay } from "../titles/shared/queries.ts";
 import { danfeData, danfeName, danfePdf, reportKey } from "./danfe.ts";
+import { explainRejection } from "./explain.ts";
 import { openNotes, publicPath } from "./links.ts";
 import { keepNote, labelOf, noteEvent, noteOf, notes } from "./shared/notes.ts";
 import { demandRecipient, numbersOf, sendDocuments, type SentDocuments } from "./shared/sending.ts";
@@ -82,8 +84,12 @@ function serve(tipo: TipoDocumento, { method }: typeof NfeService | typeof NfceS
     const { content } = demandXml(context, note);
     return { url: `data:application/xml;base64,${Buffer.from(content).toString("base64")}` };
   });
-  rule(method.explainRejection, () => {
-    throw unavailable("A explicação por IA");
+  rule(method.explainRejection, async ({ id, aiIntegrationId }, context) => {
+    const note = noteOf(context, id, tipo);
+    const { cstat = "", mensagem = "" } = note.rejeicoes?.at(-1) ?? {};
+    if (!mensagem) throw invalid(`A ${labelOf(note)} não tem nenhuma rejeição para explicar.`);
+    const { explicacao, acoes, gravidade } = await askAi(context, explainRejection, { codigo: cstat, mensagem, documento: labelOf(note) }, { integrationId: aiIntegrationId });
+    return { cstat, originalMessage: mensagem, explanation: explicacao, recommendedActions: acoes, severity: gravidade };
   });
 }
 

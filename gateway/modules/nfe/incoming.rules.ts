@@ -8,7 +8,7 @@ import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { noteKinds, type OwnNote } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
-import { invalid, naming, Refusal, unavailable } from "../../core/errors.ts";
+import { invalid, naming, Refusal } from "../../core/errors.ts";
 import { noteRest } from "../../core/once.ts";
 import { inTurns } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
@@ -199,15 +199,3 @@ everyMinute(async (store) => {
 });
 
 rule(method.desfazAceite, ({ id }, context) => ({ nfe: undoAcceptance(context, id) }));
-
-// --- What needs a model that is not here
-
-rule(method.importaImagem, () => {
-  throw unavailable("A leitura de notas por foto");
-});
-rule(method.vinculaItensIa, () => {
-  throw unavailable("O vínculo de itens por IA");
-});
-rule(method.sugerePrecosIa, () => {
-  throw unavailable("A sugestão de preços por IA");
-});

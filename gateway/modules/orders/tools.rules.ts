@@ -6,7 +6,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { documentLabel, documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid, unavailable } from "../../core/errors.ts";
+import { invalid } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import { demandSameKind } from "../stock/shared/corrections.ts";
@@ -122,8 +122,4 @@ rule(PedidoToolsService.method.correcaoMovimentacao, ({ ids = [], produtoOrigemI
     }
   });
   return {};
-});
-
-rule(PedidoToolsService.method.leDocumentoIa, () => {
-  throw unavailable("A leitura de documentos de venda por IA");
 });

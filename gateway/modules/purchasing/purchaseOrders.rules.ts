@@ -12,7 +12,7 @@ import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb
 import { toCents } from "../../../src/core/money/money.ts";
 import { CANCELLABLE, CLOSABLE, DRAFT } from "../../../src/modules/purchasing/shared/orderRules.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid, Refusal, unavailable } from "../../core/errors.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
@@ -201,7 +201,3 @@ rule(method.report, async ({ id = "" }, context) => ({
 rule(method.analyticReport, async ({ tipoRelatorio, listRequest = {} }, context) => ({
   response: await reportAnswer(context, { modulo: "purchase_order_relatorios", name: tipoRelatorio, filter: listFilter(listRequest) }),
 }));
-
-rule(method.leDocumentoIa, () => {
-  throw unavailable("A leitura de documentos de compra por IA");
-});

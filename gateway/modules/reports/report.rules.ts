@@ -5,10 +5,12 @@ import { ReportViewSchema } from "#schema/reportview/reportview_pb.js";
 import { LayoutError, readLayout } from "../../../src/modules/reports/shared/layout.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid, unavailable } from "../../core/errors.ts";
+import { invalid } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
+import { askAi } from "../ai/shared/askAi.ts";
+import { editLayout } from "./layoutAi.ts";
 import { formatOf, mailReport, makeReportFile } from "./shared/files.ts";
 import { filterInWords, mayRead, readSource, reportOrg } from "./shared/sources.ts";
 import { allReports, chooseDefault, findReport } from "./shared/store.ts";
@@ -162,6 +164,18 @@ rule(ReportService.method.sendByEmail, async ({ email = "", subject = "", messag
   return { result: "OK" };
 });
 
-rule(ReportService.method.editLayoutWithAi, () => {
-  throw unavailable("A edição de layouts por IA");
+/** Nothing is stored: the user looks at the proposal first. */
+rule(ReportService.method.editLayoutWithAi, async ({ template = "", framework = "FRAMEWORK_TYPE_BLOCKS", instruction = "", image, mimeType = "image/png", data = "", aiIntegrationId }, context) => {
+  if (!instruction.trim() && !image) throw invalid("Diga o que deve mudar, ou envie uma imagem de exemplo.", "instruction");
+  const isHtml = framework === "FRAMEWORK_TYPE_HTML";
+  const wish = { template, tecnologia: isHtml ? "HTML" : "BLOCKS", instrucao: instruction, dados: data };
+  const answer = await askAi(context, editLayout, wish, { integrationId: aiIntegrationId, ...(image && { image: { data: image, mimeType } }) });
+  if (!isHtml) {
+    try {
+      readLayout(answer.template);
+    } catch {
+      throw invalid("A IA propôs um layout que não pode ser impresso. Tente com outras palavras ou outro modelo.");
+    }
+  }
+  return { template: answer.template, framework, summary: answer.resumo };
 });

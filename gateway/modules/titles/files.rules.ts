@@ -19,7 +19,7 @@ import { joinTags } from "../../../src/modules/people/shared/roles.ts";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import { Content } from "../../core/content.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid, notFound, unavailable } from "../../core/errors.ts";
+import { invalid, notFound } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
 import { readTable, takeManyLines, wholly } from "../../core/imports.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -247,10 +247,4 @@ path("GET", "/contas/export/{job}", ({ job }, context) => {
   const found = jobs.get(String(job));
   if (!found || found.orgId !== context.orgId || found.userId !== context.user.id) throw notFound("Esta exportação não existe mais. Exporte de novo.");
   return found.file ?? { status: "RUNNING" };
-});
-
-// --- What an artificial intelligence would read
-
-rule(ContasService.method.leDocumentoIa, () => {
-  throw unavailable("A leitura de documentos com IA");
 });

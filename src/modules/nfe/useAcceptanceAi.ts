@@ -2,7 +2,7 @@
 import { reactive, ref } from "vue";
 import { $alert, $showMessage } from "@/core/dialogs";
 import { countText } from "@/core/format/numbers";
-import { getErrorMessage } from "@/core/services/errors";
+import { getAiErrorMessage, handleAiFailure } from "@/modules/ai/shared/aiErrors";
 import type { NfeService } from "@/modules/nfe/shared/NfeService";
 
 interface Wizard {
@@ -29,7 +29,7 @@ export function useAcceptanceAi({ service, isBusy, saveFirst, during, refresh, s
     erroIa.value = "";
     try {
       await during("Vinculando itens com IA…", async () => {
-        const { itens = [], vinculados = 0, categorizados = 0 } = await service.vinculaItensComIa("", manual);
+        const { itens = [], vinculados = 0, categorizados = 0 } = await service.vinculaItensComIa(manual);
         motivosIa.clear();
         for (const { itemId = "", motivo = "" } of itens) motivosIa.set(itemId, motivo);
         await refresh();
@@ -39,7 +39,8 @@ export function useAcceptanceAi({ service, isBusy, saveFirst, during, refresh, s
         $showMessage({ title: "Vínculo com IA", type: "success", message });
       });
     } catch (failure) {
-      const text = getErrorMessage(failure, "Erro ao processar com IA.");
+      const text = getAiErrorMessage(failure);
+      if (manual && handleAiFailure(failure)) return;
       if (manual) void $alert({ title: "Vínculo com IA", text, icon: "error" });
       else erroIa.value = text;
     }
@@ -49,7 +50,7 @@ export function useAcceptanceAi({ service, isBusy, saveFirst, during, refresh, s
     if (isBusy() || sugerindoPrecos.value || !(await saveFirst())) return;
     sugerindoPrecos.value = true;
     try {
-      const found = (await service.sugerePrecosComIa("")).filter(({ itemId = "", precoAvista = 0 }) => setPreco(itemId, precoAvista));
+      const found = (await service.sugerePrecosComIa()).filter(({ itemId = "", precoAvista = 0 }) => setPreco(itemId, precoAvista));
       motivosPreco.clear();
       for (const { itemId = "", motivo = "" } of found) motivosPreco.set(itemId, motivo);
       const message = found.length
@@ -57,7 +58,7 @@ export function useAcceptanceAi({ service, isBusy, saveFirst, during, refresh, s
         : "A IA não sugeriu preço para os itens desta nota.";
       $showMessage({ title: "Preços com IA", type: "success", message });
     } catch (failure) {
-      void $alert({ title: "Preços com IA", text: getErrorMessage(failure, "Erro ao processar com IA."), icon: "error" });
+      if (!handleAiFailure(failure)) void $alert({ title: "Preços com IA", text: getAiErrorMessage(failure), icon: "error" });
     } finally {
       sugerindoPrecos.value = false;
     }

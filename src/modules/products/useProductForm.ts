@@ -10,6 +10,7 @@ import { loadOrTell } from "@/core/dialogs/loadOrTell";
 import { getErrorMessage } from "@/core/services/errors";
 import { useAlertStore } from "@/core/stores/alert";
 import { useAppStore } from "@/core/stores/app";
+import { getAiErrorMessage, handleAiFailure } from "@/modules/ai/shared/aiErrors";
 import { changePart } from "./composition";
 import type { ProdutoService } from "./shared/ProdutoService";
 import { comLocalizacao, montaLinhasDeEstoque, type StockLine } from "./stock";
@@ -141,7 +142,7 @@ export function useProductForm(service: ProdutoService) {
       }
       if (avisos.length) alert.show({ title: "Confira antes de salvar", message: avisos.join("\n\n"), type: "warning" });
     } catch (error) {
-      alert.show({ title: "Cadastro pela foto", message: getErrorMessage(error, String(error)), type: "error" });
+      if (!handleAiFailure(error)) alert.show({ title: "Cadastro pela foto", message: getAiErrorMessage(error), type: "error" });
     } finally {
       lendoFotoIa.value = false;
     }

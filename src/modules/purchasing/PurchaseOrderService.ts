@@ -17,6 +17,7 @@ import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, FindFilter, ListParams } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
+import { getSelectedAiIntegrationId } from "@/modules/ai/shared/aiSelection";
 import { historyTexts } from "./historyTexts";
 import { ItemListService } from "./ItemListService";
 import { orderFields, orderStatuses } from "./shared/orderFields";
@@ -226,7 +227,7 @@ export class PurchaseOrderService extends BaseCrudService<PurchaseOrderJson> {
   }
 
   leDocumentoIa(document: LeDocumentoIaRequestJson) {
-    return this.call(calls.leDocumentoIa, document, { timeout: READING_TIMEOUT });
+    return this.call(calls.leDocumentoIa, { ...document, aiIntegrationId: getSelectedAiIntegrationId() }, { timeout: READING_TIMEOUT });
   }
 
   /** What was bought of a product, the latest first. */

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
-import { aiErrorText, mergeChanges, proposalsOf } from "./suggestion";
+import { getAiErrorMessage } from "@/modules/ai/shared/aiErrors";
+import { mergeChanges, proposalsOf } from "./suggestion";
 
 it("proposes only what the product does not have yet, and takes over what is ticked", () => {
   const product = { ncm: "09012100", tributacaoNome: "Antiga" };
@@ -9,6 +10,6 @@ it("proposes only what the product does not have yet, and takes over what is tic
 });
 
 it("tells a failure in the server's words", () => {
-  expect(aiErrorText({ body: { error: "Sem saldo" }, message: "Request failed" })).toBe("Sem saldo");
-  expect(aiErrorText({})).toBe("Erro ao processar com IA.");
+  expect(getAiErrorMessage({ body: { error: "Sem saldo" }, message: "Request failed" })).toBe("Sem saldo");
+  expect(getAiErrorMessage({})).toBe("Erro ao processar com IA.");
 });

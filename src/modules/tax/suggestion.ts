@@ -33,14 +33,3 @@ export function proposalsOf(product: ProdutoJson, { ncm, tributacao, servicoNfse
 }
 
 export const mergeChanges = (proposals: readonly Proposal[]): ProdutoJson => Object.assign({}, ...proposals.map(({ changes }) => changes)) as ProdutoJson;
-
-interface Failure {
-  body?: Record<string, unknown>;
-  message?: string;
-}
-
-/** The server's own words, else the error's. */
-export function aiErrorText(error: unknown, fallback = "Erro ao processar com IA."): string {
-  const { body = {}, message } = (error ?? {}) as Failure;
-  return [body.message, body.error, body.error_description, message].find((text): text is string => typeof text === "string" && text !== "") ?? fallback;
-}

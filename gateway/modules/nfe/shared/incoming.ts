@@ -44,7 +44,7 @@ export function saleTaxes(context: Context, product: ProdutoJson): NfeProdutoJso
   return { custoIcmsAliquota, custoIpiAliquota: Number(profile?.ipiAliquota ?? 0) };
 }
 
-const linkedTo = (context: Context, item: NfeProdutoJson, product: ProdutoJson, linkedBy: string): NfeProdutoJson => ({
+export const linkedTo = (context: Context, item: NfeProdutoJson, product: ProdutoJson, linkedBy: string): NfeProdutoJson => ({
   ...item,
   ...saleTaxes(context, product),
   produtoId: product.id,

@@ -8,6 +8,7 @@ import type {
 import { type AnyRecord, BaseService, type FindFilter, type GridColumn, type ListParams } from "@/core/services/BaseService";
 import { errorRecord, orAsItStands } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
+import { getSelectedAiIntegrationId } from "@/modules/ai/shared/aiSelection";
 import { noteKinds, type TipoDocumento, tipoDocumentoOf } from "./noteKinds";
 import { NfeDuplicataService, NfePagamentoService, NfeProdutoService, NfeReferenciaService, NfeVolumeService } from "../noteChildren";
 import { noteFields } from "./fields";
@@ -284,7 +285,7 @@ export class NfeService extends BaseService<NfeJson> {
     return (await this.call(this.methods.alteracaoConjuntaItens, { nfeId: this.record.id, itemIds, tributacao })).itensAlterados ?? 0;
   }
 
-  explicaRejeicao(aiIntegrationId: string): Promise<ExplainRejectionResponseJson> {
+  explicaRejeicao(aiIntegrationId = getSelectedAiIntegrationId()): Promise<ExplainRejectionResponseJson> {
     return this.call(this.own.explainRejection, { id: this.record.id, aiIntegrationId }, { timeout: LONG });
   }
 
@@ -371,15 +372,15 @@ export class NfeService extends BaseService<NfeJson> {
     return { nfe: await this.reaching("MANIFESTADA", id, () => this.call(entrada.operacaoNaoRealizada, { id, motivo }, { timeout: LONG })) };
   }
 
-  async importaImagemComIa(imagem: string, aiIntegrationId: string) {
+  async importaImagemComIa(imagem: string, aiIntegrationId = getSelectedAiIntegrationId()) {
     return this.call(entrada.importaImagem, { imagem, aiIntegrationId }, { timeout: LONG });
   }
 
-  vinculaItensComIa(aiIntegrationId: string, manual: boolean) {
+  vinculaItensComIa(manual: boolean, aiIntegrationId = getSelectedAiIntegrationId()) {
     return this.call(entrada.vinculaItensIa, { id: this.record.id, aiIntegrationId, manual }, { timeout: LONG });
   }
 
-  async sugerePrecosComIa(aiIntegrationId: string) {
+  async sugerePrecosComIa(aiIntegrationId = getSelectedAiIntegrationId()) {
     return (await this.call(entrada.sugerePrecosIa, { id: this.record.id, aiIntegrationId }, { timeout: LONG })).itens ?? [];
   }
 }

@@ -13,6 +13,7 @@ import { formataNumero } from "@/core/format/numbers";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, GridColumn, ListParams } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
+import { getSelectedAiIntegrationId } from "@/modules/ai/shared/aiSelection";
 import { photoCell, stockCell } from "../cells";
 import { productListRequest, type ProductFilter, type ProductListOptions } from "../listRequest";
 import { type ListedProduct, withListings } from "./marketplace";
@@ -163,7 +164,7 @@ export class ProdutoService extends BaseCrudService<ProdutoJson> {
 
   // --- Help with filling a product
 
-  async leFotoComIa(photo: File, aiIntegrationId = "") {
+  async leFotoComIa(photo: File, aiIntegrationId = getSelectedAiIntegrationId()) {
     const request = { imagem: await getBase64(photo), mimeType: photo.type, aiIntegrationId };
     const { produto = {}, avisos = [] } = await this.call(calls.leFotoIa, request, { timeout: LONG_TIMEOUT });
     return { produto, avisos };
@@ -174,11 +175,11 @@ export class ProdutoService extends BaseCrudService<ProdutoJson> {
   }
 
   async sugereFiscalComIa(request: { ids?: string[]; produto?: ProdutoJson; aiIntegrationId?: string }) {
-    return (await this.call(calls.sugereFiscalIa, request, { timeout: LONG_TIMEOUT })).sugestoes ?? [];
+    return (await this.call(calls.sugereFiscalIa, { aiIntegrationId: getSelectedAiIntegrationId(), ...request }, { timeout: LONG_TIMEOUT })).sugestoes ?? [];
   }
 
   geraSeoComIa(request: { id: string; additionalInstructions?: string; aiIntegrationId?: string }) {
-    return this.call(calls.generateSeoMeta, request, { timeout: LONG_TIMEOUT });
+    return this.call(calls.generateSeoMeta, { aiIntegrationId: getSelectedAiIntegrationId(), ...request }, { timeout: LONG_TIMEOUT });
   }
 
   /** What a part costs is sent where somebody typed it: the cost may have followed its product since the record was read. */

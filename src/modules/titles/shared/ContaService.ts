@@ -13,6 +13,7 @@ import { type AnyRecord, BaseService, type ListParams, type UpdateParams } from 
 import { type ErrorRecord, errorRecord } from "@/core/services/errors";
 import { OnceKey, OnceKeys } from "@/core/services/once";
 import type { CallOptions } from "@/core/services/ServiceTransport";
+import { getSelectedAiIntegrationId } from "@/modules/ai/shared/aiSelection";
 import { PersonService } from "@/modules/people/shared/PersonService";
 import { titleFields } from "./fields";
 import { titleKinds, type TitleKind } from "./kinds";
@@ -421,7 +422,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
     return (await this.call(calls.list, { origemId: origemIds, tipo: this.tipo })).contasList ?? [];
   }
 
-  leDocumentoComIa(documento: LeDocumentoIaRequestJson, aiIntegrationId = "") {
+  leDocumentoComIa(documento: LeDocumentoIaRequestJson, aiIntegrationId = getSelectedAiIntegrationId()) {
     return this.call(calls.leDocumentoIa, { ...documento, aiIntegrationId }, { timeout: IMPORT_TIMEOUT });
   }
 

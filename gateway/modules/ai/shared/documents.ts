@@ -1,0 +1,125 @@
+/** Documents of others, such as a customer's wish or a supplier's bill, read by an AI and matched with what the company knows. */
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { readWorkbook } from "../../../../src/core/format/readWorkbook.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+import { knownPicture } from "../../files/shared/knownPicture.ts";
+import { findByCode } from "../../products/shared/find.ts";
+import { askAi, defineAi, type AiImage } from "./askAi.ts";
+import { closest, readLines } from "./words.ts";
+
+export interface DocumentRequest {
+  texto?: string;
+  imagem?: string;
+  mimeType?: string;
+  planilha?: string;
+  nomeArquivo?: string;
+  aiIntegrationId?: string;
+}
+
+/** Longer texts are no document of goods or bills. */
+const MOST_CHARACTERS = 60_000;
+
+function sheetText(file: string): string {
+  const bytes = Buffer.from(file, "base64");
+  if (bytes.subarray(0, 2).toString() !== "PK") return bytes.toString("utf8");
+  try {
+    return readWorkbook(bytes).map((row) => row.join(";")).join("\n");
+  } catch {
+    throw invalid("A planilha não pôde ser aberta. Salve-a como .xlsx ou .csv.", "planilha");
+  }
+}
+
+const documentShape = {
+  pessoa: { nome: "", cpfCnpj: "", telefone: "", email: "" },
+  numero: "",
+  observacoes: "",
+  condicaoPagamento: "",
+  frete: 0,
+  desconto: 0,
+  itens: [{ nome: "", codigo: "", unidade: "", quantidade: 0, valor: 0 }],
+  contas: [{ descricao: "", vencimento: "", valor: 0, documento: "" }],
+};
+export type ReadDocument = typeof documentShape;
+
+const DAY = /\b(\d{2})\/(\d{2})\/(\d{4})\b/;
+const MONEY = /(?:R\$\s*)?(\d[\d.]*,\d{2})\b/;
+const amount = (text = "") => Number(text.replace(/\./g, "").replace(",", ".")) || 0;
+
+/** "Energia elétrica 12/01/2027 350,90": a title for each line with a day and an amount. */
+function readBills(text: string): ReadDocument["contas"] {
+  return text.split(/\r?\n/).flatMap((line) => {
+    const [whole = "", day, month, year] = DAY.exec(line) ?? [];
+    const rest = line.replace(whole, " ");
+    const [money = "", value] = MONEY.exec(rest) ?? [];
+    if (!day || !value) return [];
+    const descricao = rest.replace(money, " ").replace(/[;|]+/g, " ").replace(/\s+/g, " ").replace(/\b(vencimento|valor|R\$)\b:?/gi, "").trim();
+    return [{ descricao, vencimento: `${year}-${month}-${day}`, valor: amount(value), documento: /\b(?:doc|nf|nota)\D{0,4}(\d+)/i.exec(rest)?.[1] ?? "" }];
+  });
+}
+
+const labelled = (text: string, label: string) => new RegExp(`^\\s*(?:${label})\\s*:\\s*(.+)$`, "im").exec(text)?.[1].trim() ?? "";
+
+const reading = defineAi({
+  id: "documento.ler",
+  title: "Leitura de documentos",
+  type: "image_with_text",
+  instruction:
+    "Leia o documento comercial. Em pessoa, quem o enviou ou pediu. Em itens, os produtos e serviços com quantidade e valor de cada unidade. Em contas, o que há a pagar ou a receber, com vencimento AAAA-MM-DD. O que não estiver no documento fica vazio.",
+  shape: documentShape,
+  play: ({ texto }: { texto: string }, _context, image) => {
+    if (!texto.trim() && image) {
+      const picture = knownPicture(image.data);
+      if (!picture) throw invalid("O modelo de demonstração não conseguiu ler esta foto. Envie o PDF, a planilha ou cole o texto.");
+      return { ...documentShape, itens: [{ nome: picture, codigo: "", unidade: "", quantidade: 1, valor: 0 }], contas: [] };
+    }
+    const contas = readBills(texto);
+    return {
+      pessoa: {
+        nome: labelled(texto, "cliente|fornecedor|nome|benefici[áa]rio|empresa"),
+        cpfCnpj: /\b(\d{2}\.?\d{3}\.?\d{3}\/?\d{4}-?\d{2}|\d{3}\.\d{3}\.\d{3}-\d{2})\b/.exec(texto)?.[1] ?? "",
+        telefone: labelled(texto, "telefone|whatsapp|fone"),
+        email: /[\w.+-]+@[\w-]+\.[\w.]+/.exec(texto)?.[0] ?? "",
+      },
+      numero: labelled(texto, "n[úu]mero|pedido"),
+      observacoes: labelled(texto, "obs|observa[çc][õo]es"),
+      condicaoPagamento: labelled(texto, "pagamento|condi[çc][ãa]o"),
+      frete: amount(labelled(texto, "frete").replace(/^R\$\s*/, "")),
+      desconto: amount(labelled(texto, "desconto").replace(/^R\$\s*/, "")),
+      itens: readLines(texto).filter(({ nome }) => !DAY.test(nome)).map((line) => ({ ...line, codigo: "", unidade: "" })),
+      contas,
+    };
+  },
+});
+
+/** Wait for it outside of transactions. */
+export async function readDocument(context: Context, { texto = "", imagem, mimeType = "image/jpeg", planilha, nomeArquivo = "", aiIntegrationId }: DocumentRequest): Promise<ReadDocument> {
+  const text = [texto, planilha ? sheetText(planilha) : ""].filter(Boolean).join("\n");
+  if (!text.trim() && !imagem) throw invalid("Envie uma foto, um PDF ou uma planilha, ou cole o texto.", "texto");
+  if (text.length > MOST_CHARACTERS) throw invalid("O documento é longo demais para ser lido de uma vez. Envie uma parte dele.", "texto");
+  const image: AiImage | undefined = imagem ? { data: imagem.replace(/^data:[^,]*,/, ""), mimeType: mimeType || "image/jpeg" } : undefined;
+  return askAi(context, reading, { texto: text, nomeArquivo }, { integrationId: aiIntegrationId, image });
+}
+
+// --- What of it the company knows
+
+const digits = (text = "") => text.replace(/\D/g, "");
+
+export function knownPerson(context: Context, { nome, cpfCnpj }: ReadDocument["pessoa"]): PersonJson | undefined {
+  const people = context.records(PersonSchema);
+  const number = digits(cpfCnpj);
+  const [same] = number ? people.list({ match: { cpfCnpj: number }, limit: 1 }) : [];
+  if (same || number || !nome) return same;
+  return closest(nome, people.list({ main: nome, limit: 20 }), ({ name = "" }) => name);
+}
+
+/** The product that the document means: by its code, else the one with the most words in common. */
+export function knownProduct(context: Context, { nome, codigo }: { nome: string; codigo?: string }): ProdutoJson | undefined {
+  const [byCode] = codigo ? findByCode(context, codigo) : [];
+  if (byCode) return byCode;
+  const words = (nome.match(/[\p{L}\d]{3,}/gu) ?? []).sort((one, other) => other.length - one.length).slice(0, 4);
+  const products = context.records(ProdutoSchema);
+  const found = new Map(words.flatMap((main) => products.list({ main, match: { situacao: "ATIVO" }, limit: 60 })).map((product) => [product.id!, product]));
+  return closest(nome, found.values(), (product) => product.nome ?? "");
+}

@@ -1,0 +1,43 @@
+/** A supplier's offer or confirmation, read by an AI, as the draft of an order. */
+import { PurchaseOrderService } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
+import { partyOf } from "../../../src/modules/people/shared/party.ts";
+import { lineTotal, toCents, fromCents } from "../../../src/core/money/money.ts";
+import { rule } from "../../core/rules.ts";
+import { knownPerson, knownProduct, readDocument } from "../ai/shared/documents.ts";
+
+rule(PurchaseOrderService.method.leDocumentoIa, async (request, context) => {
+  const { pessoa, itens, observacoes, frete, desconto, condicaoPagamento } = await readDocument(context, request);
+  if (!itens.length) return { avisos: [] };
+  const vendor = knownPerson(context, pessoa);
+  const party = vendor && partyOf(vendor);
+  const unknown: string[] = [];
+  const items = itens.map(({ nome, codigo, unidade, quantidade, valor }) => {
+    const product = knownProduct(context, { nome, codigo });
+    if (!product) unknown.push(nome);
+    const quantity = quantidade || 1;
+    return { productId: product?.id ?? "", productName: product?.nome ?? nome, unit: product?.un || unidade || "UN", quantity, unitPrice: valor, totalAmount: fromCents(lineTotal(quantity, valor)) };
+  });
+  const total = items.reduce((sum, { totalAmount }) => sum + toCents(totalAmount), 0) + toCents(frete) - toCents(desconto);
+  const avisos = [
+    !vendor && (pessoa.nome ? `"${pessoa.nome}" não está no cadastro de fornecedores.` : "O documento não diz quem é o fornecedor."),
+    unknown.length && `Sem produto no cadastro, e por isso fora do pedido: ${unknown.join(", ")}.`,
+  ].filter((text): text is string => Boolean(text));
+  return {
+    purchaseOrder: {
+      vendorId: party?.id ?? "",
+      vendorName: party?.nome ?? pessoa.nome,
+      vendorTaxId: party?.cpfCnpj ?? pessoa.cpfCnpj,
+      vendorPhone: party?.telefone ?? pessoa.telefone,
+      vendorEmail: party?.email ?? pessoa.email,
+      vendorCity: party?.endCidade,
+      vendorState: party?.endUf,
+      paymentTerms: condicaoPagamento,
+      freightAmount: frete,
+      discountAmount: desconto,
+      notes: observacoes,
+      items,
+      totalAmount: fromCents(total),
+    },
+    avisos,
+  };
+});

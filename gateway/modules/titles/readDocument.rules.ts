@@ -1,0 +1,21 @@
+/** Bills and notes of others, read by an AI, as titles that the user completes before they are imported. */
+import { ContasService } from "#schema/contas/service_pb.js";
+import { startOf } from "../../../src/core/money/days.ts";
+import { rule } from "../../core/rules.ts";
+import { knownPerson, readDocument } from "../ai/shared/documents.ts";
+
+rule(ContasService.method.leDocumentoIa, async (request, context) => {
+  const { pessoa, contas } = await readDocument(context, request);
+  const person = knownPerson(context, pessoa);
+  const titles = contas.filter(({ valor }) => valor > 0).map(({ descricao, vencimento, valor, documento }) => ({
+    descricao: descricao.slice(0, 120),
+    ...(/^\d{4}-\d{2}-\d{2}$/.test(vencimento) && { vencimento: startOf(vencimento) }),
+    valor,
+    numDocumento: documento.slice(0, 60),
+    pessoaId: person?.id ?? "",
+    pessoaNome: person?.name ?? pessoa.nome,
+    pessoaCpfCnpj: person?.cpfCnpj ?? pessoa.cpfCnpj,
+  }));
+  const avisos = titles.length && !person ? [pessoa.nome ? `"${pessoa.nome}" não está no cadastro: a conta fica somente com o nome.` : "O documento não diz de quem são as contas."] : [];
+  return { contas: titles, avisos };
+});
