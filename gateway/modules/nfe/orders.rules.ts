@@ -1,7 +1,12 @@
 /** What sales documents ask about their notes. */
 import { PedidoService } from "#schema/pedido/service_pb.js";
-import { invalid, unavailable } from "../../core/errors.ts";
+import { isNoteKind, noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
+import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { followUp as followServices } from "../nfse/shared/emission.ts";
+import { followSale, issueFromOrders as issueServices } from "../nfse/shared/fromOrders.ts";
+import { notes as serviceNotes } from "../nfse/shared/notes.ts";
+import { tellOrders as tellOfServices } from "../nfse/shared/orders.ts";
 import { followGoods, readOrder } from "../orders/shared/orders.ts";
 import { seriesOfTill } from "../pos/shared/terminals.ts";
 import { followUp } from "./shared/emission.ts";
@@ -11,13 +16,13 @@ import { orderOrigin, ordersOf, tellOrders } from "./shared/orders.ts";
 import { returnStock } from "./shared/stock.ts";
 
 rule(PedidoService.method.enviaNFe, async ({ ids = [], tipo, pessoaId, apenasGerar }, context) => {
-  if (tipo === "nfse") throw unavailable("A emissão de NFS-e");
-  if (tipo !== "nfe" && tipo !== "nfce") throw invalid("Escolha NF-e ou NFC-e.", "tipo");
+  if (!isNoteKind(tipo) || !noteKinds[tipo].isOfSales) throw invalid("Escolha NF-e, NFC-e ou NFS-e.", "tipo");
   for (const id of ids) readOrder(context, id, "altera");
-  context.demand(`fiscal.${tipo}.cria`);
-  if (!apenasGerar) context.demand(`fiscal.${tipo}.emite`);
-  const serie = tipo === "nfce" ? seriesOfTill(context) : undefined;
-  await issueFromOrders(context, { ids, tipo, pessoaId, serie, apenasGerar });
+  const { permission } = noteKinds[tipo];
+  context.demand(`${permission}.cria`);
+  if (!apenasGerar) context.demand(`${permission}.emite`);
+  if (tipo === "nfse") await issueServices(context, { ids, pessoaId, apenasGerar });
+  else if (tipo === "nfe" || tipo === "nfce") await issueFromOrders(context, { ids, tipo, pessoaId, serie: tipo === "nfce" ? seriesOfTill(context) : undefined, apenasGerar });
   return { pedido: readOrder(context, ids[0]!) };
 });
 
@@ -40,16 +45,21 @@ rule(PedidoService.method.vinculoNfManual, ({ id = "", nfeId = "", nfeTipo }, co
 );
 
 rule(PedidoService.method.sincronizaNFe, async ({ id = "" }, context) => {
-  const { nfeId, nfceId } = readOrder(context, id);
+  const { nfeId, nfceId, nfseId } = readOrder(context, id);
   for (const noteId of [nfeId, nfceId]) {
     if (!noteId || !notes(context).find(noteId)) continue;
     const note = await followUp(context, noteId);
     context.transaction(() => tellOrders(context, note));
   }
+  if (nfseId && serviceNotes(context).find(nfseId)) {
+    const note = await followServices(context, nfseId);
+    context.transaction(() => tellOfServices(context, note));
+  }
   return { pedido: readOrder(context, id) };
 });
 
 followGoods((context, order, before) => {
+  if (order.nfseId) followSale(context, order, before);
   if (!(order.nfeId || order.nfceId)) return undefined;
   if (JSON.stringify(order.pessoa) !== JSON.stringify(before.pessoa)) readdressNotes(context, order, before);
   return updateNotes(context, order, before);

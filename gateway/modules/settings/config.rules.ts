@@ -8,6 +8,7 @@ import { newConfig } from "../../../src/core/config/model.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import { forOtherSeries, withNextNumbers } from "../nfe/shared/numbers.ts";
+import { withNextRps } from "../nfse/shared/numbers.ts";
 import { installCertificate, sealedCertificate } from "./shared/installedCertificate.ts";
 import { companyDocument } from "../../core/access/companies.ts";
 import { enterOrg, MAKER, type Context } from "../../core/context.ts";
@@ -92,7 +93,7 @@ function configOf(context: Context, orgId = context.orgId): ConfigJson {
   const config = storedConfig(context, orgId);
   // Who added the company has said it already.
   const regimeTributario = config.dfe?.regimeTributario || (org.simples ? "SIMPLES" : undefined);
-  const dfe = config.dfe && withNextNumbers(context, { ...config.dfe, regimeTributario }, orgId);
+  const dfe = config.dfe && withNextRps(context, withNextNumbers(context, { ...config.dfe, regimeTributario }, orgId), orgId);
   return withFlags({ ...withIdentity({ ...config, dfe }, org), id: orgId, licenca: supportOf(org, context) });
 }
 
@@ -145,7 +146,7 @@ rule(ConfigService.method.set, ({ config }, context) => {
     const next = mergeSections(ConfigSchema, stored as JsonObject, sealed) as ConfigJson;
     const upload = config.dfe?.certificado;
     const certificado = upload?.conteudoUpload ? takeCertificate(context, upload) : stored.dfe?.certificado;
-    next.dfe = { ...forOtherSeries(next.dfe ?? {}, withNextNumbers(context, stored.dfe ?? {})), certificado };
+    next.dfe = { ...forOtherSeries(next.dfe ?? {}, withNextRps(context, withNextNumbers(context, stored.dfe ?? {}))), certificado };
     const org = context.orgs.get(orgId);
     if (onlyCpfCnpj(next.cpfCnpj) !== onlyCpfCnpj(org.cpfCnpj)) next.cpfCnpj = companyDocument(next.cpfCnpj, "config.cpfCnpj");
     // A name with which the company signed up may be longer than those given here; its own record keeps it whole.

@@ -182,7 +182,7 @@ it.each([true, false])("keeps every member as it was saved, switched on: %s", as
   const config: JsonObject = { ...filled(ConfigSchema, on), nome: "Loja do Centro", cpfCnpj: on ? "11222333000181" : "" };
   await save(config as ConfigJson);
   const dfe = config.dfe as JsonObject;
-  // Notes of goods are counted here: their next number is the real one, and that is never 0.
-  const counted = Object.fromEntries(["nfeConfig", "nfceConfig"].map((name) => [name, { ...(dfe[name] as JsonObject), proximoNumero: on ? 7 : 1 }]));
+  // Notes are counted here: their next number is the real one, and that is never 0.
+  const counted = Object.fromEntries(["nfeConfig", "nfceConfig", "nfseConfig"].map((name) => [name, { ...(dfe[name] as JsonObject), proximoNumero: on ? 7 : 1 }]));
   expect(await load()).toMatchObject({ ...config, dfe: { ...dfe, ...counted } });
 });

@@ -8,6 +8,7 @@ import type { NfeDuplicataJson, NfeJson, NfePagamentoJson, NfePessoaJson } from 
 import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, round, share, sum, toCents } from "../../../../src/core/money/money.ts";
@@ -118,17 +119,23 @@ function buyerOf(context: Context, { pessoa = {} }: PedidoJson, pessoaId = ""): 
   };
 }
 
+/** A product that is a service by law, such as software: it has a service code and no NCM, and goes onto the note of services. */
+export function isServiceProduct(context: Context, { produtoId = "", ncm }: PedidoProdutoJson): boolean {
+  const product = ncm || !produtoId ? undefined : context.records(ProdutoSchema).find(produtoId);
+  return Boolean(product?.servicoNfse?.codigoServicoCodigo) && !product?.ncm;
+}
+
 /** Lent and hired things stay the company's own: no sale, and no tax on one. */
-const isSold = ({ comodato, locacao, quantidade }: PedidoProdutoJson): boolean => !comodato && !locacao && Number(quantidade) > 0;
+const isSold = (context: Context, line: PedidoProdutoJson): boolean => !line.comodato && !line.locacao && Number(line.quantidade) > 0 && !isServiceProduct(context, line);
 
 type Part = { payment: PedidoPagamentoJson; cents: number };
 
 /** What was paid, or is still to be paid, for the goods. Where services or a hire are paid along, the goods take no more than they cost. */
-function forGoods(order: PedidoJson): Part[] {
+function forGoods(context: Context, order: PedidoJson): Part[] {
   const { produtos = [], servicos, pagamentos = [], acrescimoValor, valorFrete } = order;
-  const hasMore = servicos?.length || produtos.some(({ locacao }) => locacao);
+  const hasMore = servicos?.length || produtos.some((line) => line.locacao || isServiceProduct(context, line));
   const living = pagamentos.filter(({ situacao }) => situacao !== "CANCELADO" && situacao !== "FALHA");
-  const goods = produtos.filter(isSold).flatMap(({ valorTotal, descontoRateado }) => [valorTotal, -Number(descontoRateado ?? 0)]);
+  const goods = produtos.filter((line) => isSold(context, line)).flatMap(({ valorTotal, descontoRateado }) => [valorTotal, -Number(descontoRateado ?? 0)]);
   let left = toCents(sum([...goods, acrescimoValor, valorFrete]));
   return [...living.filter(isEffective), ...living.filter((payment) => !isEffective(payment))].flatMap((payment) => {
     const cents = hasMore ? Math.min(left, toCents(payment.valorPago)) : toCents(payment.valorPago);
@@ -158,7 +165,7 @@ function instalmentsOf(parts: Part[]): NfeDuplicataJson[] {
   }));
 }
 
-function demandOneCustomer(sales: readonly PedidoJson[]): void {
+export function demandOneCustomer(sales: readonly PedidoJson[]): void {
   const customers = new Set(sales.map(({ pessoa }) => onlyCpfCnpj(pessoa?.cpfCnpj) || pessoa?.id || pessoa?.nome));
   if (customers.size > 1) throw invalid("Os pedidos escolhidos são de clientes diferentes. Gere uma nota para cada cliente.", "ids");
 }
@@ -168,10 +175,10 @@ type Content = Required<Pick<NfeJson, "produtos" | "valorFrete" | "valorOutrasDe
 /** What was sold, and how it is paid, as the note says it. */
 function contentOf(context: Context, sales: readonly PedidoJson[], tipo?: string): Content {
   const mode = Number(salesSettings(context).tipoEmissaoProdutosCompostos || PRODUCT_ONLY);
-  const sold = sales.flatMap((order) => (order.produtos ?? []).flatMap((line) => (isSold(line) ? { ...line, lots: lotsOf(context, order, line) } : [])));
+  const sold = sales.flatMap((order) => (order.produtos ?? []).flatMap((line) => (isSold(context, line) ? { ...line, lots: lotsOf(context, order, line) } : [])));
   const extra = sum(sales.map(({ acrescimoValor }) => acrescimoValor));
   const valorFrete = sum(sales.map((order) => order.valorFrete));
-  const payments = sales.flatMap(forGoods);
+  const payments = sales.flatMap((order) => forGoods(context, order));
   const shares = share(toCents(extra), sold.map(({ valorTotal }) => valorTotal));
   const lines = sold.map((line, index) => ({ ...line, acrescimoValor: sum([line.acrescimoValor, fromCents(shares[index])]) }));
   return {

@@ -50,10 +50,10 @@ export function withNextNumbers(context: Context, dfe: Settings, orgId = context
 
 /** Another series begins with its own numbers, unless one was typed along with it. */
 export function forOtherSeries(next: Settings, before: Settings): Settings {
-  const changed = (tipo: OwnNote) => {
-    const [now, old] = [next[settingsOf[tipo]], before[settingsOf[tipo]]];
+  const changed = <Member extends "nfeConfig" | "nfceConfig" | "nfseConfig">(member: Member): Settings[Member] => {
+    const [now, old] = [next[member], before[member]];
     const isOther = now && Number(now.seriePadrao || 1) !== Number(old?.seriePadrao || 1);
     return isOther && Number(now.proximoNumero ?? 0) === Number(old?.proximoNumero ?? 0) ? { ...now, proximoNumero: 1 } : now;
   };
-  return { ...next, nfeConfig: changed("nfe"), nfceConfig: changed("nfce") };
+  return { ...next, nfeConfig: changed("nfeConfig"), nfceConfig: changed("nfceConfig"), nfseConfig: changed("nfseConfig") };
 }

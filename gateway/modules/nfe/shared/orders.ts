@@ -9,7 +9,7 @@ import { orders, storeOrder, tellPages, withEvent } from "../../orders/shared/or
 
 const ORDER = "pedido:";
 export const orderOrigin = (id: string): string => `${ORDER}${id}`;
-export const ordersOf = ({ origens = [] }: NfeJson): string[] => origens.filter((origin) => origin.startsWith(ORDER)).map((origin) => origin.slice(ORDER.length));
+export const ordersOf = ({ origens = [] }: { origens?: string[] }): string[] => origens.filter((origin) => origin.startsWith(ORDER)).map((origin) => origin.slice(ORDER.length));
 
 /** An authorised note keeps its key in the order after it was cancelled, so that people find it. */
 const hasKey = ({ situacao }: NfeJson) => situacao === "AUTORIZADA" || situacao === "CANCELADA";
@@ -25,7 +25,7 @@ function membersOf(note: NfeJson): PedidoJson {
 const ends: Record<string, string> = { CANCELADO: "foi cancelado", "USADO EM MESCLAGEM": "foi usado em uma mesclagem" };
 
 /** What stands in the way of a note whose sale was cancelled or merged before it was sent. */
-export const cancelledSales = (context: Context, note: NfeJson): string[] =>
+export const cancelledSales = (context: Context, note: { origens?: string[] }): string[] =>
   ordersOf(note).flatMap((id) => {
     const order = orders(context).find(id);
     const end = ends[order?.situacao ?? ""];
@@ -42,20 +42,32 @@ function storeTold(context: Context, changed: PedidoJson, before: PedidoJson): P
   }
 }
 
+/**
+ * Writes how a fiscal document stands into the sales that it was made from: `change` says what of them, `news` what their
+ * history should tell, if anything.
+ */
+export function storeInOrders(context: Context, ids: readonly string[], change: (order: PedidoJson) => PedidoJson, news: (order: PedidoJson) => string | undefined): void {
+  for (const id of ids) {
+    const before = orders(context).find(id);
+    if (!before) continue;
+    const text = news(before);
+    const changed = change(before);
+    const stored = storeTold(context, text ? withEvent(context, changed, "PEDIDO_EVENT_TYPE_FISCAL_NOTE", text) : changed, before);
+    context.afterwards(() => tellPages(context, stored));
+  }
+}
+
 /** Writes the note's state into the orders that it was made from. */
 export function tellOrders(context: Context, note: NfeJson): void {
   const members = membersOf(note);
   const { isConsumerNote, nome } = noteKind(note.tipo);
   const kind = isConsumerNote ? "nfce" : "nfe";
-  for (const id of ordersOf(note)) {
-    const before = orders(context).find(id);
-    if (!before) continue;
-    const { id: noteId, situacao, numero, serie, urlDanfe } = note;
-    const dfe = { ...before.dfe, [kind]: { id: noteId, situacao, numero, serie, chave: hasKey(note) ? note.chave : "", urlDanfe } };
-    const isNews = situacao === "AUTORIZADA" && before[`${kind}Situacao`] !== situacao;
-    const changed = { ...before, ...members, dfe };
-    const text = `${nome} ${numero} autorizada`;
-    const stored = storeTold(context, isNews ? withEvent(context, changed, "PEDIDO_EVENT_TYPE_FISCAL_NOTE", text) : changed, before);
-    context.afterwards(() => tellPages(context, stored));
-  }
+  const { id, situacao, numero, serie, urlDanfe } = note;
+  const own = { id, situacao, numero, serie, chave: hasKey(note) ? note.chave : "", urlDanfe };
+  storeInOrders(
+    context,
+    ordersOf(note),
+    (order) => ({ ...order, ...members, dfe: { ...order.dfe, [kind]: own } }),
+    (order) => (situacao === "AUTORIZADA" && order[`${kind}Situacao`] !== situacao ? `${nome} ${numero} autorizada` : undefined),
+  );
 }

@@ -7,7 +7,7 @@ import { changeOrder, salesSettings, withEvent } from "./orders.ts";
 import { CANCELLATION, demandSaleApproval } from "../releases.ts";
 
 /** A note that counts: neither cancelled nor voided. */
-const isValid = (id: unknown, situacao = "") => Boolean(id) && !/CANCELAD|INUTILIZAD|REJEITAD|DENEGAD/.test(situacao);
+const isValid = (id: unknown, situacao = "") => Boolean(id) && !/CANCELAD|INUTILIZAD|REJEITAD|DENEGAD|SUBSTITUID/.test(situacao);
 
 const isUnsent = (situacao = "") => situacao === "DIGITADA" || situacao === "INCONSISTENTE";
 
@@ -26,7 +26,12 @@ export function validNotes(order: PedidoJson): string[] {
  * can no longer be issued once the sale is gone.
  */
 export const sentNotes = (order: PedidoJson): string[] =>
-  validNotes({ ...order, ...(isUnsent(order.nfeSituacao) && { nfeId: "" }), ...(isUnsent(order.nfceSituacao) && { nfceId: "" }) });
+  validNotes({
+    ...order,
+    ...(isUnsent(order.nfeSituacao) && { nfeId: "" }),
+    ...(isUnsent(order.nfceSituacao) && { nfceId: "" }),
+    ...(isUnsent(order.dfe?.nfse?.situacao || order.nfseSituacao) && { nfseId: "", dfe: { ...order.dfe, nfse: {} } }),
+  });
 
 /** Runs before a document is cancelled, such as the cancellation of its notes; what it throws stops everything. */
 type Preparation = (context: Context, order: PedidoJson, reason: string) => PedidoJson;

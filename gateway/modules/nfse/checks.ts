@@ -1,0 +1,57 @@
+/** What a note of services lacks before it may be sent: said in the user's words, before a number is used. */
+import type { NfseJson } from "#schema/nfse/nfse_pb.js";
+import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { toCents } from "../../../src/core/money/money.ts";
+import type { Context } from "../../core/context.ts";
+import type { Issuer } from "../nfe/shared/issuer.ts";
+import { cancelledSales } from "../nfe/shared/orders.ts";
+import { supportedCity } from "./shared/cityHall.ts";
+import { missingRates, owesIss } from "./taxes.ts";
+
+const missingOf = (parts: Record<string, unknown>): string => new Intl.ListFormat("pt-BR").format(Object.keys(parts).filter((caption) => !parts[caption]));
+
+function customerFaults({ tomador = {}, semTomador, impostos }: NfseJson): (string | false)[] {
+  if (semTomador) return [Boolean(impostos?.issReter) && "Sem tomador, ninguém retém o ISS. Informe o tomador, ou desmarque a retenção."];
+  const document = onlyCpfCnpj(tomador.cpfCnpj);
+  const isAbroad = Boolean(tomador.codigoPais) && tomador.codigoPais !== "1058";
+  const { endereco = {} } = tomador;
+  const gaps = missingOf({ endereço: endereco.logradouro, CEP: endereco.cep, cidade: endereco.codigoMunicipio });
+  // A consumer needs no address; half an address is refused.
+  const isHalf = Boolean(endereco.logradouro || endereco.cep) && Boolean(gaps) && !isAbroad;
+  return [
+    !tomador.nome && "Escolha o tomador do serviço, ou marque que a nota não tem tomador.",
+    Boolean(tomador.nome) && !isAbroad && !(isValidCnpj(document) || isValidCpf(document)) && "O CPF ou CNPJ do tomador não é válido.",
+    isHalf && `O endereço do tomador está incompleto. Falta: ${gaps}.`,
+  ];
+}
+
+export function faultsOf(context: Context, note: NfseJson, issuer: Issuer, hasCertificate: boolean): string[] {
+  const { servicos = [], impostos = {} } = note;
+  const settings = issuer.config.dfe?.nfseConfig;
+  const city = supportedCity(context, issuer.cidadeCodigo);
+  const codes = new Set(servicos.map(({ codigoTributacaoNacional = "" }) => codigoTributacaoNacional).filter(Boolean));
+  const faults: (string | false | undefined)[] = [
+    ...cancelledSales(context, note),
+    !hasCertificate && "A empresa ainda não tem um certificado digital A1. Instale-o nas configurações fiscais.",
+    !issuer.cidadeCodigo && "A cidade da empresa não está no cadastro dela.",
+    Boolean(issuer.cidadeCodigo) && !city && `A prefeitura de ${issuer.cidade || "sua cidade"} não é atendida pelo sistema nacional da NFS-e.`,
+    city?.exigeUsuarioWebservice && !settings?.webserviceUsuario && "A prefeitura pede um usuário. Informe-o nas configurações da NFS-e.",
+    city?.exigeSenhaWebservice && !settings?.webserviceSenha && "A prefeitura pede uma senha. Informe-a nas configurações da NFS-e.",
+    !servicos.length && "A nota não tem serviços.",
+    codes.size > 1 && `A NFS-e leva um só código de serviço, e esta tem ${codes.size}. Faça uma nota para cada código.`,
+    Boolean(servicos.length) && !(toCents(note.total) > 0) && "O valor da nota precisa ser maior que zero. Confira os preços e os descontos.",
+    toCents(impostos.valorLiquido) < 0 && "As retenções e os descontos passam do valor da nota.",
+    Boolean(impostos.issReter) && owesIss(note) && !Number(impostos.issAliquota) && "O ISS retido precisa de uma alíquota. Informe-a no serviço, ou nas configurações da NFS-e.",
+    missingRates(note, issuer),
+    ...customerFaults(note),
+  ];
+  servicos.forEach((item, index) => {
+    const name = `Serviço ${index + 1} (${item.servicoNome || "sem nome"})`;
+    faults.push(
+      !item.servicoNome && `Serviço ${index + 1}: falta o nome.`,
+      !item.codigoTributacaoNacional && `${name}: falta o código de serviço. Escolha-o na nota, ou no cadastro do serviço.`,
+      !(Number(item.quantidade) > 0) && `${name}: falta a quantidade.`,
+    );
+  });
+  return faults.filter((fault): fault is string => Boolean(fault));
+}

@@ -1,0 +1,11 @@
+/** Links with which people outside open their notes, or a month's bundle: a page without sign-in, for those alone. */
+import { makeLink, openLink } from "../../core/access/links.ts";
+import type { Context } from "../../core/context.ts";
+import type { Store } from "../../core/store.ts";
+
+const NOTES = "nfse";
+const VALID_DAYS = 365;
+
+/** The path of the page. */
+export const publicPath = (context: Context, ids: string[]): string => `/notas-servico/${makeLink(context, NOTES, { ids }, { days: VALID_DAYS })}`;
+export const openNotes = (store: Store, token: string) => openLink<{ ids: string[] }>(store, NOTES, token);

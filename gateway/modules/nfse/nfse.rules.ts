@@ -1,0 +1,156 @@
+/** The register of notes of services: typed, changed and copied. */
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { type NfseJson, type ServicoItemJson } from "#schema/nfse/nfse_pb.js";
+import { NfseService, type ListNfseRequestJson } from "#schema/nfse/service_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
+import type { Context } from "../../core/context.ts";
+import { NoAnswer } from "../../core/counterparts.ts";
+import { invalid, notFound, unavailable } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { rule } from "../../core/rules.ts";
+import { daySpan, namedDay } from "../../core/zone.ts";
+import { cancelNote, replaceNote } from "./shared/cancellation.ts";
+import { supportedCity } from "./shared/cityHall.ts";
+import { followUp, issueNote, xmlOf } from "./shared/emission.ts";
+import { changeNote, completed, demandOpen, headerOf, labelOf, makeNote, mayChange, notes, withHeader } from "./shared/notes.ts";
+import { tellOrders } from "./shared/orders.ts";
+
+const { method } = NfseService;
+
+/** "Até" means the whole day, in the time of the company. */
+function conditionsOf(request: ListNfseRequestJson): FilterConditionJson[] {
+  const conditions: FilterConditionJson[] = [];
+  const add = (fieldName: string, operator: FilterConditionJson["operator"], value?: string | number, fieldType?: FilterConditionJson["fieldType"]) => {
+    if (value) conditions.push({ fieldName, operator, value: String(value), fieldType });
+  };
+  const edge = (moment: string | undefined, side: "start" | "end") => moment && new Date(daySpan(namedDay(moment) ?? dayOf(moment))![side]).toISOString();
+  const situations = (request.situacao ?? []).filter((situacao) => situacao !== "SITUACAO_NAO_ESPECIFICADA");
+  if (situations.length) add("situacao", "IN", `'${situations.join("','")}'`);
+  add("dataHoraEmissao", "GTE", edge(request.dataHoraEmissaoGte, "start"), "DATE_TIME");
+  add("dataHoraEmissao", "LTE", edge(request.dataHoraEmissaoLte, "end"), "DATE_TIME");
+  add("dataCompetencia", "GTE", edge(request.dataCompetenciaGte, "start"), "DATE_TIME");
+  add("dataCompetencia", "LTE", edge(request.dataCompetenciaLte, "end"), "DATE_TIME");
+  add("total", "GTE", request.totalGte as number);
+  add("total", "LTE", request.totalLte as number);
+  add("tomador.id", "EQUALS", request.tomadorId);
+  return conditions;
+}
+
+export const listNotes = (context: Context, request: ListNfseRequestJson): NfseJson[] =>
+  notes(context).list({ ...request.filter, conditions: [...(request.filter?.conditions ?? []), ...conditionsOf(request)] });
+
+const withXml = (context: Context, note: NfseJson): NfseJson => ({ ...note, xmlLoteEnvio: xmlOf(context, note, "sent"), xmlAutorizacao: xmlOf(context, note) });
+
+rule(method.list, (request, context) => ({ nfseList: listNotes(context, request) }));
+rule(method.get, ({ id = "" }, context) => {
+  const nfse = withXml(context, notes(context).get(id));
+  return { id, nfse, status: nfse.situacao?.replace("SITUACAO_", ""), mensagem: nfse.rejeicoes?.[0]?.mensagem };
+});
+rule(method.create, ({ nfse = {} }, context) => ({ nfse: makeNote(context, { ...headerOf(nfse), servicos: nfse.servicos }) }));
+rule(method.update, ({ id, nfse = {} }, context) => ({ nfse: changeNote(context, id || nfse.id, (note) => withHeader(note, nfse)) }));
+rule(method.delete, ({ id = "" }, context) =>
+  context.transaction(() => {
+    const note = notes(context).find(id);
+    // Done again after a lost answer, it finds nothing left to do.
+    if (!note) return {};
+    demandOpen(note);
+    tellOrders(context, { ...note, id: "", numero: "" });
+    notes(context).hide(id);
+    return {};
+  }),
+);
+
+/** A copy starts anew, with the day of today: what the city hall said belongs to the first. */
+rule(method.clone, ({ id = "" }, context) => {
+  const { dataCompetencia: _, ...header } = headerOf(notes(context).get(id));
+  return { nfse: makeNote(context, { ...header, servicos: notes(context).get(id).servicos?.map((item) => ({ ...item, id: "", vendaItemId: "" })) }) };
+});
+
+// --- Services
+
+function placeOf(rows: readonly ServicoItemJson[], id = ""): number {
+  const place = rows.findIndex((row) => row.id === id);
+  if (place < 0) throw notFound("Este serviço não está mais na nota. Outra pessoa pode tê-lo excluído.");
+  return place;
+}
+
+rule(method.addServico, ({ nfseId, servico = {} }, context) => {
+  // The page names the line, so that a repeated call adds no second one.
+  const id = servico.id || newId();
+  return {
+    nfse: changeNote(context, nfseId, (note) => {
+      const { servicos = [] } = note;
+      const item = completed(context, { ...servico, id });
+      return { ...note, servicos: servicos.some((row) => row.id === id) ? servicos.map((row) => (row.id === id ? item : row)) : [...servicos, item] };
+    }),
+  };
+});
+rule(method.updateServico, ({ nfseId, id, servico = {} }, context) => {
+  const nfse = changeNote(context, nfseId, (note) => {
+    const rows = note.servicos ?? [];
+    const place = placeOf(rows, id);
+    return { ...note, servicos: rows.with(place, completed(context, { ...servico, id, vendaItemId: rows[place].vendaItemId })) };
+  });
+  return { nfse, servico: nfse.servicos!.find((row) => row.id === id) };
+});
+rule(method.deleteServico, ({ nfseId, id }, context) => ({
+  result: "ok",
+  nfse: changeNote(context, nfseId, (note) => ({ ...note, servicos: note.servicos?.filter((row) => row.id !== id) })),
+}));
+
+// --- At the city hall
+
+rule(method.emitir, async ({ nfse = {} }, context) => {
+  if (!nfse.id) context.demand("fiscal.nfse.cria");
+  const stored = nfse.id ? notes(context).get(nfse.id) : makeNote(context, { ...headerOf(nfse), servicos: nfse.servicos });
+  // What stands in the form goes out, where it comes along; a note that was sent already takes no changes, and is asked for instead.
+  if (nfse.id && mayChange(stored) && nfse.dataCompetencia) changeNote(context, nfse.id, (note) => withHeader(note, nfse));
+  return { nfse: withXml(context, await issueNote(context, stored.id!)) };
+});
+
+/** A silent city hall is no fault of the note: it stays as it is. */
+async function asked(context: Context, id: string): Promise<{ nfse: NfseJson; isSilent: boolean }> {
+  try {
+    return { nfse: await followUp(context, id), isSilent: false };
+  } catch (error) {
+    if (!(error instanceof NoAnswer)) throw error;
+    return { nfse: notes(context).get(id), isSilent: true };
+  }
+}
+const SILENT = "A prefeitura ainda não respondeu. O sistema continua consultando.";
+
+rule(method.consulta, async ({ id = "" }, context) => {
+  const { nfse, isSilent } = await asked(context, id);
+  return { mensagem: isSilent ? SILENT : (nfse.rejeicoes?.[0]?.mensagem ?? ""), nfse: withXml(context, nfse) };
+});
+
+rule(method.consultarLote, async ({ id = "", protocolo = "" }, context) => {
+  const match = { "rps.protocolo": protocolo };
+  const note = id ? notes(context).get(id) : protocolo ? notes(context).first({ match }) : undefined;
+  if (!note) throw invalid("Informe a nota ou o protocolo do lote.", "protocolo");
+  if (protocolo && note.rps?.protocolo !== protocolo) throw invalid(`O protocolo não é o da ${labelOf(note)}.`, "protocolo");
+  const { nfse, isSilent } = await asked(context, note.id!);
+  const mensagensErro = [
+    ...(isSilent ? [{ codigo: "CODIGO_CONSULTA_LOTE_NAO_PROCESSADO" as const, mensagem: SILENT }] : []),
+    ...(nfse.rejeicoes ?? []).map(({ codigo, mensagem, correcao }) => ({ codigo: "CODIGO_CONSULTA_LOTE_PROCESSADO_COM_ERRO" as const, codigoProvedor: codigo, mensagem, correcao })),
+  ];
+  return { nfse: [withXml(context, nfse)], mensagensErro };
+});
+
+rule(method.cancelar, async ({ id = "", codigoCancelamento, motivoCancelamento }, context) => ({ nfse: await cancelNote(context, id, codigoCancelamento, motivoCancelamento) }));
+
+rule(method.substituir, async ({ nfseIdOriginal = "", novaNfse, codigoMotivo, descricaoMotivo }, context) => {
+  if (!novaNfse) throw invalid("Informe a nova nota.", "novaNfse");
+  const { original, next } = await replaceNote(context, { id: nfseIdOriginal, contents: { ...headerOf(novaNfse), servicos: novaNfse.servicos }, codigo: codigoMotivo, motivo: descricaoMotivo });
+  const mensagem = next.situacao === "SITUACAO_PROCESSANDO" ? "A prefeitura ainda não respondeu. A nota atual vale até que a nova seja autorizada." : "";
+  return { nfseOriginal: original, nfseNova: next, mensagem };
+});
+
+rule(method.explainRejection, () => {
+  throw unavailable("A explicação por IA");
+});
+
+rule(method.getCidadesSuportadas, ({ codigoMunicipio }, context) => {
+  const city = supportedCity(context, codigoMunicipio);
+  return { cidades: city ? [city] : [] };
+});

@@ -1,0 +1,186 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
+import type { NfseJson, ServicoItemJson } from "#schema/nfse/nfse_pb.js";
+import type { ServicoJson as CodeJson } from "#schema/nfseservico/nfseservico_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
+import { newConfig } from "../../../src/core/config/model.ts";
+import { switchCounterpart } from "../../core/counterparts.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { fillCities } from "../cities/cidade.rules.ts";
+import { issue, pack } from "../settings/shared/certificateSamples.ts";
+import { installCertificate } from "../settings/shared/installedCertificate.ts";
+import { fillCodes } from "./codes.rules.ts";
+import { settleNotes } from "./shared/emission.ts";
+
+const address = { endCep: "30112010", endEndereco: "Rua Pernambuco", endNumero: "850", endBairro: "Savassi", endCidade: "Belo Horizonte", endCidadeCodigo: "3106200", endUf: "MG" };
+const endereco = { cep: "30112010", logradouro: "Rua Pernambuco", numero: "850", bairro: "Savassi", codigoMunicipio: "3106200", municipio: "Belo Horizonte", uf: "MG" };
+const tomador = { nome: "Mercearia Boa Esperança", cpfCnpj: "11444777000161", endereco };
+const REPAIR = "140101";
+
+let companies: TestCompanies;
+const ask = <T = { nfse: NfseJson }>(verb: string, path: string, body?: object, org = "oficina") => companies.call<T>(companies.as(`${org}.admin`), verb, path, body);
+const be = (mode: "ok" | "silent" | "down") => switchCounterpart(companies.store, "nfse", { mode, seconds: 0 });
+
+function settle(org: string, regimeTributario: string, nfseConfig: NonNullable<ConfigJson["dfe"]>["nfseConfig"]): void {
+  const context = companies.as(`${org}.admin`);
+  const config = newConfig();
+  context.records(ConfigSchema).create({ ...config, nome: org, im: "1187420012", dfe: { ...config.dfe, regimeTributario, nfseConfig: { ...config.dfe?.nfseConfig, ...nfseConfig } } }, org);
+  context.records(TributacaoSchema).create({ nome: "Serviços", pisCofinsPorRegime: { NORMAL: { cst: "01", pisAliquota: 0.65, cofinsAliquota: 3 }, SIMPLES: { cst: "49" } } }, `${org}-servicos`);
+  const coding = { tributacaoId: `${org}-servicos`, codigoServicoCodigo: "1401", cnaeCodigo: "3314719" };
+  context.records(ServicoSchema).create({ nome: "Hora técnica", un: "UN", valorUnitario: 150, tributacao: coding }, `${org}-hora`);
+}
+
+beforeAll(async () => {
+  // The rates of IBS and CBS are those of this year.
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date("2026-12-21T15:00:00Z") });
+  companies = await makeWholeCompanies([
+    { id: "oficina", name: "Oficina", cpfCnpj: "12345678000276", ie: "0623079040162", ...address },
+    { id: "degusta", name: "Degusta", cpfCnpj: "12345678000195", ie: "0623079040081", simples: true, ...address },
+  ]);
+  await fillCities(companies.store);
+  await fillCodes(companies.store);
+  installCertificate(companies.as("oficina.admin"), pack([issue({ name: "OFICINA:12345678000276" })]), "senha-a1");
+  installCertificate(companies.as("degusta.admin"), pack([issue()]), "senha-a1");
+  settle("oficina", "NORMAL", { iss: 5 });
+  settle("degusta", "SIMPLES", { iss: 2, regApTribSn: 1 });
+});
+beforeEach(() => be("ok"));
+afterAll(() => {
+  vi.useRealTimers();
+  companies.close();
+});
+
+async function typed(items: ServicoItemJson[], header: NfseJson = {}, org = "oficina"): Promise<string> {
+  const { nfse } = await ask("POST", "/nfse", { nfse: { tomador, ...header } }, org);
+  for (const servico of items) await ask("POST", `/nfse/${nfse.id}/servicos`, { servico: { servicoId: `${org}-hora`, ...servico } }, org);
+  return nfse.id!;
+}
+const emit = async (id: string, org = "oficina") => (await ask("POST", "/nfse/emitir", { nfse: { id } }, org)).nfse;
+const read = async (id: string, org = "oficina") => (await ask("GET", `/nfse/${id}`, {}, org)).nfse;
+const xmlValue = (xml: string | undefined, name: string) => new RegExp(`<${name}>([^<]*)`).exec(xml ?? "")?.[1];
+
+describe("taxes", () => {
+  it("withholds what the customer pays for the company, and says the same in the document", async () => {
+    const id = await typed([{ servicoNome: "Instalação", quantidade: 1, valorUnitario: 1200 }, { quantidade: 4, valorUnitario: 150 }], {
+      descontoGeral: 90, impostos: { issReter: true, valorCsll: 17.1, valorIr: 25.65 }, pisCofins: { tipoRetencao: "3" },
+    });
+    const note = await emit(id);
+    expect(note).toMatchObject({
+      situacao: "SITUACAO_AUTORIZADA", subtotal: 1800, descontoIncondicional: 90, total: 1710,
+      impostos: { issValor: 85.5, valorPis: 11.12, valorCofins: 51.3, valorIbs: 1.56, valorCbs: 14.06, valorRetido: 190.67, valorLiquido: 1519.33 },
+    });
+    expect(note.servicos!.map(({ descontoRateado }) => descontoRateado)).toEqual([60, 30]);
+    expect(["vBC", "vISSQN", "vTotalRet", "vLiq"].map((name) => xmlValue(note.xmlAutorizacao, name))).toEqual(["1710.00", "85.50", "190.67", "1519.33"]);
+  });
+
+  it("a company of the Simples charges no ISS of its own, but what is withheld has a rate", async () => {
+    const item = { servicoNome: "Degustação", quantidade: 1, valorUnitario: 400 };
+    expect(await read(await typed([item], {}, "degusta"), "degusta")).toMatchObject({ total: 400, impostos: { issValor: 0, valorLiquido: 400 } });
+    const withheld = await emit(await typed([item], { impostos: { issReter: true } }, "degusta"), "degusta");
+    expect(withheld.impostos).toMatchObject({ issValor: 8, valorRetido: 8, valorLiquido: 392 });
+  });
+});
+
+describe("at the city hall", () => {
+  it("a rejected note is mended and keeps its declaration's number", async () => {
+    const id = await typed([{ quantidade: 2, valorUnitario: 150, descontoIncondicional: 20, codigoTributacaoNacional: "999999", codigoNbs: "120018900", impostos: { valorDeducoes: 30 } }]);
+    expect(await outcome(emit(id))).toContain("REJECTED: E0310");
+    const rejected = await read(id);
+    expect(rejected).toMatchObject({ situacao: "SITUACAO_REJEITADA", total: 280, rejeicoes: [{ codigo: "E0310" }], servicos: [{ impostos: { baseCalculo: 250, valorIss: 12.5 } }] });
+    const [item] = rejected.servicos!;
+    await ask("PUT", `/nfse/${id}/servicos/${item.id}`, { servico: { ...item, codigoTributacaoNacional: REPAIR } });
+    expect(await emit(id)).toMatchObject({ situacao: "SITUACAO_AUTORIZADA", rps: { numeroRps: rejected.rps!.numeroRps }, rejeicoes: [] });
+  });
+
+  it("says in plain words what is missing, before a number is used", async () => {
+    const id = await typed([{ quantidade: 1, valorUnitario: 10 }, { servicoId: "", servicoNome: "Aula", quantidade: 1, valorUnitario: 10, codigoTributacaoNacional: "080201" }]);
+    expect(await outcome(emit(id))).toContain("um só código de serviço");
+    const note = await read(id);
+    expect(note.situacao).toBe("SITUACAO_INCONSISTENTE");
+    expect(note.rps?.numeroRps).toBeFalsy();
+  });
+
+  it.each(["silent", "down"] as const)("notes each service once, whatever answer was lost (%s)", async (mode) => {
+    const id = await typed([{ quantidade: 1, valorUnitario: 150 }]);
+    be(mode);
+    const [first, second] = await Promise.all([emit(id), emit(id)]);
+    expect([first.situacao, second.situacao]).toEqual(["SITUACAO_PROCESSANDO", "SITUACAO_PROCESSANDO"]);
+    expect(await outcome(ask("PUT", `/nfse/${id}`, { nfse: { tomador } }))).toContain("não pode mais ser alterada");
+    be("ok");
+    await settleNotes(companies.store);
+    const note = await read(id);
+    expect(note.situacao).toBe("SITUACAO_AUTORIZADA");
+    const next = await emit(await typed([{ quantidade: 1, valorUnitario: 150 }]));
+    expect(Number(next.numero)).toBe(Number(note.numero) + 1);
+  });
+
+  it("a note takes the place of another, and each names the other", async () => {
+    const old = await emit(await typed([{ quantidade: 2, valorUnitario: 140 }]));
+    const request = (descricaoMotivo: string) => ask<{ nfseOriginal: NfseJson; nfseNova: NfseJson }>("POST", "/nfse/substituir", {
+      nfseIdOriginal: old.id, codigoMotivo: "CODIGO_MOTIVO_SUBSTITUICAO_OUTROS", descricaoMotivo,
+      novaNfse: { ...old, servicos: old.servicos!.map((item) => ({ ...item, valorUnitario: 130 })) },
+    });
+    expect(await outcome(request("Preço errado!!"))).not.toBe("done");
+    expect(await read(old.id!)).toMatchObject({ situacao: "SITUACAO_AUTORIZADA", total: 280 });
+    const { nfseOriginal, nfseNova } = await request("O preço da hora estava errado");
+    expect(nfseOriginal).toMatchObject({ situacao: "SITUACAO_SUBSTITUIDA", total: 280, notaSubstituida: { numeroNfseSubstituta: nfseNova.numero } });
+    expect(nfseNova).toMatchObject({ situacao: "SITUACAO_AUTORIZADA", total: 260, notaSubstituta: { eSubstituidora: true, numeroNfseSubstituida: old.numero } });
+    expect(nfseNova.id).not.toBe(old.id);
+  });
+
+  it("cancels with a reason, once", async () => {
+    const { id } = await emit(await typed([{ quantidade: 1, valorUnitario: 150 }]));
+    const cancel = () => ask("POST", "/nfse/cancelar", { id, codigoCancelamento: "CODIGO_CANCELAMENTO_SERVICO_NAO_PRESTADO", motivoCancelamento: "O cliente desistiu do serviço" });
+    be("silent");
+    expect(await outcome(cancel())).toContain("não respondeu ao cancelamento");
+    be("ok");
+    expect((await cancel()).nfse).toMatchObject({ situacao: "SITUACAO_CANCELADA", cancelamento: { motivo: "O cliente desistiu do serviço" } });
+    expect(await outcome(cancel())).toBe("done");
+  });
+});
+
+describe("from a sale", () => {
+  const sale = async (): Promise<PedidoJson> => {
+    const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", { pedido: { tipo: "ped", pessoa: { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address } } });
+    const service = { servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 2, valorUnitario: 150, descontoValor: 10 };
+    await ask("POST", `/pedidos/${pedido.id}/servicos`, { pedidoId: pedido.id, serviceId: `${pedido.id}1`, service, servico: service });
+    return (await ask<{ pedido: PedidoJson }>("GET", `/pedidos/${pedido.id}`)).pedido;
+  };
+  const make = async ({ id }: PedidoJson, apenasGerar = false) => (await ask<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfse", apenasGerar })).pedido;
+
+  it("makes one note, whose number follows when the city hall answers late", async () => {
+    const order = await sale();
+    be("silent");
+    const waiting = await make(order);
+    expect(waiting).toMatchObject({ nfseSituacao: "PROCESSANDO", dfe: { nfse: { situacao: "PROCESSANDO" } } });
+    expect((await make(order)).nfseId).toBe(waiting.nfseId);
+    be("ok");
+    await settleNotes(companies.store);
+    const { pedido } = await ask<{ pedido: PedidoJson }>("GET", `/pedidos/${order.id}`);
+    const note = await read(waiting.nfseId!);
+    expect(note.total).toBe(290);
+    expect(pedido).toMatchObject({ nfseSituacao: "AUTORIZADA", nfseNumero: note.numero, nfseChave: note.chaveAcesso });
+    expect(await outcome(ask("POST", `/pedidos/${order.id}/cancel`, { reason: "Engano" }))).toContain("NFS-e");
+  });
+
+  it("a typed note follows its sale, and blocks nothing", async () => {
+    const order = await sale();
+    const { nfseId = "", servicos = [] } = await make(order, true);
+    const line = { ...servicos[0], quantidade: 3 };
+    await ask("PUT", `/pedidos/${order.id}/servicos/${line.id}`, { pedidoId: order.id, id: line.id, serviceId: line.id, service: line, servico: line });
+    expect(await read(nfseId)).toMatchObject({ situacao: "SITUACAO_DIGITADA", total: 440 });
+  });
+});
+
+it("a table saved by a spreadsheet keeps ids, zeros and accents, and belongs to its company", async () => {
+  const table = "CODIGO;NOME;ITEM;SUBITEM;DESDOBRO_NACIONAL;CNAES\n107;Suporte técnico próprio;1;7;1;6209100";
+  const send = () => ask<{ result: string }>("POST", "/dfe/nfse-servico/importa", { arquivoBase64: Buffer.from(table, "latin1").toString("base64"), substituirExistente: true });
+  const rows = async (org: string) => (await ask<{ servicoList: CodeJson[] }>("POST", "/dfe/nfse-servico/list", { filter: { main: "010701" } }, org)).servicoList;
+  const [before] = await rows("oficina");
+  expect((await send()).result).toContain("1 linha importada");
+  expect(await rows("oficina")).toMatchObject([{ id: before.id, codigo: "0107", codigoNacional: "010701", nome: "Suporte técnico próprio" }]);
+  expect((await rows("degusta"))[0].nome).toBe(before.nome);
+});

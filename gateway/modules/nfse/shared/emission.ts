@@ -1,0 +1,168 @@
+/**
+ * Issuing a note of services exactly once. Its number and the signed declaration are stored before anything is sent;
+ * from then on the note is PROCESSANDO until the city hall has answered, and is asked for instead of being issued anew.
+ */
+import type { NfseJson } from "#schema/nfse/nfse_pb.js";
+import { dayOf } from "../../../../src/core/money/days.ts";
+import { situationLabel } from "../../../../src/modules/nfse/shared/situations.ts";
+import { Context } from "../../../core/context.ts";
+import { NoAnswer, type Decision } from "../../../core/counterparts.ts";
+import { invalid, Refusal } from "../../../core/errors.ts";
+import { publicAddress } from "../../../core/pages.ts";
+import { everyMinute } from "../../../core/starting.ts";
+import type { Store } from "../../../core/store.ts";
+import { quietly } from "../../nfe/shared/emission.ts";
+import { issuerOf } from "../../nfe/shared/issuer.ts";
+import { keepXml, readXmlFile } from "../../nfe/shared/xmlFiles.ts";
+import { signerOf } from "../../settings/shared/installedCertificate.ts";
+import { faultsOf } from "../checks.ts";
+import { declarationId, signedXml } from "../document.ts";
+import { publicPath } from "../links.ts";
+import { owesIss } from "../taxes.ts";
+import { cityHall, corrections, type CityHallVerdict } from "./cityHall.ts";
+import { completedCustomer, computed, keepNote, labelOf, mayChange, notes, rejection } from "./notes.ts";
+import { nextRps } from "./numbers.ts";
+import { tellOrders } from "./orders.ts";
+
+/** Notes that were sent, or are about to be, by their id; one list for the whole installation. */
+const UNANSWERED = "gateway.NfseUnanswered";
+
+/** What else changes with a note's fate, in the same transaction; such as the note that it replaces. */
+type Follower = (context: Context, note: NfseJson) => NfseJson | void;
+const followers: Follower[] = [];
+export const afterDecision = (follow: Follower): void => void followers.push(follow);
+
+/** Files lie in the month of the declaration. */
+export const fileKey = ({ id = "", dataHoraEmissao = "" }: NfseJson): string => {
+  const day = dayOf(dataHoraEmissao || new Date());
+  return `00${day.slice(2, 4)}${day.slice(5, 7)}-nfse-${id}`;
+};
+export const xmlOf = ({ store, orgId }: Context, note: NfseJson, kind: "sent" | "authorised" = "authorised"): string => readXmlFile(store, orgId, kind, fileKey(note));
+
+/** Services at a building, an event or the like are taxed where they are done; everything else where the company is. */
+const atPlace = /^(0305|0702|0704|0705|0709|071[0126789]|1101|1102|1104|120\d|121[0124567]|1601|1705|1710|200[123])/;
+
+function taxedAt(note: NfseJson, { uf, cidade, cidadeCodigo }: ReturnType<typeof issuerOf>): NfseJson["municipioIncidencia"] {
+  const place = note.localPrestacao;
+  if (!owesIss(note)) return undefined;
+  return place?.cidadeCodigo && atPlace.test(note.servicos?.[0]?.codigoTributacaoNacional ?? "")
+    ? { uf: place.uf, codigoMunicipio: place.cidadeCodigo, nomeMunicipio: place.cidade }
+    : { uf, codigoMunicipio: cidadeCodigo, nomeMunicipio: cidade };
+}
+
+type Start = { note: NfseJson; isNew: boolean; faults?: undefined } | { faults: string[] };
+
+/** Stores what is about to be sent, or says why nothing is. */
+function start(context: Context, id: string, at = new Date().toISOString()): Start {
+  return context.transaction(() => {
+    const stored = notes(context).get(id);
+    if (!mayChange(stored)) return { note: stored, isNew: false };
+    const issuer = issuerOf(context);
+    const signer = signerOf(context);
+    // What was missing at the first try may have been put right in the registers since.
+    const note = computed(context, { ...stored, tomador: completedCustomer(context, stored), dataCompetencia: stored.dataCompetencia || at });
+    const faults = faultsOf(context, note, issuer, Boolean(signer));
+    if (faults.length) {
+      const kept = keepNote(context, { ...note, situacao: stored.rps?.numeroRps ? stored.situacao : "SITUACAO_INCONSISTENTE", rejeicoes: faults.map((fault) => rejection("", fault)) });
+      tellOrders(context, kept);
+      return { faults };
+    }
+    const serie = note.serie || "1";
+    const numeroRps = note.rps?.numeroRps || String(nextRps(context, serie));
+    // A mended note keeps its number, and goes out as a matter of its own: the old refusal is no answer to it.
+    const numeroLote = String(Number(note.rps?.numeroLote ?? 0) + 1);
+    const ready: NfseJson = {
+      ...note, serie, situacao: "SITUACAO_PROCESSANDO", ambiente: "AMBIENTE_HOMOLOGACAO", dataHoraEmissao: at, municipioIncidencia: taxedAt(note, issuer),
+      rps: { ...note.rps, serie, numeroRps, numeroLote, dataHoraEnvio: at, protocolo: `${declarationId({ serie, rps: { numeroRps } }, issuer).slice(3)}-${numeroLote}` },
+      urlPdf: note.urlPdf || publicAddress(publicPath(context, [id])),
+    };
+    keepXml(context.store, context.orgId, "sent", fileKey(ready), signedXml(ready, issuer, signer!));
+    context.store.put(UNANSWERED, "", { id, data: { orgId: context.orgId } });
+    const kept = keepNote(context, ready, { version: true });
+    tellOrders(context, kept);
+    return { note: kept, isNew: true };
+  });
+}
+
+/** Takes the city hall's answer into the note, once. */
+function settle(context: Context, id: string, { answer, refused }: Decision<CityHallVerdict>): NfseJson {
+  return context.transaction(() => {
+    const note = notes(context).get(id);
+    if (note.situacao !== "SITUACAO_PROCESSANDO") return note;
+    if (context.store.get(UNANSWERED, "", id)) context.store.remove(UNANSWERED, "", id);
+    const rps = { ...note.rps, dataHoraProcessamento: answer?.at ?? new Date().toISOString() };
+    let next: NfseJson = refused
+      ? { ...note, rps, situacao: "SITUACAO_REJEITADA", rejeicoes: [rejection(refused.code, refused.text, "TIPO_OPERACAO_REJEICAO_EMISSAO", corrections[refused.code])] }
+      : {
+          ...note, rps, situacao: "SITUACAO_AUTORIZADA", numero: answer.numero, chaveAcesso: answer.chave, codigoVerificacao: answer.codigoVerificacao, urlProvedor: answer.url, rejeicoes: [],
+        };
+    if (answer) keepXml(context.store, context.orgId, "authorised", fileKey(next), answer.xml);
+    for (const follow of followers) next = follow(context, next) ?? next;
+    const kept = keepNote(context, next, { version: true });
+    tellOrders(context, kept);
+    return kept;
+  });
+}
+
+const matterOf = ({ rps }: NfseJson): string => rps?.protocolo ?? "";
+
+/** What was decided counts; only a declaration that never arrived is sent again, unchanged. */
+async function send(context: Context, note: NfseJson): Promise<NfseJson> {
+  const decision = await cityHall.ask(context, matterOf(note), { kind: "note", xml: xmlOf(context, note, "sent") });
+  return settle(context, note.id!, decision);
+}
+async function pursue(context: Context, note: NfseJson): Promise<NfseJson> {
+  const decision = await cityHall.find(context, matterOf(note));
+  return decision ? settle(context, note.id!, decision) : send(context, note);
+}
+
+async function issue(context: Context, id: string): Promise<NfseJson> {
+  const begun = start(context, id);
+  if (begun.faults) throw new Refusal(400, "INCONSISTENT", begun.faults[0], begun.faults.map((reason) => ({ reason })));
+  const { note, isNew } = begun;
+  if (note.situacao !== "SITUACAO_PROCESSANDO") return note;
+  try {
+    return await (isNew ? send(context, note) : pursue(context, note));
+  } catch (error) {
+    if (!(error instanceof NoAnswer)) throw error;
+    return notes(context).get(id);
+  }
+}
+
+const running = new Map<string, Promise<NfseJson>>();
+
+/** One at a time for each note: who clicks twice, or comes from another page, gets the same answer. */
+function alone(context: Context, id: string, work: () => Promise<NfseJson>): Promise<NfseJson> {
+  const key = `${context.orgId} ${id}`;
+  const known = running.get(key);
+  if (known) return known;
+  const started = work().finally(() => running.delete(key));
+  running.set(key, started);
+  return started;
+}
+
+/**
+ * Sends a stored note to the city hall. The answer is the note as it then stands: AUTORIZADA, or PROCESSANDO while no
+ * answer has come. A rejection is refused with its code and text; the note can be mended and sent again.
+ */
+export async function issueNote(context: Context, id: string): Promise<NfseJson> {
+  const note = await alone(context, id, () => issue(context, id));
+  if (note.situacao === "SITUACAO_REJEITADA") {
+    const [{ codigo = "", mensagem = "", correcao = "" } = {}] = note.rejeicoes ?? [];
+    throw new Refusal(400, "REJECTED", [codigo, mensagem].filter(Boolean).join(": "), [mensagem, correcao].filter(Boolean).map((reason) => ({ reason })));
+  }
+  if (note.situacao !== "SITUACAO_AUTORIZADA" && note.situacao !== "SITUACAO_PROCESSANDO") throw invalid(`A ${labelOf(note)} está ${situationLabel(note.situacao)}.`);
+  return note;
+}
+
+/** Asks how a note without an answer stands; others come back as they are. */
+export const followUp = (context: Context, id: string): Promise<NfseJson> =>
+  alone(context, id, async () => {
+    const note = notes(context).get(id);
+    return note.situacao === "SITUACAO_PROCESSANDO" ? pursue(context, note) : note;
+  });
+
+export async function settleNotes(store: Store): Promise<void> {
+  for (const { id, data } of store.list(UNANSWERED, "")) await quietly(() => followUp(new Context(store, { orgId: String(data.orgId) }), id));
+}
+everyMinute(settleNotes);

@@ -1,0 +1,161 @@
+/** Notes of services for everybody who makes them. What changes in one is worked out and stored here alone. */
+import { NfseSchema, type EventoJson, type Nfse_RejeicaoJson as RejeicaoJson, type NfseJson, type ServicoItemJson, type TipoOperacaoRejeicaoJson, type TomadorJson } from "#schema/nfse/nfse_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { partyOf } from "../../../../src/modules/people/shared/party.ts";
+import { regimeApuracaoOf } from "../../../../src/modules/nfse/shared/rules.ts";
+import { situationLabel } from "../../../../src/modules/nfse/shared/situations.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+import { newId, type Records } from "../../../core/records.ts";
+import { issuerOf } from "../../nfe/shared/issuer.ts";
+import { withTaxes } from "../taxes.ts";
+import { serviceCodeOf, serviceCodeTable } from "./codes.ts";
+
+export const notes = (context: Context): Records<typeof NfseSchema> => context.records(NfseSchema);
+
+/** The city hall has not taken it. */
+const open = new Set<string>(["SITUACAO_DIGITADA", "SITUACAO_INCONSISTENTE", "SITUACAO_REJEITADA"]);
+export const mayChange = ({ situacao }: NfseJson): boolean => open.has(situacao ?? "");
+
+export const labelOf = ({ numero }: NfseJson): string => `NFS-e${numero ? ` ${numero}` : ""}`;
+
+export function demandOpen(note: NfseJson): void {
+  if (!mayChange(note)) throw invalid(`A ${labelOf(note)} está ${situationLabel(note.situacao)} e não pode mais ser alterada.`);
+}
+
+const digits = (text = "") => text.replace(/\D/g, "");
+
+/** The item with the codes that follow from its service code. What somebody typed stays, unless it belongs to another code. */
+function coded(context: Context, item: ServicoItemJson): ServicoItemJson {
+  const codigoNbs = digits(item.codigoNbs);
+  const table = serviceCodeTable(context);
+  const row = item.codigoTributacaoNacional
+    ? table.find(item.codigoTributacaoNacional)
+    : serviceCodeOf(context, { codigoServicoId: item.codigoServicoId, codigoServicoCodigo: item.codigoServico, cnaeCodigo: item.cnae });
+  if (!row) return { ...item, codigoNbs };
+  return {
+    ...item,
+    codigoServicoId: row.id,
+    codigoServico: item.codigoServico || row.codigo,
+    descricaoServico: item.descricaoServico || row.nome,
+    codigoTributacaoNacional: item.codigoTributacaoNacional || row.codigoNacional,
+    codigoTributacaoMunicipal: item.codigoTributacaoMunicipal || row.codigoTributacaoMunicipal,
+    codigoNbs: codigoNbs || digits(row.nbs?.codigo),
+  };
+}
+
+/** A service of the register, as a line of a note: with its own codes, else with the company's. */
+export function completed(context: Context, item: ServicoItemJson): ServicoItemJson {
+  const service = item.servicoId ? context.records(ServicoSchema).find(item.servicoId) : undefined;
+  const usual = issuerOf(context).config.dfe?.nfseConfig?.servicoPadrao;
+  const own = service?.tributacao;
+  const source = item.codigoServico || item.codigoTributacaoNacional ? undefined : !own?.codigoServicoCodigo && usual?.codigoServicoCodigo ? usual : own;
+  return coded(context, {
+    ...item,
+    id: item.id || newId(),
+    servicoNome: item.servicoNome || service?.nome,
+    un: item.un || service?.un,
+    ...(source && {
+      codigoServicoId: source.codigoServicoId,
+      codigoServico: digits(source.codigoServicoCodigo),
+      descricaoServico: source.codigoServicoNome,
+      cnae: item.cnae || digits(source.cnaeCodigo),
+      codigoNbs: item.codigoNbs || source.codigoNbs,
+    }),
+  });
+}
+
+export const computed = (context: Context, note: NfseJson): NfseJson =>
+  withTaxes(context, { ...note, servicos: note.servicos?.map((item) => coded(context, item)) }, issuerOf(context));
+
+/** Items come and go one by one; only steps that people look for later make a version. */
+export const keepNote = (context: Context, note: NfseJson, { version = false } = {}): NfseJson => notes(context).update(note.id!, note, { version });
+
+/** Changes a note that may still change, and stores it worked out anew. */
+export const changeNote = (context: Context, id: string | undefined, change: (note: NfseJson) => NfseJson): NfseJson =>
+  context.transaction(() => {
+    const note = notes(context).get(id ?? "");
+    demandOpen(note);
+    return keepNote(context, computed(context, change(note)));
+  });
+
+export const noteEvent = (context: Context, tipo: EventoJson["tipo"], destinatario = "", descricao = ""): EventoJson => ({
+  id: newId(), tipo, destinatario, descricao, dataHora: new Date().toISOString(), userName: context.caller.user?.name ?? "Sistema",
+});
+
+export const rejection = (codigo: string, mensagem: string, operacao: TipoOperacaoRejeicaoJson = "TIPO_OPERACAO_REJEICAO_EMISSAO", correcao = ""): RejeicaoJson => ({
+  id: newId(), dataHora: new Date().toISOString(), codigo, mensagem, correcao, operacao,
+});
+
+/** What people write into a note; everything else is the gateway's and the city hall's. */
+const typed = [
+  "naturezaOperacao", "incentivoCultural", "numeroNotaSubstituta", "optanteSimplesNacional", "regimeEspecial", "regApTribSn", "aliquotaSimplesNacional", "descontoCondicional", "descontoGeral",
+  "obs", "semTomador", "subempreitada", "comprovacaoMaterial", "ibsCbsHabilitado", "serie", "tomador", "intermediario", "localPrestacao", "impostos", "construcaoCivil", "dataCompetencia",
+  "tributacaoMunicipal", "pisCofins", "deducoes", "totalTributos", "informacoesComplementares", "atividadeEvento", "exploracaoRodoviaria", "ibscbs",
+] as const satisfies (keyof NfseJson)[];
+
+export const headerOf = (note: NfseJson): NfseJson => Object.fromEntries(typed.flatMap((name) => (note[name] === undefined ? [] : [[name, note[name]]])));
+
+/** The whole header: what the sender leaves out is empty. */
+export const withHeader = (note: NfseJson, sent: NfseJson): NfseJson => {
+  const next = { ...note, ...Object.fromEntries(typed.map((name) => [name, sent[name]])) };
+  // A number belongs to its series.
+  return { ...next, dataCompetencia: next.dataCompetencia || note.dataCompetencia, serie: note.rps?.numeroRps ? note.serie : next.serie || note.serie };
+};
+
+/** A person of the register as the customer of a note. What he does not have is empty. */
+export function customerOf(person: PersonJson): TomadorJson {
+  const party = partyOf(person);
+  return {
+    id: party.id, nome: party.nome.slice(0, 150), cpfCnpj: party.cpfCnpj, im: person.inscricaoMunicipal ?? "", ie: party.ie, email: party.email, fone: party.telefone, codigoPais: "1058",
+    endereco: {
+      cep: party.endCep, logradouro: party.endEndereco, numero: party.endNumero, bairro: party.endBairro.slice(0, 60), municipio: party.endCidade, codigoMunicipio: party.endCidadeCodigo, uf: party.endUf,
+    },
+  };
+}
+
+/** The customer with what the register knows of him by now; what was typed for this note stays. */
+export function completedCustomer(context: Context, { tomador = {} }: NfseJson): TomadorJson {
+  const person = tomador.id ? context.records(PersonSchema).find(tomador.id) : undefined;
+  if (!person) return tomador;
+  const known = customerOf(person);
+  const filled = <T extends object>(own: T, other: T): T => ({ ...other, ...Object.fromEntries(Object.entries(own).filter(([, value]) => value)) }) as T;
+  const isHisAddress = !tomador.endereco?.logradouro || tomador.endereco.logradouro === known.endereco?.logradouro;
+  return { ...filled(tomador, known), endereco: isHisAddress ? filled(tomador.endereco ?? {}, known.endereco ?? {}) : tomador.endereco };
+}
+
+/** What a new note holds before anybody types. */
+function usual(context: Context): NfseJson {
+  const { regime, config } = issuerOf(context);
+  const settings = config.dfe?.nfseConfig;
+  const isSimples = regime === "SIMPLES";
+  return {
+    naturezaOperacao: "NATUREZA_OPERACAO_TRIBUTACAO_NO_MUNICIPIO",
+    optanteSimplesNacional: isSimples,
+    ...(isSimples && { regApTribSn: regimeApuracaoOf(settings?.regApTribSn), aliquotaSimplesNacional: settings?.aliquotaSimplesNacional ?? 0 }),
+    ...(regime === "INDIVIDUAL" && { regimeEspecial: "REGIME_ESPECIAL_MEI" }),
+    serie: String(settings?.seriePadrao || 1),
+    dataCompetencia: new Date().toISOString(),
+  };
+}
+
+/**
+ * Makes a note that can be read, changed and issued like a typed one. `origens` names what it is made from. Of services it
+ * needs service or name, quantity and price.
+ */
+export function makeNote(context: Context, draft: NfseJson): NfseJson {
+  // What nobody typed must not hide what is usual.
+  const isSet = (value: unknown) => Boolean(value) && !/_NAO_ESPECIFICAD[AO]$/.test(String(value));
+  const given = Object.fromEntries(Object.entries(headerOf(draft)).filter(([, value]) => isSet(value)));
+  const note: NfseJson = {
+    ...usual(context),
+    ...given,
+    situacao: "SITUACAO_DIGITADA",
+    ambiente: "AMBIENTE_HOMOLOGACAO",
+    origens: draft.origens,
+    notaSubstituta: draft.notaSubstituta,
+    servicos: (draft.servicos ?? []).map((item) => completed(context, item)),
+  };
+  return notes(context).create(computed(context, note));
+}

@@ -1,0 +1,137 @@
+/** All amounts of a note of services. The authority works out items of one rate on their sum; so does this, and shares the result out. */
+import type { ImpostosServicoJson, NfseJson, ServicoItemJson } from "#schema/nfse/nfse_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import type { TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { fromCents, lineTotal, percentOf, round, share, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { isIssNoSimples, isMei, withholdingCode, withholdsPisCofins } from "../../../src/modules/nfse/shared/rules.ts";
+import { classificationOf, FULLY_TAXED, missingCbs, PIS_COFINS_END } from "../../../src/modules/tax/shared/reform.ts";
+import { regimeOf } from "../../../src/modules/tax/shared/itemTaxes.ts";
+import type { Context } from "../../core/context.ts";
+import type { Issuer } from "../nfe/shared/issuer.ts";
+import { profileOf } from "../tax/shared/profiles.ts";
+import { ratesOn } from "../tax/shared/rates.ts";
+
+const total = (cents: readonly Cents[]): Cents => cents.reduce((sum, part) => sum + part, 0);
+
+/** A tax on rows of one rate together, in cents for each row. */
+function onGroups(bases: readonly Cents[], rates: readonly number[]): Cents[] {
+  const result: Cents[] = bases.map(() => 0);
+  for (const rate of new Set(rates)) {
+    const places = rates.flatMap((other, place) => (other === rate ? [place] : []));
+    const whole = percentOf(total(places.map((place) => bases[place])), rate);
+    const shares = share(whole, places.map((place) => fromCents(bases[place])));
+    places.forEach((place, index) => (result[place] = shares[index]));
+  }
+  return result;
+}
+
+const untaxed = new Set(["NATUREZA_OPERACAO_ISENCAO", "NATUREZA_OPERACAO_IMUNE"]);
+
+/** Whether the note charges ISS at all. */
+export const owesIss = (note: NfseJson): boolean =>
+  !isMei(note) && !isIssNoSimples(note) && !untaxed.has(note.naturezaOperacao ?? "") && !note.localPrestacao?.exterior;
+
+const serviceProfile = (context: Context, { servicoId = "" }: ServicoItemJson): TributacaoJson | undefined =>
+  profileOf(context, { tributacaoId: (servicoId && context.records(ServicoSchema).find(servicoId)?.tributacao?.tributacaoId) || "" });
+
+const dayOfNote = ({ dataCompetencia }: NfseJson) => dayOf(dataCompetencia || new Date());
+
+/** Who must show IBS and CBS, and who chose to. */
+const showsReform = (note: NfseJson, { regime, config }: Issuer): boolean =>
+  regimeOf(regime) === "NORMAL" || Boolean(config.dfe?.destacaIbsCbs) || Boolean(note.ibsCbsHabilitado);
+
+/** The year's CBS is not known here, and the company must show it. */
+export function missingRates(note: NfseJson, issuer: Issuer): string | undefined {
+  const day = dayOfNote(note);
+  const rates = ratesOn(day);
+  return regimeOf(issuer.regime) === "NORMAL" && rates && rates.cbs === undefined ? missingCbs(day) : undefined;
+}
+
+export function withTaxes(context: Context, note: NfseJson, issuer: Issuer): NfseJson {
+  const { servicos = [], impostos = {}, deducoes = {}, tributacaoMunicipal } = note;
+  const day = dayOfNote(note);
+  const gross = servicos.map(({ valorUnitario, quantidade }) => lineTotal(valorUnitario, quantidade));
+  const own = servicos.map(({ descontoIncondicional }) => toCents(descontoIncondicional));
+  const before = gross.map((cents, place) => cents - own[place]);
+  const general = share(toCents(note.descontoGeral), before.map(fromCents));
+  const values = before.map((cents, place) => cents - general[place]);
+  const value = total(values);
+
+  // --- ISS
+  const noteDeduction = toCents(deducoes.valor) || percentOf(value, deducoes.percentual);
+  const benefit = tributacaoMunicipal?.beneficioMunicipal;
+  const reduction = toCents(benefit?.valorReducao) || percentOf(value - noteDeduction, benefit?.percentualReducao);
+  const shared = share(noteDeduction + reduction, values.map(fromCents));
+  const bases = values.map((cents, place) => Math.max(0, cents - toCents(servicos[place].impostos?.valorDeducoes) - shared[place]));
+  const isOwed = owesIss(note);
+  const rates = servicos.map((item) => (isOwed ? Number(item.impostos?.aliquotaIss || issuer.config.dfe?.nfseConfig?.iss || 0) : 0));
+  const iss = onGroups(bases, rates);
+
+  // --- PIS and COFINS: a note has one code and one rate for each
+  const profiles = servicos.map((item) => serviceProfile(context, item));
+  const regime = note.regApTribSn === "REGIME_APURACAO_SN_TODOS_FORA" && note.optanteSimplesNacional ? "NORMAL" : regimeOf(issuer.regime);
+  const ofRegime = profiles[0]?.pisCofinsPorRegime?.[regime];
+  const contributions = ofRegime ? { cst: ofRegime.cst, aliquotaPis: ofRegime.pisAliquota ?? 0, aliquotaCofins: ofRegime.cofinsAliquota ?? 0 } : note.pisCofins;
+  const isCharged = day < PIS_COFINS_END;
+  const pis = isCharged ? percentOf(value, contributions?.aliquotaPis) : 0;
+  const cofins = isCharged ? percentOf(value, contributions?.aliquotaCofins) : 0;
+
+  // --- IBS and CBS: on what is left
+  const isShown = showsReform(note, issuer);
+  const published = isShown ? ratesOn(day) : undefined;
+  const contributed = share(pis + cofins, values.map(fromCents));
+  const left = values.map((cents, place) => cents - iss[place] - contributed[place]);
+  const reform = profiles.map((profile) => {
+    const found = classificationOf(note.ibscbs?.valores?.trib?.cClassTrib || profile?.classificacaoTributaria || FULLY_TAXED);
+    const effective = (rate = 0, reduced: unknown = 0) => (found?.exigeTributacao ? round(rate * (1 - Number(reduced) / 100), 4) : 0);
+    return {
+      state: effective(published?.ibsUf, found?.reducaoIbs),
+      city: effective(published?.ibsMunicipio, found?.reducaoIbs),
+      cbs: effective(published?.cbs, found?.reducaoCbs),
+    };
+  });
+  const states = onGroups(left, reform.map(({ state }) => state));
+  const cities = onGroups(left, reform.map(({ city }) => city));
+  const cbs = onGroups(left, reform.map((rate) => rate.cbs));
+
+  const rows = servicos.map((item, place): ServicoItemJson => {
+    const taxes: ImpostosServicoJson = {
+      valorDeducoes: item.impostos?.valorDeducoes ?? 0,
+      baseCalculo: fromCents(bases[place]),
+      aliquotaIss: rates[place],
+      valorIss: fromCents(iss[place]),
+      aliquotaIbs: round(reform[place].state + reform[place].city, 4),
+      valorIbs: fromCents(states[place] + cities[place]),
+      aliquotaCbs: reform[place].cbs,
+      valorCbs: fromCents(cbs[place]),
+    };
+    return { ...item, total: fromCents(gross[place]), descontoRateado: fromCents(general[place]), impostos: taxes };
+  });
+
+  const [csll, ir, inss] = [impostos.valorCsll, impostos.valorIr, impostos.valorInss].map(toCents);
+  const isWithheld = withholdsPisCofins(note.pisCofins?.tipoRetencao) && isCharged;
+  const withheldIss = isOwed && (impostos.issReter || tributacaoMunicipal?.issRetidoPeloIntermediario) ? total(iss) : 0;
+  const withheld = withheldIss + (isWithheld ? pis + cofins : 0) + csll + ir + inss;
+  return {
+    ...note,
+    servicos: rows,
+    subtotal: fromCents(total(gross)),
+    descontoIncondicional: fromCents(total(own) + toCents(note.descontoGeral)),
+    total: fromCents(value),
+    ibsCbsHabilitado: isShown,
+    pisCofins: { ...note.pisCofins, ...contributions, baseCalculo: pis + cofins ? fromCents(value) : 0, tipoRetencao: withholdingCode(isWithheld, csll > 0) },
+    impostos: {
+      ...impostos,
+      issValor: fromCents(total(iss)),
+      issBase: isOwed ? fromCents(total(bases)) : 0,
+      issAliquota: rates[0] ?? 0,
+      valorPis: fromCents(pis),
+      valorCofins: fromCents(cofins),
+      valorIbs: fromCents(total(states) + total(cities)),
+      valorCbs: fromCents(total(cbs)),
+      valorRetido: fromCents(withheld),
+      valorLiquido: fromCents(value - withheld - toCents(note.descontoCondicional)),
+    },
+  };
+}
