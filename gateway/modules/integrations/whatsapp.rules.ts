@@ -13,7 +13,7 @@ import { checkConnection, checked, event } from "./shared/connections.ts";
 import { credentialsOf } from "./shared/credentials.ts";
 
 const connections = IntegrationsService.method;
-const stoppers = ["sistema.integracao.altera", "vendas.plano_cobranca.altera", "marketing.campanha.cria"];
+const stoppers = ["financeiro.cobranca.altera", "sistema.integracao.altera", "vendas.plano_cobranca.altera", "marketing.campanha.cria"];
 const PAIRING = "gateway.WhatsAppPairing";
 const TEMPLATES = "gateway.WhatsAppTemplates";
 const MINUTE = 60_000;

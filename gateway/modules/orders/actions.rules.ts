@@ -1,5 +1,4 @@
 /** What is made from a document, hung on it, or sent out of it. */
-import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoFileJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type QuickProdutoJson } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -11,7 +10,7 @@ import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { addOwnerFiles, copyFiles, removeOwnerFiles } from "../files/shared/ownerFiles.ts";
 import { cancelOrder, sentNotes } from "./shared/cancel.ts";
-import { copyOf, newDocument, opened } from "./shared/documents.ts";
+import { copyOf, newDocument, opened, ownClone } from "./shared/documents.ts";
 import { linkTo } from "./linked.ts";
 import { changeOrder, orders, personOf, permittedTypes, readOrder, withEvent } from "./shared/orders.ts";
 
@@ -19,14 +18,10 @@ rule(PedidoService.method.cancel, ({ id = "", reason = "", onlyCheck }, context)
 
 // --- Documents made from others
 
-/** A contract of its own begins today: the cycles that the original has had are not made for it once more. */
-function sameTerms({ type, recurrenceType, recurrenceIncrement, recurrenceDueDate, autoRenewDisabled, courtesy, jurosMesPercentual, multaPercentual }: ContractJson): ContractJson {
-  return { type, recurrenceType, recurrenceIncrement, autoRenewDisabled: autoRenewDisabled || !recurrenceDueDate, courtesy, jurosMesPercentual, multaPercentual };
-}
-
 rule(PedidoService.method.clone, ({ id = "", useCurrentPrices = false }, context) => {
-  const copy = copyOf(context, opened(context, readOrder(context, id)), useCurrentPrices);
-  return { pedido: opened(context, newDocument(context, { ...copy, contract: copy.contract && sameTerms(copy.contract) }, undefined, { typed: false })) };
+  const order = readOrder(context, id);
+  const made = ownClone(order)?.(context, order, useCurrentPrices) ?? newDocument(context, copyOf(context, opened(context, order), useCurrentPrices), undefined, { typed: false });
+  return { pedido: opened(context, made) };
 });
 
 /** The pictures that the customer has approved are what the workshop needs. */

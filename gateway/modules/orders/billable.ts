@@ -3,6 +3,7 @@ import type { BillingPlanJson, CanalJson } from "#schema/billingplan/billingplan
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
+import { isHalted } from "../../../src/modules/contracts/shared/cycles.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { CREDIT } from "../nfe/shared/supplierCredits.ts";
@@ -40,7 +41,7 @@ export function* openDocuments(context: Context, plan: BillingPlanJson): Generat
   }
   for (const order of orders(context).iterate({ match: { tipo, situacao: "PENDENTE" } })) {
     const { id = "", numero = 0, pessoa = {}, vendedor, divida, contract, createdAt } = order;
-    if (!divida || contract?.courtesy) continue;
+    if (!divida || contract?.courtesy || (contract && isHalted(contract))) continue;
     const date = dayOf((tipo === "TIPO_CONTRACT" && (contract?.dueDate ?? contract?.recurrenceDueDate)) || createdAt!);
     yield { id, numero, pessoaId: pessoa.id ?? "", nome: pessoa.nome ?? "", vendedorId: vendedor?.id ?? "", valor: divida, date, email: pessoa.email ?? "", phone: pessoa.telefone ?? "" };
   }

@@ -93,8 +93,24 @@ export function visibleTypes(context: Context, types: readonly string[]): string
 /** Those that sell: reports count what dashboards count. */
 export const visibleSales = (context: Context): string[] => visibleTypes(context, documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => tipo));
 
+/** No field of the documents: "all" asks for every cycle of the contracts. */
+const VIEW = "recurrenceView";
+
+/** Of each contract the latest cycle and those that are still open, unless somebody asks for all. */
+function cyclesShown(filter: FilterJson): Pick<FilterJson, "conditions" | "orConditions"> {
+  const { conditions = [], orConditions = [] } = filter;
+  const others = conditions.filter(({ fieldName }) => fieldName !== VIEW);
+  if (conditions.some(({ fieldName, value }) => fieldName === VIEW && value === "all")) return { conditions: others, orConditions };
+  return {
+    conditions: [...others, { fieldName: "contract.takenBack", value: "true", not: true }],
+    orConditions: [...orConditions, { fieldName: "contract.recurrenceCreatedId", operator: "NULL", filterOperator: "AND_GROUP" }, { fieldName: "situacao", value: "PENDENTE" }],
+  };
+}
+
 export function orderFilter(request: ListPedidoRequestJson, context: Context): FilterJson {
-  const { ids = [], types = [], tipo, filter = {} } = request;
+  const { ids = [], types = [], tipo } = request;
+  const isOfContracts = types.length === 1 && types[0] === "TIPO_CONTRACT" && !ids.length && !request.filter?.ids?.length;
+  const filter = { ...request.filter, ...(isOfContracts && cyclesShown(request.filter ?? {})) };
   const wanted = visibleTypes(context, [...types, ...(tipo && !types.includes(tipo) ? [tipo] : [])]);
   return {
     ...filter,

@@ -60,11 +60,12 @@ export function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: reado
   return sameCycle(withGlasses(others.length ? changed(PedidoSchema, stored, sent, { paths: others }) : stored, sent, parts), stored);
 }
 
-/** Whether a contract's next cycle exists is not for a page to say: it would be made a second time. */
-function sameCycle(next: PedidoJson, { contract = {} }: PedidoJson): PedidoJson {
-  const { recurrenceCreatedId, recurrenceCreatedNumber } = contract;
-  return next.contract ? { ...next, contract: { ...next.contract, recurrenceCreatedId, recurrenceCreatedNumber } } : next;
-}
+/** What a page may say about a contract depends on where its cycle stands, which the area of contracts knows. */
+type KeepTerms = (next: PedidoJson, stored: PedidoJson) => PedidoJson["contract"];
+let keepTerms: KeepTerms = ({ contract }) => contract;
+export const keepTermsBy = (keep: KeepTerms): void => void (keepTerms = keep);
+
+const sameCycle = (next: PedidoJson, stored: PedidoJson): PedidoJson => (next.contract ? { ...next, contract: keepTerms(next, stored) } : next);
 
 /** What the company's settings say about a new document. */
 function withDefaults(context: Context, order: PedidoJson): PedidoJson {
@@ -111,7 +112,7 @@ export function newDocument(context: Context, sent: PedidoJson, source?: PedidoJ
 
 /** The same where nobody asks: the company's own clock makes it. */
 export function continuedDocument(context: Context, sent: PedidoJson, source: PedidoJson): PedidoJson {
-  const created = createOrder(context, prepared(context, sent, source));
+  const created = createOrder(context, { ...prepared(context, sent, source), contract: sent.contract });
   context.afterwards(() => tellPages(context, created));
   return created;
 }
@@ -135,3 +136,9 @@ export function copyOf(context: Context, original: PedidoJson, currentPrices: bo
     descontoValor: order.tipo === "TIPO_AUTHORIZATION" ? 0 : Math.max(0, Number(order.descontoValor ?? 0) - (order.pagamentos ?? []).filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO").reduce((sum, payment) => sum + Number(payment.descontoValor ?? 0), 0)),
   };
 }
+
+/** For documents of which a copy is something else, such as the next cycle of a contract. */
+type Clone = (context: Context, order: PedidoJson, useCurrentPrices: boolean) => PedidoJson;
+const clones = new Map<string, Clone>();
+export const cloneBy = (tipo: string, clone: Clone): void => void clones.set(tipo, clone);
+export const ownClone = ({ tipo = "" }: PedidoJson): Clone | undefined => clones.get(tipo);

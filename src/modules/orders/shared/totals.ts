@@ -68,7 +68,7 @@ export function settleOrder(order: PedidoJson, rate?: CommissionRate): PedidoJso
     produtos: produtos.map(shared),
     servicos: servicos.map((line, index) => shared(line, produtos.length + index)),
   };
-  const total = Math.max(0, subtotal - discount + toCents(order.acrescimoValor) + toCents(order.valorFrete));
+  const total = Math.max(0, subtotal - discount + toCents(order.acrescimoValor) + toCents(order.valorFrete) + toCents(order.contract?.proporcional));
   const paid = paidCents(order);
   const commission = [...lines.produtos, ...lines.servicos].reduce((sum, line, index) => sum + earned(order, line, totals[index]), 0);
   return {

@@ -1,0 +1,178 @@
+/** What changes a contract within a cycle: its due date, and its services. Days that are used cost what they cost then. */
+import type { ContractJson, ContractServicesChangeJson } from "#schema/pedido/contract_pb.js";
+import type { PedidoServicoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { ChangeContractServicesRequestJson, ChangeContractServicesResponseJson } from "#schema/pedido/service_pb.js";
+import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
+import { addDays, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { costOf, firstCycle, fullCents, isHalted, periodOf, type Period } from "../../../src/modules/contracts/shared/cycles.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { settleOrder } from "../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { newId } from "../../core/records.ts";
+import { sentNotes } from "../orders/shared/cancel.ts";
+import { demandPriceRight, numbered, serviceLine } from "../orders/shared/lines.ts";
+import { changeOrder, readOrder, withEvent } from "../orders/shared/orders.ts";
+import { followingCycles } from "./shared/cycles.ts";
+import { renew } from "./shared/renewal.ts";
+
+const isOpen = ({ situacao }: PedidoJson) => situacao === "PENDENTE";
+
+function demandContract(context: Context, id: string): PedidoJson {
+  const order = readOrder(context, id, "altera");
+  if (!order.contract || !periodOf(order)) throw invalid(`${documentLabel(order)} não tem ciclos.`);
+  if (isHalted(order.contract)) throw invalid("O contrato está parado. Reative-o antes de alterar.");
+  return order;
+}
+
+/** A note says what was charged, so the value stays with it. */
+function demandNoNote(order: PedidoJson): void {
+  const [note] = sentNotes(order);
+  if (note) throw new Refusal(409, "NOTA_VALIDA", `${documentLabel(order)} tem a ${note} emitida: o valor não muda mais.`);
+}
+
+const moved = (moment: string | undefined, days: number) => moment && startOf(addDays(dayOf(moment), days));
+
+/** The longest that anybody lets a customer wait. */
+const MOST_DAYS = 366;
+
+/** An open cycle gets longer or shorter, and its value with it. Of a paid one the next cycle does. */
+export function adjustDueDate(context: Context, id: string, dueDate = ""): PedidoJson {
+  if (!dueDate || Number.isNaN(Date.parse(dueDate))) throw invalid("Informe o novo vencimento.", "dueDate");
+  const day = dayOf(dueDate);
+  return context.transaction(() => {
+    const order = demandContract(context, id);
+    if (order.situacao === "CANCELADO") throw invalid(`${documentLabel(order)} está cancelado.`);
+    const cycles = followingCycles(context, order);
+    const target = cycles.find(isOpen) ?? renew(context, cycles.at(-1)!.id!);
+    demandNoNote(target);
+    const shift = daysBetween(dayOf(target.contract!.dueDate!), day);
+    if (!shift) return target;
+    const period = periodOf(target)!;
+    if (day < today()) throw invalid("O novo vencimento já passou.", "dueDate");
+    if (Math.abs(shift) > MOST_DAYS) throw invalid("O vencimento muda no máximo um ano.", "dueDate");
+    if (daysBetween(period.start, period.end) + shift < 1) {
+      throw invalid(`O ciclo começa em ${dayText(period.start)}: o vencimento não pode ser tão cedo.`, "dueDate");
+    }
+    const later = followingCycles(context, target).slice(1);
+    const paid = later.find(({ situacao }) => situacao === "FECHADO");
+    if (paid) throw invalid(`${documentLabel(paid)}, que vem depois, já foi pago: mude o vencimento a partir dele.`);
+    const adjusted = changeOrder(context, target.id!, (stored) => {
+      const contract = stored.contract!;
+      const proporcional = fromCents(toCents(contract.proporcional) + costOf(fullCents(stored), shift, period));
+      const changed: ContractJson = { ...contract, proporcional, dueDate: startOf(day), recurrenceDueDate: moved(contract.recurrenceDueDate, shift) };
+      return withEvent(context, { ...stored, contract: changed }, "PEDIDO_EVENT_TYPE_CONTRACT_CHANGED", `Vencimento alterado para ${dayText(day)}`);
+    });
+    // Cycles that were made ahead go along as they are.
+    for (const next of later.filter(isOpen)) {
+      changeOrder(context, next.id!, ({ contract, ...stored }) => ({
+        ...stored,
+        contract: {
+          ...contract, previousDueDate: moved(contract?.previousDueDate, shift), dueDate: moved(contract?.dueDate, shift), recurrenceDueDate: moved(contract?.recurrenceDueDate, shift),
+        },
+      }));
+    }
+    return adjusted;
+  });
+}
+
+// --- Services
+
+const nameOf = ({ servicoId, servicoNome, quantidade, valorUnitario, descontoValor }: PedidoServicoJson) =>
+  JSON.stringify([servicoId || servicoNome, Number(quantidade ?? 1), toCents(valorUnitario), toCents(descontoValor)]);
+const isSame = (a: readonly PedidoServicoJson[] = [], b: readonly PedidoServicoJson[] = []) => a.map(nameOf).sort().join() === b.map(nameOf).sort().join();
+
+/** What a full period costs with these services. */
+const fullWith = (order: PedidoJson, servicos: PedidoServicoJson[]): Cents =>
+  toCents(settleOrder({ ...order, servicos, contract: { ...order.contract, proporcional: 0 } }).valorTotal);
+
+/** The days of a cycle on which the change already holds. */
+const daysFrom = ({ start, end }: Period, since: Day) => Math.max(0, daysBetween(since > start ? since : start, end));
+
+interface Step {
+  id: string;
+  contract: ContractJson;
+  /** None: the cycle keeps its own. */
+  servicos?: PedidoServicoJson[];
+}
+
+/**
+ * From today on the contract has other services. Open cycles change at once; what a paid one has too little or too much
+ * goes to the next one.
+ */
+export function changeServices(context: Context, request: ChangeContractServicesRequestJson): ChangeContractServicesResponseJson {
+  const { id = "", services = [], preview = false } = request;
+  return context.transaction(() => {
+    const order = demandContract(context, id);
+    if (order.situacao === "CANCELADO") throw invalid(`${documentLabel(order)} está cancelado.`);
+    if (!services.length && !order.produtos?.some(({ comodato }) => !comodato)) throw invalid("O contrato precisa de ao menos um serviço.", "services");
+    const known = new Map([...(order.servicos ?? []), ...(order.contract!.servicesChange?.services ?? [])].map((line) => [line.id, line]));
+    const servicos = numbered(services.map((line) => {
+      const stored = line.id ? known.get(line.id) : undefined;
+      const full = serviceLine(context, order, { ...line, id: line.id || newId() }, stored);
+      demandPriceRight(context, full, stored);
+      return full;
+    }));
+    const since = today();
+    const cycles = followingCycles(context, order).filter(({ situacao }) => situacao !== "CANCELADO");
+    const last = cycles.at(-1)!;
+    const { recurrenceType = "MONTHLY", recurrenceIncrement = 1 } = last.contract!;
+    const rhythm = { recurrenceType: request.recurrenceType && request.recurrenceType !== "RECURRENCE_UNSPECIFIED" ? request.recurrenceType : recurrenceType, recurrenceIncrement: request.recurrenceIncrement || recurrenceIncrement };
+    const hasNewRhythm = rhythm.recurrenceType !== recurrenceType || rhythm.recurrenceIncrement !== recurrenceIncrement;
+
+    const steps: Step[] = [];
+    let carried = 0;
+    for (const cycle of cycles) {
+      const period = periodOf(cycle)!;
+      const days = daysFrom(period, since);
+      const pending = cycle.contract!.servicesChange;
+      const before = pending ? toCents(pending.newTotal) : fullCents(cycle);
+      const after = fullWith(cycle, servicos);
+      const isLast = cycle === last;
+      const hasBegun = period.start < since;
+      if (isOpen(cycle) && days && !(hasNewRhythm && (hasBegun || !isLast))) {
+        demandNoNote(cycle);
+        const value = before + toCents(cycle.contract!.proporcional) + costOf(after - before, days, period) + carried;
+        carried = 0;
+        const contract: ContractJson = { ...cycle.contract, proporcional: fromCents(value - after), servicesChange: undefined };
+        const dates = hasNewRhythm ? firstCycle({ contract: { ...contract, ...rhythm, startDate: startOf(period.start), recurrenceDueDate: undefined, dueDate: undefined } }) : {};
+        steps.push({ id: cycle.id!, servicos, contract: { ...contract, ...dates, startDate: contract.startDate, previousDueDate: contract.previousDueDate } });
+        continue;
+      }
+      // With another rhythm prices are for other periods: they hold from the next cycle on.
+      if (!isOpen(cycle) && !hasNewRhythm) carried += costOf(after - before, days, period);
+      if (!isLast) continue;
+      const difference = fromCents(toCents(pending?.difference) + carried);
+      const isBack = isSame(servicos, cycle.servicos) && !hasNewRhythm;
+      const change: ContractServicesChangeJson = {
+        since: startOf(since), services: isBack ? [] : servicos, ...(hasNewRhythm ? rhythm : {}), previousTotal: fromCents(fullCents(cycle)), newTotal: fromCents(after), difference,
+      };
+      steps.push({ id: cycle.id!, contract: { ...cycle.contract, servicesChange: isBack && !difference ? undefined : change } });
+    }
+
+    const valueOf = (step: Step | undefined, cycle: PedidoJson) => settleOrder({ ...cycle, ...(step?.servicos && { servicos: step.servicos }), contract: step?.contract ?? cycle.contract }).valorTotal;
+    const stepOf = (cycle: PedidoJson) => steps.find((step) => step.id === cycle.id);
+    const next = cycles[1];
+    const full = fullWith(last, servicos);
+    const change: ContractServicesChangeJson = {
+      since: startOf(since),
+      services: servicos,
+      ...rhythm,
+      previousTotal: fromCents(fullCents(order)),
+      newTotal: fromCents(full),
+      difference: stepOf(last)?.contract.servicesChange?.difference ?? stepOf(last)?.contract.proporcional ?? 0,
+      currentTotal: valueOf(stepOf(order), order),
+      nextTotal: next ? valueOf(stepOf(next), next) : fromCents(Math.max(0, full + toCents(stepOf(last)?.contract.servicesChange?.difference))),
+    };
+    if (!preview) {
+      for (const { id: changedId, contract, servicos: lines } of steps) {
+        changeOrder(context, changedId, (stored) =>
+          withEvent(context, { ...stored, contract, ...(lines && { servicos: lines.map((line) => ({ ...line, pedidoId: changedId })) }) }, "PEDIDO_EVENT_TYPE_CONTRACT_CHANGED", "Serviços do contrato alterados"),
+        );
+      }
+    }
+    return { change, nextId: next?.id ?? "" };
+  });
+}

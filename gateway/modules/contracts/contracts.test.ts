@@ -1,0 +1,189 @@
+import "../../core/zone.ts";
+import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import type { ContractJson } from "#schema/pedido/contract_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { ChangeContractServicesResponseJson } from "#schema/pedido/service_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
+import { addMonths, type Day } from "../../../src/core/money/dueDates.ts";
+import type { Context } from "../../core/context.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { orders } from "../orders/shared/orders.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+let clock: Context;
+let renewContracts: typeof import("./contracts.rules.ts").renewContracts;
+
+const at = (day: Day) => vi.useFakeTimers({ toFake: ["Date"], now: new Date(`${day}T12:00:00-03:00`) });
+
+beforeAll(async () => {
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  ({ renewContracts } = await import("./contracts.rules.ts"));
+  ana = shop.as("loja.admin");
+  clock = new (shop.system.constructor as typeof Context)(shop.store, { orgId: "loja" });
+  ana.records(ServicoSchema).create({ nome: "Manutenção", valorUnitario: 310 }, "manutencao");
+  ana.records(ProdutoSchema).create({ nome: "Máquina", un: "UN", valorUnitario: 900, situacao: "ATIVO" }, "maquina");
+  ana.records(PersonSchema).create({ name: "Rita" }, "rita");
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }, "pix");
+});
+afterEach(() => vi.useRealTimers());
+afterAll(() => shop.close());
+
+const make = async (contract: ContractJson = {}, more: PedidoJson = {}) => {
+  const terms: ContractJson = { type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", recurrenceIncrement: 1, startDate: startOf("2027-03-10"), ...contract };
+  const pedido: PedidoJson = { tipo: "TIPO_CONTRACT", pessoa: { nome: "Rita" }, servicos: [{ servicoId: "manutencao", quantidade: 1 }], contract: terms, ...more };
+  return (await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido })).pedido;
+};
+const post = async (order: PedidoJson, path: string, body = {}) => (await shop.call<{ pedido: PedidoJson }>(ana, "POST", `/pedidos/${order.id}/${path}`, body)).pedido;
+const renew = (order: PedidoJson) => post(order, "clone");
+const pay = (order: PedidoJson) => shop.call(ana, "POST", `/pedidos/${order.id}/payments`, { payments: [{ formaPagamentoId: "pix", valorPago: order.valorTotal }] });
+const now = (order: PedidoJson) => orders(ana).get(order.id!);
+const days = ({ contract = {} }: PedidoJson) => [contract.dueDate, contract.recurrenceDueDate].map((moment) => moment && dayOf(moment));
+const serviceOf = (valorUnitario: number) => [{ servicoId: "manutencao", quantidade: 1, valorUnitario }];
+
+it("has one next cycle, whoever renews", async () => {
+  at("2027-03-10");
+  const march = await make();
+  const cycles = await Promise.all([renew(march), renew(march), post(march, "clone", { useCurrentPrices: true })]);
+  expect(new Set(cycles.map(({ id }) => id)).size).toBe(1);
+  expect([days(cycles[0]!), cycles[0]!.valorTotal, now(march).contract!.recurrenceCreatedId]).toEqual([["2027-04-10", "2027-05-10"], 310, cycles[0]!.id]);
+});
+
+it.each<[string, ContractJson, (string | undefined)[][]]>([
+  ["keeps its day in short months", { startDate: startOf("2027-01-31") }, [["2027-01-31", "2027-02-28"], ["2027-02-28", "2027-03-31"], ["2027-03-31", "2027-04-30"]]],
+  ["is due at the end when it is paid afterwards", { startDate: startOf("2027-01-31"), type: "CONTRACT_TYPE_POST_PAID" }, [["2027-02-28", "2027-02-28"], ["2027-03-31", "2027-03-31"]]],
+])("a contract %s", async (_name, terms, expected) => {
+  at("2027-01-31");
+  let cycle = await make(terms);
+  for (const [index, wanted] of expected.entries()) {
+    if (index) cycle = await renew(cycle);
+    expect(days(cycle)).toEqual(wanted);
+  }
+});
+
+it("a new due date makes an open cycle longer, and of a paid one the next", async () => {
+  at("2027-03-10");
+  const open = await post(await make(), "due-date", { dueDate: startOf("2027-03-20") });
+  expect([open.valorTotal, days(open)]).toEqual([410, ["2027-03-20", "2027-04-20"]]);
+  const paid = await make();
+  await pay(paid);
+  const april = await post(paid, "due-date", { dueDate: startOf("2027-04-20") });
+  expect([now(paid).valorTotal, april.valorTotal, days(april)]).toEqual([310, 413.33, ["2027-04-20", "2027-05-20"]]);
+  expect((await renew(april)).valorTotal).toBe(310);
+  expect(await outcome(post(april, "due-date", { dueDate: startOf("2027-03-01") }))).toContain("já passou");
+});
+
+it("new services count from their day on; what is paid is settled with the next cycle, and may be undone", async () => {
+  at("2027-03-10");
+  const [open, paid, other] = [await make(), await make(), await make()];
+  await pay(paid);
+  await pay(other);
+  at("2027-03-21");
+  const change = (order: PedidoJson, services: object[], preview = false) =>
+    shop.call<ChangeContractServicesResponseJson>(ana, "POST", `/pedidos/${order.id}/contract-services`, { services, preview });
+  expect((await change(paid, serviceOf(465), true)).change).toMatchObject({ currentTotal: 310, nextTotal: 565, newTotal: 465, difference: 100 });
+  expect(now(paid).contract!.servicesChange).toBeUndefined();
+  for (const order of [open, paid, other]) await change(order, serviceOf(465));
+  expect([now(open).valorTotal, now(paid).valorTotal]).toEqual([410, 310]);
+  const april = await renew(paid);
+  expect([april.valorTotal, april.servicos![0]!.valorUnitario, (await renew(april)).valorTotal]).toEqual([565, 465, 465]);
+  at("2027-03-26");
+  await change(other, now(other).servicos!);
+  expect((await renew(other)).valorTotal).toBe(335);
+  // The next cycle is there already, and open.
+  const third = await make({ startDate: startOf("2027-03-26") });
+  await pay(third);
+  const next = await renew(third);
+  await change(third, serviceOf(620));
+  expect([now(third).valorTotal, now(next).valorTotal]).toEqual([310, 930]);
+});
+
+it("pages write terms, never states, amounts or the dates of a cycle that runs", async () => {
+  at("2027-03-10");
+  const order = await make();
+  const write = (contract: ContractJson) => shop.call(ana, "PUT", `/pedidos/${order.id}`, { pedido: { contract: { ...now(order).contract, ...contract } }, updateMask: { paths: ["contract"] } });
+  await write({ status: "CONTRACT_STATUS_CANCELED", proporcional: -300, dueDate: startOf("2028-01-01"), recurrenceCreatedId: "x", multaPercentual: 2 });
+  expect(now(order)).toMatchObject({ valorTotal: 310, contract: { status: "CONTRACT_STATUS_ACTIVE", multaPercentual: 2 } });
+  expect([now(order).contract!.recurrenceCreatedId, days(now(order))]).toEqual([undefined, ["2027-03-10", "2027-04-10"]]);
+  // While it is being made, its dates follow from what is typed.
+  await write({ startDate: startOf("2027-03-15"), recurrenceType: "WEEKLY" });
+  expect(days(now(order))).toEqual(["2027-03-15", "2027-03-22"]);
+  await renew(order);
+  expect(await outcome(write({ recurrenceType: "YEARLY" }))).toContain("Alterar serviços");
+});
+
+it("makes each cycle once by itself, two weeks ahead, and those that are missing", async () => {
+  at("2031-01-01");
+  const first = await make({ startDate: startOf("2030-12-31") }, { produtos: [{ produtoId: "maquina", comodato: true }], servicos: [{ servicoId: "manutencao", quantidade: 1, descontoValor: 20 }] });
+  const machine = () => ana.records(ProdutoSchema).get("maquina").quantidadeEstoqueTotal;
+  const stock = machine();
+  const all = () => orders(ana).list({ match: { tipo: "TIPO_CONTRACT", "contract.firstId": first.id }, orderBy: [{ fieldName: "numero" }] });
+  await renewContracts(clock, "2031-01-15");
+  expect(all()).toHaveLength(1);
+  await renewContracts(clock, "2031-01-16");
+  await renewContracts(clock, "2031-01-16");
+  expect(all()).toHaveLength(2);
+  await renewContracts(clock, "2031-03-02");
+  expect(machine()).toBe(stock);
+  expect(all().map(({ valorTotal, situacao, contract: { number, renewalNumber } = {} }) => [valorTotal, situacao, number, renewalNumber])).toEqual([
+    [290, "PENDENTE", String(first.numero), undefined], [290, "PENDENTE", String(first.numero), 1], [290, "PENDENTE", String(first.numero), 2],
+  ]);
+  // What is lent stays the same piece.
+  expect(all().slice(1).map(({ produtos }) => produtos![0]!.pedidoProdutoId)).toEqual([first.produtos![0]!.id, first.produtos![0]!.id]);
+});
+
+it("begins with the running cycle when it is older than its record", async () => {
+  const { contract: made = {} } = await make({ startDate: "2020-05-10T12:00:00-03:00", autoRenewDisabled: true });
+  const next = dayOf(made.recurrenceDueDate!);
+  expect([next > today(), next <= addMonths(today(), 1), next.slice(8), dayOf(made.previousDueDate!)]).toEqual([true, true, "10", addMonths(next, -1)]);
+});
+
+it("cancelling a cycle is not cancelling the contract, which takes back what has not begun", async () => {
+  at("2033-03-10");
+  const state = (order: PedidoJson, status: string, reason = "Mudou de cidade") => post(order, "contract-status", { status: `CONTRACT_STATUS_${status}`, reason });
+  const march = await make({ startDate: startOf("2033-03-10") });
+  const april = await renew(march);
+  expect(await outcome(state(march, "CANCELED", " "))).toContain("Informe o motivo");
+  expect((await state(march, "CANCELED")).contract).toMatchObject({ status: "CONTRACT_STATUS_CANCELED", statusReason: "Mudou de cidade" });
+  expect([now(march).situacao, now(april).situacao]).toEqual(["PENDENTE", "CANCELADO"]);
+  expect(await outcome(renew(march))).toContain("O contrato está cancelado");
+  await renewContracts(clock, "2033-06-20");
+  expect(now(march).contract!.recurrenceCreatedId).toBeUndefined();
+  // Taken up again after two months: they are not charged.
+  at("2033-06-20");
+  await state(march, "ACTIVE");
+  const june = await renew(march);
+  expect(days(june)).toEqual(["2033-06-20", "2033-07-20"]);
+  await post(june, "cancel", { reason: "Cortesia deste mês" });
+  at("2033-07-10");
+  await renewContracts(clock, "2033-07-10");
+  expect(days(orders(ana).get(now(june).contract!.recurrenceCreatedId!))).toEqual(["2033-07-20", "2033-08-20"]);
+});
+
+it("who lets the last cycle end without renewing is inactive, and comes back from that day on", async () => {
+  at("2034-01-10");
+  const order = await make({ startDate: startOf("2034-01-10"), autoRenewDisabled: true });
+  await renewContracts(clock, "2034-02-10");
+  expect(now(order).contract!.status).toBe("CONTRACT_STATUS_INACTIVE");
+  at("2034-05-05");
+  expect(days(await renew(order))).toEqual(["2034-05-05", "2034-06-05"]);
+  expect(now(order).contract!.status).toBe("CONTRACT_STATUS_ACTIVE");
+});
+
+it("a customer's contracts have numbers of their own, and the list shows the cycles that matter", async () => {
+  at("2035-01-10");
+  const rita = { pessoa: { id: "rita", nome: "Rita" } };
+  const january = await make({ number: "C-1", startDate: startOf("2035-01-10") }, rita);
+  expect(await outcome(make({ number: "C-1" }, rita))).toContain("já tem o contrato nº C-1");
+  await pay(january);
+  const february = await renew(january);
+  const list = async (conditions: object[] = []) => {
+    const filter = { conditions: [{ fieldName: "contract.number", value: "C-1" }, ...conditions] };
+    return (await shop.call<{ pedidoList: PedidoJson[] }>(ana, "POST", "/pedidos/list", { types: ["TIPO_CONTRACT"], filter })).pedidoList.map(({ id }) => id);
+  };
+  expect([await list(), (await list([{ fieldName: "recurrenceView", value: "all" }])).length]).toEqual([[february.id], 2]);
+});

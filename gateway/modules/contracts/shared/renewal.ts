@@ -1,0 +1,104 @@
+/** A contract goes on: each cycle has one successor, whoever asks for it and however often. */
+import type { ContractJson } from "#schema/pedido/contract_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
+import type { Day } from "../../../../src/core/money/dueDates.ts";
+import { CONTRACT, dueDayOf, isHalted } from "../../../../src/modules/contracts/shared/cycles.ts";
+import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { nextCycleDay } from "../../../../src/modules/orders/shared/recurrence.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid, Refusal } from "../../../core/errors.ts";
+import { continueExample } from "../../../core/samples/examples.ts";
+import { continuedDocument, copyOf, opened } from "../../orders/shared/documents.ts";
+import { changeOrder, orders, salesSettings, withEvent } from "../../orders/shared/orders.ts";
+
+/** What the new cycle takes from elsewhere, such as prices that have risen. */
+type Preparation = (context: Context, next: PedidoJson, last: PedidoJson, byCatalogue: boolean) => PedidoJson;
+const preparations: Preparation[] = [];
+export const beforeRenewing = (prepare: Preparation): void => void preparations.push(prepare);
+
+export interface Renewal {
+  /** Current prices of the register in place of the last cycle's; without it the company's setting decides. */
+  useCurrentPrices?: boolean;
+}
+
+/** Where a contract would go on, and until when. What was missed in a suspension or a gap is not charged. */
+export function comingPeriod(contract: ContractJson): { begin: Day; end: Day } {
+  let begin = dayOf(contract.recurrenceDueDate!);
+  const resumed = contract.status === "CONTRACT_STATUS_INACTIVE" ? today() : contract.resumedAt && dayOf(contract.resumedAt);
+  if (resumed && nextCycleDay(contract, begin) <= resumed) begin = resumed;
+  return { begin, end: nextCycleDay(contract, begin) };
+}
+
+/** What is lent stays with the customer: the same units under the same first line, and nothing leaves stock again. */
+const goesOn = (copy: PedidoJson, { produtos: before = [] }: PedidoJson): PedidoJson["produtos"] =>
+  copy.produtos?.map((line, index) => {
+    const first = before[index]!;
+    return line.comodato ? { ...line, serial: first.serial, valorReposicao: first.valorReposicao, pedidoProdutoId: first.pedidoProdutoId || first.id, skipStockDecrease: true } : line;
+  });
+
+/**
+ * The cycle after this one: the one that it has, or a new one. Whether the user may renew contracts is asked before.
+ */
+export function renew(context: Context, id: string, { useCurrentPrices }: Renewal = {}): PedidoJson {
+  return context.transaction(() => {
+    const order = orders(context).get(id);
+    const { contract = {} } = order;
+    if (order.tipo !== CONTRACT) throw invalid(`${documentLabel(order)} não é um contrato.`);
+    const known = contract.recurrenceCreatedId && orders(context).find(contract.recurrenceCreatedId);
+    if (known) return known;
+    if (contract.takenBack) throw invalid("Este ciclo foi desfeito com o cancelamento do contrato. Renove a partir do ciclo anterior.");
+    if (isHalted(contract)) {
+      const state = contract.status === "CONTRACT_STATUS_SUSPENDED" ? "suspenso" : "cancelado";
+      throw new Refusal(409, "CONTRATO_PARADO", `O contrato está ${state}. Reative-o antes de renovar.`);
+    }
+    if (!contract.recurrenceDueDate) throw invalid("Este contrato não tem a data do próximo ciclo.");
+
+    const change = contract.servicesChange;
+    const terms: ContractJson = { ...contract, ...(change?.recurrenceType && { recurrenceType: change.recurrenceType, recurrenceIncrement: change.recurrenceIncrement }) };
+    const { begin, end } = comingPeriod(terms);
+    // What has risen by a plan stays so, unless somebody chooses the register's prices himself.
+    const usual = salesSettings(context).contractSettings?.renewPricingMode === "CONTRACT_RENEW_PRICING_CURRENT" && !contract.readjustmentApplied;
+    const byCatalogue = useCurrentPrices ?? usual;
+    const source: PedidoJson = { ...order, ...(change?.services?.length && { servicos: change.services }) };
+    const copy = copyOf(context, opened(context, source), byCatalogue);
+    const { proporcional: _1, servicesChange: _2, recurrenceCreatedId: _3, recurrenceCreatedNumber: _4, statusReason: _5, resumedAt: _6, adjustmentsThisCycleOnly, ...lasting } = terms;
+    let next: PedidoJson = {
+      ...copy,
+      ...(adjustmentsThisCycleOnly && { descontoValor: 0, acrescimoValor: 0, acrescimoPercentual: 0 }),
+      produtos: goesOn(copy, source),
+      origem: "contrato",
+      origemId: id,
+      contract: {
+        ...lasting,
+        status: "CONTRACT_STATUS_ACTIVE",
+        firstId: contract.firstId || id,
+        renewalNumber: (contract.renewalNumber ?? 0) + 1,
+        previousDueDate: startOf(begin),
+        recurrenceDueDate: startOf(end),
+        dueDate: startOf(dueDayOf(terms, begin, end)),
+        proporcional: change?.difference,
+      },
+    };
+    for (const prepare of preparations) next = prepare(context, next, order, byCatalogue);
+    const made = continuedDocument(context, next, source);
+    changeOrder(
+      context,
+      id,
+      (stored) =>
+        withEvent(
+          context,
+          {
+            ...stored,
+            contract: { ...stored.contract, status: "CONTRACT_STATUS_ACTIVE", recurrenceCreatedId: made.id, recurrenceCreatedNumber: String(made.numero), servicesChange: undefined },
+            recorrencias: [...(stored.recorrencias ?? []), { id: made.id, pedidoId: made.id, numero: made.numero, data: made.createdAt, valor: made.valorTotal, situacao: made.situacao }],
+          },
+          "PEDIDO_EVENT_TYPE_CONVERTED",
+          `Renovado: ${documentLabel(made)}`,
+        ),
+      { right: null },
+    );
+    continueExample(context, id, made.id!);
+    return made;
+  });
+}

@@ -1,0 +1,86 @@
+/** The cycles of a contract: each is a sales document of its own, with the days that it covers and what they cost. */
+import type { ContractJson } from "#schema/pedido/contract_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { dayOf, startOf, today } from "../../../core/money/days.ts";
+import { addDays, addMonths, daysBetween, type Day } from "../../../core/money/dueDates.ts";
+import { toCents, type Cents } from "../../../core/money/money.ts";
+import { nextCycleDay } from "../../orders/shared/recurrence.ts";
+
+export const CONTRACT = "TIPO_CONTRACT";
+export const POST_PAID = "CONTRACT_TYPE_POST_PAID";
+
+export interface Period {
+  /** Its first day. */
+  start: Day;
+  /** The day after its last one, on which the next cycle begins. */
+  end: Day;
+  /** Days of a full period that begins on the same day. */
+  days: number;
+}
+
+/** The days that a cycle covers, or nothing where the contract does not come back. */
+export function periodOf({ contract, createdAt }: Pick<PedidoJson, "contract" | "createdAt">): Period | undefined {
+  const first = contract?.previousDueDate ?? contract?.startDate ?? createdAt;
+  if (!first || !contract?.recurrenceDueDate) return undefined;
+  const start = dayOf(first);
+  return { start, end: dayOf(contract.recurrenceDueDate), days: daysBetween(start, nextCycleDay(contract, start)) };
+}
+
+/** What so many days cost of an amount for a full period; it is negative for days that go. */
+export const costOf = (full: Cents, days: number, { days: all }: Pick<Period, "days">): Cents => Math.round((full * days) / Math.max(1, all));
+
+/** Paid before the period or after it. */
+export const dueDayOf = ({ type }: ContractJson, start: Day, end: Day): Day => (type === POST_PAID ? end : start);
+
+export const fullCents = ({ contract }: PedidoJson): Cents => toCents(contract?.fullPeriodTotal);
+
+/** Neither renewed nor charged. */
+export const isHalted = ({ status }: ContractJson): boolean => status === "CONTRACT_STATUS_SUSPENDED" || status === "CONTRACT_STATUS_CANCELED";
+
+/** What customers see of a cycle, and what they may do with it. */
+export interface CycleView {
+  situacao: PedidoJson["situacao"];
+  status: ContractJson["status"];
+  /** The last day that it covers. */
+  validade: Day | "";
+  /** When it is to be paid. */
+  prazoPagamento: Day | "";
+  /** The cycle after it, where there is one. */
+  renovacaoId: string;
+  podeRenovar: boolean;
+}
+
+export function cycleView(order: PedidoJson): CycleView {
+  const { contract = {}, situacao } = order;
+  const period = periodOf(order);
+  return {
+    situacao,
+    status: contract.status ?? "CONTRACT_STATUS_ACTIVE",
+    validade: period ? addDays(period.end, -1) : "",
+    prazoPagamento: contract.dueDate ? dayOf(contract.dueDate) : "",
+    renovacaoId: contract.recurrenceCreatedId ?? "",
+    podeRenovar: Boolean(period) && !isHalted(contract) && !contract.recurrenceCreatedId && !contract.takenBack,
+  };
+}
+
+const MOST_YEARS = 100;
+
+/** What has gone by before a contract came into the system was billed elsewhere: its first cycle is the one that runs. */
+export function firstCycle({ contract = {}, createdAt }: Pick<PedidoJson, "contract" | "createdAt">): ContractJson {
+  const { startDate = createdAt ?? startOf(today()), recurrenceDueDate, previousDueDate: _, ...terms } = contract;
+  const begun = dayOf(startDate);
+  const wanted = recurrenceDueDate && dayOf(recurrenceDueDate);
+  const endOf = (start: Day) => nextCycleDay({ ...terms, startDate }, start);
+  // A period that was typed holds; else the current one, or the first one that is still to come.
+  const isOver = (end: Day) => (wanted ? end < wanted : end <= today());
+  let [start, end] = [begun, endOf(begun)];
+  if (begun > addMonths(today(), -12 * MOST_YEARS)) while (isOver(end)) [start, end] = [end, endOf(end)];
+  const until = wanted || end;
+  return {
+    ...terms,
+    startDate,
+    recurrenceDueDate: startOf(until),
+    ...(start > begun && { previousDueDate: startOf(start) }),
+    dueDate: terms.dueDate ?? startOf(dueDayOf(terms, start, until)),
+  };
+}
