@@ -4,7 +4,7 @@ import { Centrifuge, type Subscription } from "centrifuge";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import WebSocket from "ws";
 import { channelAddress } from "../../src/core/realtime/channels.ts";
-import { attachRealtime, presence, publish } from "./realtime.ts";
+import { attachRealtime, guestsOn, identifyGuests, presence, publish } from "./realtime.ts";
 
 const users: Record<string, { id: string; orgs: string[]; rights: string[] }> = {
   "token-ana": { id: "ana", orgs: ["loja"], rights: ["atendimento.conversa.consulta"] },
@@ -115,6 +115,22 @@ describe("realtime hub", () => {
     expect(here.sort()).toEqual(["ana", "bia"]);
     other.disconnect();
     await vi.waitFor(() => expect(events).toEqual(["+bia", "-bia"]));
+  });
+
+  it("tells staff of visitors by their ids, and never of their secrets or of those who watch", async () => {
+    identifyGuests("supportcenter-visitor", ({ visitor }) => (visitor === "segredo" ? "rita" : undefined));
+    const watched = channelAddress("supportcenter-visitors-presence", { org: "loja" });
+    const events: string[] = [];
+    const watcher = await subscribe(connect("token-ana"), watched);
+    watcher.on("join", ({ info }) => events.push(`+${info.user}`));
+    watcher.on("leave", ({ info }) => events.push(`-${info.user}`));
+    await subscribe(connect("token-bia"), watched);
+    await subscribe(connect(), channelAddress("supportcenter-visitor", { org: "loja", visitor: "estranho" }));
+    const visitor = connect();
+    await subscribe(visitor, channelAddress("supportcenter-visitor", { org: "loja", visitor: "segredo" }));
+    expect(guestsOn(watched).map(({ user }) => user)).toEqual(["rita"]);
+    visitor.disconnect();
+    await vi.waitFor(() => expect(events).toEqual(["+rita", "-rita"]));
   });
 
   it("turns a false session away for good, and one that ends later too", async () => {

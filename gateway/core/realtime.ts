@@ -5,7 +5,7 @@
 import { randomUUID } from "node:crypto";
 import type { Server } from "node:http";
 import { WebSocketServer, type WebSocket } from "ws";
-import { channelRule, readChannelAddress, type ChannelAddress } from "../../src/core/realtime/channels.ts";
+import { channelAddress, channelRule, readChannelAddress, type ChannelAddress, type ChannelName, type ChannelParams } from "../../src/core/realtime/channels.ts";
 
 /** Who stands behind a session token. */
 export interface RealtimeUser {
@@ -60,6 +60,29 @@ export function publish(channel: ChannelAddress, event: string, data: unknown): 
 export function presence(channel: ChannelAddress): { user: string; client: string }[] {
   return [...(subscribers.get(channel) ?? [])].map((connection) => connection.info);
 }
+
+type Identify = (params: ChannelParams) => string | undefined;
+const guests = new Map<ChannelName, Identify>();
+
+/** Who listens to a public channel, by what only he knows: where the channel is announced, staff learns his id and no more. */
+export const identifyGuests = (channel: ChannelName, identify: Identify): void => void guests.set(channel, identify);
+
+/** Where this one's coming and going is told, and under which name. */
+function announcement(address: string): { channel: ChannelAddress; user: string } | undefined {
+  const channel = readChannelAddress(address);
+  const on = channel && (channelRule(channel.name).announcedOn as ChannelName | undefined);
+  const user = on && guests.get(channel.name)?.(channel.params);
+  return user ? { channel: channelAddress(on, { org: channel.params.org }), user } : undefined;
+}
+
+/** The guests whose coming and going the channel tells, with their connections. */
+export const guestsOn = (channel: ChannelAddress): { user: string; client: string }[] =>
+  [...subscribers].flatMap(([address, members]) => {
+    const told = announcement(address);
+    return told?.channel === channel ? [...members].map(({ info }) => ({ user: told.user, client: info.client })) : [];
+  });
+
+const tellsOfGuests = (name: ChannelName) => [...guests.keys()].some((guest) => channelRule(guest).announcedOn === name);
 
 function push(channel: string, content: object): void {
   const members = subscribers.get(channel);
@@ -187,8 +210,10 @@ class Connection {
   }
 
   private announce(channel: string, what: "join" | "leave"): void {
+    const guest = announcement(channel);
+    if (guest) push(guest.channel, { [what]: { info: { user: guest.user, client: this.info.client } } });
     const name = readChannelAddress(channel)?.name;
-    if (name && channelRule(name).presence) push(channel, { [what]: { info: this.info } });
+    if (name && channelRule(name).presence && !tellsOfGuests(name)) push(channel, { [what]: { info: this.info } });
   }
 
   private tellPresence(id: number, channel: string): void {

@@ -5,23 +5,25 @@ import { VisitorService, type VisitorJson } from "#schema/supportcenter/visitor/
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, unavailable } from "../../core/errors.ts";
-import { presence } from "../../core/realtime.ts";
+import { guestsOn, identifyGuests } from "../../core/realtime.ts";
 import { rule } from "../../core/rules.ts";
+import { atStart } from "../../core/starting.ts";
 import { casesOf, isActive, OPEN } from "./cases.ts";
 import { copyToCases, findVisitor, kindOf, knowAs, visitorsOf, withOpenCase } from "./contacts.ts";
 import { tellTeam } from "./events.ts";
 import { newCase } from "./inbound.ts";
 import { colleague, take } from "./routing.ts";
 import { answerCustomer } from "./sending.ts";
+import { visitorBySecret } from "./visitorSecrets.ts";
 
 const { method } = VisitorService;
+
+atStart((store) => identifyGuests("supportcenter-visitor", ({ org = "", visitor = "" }) => visitorBySecret(store, org, visitor)));
 
 /** Who is on the company's sites, with his connections. */
 function connections({ orgId }: Context): Map<string, string[]> {
   const online = new Map<string, string[]>();
-  for (const { user, client } of presence(channelAddress("supportcenter-visitors-presence", { org: orgId }))) {
-    if (user.startsWith("visitor:")) online.set(user.slice(8), [...(online.get(user.slice(8)) ?? []), client]);
-  }
+  for (const { user, client } of guestsOn(channelAddress("supportcenter-visitors-presence", { org: orgId }))) online.set(user, [...(online.get(user) ?? []), client]);
   return online;
 }
 

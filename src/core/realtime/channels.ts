@@ -7,6 +7,8 @@ export interface ChannelRule {
   public?: true;
   /** Tells its subscribers who joins and who leaves. */
   presence?: true;
+  /** Who joins and leaves is told on this channel, to staff of the same company. */
+  announcedOn?: string;
   /** What staff must be allowed to read in the company; without it, every user of the company may listen. */
   permission?: string;
 }
@@ -35,9 +37,10 @@ const rules = {
   "supportcenter-operator": { permission: conversations },
   "supportcenter-operators": { permission: conversations },
   "supportcenter-operators-presence": { presence: true, permission: conversations },
+  /** Tells of visitors, not of the staff who watches them: `org`. */
   "supportcenter-visitors-presence": { presence: true, permission: conversations },
   /** One visitor's own conversation: `org`, `visitor`, the secret that only his browser knows. */
-  "supportcenter-visitor": { public: true },
+  "supportcenter-visitor": { public: true, announcedOn: "supportcenter-visitors-presence" },
   /** Deals that were moved, won or lost: `org`. */
   crm: { permission: "crm.deal.consulta" },
   /** What the assistant writes to one user: `org`, `user`. */

@@ -1,0 +1,263 @@
+import type { OrderByJson } from "#schema/metadata/metadata_pb.js";
+import { CaseService as calls } from "#schema/supportcenter/case/case_calls.js";
+import { CaseMergeService as merges } from "#schema/supportcenter/case/merge_calls.js";
+import type { CaseAttachmentLinkJson, CaseInteractionJson, CaseJson, CaseReplyChannelJson, CreateCaseRequestJson } from "#schema/supportcenter/case/case_pb.js";
+import { uploadTimeout } from "@/core/files/FileManagerService";
+import { BaseService, type ListParams } from "@/core/services/BaseService";
+import type { OnceKey } from "@/core/services/once";
+import { batchedAttachmentLoader } from "./attachments";
+import { type CaseRow, statusLabel, toRow } from "./caseRow";
+import { kindOfChannel } from "./channelKinds";
+import { statuses } from "./states";
+
+export interface CaseListParams extends ListParams {
+  advanced?: { conditions?: object[]; orConditions?: object[] };
+  status?: number;
+  operatorId?: string;
+  departmentId?: string;
+  channel?: number;
+  unassigned?: boolean;
+  queue?: string;
+  orderBy?: OrderByJson[];
+  visitorId?: string;
+  personId?: string;
+}
+
+export interface OutgoingAttachment {
+  name: string;
+  contentType?: string;
+  format?: string;
+  base64Content?: string;
+  data?: string;
+  size?: number;
+}
+
+export interface OutgoingTemplate {
+  templateName: string;
+  templateLanguage?: string;
+  templateParams?: string[];
+}
+
+const filled = (members: Record<string, unknown>) => Object.fromEntries(Object.entries(members).filter(([, value]) => value && (!Array.isArray(value) || value.length > 0)));
+
+/** Conversations with customers, and everything that operators do in them. */
+export class ChatService extends BaseService<CaseRow> {
+  override resourceUrl = "/supportcenter/cases";
+  override filterModule = "supportcenter.case";
+  filtersModel = { main: "", status: 0, operatorId: "", departmentId: "" };
+  tabTotals = { inbox: 0, mine: 0, mineUnread: 0, ai: 0, triage: 0 };
+  totalCount = 0;
+
+  static readonly statusOptions = statuses.map(({ value, text }) => ({ text, value }));
+
+  override findGridColumns = [
+    { caption: "Visitante", name: "visitorName", width: 200 },
+    { caption: "Status", name: "statusLabel", width: 120 },
+    { caption: "Operador", name: "operatorName", width: 150 },
+    { caption: "Departamento", name: "departmentName", width: 150 },
+    { caption: "Canal", name: "lastMessageChannel", width: 100, customizeText: ({ value }: { value: unknown }) => kindOfChannel(value)?.label ?? "" },
+    { caption: "Ultima mensagem", name: "lastMessagePreview", width: 250 },
+    { caption: "Atualizado", name: "updatedAtFormatted", width: 160 },
+  ];
+  override findFilters = [
+    { type: "textbox", width: "320px", label: "Buscar por visitante", name: "main" },
+    { type: "combobox", label: "Status", name: "status", default: 0, options: [{ text: "Todos", value: 0 }, ...ChatService.statusOptions] },
+  ];
+
+  private readonly loadLinks = batchedAttachmentLoader<CaseAttachmentLinkJson>(async (caseId, fileIds) => {
+    const { links = [] } = await this.call(calls.linkAttachments, { caseId, fileIds });
+    return Object.fromEntries(links.map((link) => [link.fileId!, link]));
+  });
+
+  constructor() {
+    super();
+    this.record = this.getModel();
+  }
+
+  override getModel(): CaseRow {
+    const model = {
+      id: "", visitorId: "", visitorName: "", visitorEmail: "", visitorPhone: "", personId: "", operatorId: "", operatorName: "", departmentId: "", departmentName: "", status: 1, channelOrigin: 0, priority: 0, tags: [],
+      customFields: {}, messageId: "", visitorMetadata: {}, unreadCount: 0, interactionCount: 0, lastMessagePreview: "", lastMessageChannel: "", widgetConfigId: "",
+    };
+    return model as unknown as CaseRow;
+  }
+
+  getStatusLabel(status: number): string {
+    return statusLabel(status);
+  }
+
+  override async crudList({ main, ids, conditions, orConditions, advanced = { conditions, orConditions }, limit, orderBy, status, operatorId, departmentId, channel, queue, visitorId, personId, unassigned }: CaseListParams = {}): Promise<CaseRow[]> {
+    const filter = filled({ main, conditions: advanced.conditions, orConditions: advanced.orConditions, limit, orderBy, ids });
+    const members = filled({ status, operatorId, departmentId, channel, queue, visitorId, personId, unassigned: unassigned === true });
+    const answer = await this.call(calls.list, { filter, ...members });
+    const { caseList = [], sameContactCounts = {} } = answer;
+    const { inboxCount = 0, mineCount = 0, mineUnreadCount = 0, aiCount = 0, triageCount = 0, totalCount = 0 } = answer;
+    this.tabTotals = { inbox: Number(inboxCount), mine: Number(mineCount), mineUnread: Number(mineUnreadCount), ai: Number(aiCount), triage: Number(triageCount) };
+    this.totalCount = Number(totalCount);
+    return caseList.map((item) => toRow(item, Number(sameContactCounts[item.id!] ?? 0)));
+  }
+
+  override async crudGet(id: string): Promise<CaseRow | undefined> {
+    const answer = await this.call(calls.get, { id });
+    return answer.case && toRow(answer.case);
+  }
+
+  /** Under the same key the customer gets the message once, however often it is tried. */
+  async sendMessage(
+    caseId: string,
+    content: string,
+    channel: number,
+    attachments: readonly OutgoingAttachment[] = [],
+    replyToInteractionId = "",
+    template?: OutgoingTemplate | null,
+    signWithName?: boolean,
+    aiSuggestionUse = 0,
+    asAssistant = false,
+    channelId = "",
+    once?: OnceKey,
+  ): Promise<CaseInteractionJson | undefined> {
+    const files = attachments.map(({ name, contentType, format, base64Content, data }) => ({ name, contentType: contentType || format || "", base64Content: base64Content || data || "" }));
+    const request = {
+      caseId,
+      content,
+      channel: channel as never,
+      attachments: files,
+      ...(replyToInteractionId && { replyToInteractionId }),
+      ...(typeof signWithName === "boolean" && { signWithName }),
+      ...(aiSuggestionUse && { aiSuggestionUse }),
+      ...(asAssistant && { asAssistant }),
+      ...(channelId && { channelId }),
+      ...(template?.templateName && { templateName: template.templateName, templateLanguage: template.templateLanguage || "pt_BR", templateParams: template.templateParams ?? [] }),
+    };
+    const size = files.reduce((sum, { base64Content }) => sum + base64Content.length * 0.75, 0);
+    return (await this.call(calls.sendMessage, request, { once, timeout: uploadTimeout(size) })).interaction;
+  }
+
+  async getMessages(caseId: string, { beforeId = "", limit = 0, markRead = false } = {}) {
+    const { interactions = [], hasMore = false } = await this.call(calls.pageMessages, { caseId, beforeId, limit, markRead }, { skipDedup: true });
+    return { interactions, hasMore };
+  }
+
+  linkDoAnexo = (caseId: string, fileId: string): Promise<CaseAttachmentLinkJson> => this.loadLinks(caseId, fileId);
+
+  async editMessage(caseId: string, interactionId: string, content: string) {
+    return (await this.call(calls.editMessage, { caseId, interactionId, content })).interaction;
+  }
+
+  async deleteMessage(caseId: string, interactionId: string) {
+    await this.call(calls.deleteMessage, { caseId, interactionId });
+  }
+
+  async reactToMessage(caseId: string, interactionId: string, emoji: string) {
+    return (await this.call(calls.reactMessage, { caseId, interactionId, emoji }, { skipDedup: true })).interaction;
+  }
+
+  async transcribeMessageAudio(caseId: string, interactionId: string, attachmentId: string) {
+    return (await this.call(calls.transcribeAudio, { caseId, interactionId, attachmentId })).attachment?.transcription ?? "";
+  }
+
+  async addNote(caseId: string, content: string, once?: OnceKey) {
+    return (await this.call(calls.addNote, { caseId, content }, { once })).interaction;
+  }
+
+  /** Refused when somebody else has it than the sender believes. */
+  async assign(caseId: string, operatorId: string, expectedOperatorId = ""): Promise<CaseJson | undefined> {
+    return (await this.call(calls.assign, { caseId, operatorId, expectedOperatorId })).case;
+  }
+
+  async transfer(caseId: string, { operatorId = "", departmentId = "" }: { operatorId?: string; departmentId?: string }, reason = "", once?: OnceKey) {
+    return (await this.call(calls.transfer, { caseId, targetOperatorId: operatorId, targetDepartmentId: departmentId, reason }, { once })).case;
+  }
+
+  async cancelTransfer(caseId: string) {
+    return (await this.call(calls.cancelTransfer, { caseId })).case;
+  }
+
+  async resolve(caseId: string, resolutionNote = "") {
+    return (await this.call(calls.resolve, { caseId, resolutionNote })).case;
+  }
+
+  async close(caseId: string, options: { closeReason?: string; spam?: boolean; block?: boolean } = {}) {
+    return (await this.call(calls.close, { caseId, ...options })).case;
+  }
+
+  async reopen(caseId: string) {
+    return (await this.call(calls.reopen, { caseId })).case;
+  }
+
+  async acceptRing(caseId: string) {
+    return (await this.call(calls.acceptRing, { caseId })).case;
+  }
+
+  async rejectRing(caseId: string) {
+    return (await this.call(calls.rejectRing, { caseId })).case;
+  }
+
+  async join(caseId: string) {
+    return (await this.call(calls.join, { caseId })).case;
+  }
+
+  async leave(caseId: string) {
+    return (await this.call(calls.leave, { caseId })).case;
+  }
+
+  async inviteOperator(caseId: string, operatorId: string) {
+    return (await this.call(calls.inviteOperator, { caseId, operatorId })).case;
+  }
+
+  async removeOperator(caseId: string, operatorId: string) {
+    return (await this.call(calls.removeOperator, { caseId, operatorId })).case;
+  }
+
+  async sendTyping(caseId: string) {
+    await this.call(calls.sendTyping, { caseId });
+  }
+
+  async deleteCase(id: string) {
+    await this.call(calls.delete, { id, hard: false });
+  }
+
+  async updateCaseTitle(id: string, title: string) {
+    const item = await this.updateCase(id, { title }, ["title"]);
+    return { id: item?.id, title: item?.title ?? "" };
+  }
+
+  async updateCase(id: string, item: CaseJson, paths: string[]) {
+    return (await this.call(calls.update, { id, case: item, updateMask: { paths } })).case;
+  }
+
+  async linkCases(caseId: string, linkedCaseId: string) {
+    return (await this.call(calls.link, { caseId, linkedCaseId })).case;
+  }
+
+  async unlinkCases(caseId: string, linkedCaseId: string) {
+    return (await this.call(calls.unlink, { caseId, linkedCaseId })).case;
+  }
+
+  async sameContactCases(caseId: string): Promise<CaseRow[]> {
+    return ((await this.call(calls.listSameContact, { caseId })).cases ?? []).map((item) => toRow(item));
+  }
+
+  async dismissSameContact(caseId: string, otherCaseId: string) {
+    return (await this.call(calls.dismissSameContact, { caseId, otherCaseId })).case;
+  }
+
+  async replyChannels(caseId: string): Promise<CaseReplyChannelJson[]> {
+    return (await this.call(calls.listReplyChannels, { caseId }, { skipDedup: true })).channels ?? [];
+  }
+
+  async mergeCase(targetId: string, sourceId: string, reason = "", mergeVisitors = false, once?: OnceKey) {
+    return this.call(merges.merge, { targetId, sourceId, reason, mergeVisitors }, { once });
+  }
+
+  async revertMerge(auditId: string, reason = "") {
+    return (await this.call(merges.revert, { auditId, reason })).success ?? false;
+  }
+
+  /** Opens a conversation towards a contact; an open one on the channel comes back instead. */
+  async startCase(request: CreateCaseRequestJson, once?: OnceKey): Promise<{ item?: CaseRow; existing: boolean }> {
+    const answer = await this.call(calls.create, request, { once });
+    return { item: answer.case && toRow(answer.case), existing: answer.existing ?? false };
+  }
+}
+
