@@ -119,6 +119,13 @@ function applyPath(desc: DescMessage, target: JsonObject, source: JsonObject, pa
   if (!field) throw invalid(`A alteração cita o campo "${path}", que este cadastro não tem.`, path);
   const key = field.jsonName;
   const value = source[key];
+  if (rest.length && field.fieldKind === "map") {
+    // One entry of a map: two people may change different ones.
+    const entry = rest.join(".");
+    const { [entry]: _, ...others } = (target[key] ?? {}) as JsonObject;
+    const next = (value as JsonObject | undefined)?.[entry];
+    return { ...target, [key]: next === undefined ? others : { ...others, [entry]: next } };
+  }
   if (rest.length === 0 || field.fieldKind !== "message") return { ...target, [key]: value };
   const inner = applyPath(field.message, (target[key] ?? {}) as JsonObject, (value ?? {}) as JsonObject, rest.join("."));
   return { ...target, [key]: inner };

@@ -180,26 +180,33 @@ rule(RecompraService.method.suggestDays, ({ customerId = "", itemId = "", servic
 
 const notice = defineEvent({ key: "vendas.recompra", name: "Clientes para recomprar", description: "O que um cliente comprou deve estar acabando", group: "vendas", hasGroups: true });
 
-/** Sends what is due and tells the staff. What was sent is known, so a second round sends nothing. */
+const STAFF_TOLD = "Equipe avisada";
+
+/** A reminder that was put off is told again on its new day. */
+const isTold = ({ history = [], remindAt = "" }: RepurchaseJson) => history.some(({ title, at = "" }) => title === STAFF_TOLD && dayOf(at) >= dayOf(remindAt));
+
+/** Sends what is due and tells the staff. What was sent or told is known, so a second round does nothing. */
 export async function remindCustomers(context: Context, now = new Date()): Promise<number> {
   const until = new Date(localDay(now.getTime()).end).toISOString();
-  const due = reminders(context).list({ match: { status: "REPURCHASE_STATUS_PENDING" }, conditions: [{ fieldName: "remindAt", operator: "LTE", value: until }], orderBy: [{ fieldName: "remindAt" }] });
+  const open = reminders(context).list({ match: { status: "REPURCHASE_STATUS_PENDING" }, conditions: [{ fieldName: "remindAt", operator: "LTE", value: until }], orderBy: [{ fieldName: "remindAt" }] });
+  // Those of which the staff was told wait for somebody to send or dismiss them.
+  const due = open.filter((reminder) => !isTold(reminder));
   if (!due.length) return 0;
   const tellsCustomers = Boolean(salesSettings(context).recompraLembreteCliente);
   const byOrder = [...Map.groupBy(due, ({ orderId }) => orderId!)];
   for (const [orderId, lines] of byOrder) {
-    const close = (status: RepurchaseJson["status"], detail: string) => {
-      for (const reminder of lines) keep(context, reminder, { status, detail, handledAt: new Date().toISOString() }, { title: status === "REPURCHASE_STATUS_FAILED" ? "Mensagem não enviada" : "Equipe avisada", detail });
+    const note = (changes: RepurchaseJson, title: string, detail: string) => {
+      for (const reminder of lines) keep(context, reminder, changes, { title, detail });
     };
     const [{ customerPhone = "", customerEmail = "" }] = lines;
-    if (!tellsCustomers) close("REPURCHASE_STATUS_SENT", "Só a equipe foi avisada");
-    else if (!isPhoneNumber(customerPhone) && !isEmailAddress(customerEmail)) close("REPURCHASE_STATUS_SENT", "Só a equipe foi avisada: cliente sem contato");
+    if (!tellsCustomers) note({}, STAFF_TOLD, "O lembrete ao cliente ainda não saiu");
+    else if (!isPhoneNumber(customerPhone) && !isEmailAddress(customerEmail)) note({}, STAFF_TOLD, "Cliente sem contato");
     else {
       try {
         await sendNow(context, { orderId, lineIds: lines.map(({ lineId }) => lineId!) });
       } catch (failure) {
         if (!(failure instanceof Refusal)) throw failure;
-        close("REPURCHASE_STATUS_FAILED", failure.message);
+        note({ status: "REPURCHASE_STATUS_FAILED", detail: failure.message, handledAt: new Date().toISOString() }, "Mensagem não enviada", failure.message);
       }
     }
   }

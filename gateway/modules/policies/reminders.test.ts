@@ -78,6 +78,14 @@ it("goes out on its day, after a postponement that counts from today", async () 
   expect(ana.records(NotificationSchema).list().at(-1)).toMatchObject({ title: "Um cliente para recomprar", body: "Caio" });
 });
 
+it("stays open when only the staff was told, which happens once", async () => {
+  at("2026-03-02T10:00");
+  const id = await sell("dora");
+  at("2026-04-01T09:00");
+  expect([await remindCustomers(ana), await remindCustomers(ana)]).toEqual([1, 0]);
+  expect(of(id)[0]).toMatchObject({ status: "REPURCHASE_STATUS_PENDING", history: expect.arrayContaining([expect.objectContaining({ title: "Equipe avisada", detail: "Cliente sem contato" })]) });
+});
+
 it("ends with a new purchase, a return or a cancelled sale, and lives again when that is undone", async () => {
   const statusOf = (orderId: string) => of(orderId)[0]?.status;
   const first = await sell("bia");

@@ -7,7 +7,7 @@ import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SngpcMovimentoSchema, type SngpcMovimentoJson } from "#schema/sngpc/sngpc_pb.js";
 import { StockMovementSchema } from "#schema/stockmovement/stock_movement_pb.js";
-import { dayOf } from "../../../src/core/money/days.ts";
+import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { round } from "../../../src/core/money/money.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
@@ -100,6 +100,17 @@ export function movementsOf(context: Context, start: Day, end: Day, envioId = ""
   ];
   const all = context.records(SngpcMovimentoSchema).list({ conditions, orderBy: [{ fieldName: "data" }] });
   return all.filter((movement) => !movement.envioId || movement.envioId === envioId);
+}
+
+/** What a sent file has reported and was taken back since, such as a cancelled sale. Each is told by one file. */
+export function takenBackSince(context: Context): SngpcMovimentoJson[] {
+  const movements = context.records(MovimentoEstoqueSchema);
+  const sent = context.records(SngpcMovimentoSchema).list({
+    match: { correcaoEnvioId: "" },
+    conditions: [{ fieldName: "envioId", operator: "NOT_NULL" }, { fieldName: "data", operator: "GTE", value: addDays(today(), -OPEN_DAYS) }],
+    limit: 0,
+  });
+  return sent.filter(({ id = "" }) => movements.find(id.split("-")[0]!)?.estornadoPorId);
 }
 
 const companyOf = (context: Context) => onlyCpfCnpj(context.orgs.get(context.orgId).cpfCnpj);

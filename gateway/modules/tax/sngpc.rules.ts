@@ -4,6 +4,8 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { SngpcEnvioSchema, SngpcMovimentoSchema, SngpcMovimentoService, SngpcService, type SngpcEnvioJson, type SngpcMovimentoJson } from "#schema/sngpc/sngpc_pb.js";
 import { today } from "../../../src/core/money/days.ts";
+import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { quantityText } from "../../../src/core/format/numbers.ts";
 import { isValidCnpj } from "../../../src/core/format/text.ts";
 import { movementKinds, prescriptionsOf } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts";
 import type { Context } from "../../core/context.ts";
@@ -11,7 +13,7 @@ import { defineCounterpart, NoAnswer } from "../../core/counterparts.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
-import { heldOn, inventoryXml, movementsOf, movementsXml } from "./controlled.ts";
+import { heldOn, inventoryXml, movementsOf, movementsXml, takenBackSince } from "./controlled.ts";
 
 const { method } = SngpcService;
 const envios = (context: Context) => context.records(SngpcEnvioSchema);
@@ -46,6 +48,11 @@ function demandDays(start: string, end = start): void {
   if (end > today()) throw invalid("O período ainda não terminou.", "dataFim");
 }
 
+function correctionOf(context: Context, { produtoNome, quantidade = 0, lote, data = "", origem = "" }: SngpcMovimentoJson): string {
+  const number = context.records(PedidoSchema).find(origem)?.numero;
+  return `${quantityText(quantidade)} de ${produtoNome}, lote ${lote || "sem número"}, de ${formatDatetime(data, "DD/MM/YYYY")}${number ? ` (venda ${number})` : ""}: informado à ANVISA e cancelado depois.`;
+}
+
 rule(method.gera, ({ dataInicio = "", dataFim = "" }, context) => {
   demandDays(dataInicio, dataFim);
   // It may have arrived: whatever it holds would be reported a second time.
@@ -54,12 +61,20 @@ rule(method.gera, ({ dataInicio = "", dataFim = "" }, context) => {
   return context.transaction(() => {
     // A file that was not sent, or refused, gives way to the new one.
     const isWithin = (old: SngpcEnvioJson) => old.dataInicio! >= dataInicio && old.dataFim! <= dataFim;
-    for (const old of envios(context).list({ match: { tipo: "MOVIMENTOS" } })) if (!sent.has(old.status!) && isWithin(old)) envios(context).remove(old.id!);
+    for (const old of envios(context).list({ match: { tipo: "MOVIMENTOS" } })) {
+      if (sent.has(old.status!) || !isWithin(old)) continue;
+      const told = context.records(SngpcMovimentoSchema);
+      for (const movement of told.list({ match: { correcaoEnvioId: old.id }, limit: 0 })) told.update(movement.id!, { ...movement, correcaoEnvioId: "" }, { version: false });
+      envios(context).remove(old.id!);
+    }
     const movements = movementsOf(context, dataInicio, dataFim);
+    const undone = takenBackSince(context);
     const envio = envios(context).create({
       tipo: "MOVIMENTOS", status: "GERADO", dataInicio, dataFim, quantidadeMovimentos: movements.length, movimentoIds: movements.map(({ id }) => id!),
       nomeArquivo: `sngpc-${dataInicio}-a-${dataFim}`, xml: movementsXml(context, dataInicio, dataFim, movements),
+      correcoes: undone.map((movement) => correctionOf(context, movement)),
     });
+    for (const movement of undone) context.records(SngpcMovimentoSchema).update(movement.id!, { ...movement, correcaoEnvioId: envio.id }, { version: false });
     return { envio };
   });
 });

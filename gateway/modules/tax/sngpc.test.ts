@@ -71,6 +71,17 @@ it("reports a sale in the week's file, and delivers it once though the answer wa
   expect(next.xml).toContain("<quantidadeMedicamento>1<");
 });
 
+it("names what was sent and cancelled afterwards in the next file, once", async () => {
+  const order = sell(2);
+  const sent = await call("/sngpc/gera", week);
+  await call(`/sngpc/${sent.id}/transmite`);
+  reverseStock(context, { origem: "VENDA", origemId: order });
+  for (let i = 0; i < 2; i++) expect((await call("/sngpc/gera", week)).correcoes).toEqual([expect.stringMatching(/^2 de Clonazepam, lote L9.*cancelado depois/)]);
+  const { id } = await call("/sngpc/gera", week);
+  await call(`/sngpc/${id}/transmite`);
+  expect((await call("/sngpc/gera", week)).correcoes ?? []).toEqual([]);
+});
+
 it("reports each medicine of a sale under its own prescription", async () => {
   const kinds = [["Clonazepam", 2, "Dra. Lia"], ["Amoxicilina", 5, "Dr. Rui"]] as const;
   const [first, second] = kinds.map(([, tipo, prescritorNome]) => ({ tipo, prescritorNome }));

@@ -27,6 +27,16 @@ const call = <T>(verb: string, path: string, body: object = {}, who = "loja") =>
 const cfops = async (filter: object, who?: string) => (await call<{ cfopList: CfopJson[] }>("POST", "/cfops/list", { filter }, who)).cfopList;
 const ncms = async (request: object, who?: string) => (await call<{ ncmList: NcmJson[] }>("POST", "/ncm/list", request, who)).ncmList;
 
+it("keeps the rates of two states that two people fill in side by side", async () => {
+  const { tributacao } = await call<{ tributacao: TributacaoJson }>("POST", "/tributacoes", { tributacao: { nome: "Mercadoria", icmsPorUf: { MG: { aliquota: 18 } } } });
+  for (const [uf, aliquota] of [["AC", 11], ["AL", 9]] as const) {
+    await call("PUT", "/tributacoes", { id: tributacao.id, tributacao: { ...tributacao, icmsPorUf: { [uf]: { aliquota } } }, updateMask: { paths: [`icmsPorUf.${uf}`, "icmsPorUf.MG"] } });
+  }
+  const { tributacaoList } = await call<{ tributacaoList: TributacaoJson[] }>("POST", "/tributacoes/list", { filter: { ids: [tributacao.id] } });
+  expect(tributacaoList[0]!.icmsPorUf).toMatchObject({ AC: { aliquota: 11 }, AL: { aliquota: 9 } });
+  expect(tributacaoList[0]!.icmsPorUf).not.toHaveProperty("MG");
+});
+
 describe("standard tables", () => {
   it("let a company change a row for itself, and give the standard back", async () => {
     const [standard] = await cfops({ ids: ["5102"] });

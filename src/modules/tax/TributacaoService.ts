@@ -5,6 +5,9 @@ import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { OnceKeys } from "@/core/services/once";
 import { newProfile, profileFields, withRegimes } from "./shared/profile";
 
+const maps = ["icmsPorUf", "icmsPorRegime", "pisCofinsPorRegime"] as const satisfies (keyof TributacaoJson)[];
+const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
+
 export class TributacaoService extends BaseCrudService<TributacaoJson> {
   private readonly once = new OnceKeys();
 
@@ -32,6 +35,13 @@ export class TributacaoService extends BaseCrudService<TributacaoJson> {
 
   override mapRecord(record: TributacaoJson): TributacaoJson {
     return withRegimes(record);
+  }
+
+  /** Two people may fill in the rates of different states. */
+  override changedParts(member: string, record: TributacaoJson, stored: TributacaoJson): string[] | undefined {
+    const name = maps.find((map) => map === member);
+    const [before, after] = [stored[name!] ?? {}, record[name!] ?? {}] as Record<string, unknown>[];
+    return name && [...new Set([...Object.keys(before), ...Object.keys(after)])].filter((key) => !isSame(before[key], after[key])).map((key) => `${name}.${key}`);
   }
 
   async clona(id: string): Promise<TributacaoJson> {

@@ -35,7 +35,9 @@ function unitsOf(context: Context, productId: string, { ids = [], serialNumbers 
       (serialNumber ? serials.first({ match: { productId, serialNumber } }) : undefined);
     if (known && known.productId !== productId) throw invalid(`A série ${known.serialNumber} é de outro produto.`, "serial");
     if (!known && !serialNumber) throw refuse("Uma das séries escolhidas não está mais no cadastro. Escolha outra.");
-    units.set(known?.id ?? serialNumber.toLowerCase(), known ?? { serialNumber });
+    const key = known?.id ?? serialNumber.toLowerCase();
+    if (units.has(key)) throw refuse(`A série ${known?.serialNumber ?? serialNumber} foi informada duas vezes. Cada unidade tem a sua.`);
+    units.set(key, known ?? { serialNumber });
   }
   return [...units.values()];
 }
