@@ -5,6 +5,7 @@
  */
 import type { PurchaseOrderJson, ReceiptItemJson, ReceiptJson } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type BatchInfoJson } from "#schema/produto/produto_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
@@ -12,6 +13,9 @@ import { round } from "../../../src/core/money/money.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { AWAITED, exactQuantity, noteNumber, openQuantity } from "../../../src/modules/purchasing/shared/orderRules.ts";
 import type { Context } from "../../core/context.ts";
+import { Refusal } from "../../core/errors.ts";
+import { fold } from "../../core/filter.ts";
+import { newId } from "../../core/records.ts";
 import { stockLines } from "../nfe/shared/acceptance.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { followDeliveries } from "../nfe/shared/stock.ts";
@@ -19,42 +23,73 @@ import { inParts } from "../stock/shared/kits.ts";
 import { moveStock, recostStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
 import { orderLabel, purchaseOrders } from "./shared/orders.ts";
 
+const RECEIVED = "PURCHASE_ORDER_STATUS_RECEIVED";
+
 /** Which orders have receipts of a note. */
 const KIND = "gateway.Delivery";
 
-const byNumber = (cpfCnpj: string | undefined, number: number) => (number && cpfCnpj ? `${onlyCpfCnpj(cpfCnpj)} ${number}` : "");
-/** By this a receipt and its note find each other; receipts of one note have the same. */
-export const keyOfReceipt = ({ vendorTaxId }: PurchaseOrderJson, { invoiceKey, invoiceNumber }: ReceiptJson) =>
-  cleanKey(invoiceKey) || byNumber(vendorTaxId, noteNumber(invoiceNumber));
-const keysOfNote = ({ chave, numero, pessoa }: NfeJson) => [chave ?? "", byNumber(pessoa?.cpfCnpj, Number(numero ?? 0))].filter(Boolean);
+/** The supplier may have got his CPF or CNPJ after the order was made. */
+const taxIdOf = (context: Context, { vendorTaxId, vendorId = "" }: PurchaseOrderJson) =>
+  onlyCpfCnpj(vendorTaxId || context.records(PersonSchema).find(vendorId)?.cpfCnpj);
+
+const ofNumber = (number: number) => (number ? `nota ${number}` : "");
+
+/** By this, receipts of one note find each other. */
+export const keyOfReceipt = (context: Context, order: PurchaseOrderJson, { invoiceKey, invoiceNumber }: ReceiptJson) =>
+  cleanKey(invoiceKey) || (noteNumber(invoiceNumber) ? `${taxIdOf(context, order) || order.vendorName} ${noteNumber(invoiceNumber)}` : "");
 
 interface Arrival {
   order: PurchaseOrderJson;
   receipt: ReceiptJson;
 }
 
-function arrivalsOf(context: Context, note: NfeJson): Arrival[] {
+/** Whether the receipt is that of the note. Where nothing names the supplier for sure, number and goods leave a doubt. */
+function isReceiptOf(context: Context, { id, chave = "", numero = 0, pessoa = {}, produtos = [] }: NfeJson, { order, receipt }: Arrival): boolean | "perhaps" {
+  if (receipt.nfeId && receipt.nfeId === id) return true;
+  const key = cleanKey(receipt.invoiceKey);
+  if (key && chave) return key === chave;
+  if (!Number(numero) || noteNumber(receipt.invoiceNumber) !== Number(numero)) return false;
+  const taxId = taxIdOf(context, order);
+  if (taxId) return taxId === onlyCpfCnpj(pessoa.cpfCnpj);
+  const goods = new Set(produtos.map((item) => item.variationProductId || item.produtoId));
+  if (!receipt.items?.some((line) => goods.has(stockedAs(order, line)))) return false;
+  const [ordered, sent] = [fold(order.vendorName ?? ""), fold(pessoa.nome ?? "")];
+  const isNamed = Boolean(ordered && sent) && (sent.startsWith(ordered) || ordered.startsWith(sent));
+  return (order.vendorId && order.vendorId === pessoa.id) || isNamed || "perhaps";
+}
+
+/** The receipts of a note, the oldest first. Those in doubt count where somebody has said so. */
+function arrivalsOf(context: Context, note: NfeJson, isSame?: boolean): Arrival[] {
   const { store, orgId } = context;
-  const keys = keysOfNote(note);
+  const byTaxId = Number(note.numero) && note.pessoa?.cpfCnpj ? `${onlyCpfCnpj(note.pessoa.cpfCnpj)} ${note.numero}` : "";
+  const keys = [note.chave ?? "", byTaxId, ofNumber(Number(note.numero ?? 0))].filter(Boolean);
   const ids = new Set(keys.flatMap((key) => (store.get(KIND, orgId, key)?.data.orders ?? []) as string[]));
-  const orders = [...ids].flatMap((id) => purchaseOrders(context).find(id) ?? []);
-  return orders
-    .flatMap((order) => (order.receipts ?? []).filter((receipt) => keys.includes(keyOfReceipt(order, receipt))).map((receipt) => ({ order, receipt })))
+  const arrivals = [...ids]
+    .flatMap((id) => purchaseOrders(context).find(id) ?? [])
+    .flatMap((order) => (order.receipts ?? []).map((receipt) => ({ arrival: { order, receipt }, fits: isReceiptOf(context, note, { order, receipt }) })));
+  const doubtful = arrivals.filter(({ fits }) => fits === "perhaps");
+  if (doubtful.length && isSame === undefined) {
+    const numbers = [...new Set(doubtful.map(({ arrival }) => arrival.order.number))].join(", ");
+    throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já entraram pelo pedido de compra ${numbers}?`);
+  }
+  return arrivals
+    .flatMap(({ arrival, fits }) => (fits === true || (fits && isSame) ? arrival : []))
     .toSorted((a, b) => a.receipt.createdAt!.localeCompare(b.receipt.createdAt!));
 }
 
-function remember({ store, orgId }: Context, order: PurchaseOrderJson, receipt: ReceiptJson): void {
-  const key = keyOfReceipt(order, receipt);
-  if (!key) return;
-  const known = (store.get(KIND, orgId, key)?.data.orders ?? []) as string[];
-  store.put(KIND, orgId, { id: key, data: { orders: [...new Set([...known, order.id!])] } });
+function remember({ store, orgId }: Context, order: PurchaseOrderJson, { invoiceKey, invoiceNumber }: ReceiptJson): void {
+  for (const key of [cleanKey(invoiceKey), ofNumber(noteNumber(invoiceNumber))].filter(Boolean)) {
+    const known = (store.get(KIND, orgId, key)?.data.orders ?? []) as string[];
+    store.put(KIND, orgId, { id: key, data: { orders: [...new Set([...known, order.id!])] } });
+  }
 }
 
 function acceptedNote(context: Context, order: PurchaseOrderJson, receipt: ReceiptJson): NfeJson | undefined {
   const chave = cleanKey(receipt.invoiceKey);
   const numero = noteNumber(receipt.invoiceNumber);
-  const match = chave ? { chave } : numero && order.vendorTaxId ? { numero, "pessoa.cpfCnpj": onlyCpfCnpj(order.vendorTaxId) } : undefined;
-  return match && notes(context).first({ match: { tipo: "nfeentrada", situacao: "ACEITA", ...match } });
+  const match = chave ? { chave } : numero ? { numero } : undefined;
+  const found = match ? notes(context).list({ match: { tipo: "nfeentrada", situacao: "ACEITA", ...match }, limit: 0 }) : [];
+  return found.find((note) => isReceiptOf(context, note, { order, receipt }) === true);
 }
 
 const documentOf = ({ id = "", number, vendorId, vendorName }: PurchaseOrderJson): StockDocument => ({
@@ -113,7 +148,7 @@ export function receiveGoods(context: Context, order: PurchaseOrderJson, receipt
   const lines = note ? stockLines(note) : [];
   for (const line of lines) brought.add(line.variationProductId || line.produtoId, line.quantidade);
   // What earlier receipts of the same note have counted is not there a second time.
-  for (const arrival of note ? arrivalsOf(context, note) : []) {
+  for (const arrival of note ? arrivalsOf(context, note, false) : []) {
     for (const line of arrival.receipt.items ?? []) brought.take(stockedAs(arrival.order, line), line.quantity ?? 0);
   }
   const told: string[] = [];
@@ -140,14 +175,50 @@ function waitingFor(context: Context, { pessoa, numero }: NfeJson, lines: readon
     .map((order) => `${orderLabel(order)} ainda espera mercadorias desta nota. Se são dele, registre nele o recebimento com a nota ${numero}: elas não entram outra vez no estoque.`);
 }
 
+/**
+ * A note with more than its receipts tell: what an order still waits for came with it as well. Answers the lines' goods that
+ * no order has taken.
+ */
+function receiveRest(context: Context, note: NfeJson, arrivals: readonly Arrival[], rest: readonly StockLine[]): void {
+  const left = new Amounts();
+  for (const line of rest) left.add(line.variationProductId || line.produtoId, line.quantidade);
+  for (const id of new Set(arrivals.map(({ order }) => order.id))) {
+    const order = purchaseOrders(context).get(id!);
+    const lines = AWAITED.includes(order.status!)
+      ? order.items!.flatMap((item): ReceiptItemJson[] => {
+          const quantity = left.take(item.variationProductId || item.productId!, openQuantity(item));
+          return quantity ? [{ itemId: item.id, productId: item.productId, productName: item.productName, quantity, stockedQuantity: 0 }] : [];
+        })
+      : [];
+    if (!lines.length) continue;
+    const { user } = context.caller;
+    const now = new Date().toISOString();
+    const receipt: ReceiptJson = {
+      id: newId(), fromNote: true, nfeId: note.id, invoiceNumber: String(note.numero ?? ""), invoiceKey: note.chave, receiptDate: now, createdAt: now, userId: user?.id, userName: user?.name ?? "Sistema", items: lines,
+    };
+    purchaseOrders(context).update(order.id!, withReceived({ ...order, receipts: [...order.receipts!, receipt] }, lines, 1), { version: false });
+  }
+}
+
+/** The order with these lines received, or given back. */
+function withReceived(order: PurchaseOrderJson, lines: readonly ReceiptItemJson[], sign: 1 | -1): PurchaseOrderJson {
+  const items = order.items!.map((item) => {
+    const quantity = lines.reduce((sum, line) => (line.itemId === item.id ? sum + line.quantity! : sum), 0);
+    return quantity ? { ...item, receivedQuantity: Math.max(0, exactQuantity((item.receivedQuantity ?? 0) + sign * quantity)) } : item;
+  });
+  const isOpen = items.some((item) => openQuantity(item) > 0);
+  const isFollowed = AWAITED.includes(order.status!) || order.status === RECEIVED;
+  return { ...order, items, status: isFollowed ? (isOpen ? "PURCHASE_ORDER_STATUS_PARTIAL" : RECEIVED) : order.status };
+}
+
 followDeliveries({
-  entering(context, note, lines) {
+  entering(context, note, lines, isSame) {
     const arrived = new Amounts();
     /** The same by product and batch. */
     const inBatches = new Amounts();
     const batchKey = (id: string, batch?: BatchInfoJson) => `${id} ${batch?.batchNumber?.toLowerCase() ?? ""}`;
     const numbers = new Set<string>();
-    const arrivals = arrivalsOf(context, note);
+    const arrivals = arrivalsOf(context, note, isSame);
     for (const { order, receipt } of arrivals) {
       numbers.add(String(order.number));
       for (const line of receipt.items ?? []) {
@@ -166,12 +237,18 @@ followDeliveries({
     const costs = costsOf(taken);
     for (const { order, receipt } of arrivals) stock(context, order, linesOf(order, receipt, costs), recostStock);
     const told = [...there].map(([id, quantity]) => `${inWords(context, id, quantity)} já no estoque pelo recebimento do pedido de compra ${[...numbers].join(", ")}.`);
+    receiveRest(context, note, arrivals, rest);
     return { lines: rest, told: [...told, ...waitingFor(context, note, rest)] };
   },
   left(context, note) {
-    for (const { order: { id = "" }, receipt: { id: receiptId } } of arrivalsOf(context, note)) {
+    for (const { order: { id = "" }, receipt: { id: receiptId, fromNote, items: lines = [] } } of arrivalsOf(context, note, true)) {
       // Read anew: several receipts of the note may belong to one order.
       const order = purchaseOrders(context).get(id);
+      if (fromNote) {
+        const receipts = order.receipts!.filter((receipt) => receipt.id !== receiptId);
+        purchaseOrders(context).update(id, withReceived({ ...order, receipts }, lines, -1), { version: false });
+        continue;
+      }
       const receipts = order.receipts!.map((receipt) => {
         if (receipt.id !== receiptId) return receipt;
         const lacking = receipt.items!.filter(({ stockedQuantity, quantity }) => stockedQuantity !== quantity);

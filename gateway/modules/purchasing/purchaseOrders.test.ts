@@ -5,6 +5,7 @@ import "../products/products.rules.ts";
 import "./purchaseOrders.rules.ts";
 import "./receipts.rules.ts";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { PurchaseOrderSchema } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import type { PurchaseOrderItemJson, PurchaseOrderJson, ReceiptJson, RegisterReceiptResponseJson } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
@@ -98,6 +99,38 @@ it("a receipt behind its note brings only what the note did not", async () => {
   expect(stock().quantidadeEstoqueTotal).toBe(120);
   await accept(note);
   expect(stock().quantidadeEstoqueTotal).toBe(120);
+  shop.records(NfeSchema).remove(note.id!);
+});
+
+it("the rest of a note belongs to the order that has received a part of it, until the note is taken back", async () => {
+  await step("issue");
+  await receive(70);
+  const note = await accept(noteOf(120));
+  const now = () => ask<{ purchaseOrder: PurchaseOrderJson }>("GET", `/purchase-orders/${order.id}`).then((answer) => answer.purchaseOrder);
+  expect(await now()).toMatchObject({ status: "PURCHASE_ORDER_STATUS_RECEIVED", items: [{ receivedQuantity: 120 }], receipts: [{}, { fromNote: true }] });
+  expect([stock().quantidadeEstoqueTotal, quantitiesOnOrder(shop).get(jar) ?? 0]).toEqual([120, 0]);
+  await ask("POST", `/nfe-entrada/${note.id}/desfazer-aceite`);
+  expect(await now()).toMatchObject({ status: "PURCHASE_ORDER_STATUS_PARTIAL", items: [{ receivedQuantity: 70 }], receipts: [{}] });
+  expect(stock().quantidadeEstoqueTotal).toBe(70);
+  shop.records(NfeSchema).remove(note.id!);
+});
+
+it("goods of a supplier without CNPJ enter once; where his name does not tell, somebody says whether they are the same", async () => {
+  const vendor = (vendorName: string) => ({ ...order, vendorId: "", vendorTaxId: "", vendorName });
+  const orders = shop.records(PurchaseOrderSchema);
+  await step("issue");
+  orders.update(order.id!, vendor("Vidros Sul"));
+  await receive(36);
+  const note = await accept(noteOf(36));
+  expect(stock().quantidadeEstoqueTotal).toBe(36);
+  await ask("POST", `/nfe-entrada/${note.id}/desfazer-aceite`);
+  orders.update(order.id!, { ...orders.get(order.id!), vendorName: "Seu Zé" });
+  expect(await outcome(accept(note))).toContain(`MESMA_ENTREGA: Estas mercadorias já entraram pelo pedido de compra ${order.number}?`);
+  await ask("POST", "/nfe-entrada/aceitar", { id: note.id, naturezaOperacao: "Compra para revenda", mesmaEntrega: "NAO" });
+  expect(stock().quantidadeEstoqueTotal).toBe(72);
+  await ask("POST", `/nfe-entrada/${note.id}/desfazer-aceite`);
+  await ask("POST", "/nfe-entrada/aceitar", { id: note.id, naturezaOperacao: "Compra para revenda", mesmaEntrega: "SIM" });
+  expect(stock().quantidadeEstoqueTotal).toBe(36);
   shop.records(NfeSchema).remove(note.id!);
 });
 

@@ -18,7 +18,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { expectNote } from "../nfe/shared/incoming.ts";
+import { expectNote, linkedTo } from "../nfe/shared/incoming.ts";
 import { keepLastPrice } from "../products/shared/change.ts";
 import { keyOfReceipt, receiveGoods } from "./deliveries.ts";
 import { changePurchaseOrder, orderLabel, quantitiesOnOrder } from "./shared/orders.ts";
@@ -70,10 +70,12 @@ function noteOfReceipts(context: Context, order: PurchaseOrderJson, receipts: re
   if (!invoiceKey && !numero) throw invalid("Para gerar a nota de entrada, informe o número ou a chave da nota.", "invoiceNumber");
   const produtos = items.map((line) => {
     const { productId, variationProductId, productCode, productName, unit, unitPrice } = order.items!.find(({ id }) => id === line.itemId)!;
-    return {
+    const item = {
       id: newId(), produtoId: productId, variationProductId, produtoNome: productName, produtoNomeNfe: productName, codigo: productCode, un: unit, conversaoUn: unit,
-      quantidade: line.quantity, valorUnitario: unitPrice, entradaVinculadoPor: "Vinculado pelo pedido de compra",
+      quantidade: line.quantity, valorUnitario: unitPrice,
     };
+    const product = context.records(ProdutoSchema).find(productId!);
+    return product ? { ...linkedTo(context, item, product, "Vinculado pelo pedido de compra"), produtoNome: productName } : item;
   });
   const goods = sum(produtos.map(({ valorUnitario, quantidade }) => fromCents(lineTotal(valorUnitario, quantidade))));
   const part = (whole?: number) => (order.subtotalAmount ? fromCents(proportion(toCents(whole), goods, order.subtotalAmount)) : 0);
@@ -121,7 +123,7 @@ rule(PurchaseOrderService.method.registerReceipt, ({ purchaseOrderId, receipt = 
     avisos.push(...told);
     if (!note) keepLastPrices(context, order, lines);
     // What came with the same note before, and was in none yet, belongs to it too.
-    const together = generateNfeEntrada && !note ? [...earlier.filter((other) => !other.nfeId && keyOfReceipt(order, other) === keyOfReceipt(order, kept)), kept] : [kept];
+    const together = generateNfeEntrada && !note ? [...earlier.filter((other) => !other.nfeId && keyOfReceipt(context, order, other) === keyOfReceipt(context, order, kept)), kept] : [kept];
     const nfeId = note?.id ?? (generateNfeEntrada ? noteOfReceipts(context, order, together) : "");
     return {
       ...order,

@@ -200,7 +200,7 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
       },
       { version: true },
     );
-    const told = [...receiveStock(context, kept, stockLines(kept)), ...barcodes.told, ...missingReturn(context, kept)];
+    const told = [...receiveStock(context, kept, stockLines(kept), request.mesmaEntrega ? request.mesmaEntrega === "SIM" : undefined), ...barcodes.told, ...missingReturn(context, kept)];
     makePayables(context, kept);
     const eventos = [...(kept.eventos ?? []), ...told.map((text) => noteEvent(context, STOCK_EVENT, text))];
     return told.length ? keepNote(context, { ...kept, eventos }) : kept;

@@ -80,8 +80,8 @@ export function moveStock(context: Context, note: NfeJson): void {
 
 /** Goods that may come in another way before their note is accepted, such as by the receipt of an order. */
 export interface DeliveryFollower {
-  /** The lines of the note without what has come in already, and what to tell people of it. */
-  entering: (context: Context, note: NfeJson, lines: readonly StockLine[]) => { lines: StockLine[]; told: string[] };
+  /** The lines of the note without what has come in already, and what to tell people of it. `isSame` answers an earlier doubt. */
+  entering: (context: Context, note: NfeJson, lines: readonly StockLine[], isSame?: boolean) => { lines: StockLine[]; told: string[] };
   /** The note has given back what it brought in. */
   left: (context: Context, note: NfeJson) => void;
 }
@@ -95,13 +95,13 @@ export function returnStock(context: Context, note: NfeJson): void {
 }
 
 /** What an accepted note brings in. Answers what people should know of it, such as what was there already. */
-export function receiveStock(context: Context, note: NfeJson, lines: StockLine[]): string[] {
+export function receiveStock(context: Context, note: NfeJson, lines: StockLine[], isSame?: boolean): string[] {
   const told: string[] = [];
   const items = new Map(note.produtos?.map((item) => [item.id, item]));
   const known = lines.map((line) => ({ ...line, serial: unitsWith(context, note, items.get(line.lineId) ?? {}, line.quantidade) }));
   let entering = known.flatMap((line) => byLot(context, note, line));
   for (const follower of followers) {
-    const rest = follower.entering(context, note, entering);
+    const rest = follower.entering(context, note, entering, isSame);
     entering = rest.lines;
     told.push(...rest.told);
   }
