@@ -4,7 +4,7 @@ import { crc32, deflateSync } from "node:zlib";
 export type Color = readonly [red: number, green: number, blue: number];
 export type Painter = (x: number, y: number) => Color;
 
-const [WIDTH, HEIGHT] = [640, 420];
+const USUAL = [640, 420] as const;
 
 function chunk(type: string, data: Buffer): Buffer {
   const body = Buffer.concat([Buffer.from(type), data]);
@@ -14,15 +14,15 @@ function chunk(type: string, data: Buffer): Buffer {
   return Buffer.concat([size, body, check]);
 }
 
-export function writePng(paint: Painter): Buffer {
-  const rows = Buffer.alloc(HEIGHT * (WIDTH * 3 + 1));
-  for (let y = 0, at = 0; y < HEIGHT; y++) {
+export function writePng(paint: Painter, [width, height]: readonly [number, number] = USUAL): Buffer {
+  const rows = Buffer.alloc(height * (width * 3 + 1));
+  for (let y = 0, at = 0; y < height; y++) {
     at++;
-    for (let x = 0; x < WIDTH; x++) for (const part of paint(x / WIDTH, y / HEIGHT)) rows[at++] = part;
+    for (let x = 0; x < width; x++) for (const part of paint(x / width, y / height)) rows[at++] = part;
   }
   const head = Buffer.alloc(13);
-  head.writeUInt32BE(WIDTH, 0);
-  head.writeUInt32BE(HEIGHT, 4);
+  head.writeUInt32BE(width, 0);
+  head.writeUInt32BE(height, 4);
   // Eight bits for each of red, green and blue.
   head.set([8, 2, 0, 0, 0], 8);
   const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);

@@ -9,6 +9,7 @@ import { defineJob } from "../../core/jobs.ts";
 import { clientSettings } from "../../core/pages.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { slugOfStore } from "../store/shared/stores.ts";
 
 const now = () => new Date().toISOString();
 
@@ -223,5 +224,7 @@ rule(DomainService.method.listAvailableDomains, ({ targetType = "DOMAIN_TARGET_T
 
 clientSettings.domain = ({ headers }, store) => {
   const { orgId, blocked, domain } = resolveHost(new Context(store), headers.host ?? "") ?? {};
-  return orgId || blocked ? { orgId, blocked, usage: domain?.usageType } : undefined;
+  if (!orgId && !blocked) return undefined;
+  const slug = domain?.usageType === "DOMAIN_USAGE_TYPE_STORE" ? slugOfStore(store, orgId!, domain.targetRef) : undefined;
+  return { orgId, blocked, usage: domain?.usageType, slug };
 };

@@ -28,6 +28,17 @@ const domains: (DomainJson & { zone?: ("TXT" | "CNAME")[] })[] = [
     zone: ["TXT", "CNAME"],
   },
   {
+    // Browsers find it on this machine.
+    hostname: "loja.localhost",
+    description: "Loja de presentes",
+    usageType: "DOMAIN_USAGE_TYPE_STORE",
+    status: "DOMAIN_STATUS_ACTIVE",
+    enabled: true,
+    ...working,
+    activatedAt: daysAgo(30),
+    zone: ["TXT", "CNAME"],
+  },
+  {
     hostname: "loja.serraazul.example",
     description: "Loja virtual",
     usageType: "DOMAIN_USAGE_TYPE_STORE",

@@ -23,9 +23,11 @@ const later = (days: number) => new Date(Date.now() + days * day).toISOString();
 
 /** What the company charges for a product in this document. */
 export function listPrice(context: Context, order: PedidoJson, product: ProdutoJson, table = order.tabelaPreco || ""): number {
-  const canal = isFromStore(order) ? "CANAL_LOJA_VIRTUAL" : "CANAL_LOJA_FISICA";
-  const list = table || salesSettings(context).precoVendaPadrao || "";
-  const [resolved] = resolvePrices(context, { tabelaId: table, clienteId: order.pessoa?.id, canal, produtos: [{ produtoId: product.id }] });
+  // In the online store a typed CPF may be a stranger's, whose prices are nobody else's business.
+  const isOnline = isFromStore(order);
+  const [canal, clienteId] = isOnline ? (["CANAL_LOJA_VIRTUAL", undefined] as const) : (["CANAL_LOJA_FISICA", order.pessoa?.id] as const);
+  const list = table || (!isOnline && salesSettings(context).precoVendaPadrao) || "";
+  const [resolved] = resolvePrices(context, { tabelaId: table, clienteId, canal, produtos: [{ produtoId: product.id }] });
   return Number(resolved?.preco || precoDeVenda(product, list, parentOf(context, product)));
 }
 

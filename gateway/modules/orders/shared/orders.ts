@@ -278,9 +278,12 @@ export function storeOrder(context: Context, changed: PedidoJson, before: Pedido
 }
 
 /** Tells the pages that have the document open, and its buyer where he is paying. */
-export function tellPages({ orgId: org }: Context, { id = "", tipo = "", revisao = 0, situacao = "" }: PedidoJson): void {
+export function tellPages({ orgId: org }: Context, { id = "", tipo = "", revisao = 0, situacao = "", convertidoDeId = "" }: PedidoJson): void {
   publish(channelAddress("orders", { org }), "changed", { id, tipo, revisao, situacao });
-  publish(channelAddress("checkout", { org, pedidoId: id }), "changed", { pedidoSituacao: situacao, transactionStatus: situacao === "FECHADO" ? "TRANSACTION_STATUS_AUTHORIZED" : "" });
+  // Who pays a cart knows it by its own id, also once it is an order.
+  for (const pedidoId of tipo === "ped" && convertidoDeId ? [id, convertidoDeId] : [id]) {
+    publish(channelAddress("checkout", { org, pedidoId }), "changed", { pedidoSituacao: situacao, transactionStatus: situacao === "FECHADO" ? "TRANSACTION_STATUS_AUTHORIZED" : "" });
+  }
 }
 
 /** Changes a stored document; an answer that is the document itself changes nothing. With the right `null` nobody asks: the system does it by itself. */

@@ -25,6 +25,8 @@ import { receivePayments } from "../../orders/shared/receiving.ts";
 import { charges, endCharge, isOpen, withExpiry, withLink } from "../charges.ts";
 import { reviewFor } from "../policies.ts";
 
+export { authorize, catchUp, type CardFacts } from "../cardGateway.ts";
+
 /** The gateway's page on which a charge is paid, and the keys in its addresses. */
 export const CHARGE_PAGE = "/cobranca";
 export const CHARGE_KEYS = "gateway.ChargeKey";
@@ -82,6 +84,7 @@ export function chargeFor(context: Context, { order, method, amount, until, more
       for (const old of known) if (isOnly && old !== same) endCharge(context, old, "TRANSACTION_STATUS_CANCELED", "Substituída por outra cobrança");
       return { charge: same, order: orders(context).get(order.id!) };
     }
+    if (unsure && isOnly) throw new Refusal(409, "COBRANCA_SEM_RESPOSTA", "Um pagamento ainda está sendo confirmado. Não pague de novo: o resultado chega sozinho.");
     if (unsure) throw new Refusal(409, "COBRANCA_SEM_RESPOSTA", `A cobrança Nº ${unsure.number} ainda espera a resposta do gateway. Sincronize antes de cobrar de novo.`);
     for (const old of known) endCharge(context, old, "TRANSACTION_STATUS_CANCELED", "Substituída por outra cobrança");
     const { user } = context.caller;

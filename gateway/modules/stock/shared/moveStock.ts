@@ -366,6 +366,11 @@ function post(
   );
 }
 
+type ArrivalFollower = (context: Context, product: ProdutoJson) => void;
+const arrivalFollowers: ArrivalFollower[] = [];
+/** Runs when some of a product has come in, within the same transaction; `product` has its new balances. */
+export const followArrivals = (follower: ArrivalFollower): void => void arrivalFollowers.push(follower);
+
 /** The product with the movement in its balances. Its history keeps what people change, so this makes no version. */
 function settle(context: Context, product: ProdutoJson, movement: MovimentoEstoqueJson, { childKey = "", isOwed = false, known }: { childKey?: string; isOwed?: boolean; known?: ReadonlySet<string> } = {}): ProdutoJson {
   const { store, orgId } = context;
@@ -389,6 +394,7 @@ function settle(context: Context, product: ProdutoJson, movement: MovimentoEstoq
   };
   const stored = store.get(ProdutoSchema.typeName, orgId, product.id!)!;
   store.put(ProdutoSchema.typeName, orgId, { ...stored, data: data as JsonObject });
+  if (quantity > 0) for (const follow of arrivalFollowers) follow(context, data);
   return data;
 }
 

@@ -1,0 +1,215 @@
+/** One visitor's cart: what it holds is named by the browser, what it costs is worked out here. */
+import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
+import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
+import type { CartJson, CartLineJson } from "#schema/ecommerce/store_pb.js";
+import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { toCents } from "../../../src/core/money/money.ts";
+import { stockParts } from "../../../src/modules/products/shared/composition.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, notFound, Refusal } from "../../core/errors.ts";
+import { readMessage } from "../../core/protoJson.ts";
+import { newId } from "../../core/records.ts";
+import { withDiscounts, withoutShares } from "../orders/shared/discounts.ts";
+import { numbered, productLine, serviceLine } from "../orders/shared/lines.ts";
+import { changeOrder, orders, settled } from "../orders/shared/orders.ts";
+import { priceOfProduct, priceOfService, readItem, storeTables } from "./catalogue.ts";
+import { delivers, shippingOptions } from "./shipping.ts";
+
+export const FROM_STORE = "loja";
+const MOST_LINES = 100;
+const MOST_PIECES = 10_000;
+
+export const gone = () => notFound("Este carrinho não existe mais.");
+
+/** The cart of this store; others are none of the visitor's business. */
+export function cartOf(context: Context, store: EcommerceJson, id = ""): PedidoJson {
+  const cart = id ? orders(context).find(id) : undefined;
+  if (!cart || cart.tipo !== "cart" || cart.origem !== FROM_STORE || cart.origemId !== store.id) throw gone();
+  return cart;
+}
+
+/** Nobody changes what has been paid, or may have been. */
+function demandUnpaid(context: Context, { id }: PedidoJson): void {
+  const open = context.records(TransactionSchema).list({ match: { originId: id, status: "TRANSACTION_STATUS_PENDING" } });
+  if (open.some(({ paid, timeout }) => paid || timeout)) {
+    throw new Refusal(409, "PAGAMENTO_EM_ANALISE", "Um pagamento deste carrinho está sendo confirmado. Aguarde alguns instantes.");
+  }
+}
+
+/** The lines at today's prices. A product that left the store takes its line along. */
+function withPrices(context: Context, store: EcommerceJson, cart: PedidoJson): PedidoJson {
+  const tables = storeTables(context);
+  const produtos = (cart.produtos ?? []).flatMap((line) => {
+    const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId!);
+    if (!product || !readItem(context, store, "product", line.produtoId!, { tables, isListed: true })) return [];
+    const { price, original } = priceOfProduct(context, tables, product);
+    return price === line.valorUnitario && original === line.valorUnitarioOriginal ? line : { ...line, valorUnitario: price, valorUnitarioOriginal: original };
+  });
+  const servicos = (cart.servicos ?? []).flatMap((line) => {
+    const service = context.records(ServicoSchema).find(line.servicoId!);
+    if (!service || !readItem(context, store, "service", line.servicoId!, { tables, isListed: true })) return [];
+    const { price, original } = priceOfService(service);
+    return price === line.valorUnitario && original === line.valorUnitarioOriginal ? line : { ...line, valorUnitario: price, valorUnitarioOriginal: original };
+  });
+  return { ...cart, produtos: numbered(produtos), servicos: numbered(servicos) };
+}
+
+/** What the chosen delivery costs by now. One that is no longer offered has to be chosen anew. */
+export function withFreight(store: EcommerceJson, cart: PedidoJson): PedidoJson {
+  const { delivery } = cart;
+  if (!delivery?.deliveryZoneId) return { ...cart, valorFrete: 0 };
+  const option = delivers(store) ? shippingOptions(store, cart, delivery.address?.zipCode ?? "").find(({ id }) => id === delivery.deliveryZoneId) : undefined;
+  if (!option) return { ...cart, valorFrete: 0, delivery: { ...delivery, deliveryZoneId: "", deliveryZoneName: "", shippingFee: 0, estimatedDays: 0, carrierService: "" } };
+  return { ...cart, valorFrete: option.fee, delivery: { ...delivery, shippingFee: option.fee, estimatedDays: option.days } };
+}
+
+/** What a buyer would notice, in the form in which documents are stored. */
+function noticed(cart: PedidoJson): string {
+  const { valorTotal, produtos = [], servicos = [], cupomCodigo, delivery, pessoa } = readMessage(PedidoSchema, cart) as PedidoJson;
+  return JSON.stringify([valorTotal, [...produtos, ...servicos].map((line) => [line.id, line.quantidade, line.valorUnitario, line.valorUnitarioOriginal, line.descontoValor]), cupomCodigo, delivery, pessoa]);
+}
+
+/** Changes a cart and works out prices, discounts and freight anew. What comes out as it was is not stored again. */
+export function changeCart(context: Context, store: EcommerceJson, id: string, change: (cart: PedidoJson) => PedidoJson = (cart) => cart): PedidoJson {
+  return changeOrder(
+    context,
+    id,
+    (stored) => {
+      if (stored.situacao !== "PENDENTE") throw gone();
+      const priced = withPrices(context, store, change(withoutShares(stored)));
+      const discounted = settled(context, withDiscounts(context, priced, stored));
+      const next = settled(context, withFreight(store, discounted));
+      if (noticed(next) === noticed(stored)) return stored;
+      demandUnpaid(context, stored);
+      return next;
+    },
+    { right: null },
+  );
+}
+
+// --- Stock
+
+/** What of the cart is more than there is, by line. */
+export function shortages(context: Context, { allowOutOfStockOrders }: EcommerceJson, { produtos = [] }: PedidoJson): Map<string, string> {
+  const short = new Map<string, string>();
+  if (allowOutOfStockOrders) return short;
+  const taken = new Map<string, number>();
+  for (const line of produtos) {
+    const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId!);
+    if (!product) continue;
+    const parts = stockParts(product, Number(line.quantidade ?? 0));
+    let left = Infinity;
+    for (const { produtoId, quantidade } of parts) {
+      const free = Number(context.records(ProdutoSchema).find(produtoId)?.quantidadeEstoqueTotal ?? 0) - (taken.get(produtoId) ?? 0);
+      if (free < quantidade) left = Math.min(left, Math.max(0, Math.floor((free * Number(line.quantidade)) / quantidade)));
+      taken.set(produtoId, (taken.get(produtoId) ?? 0) + quantidade);
+    }
+    if (left !== Infinity) short.set(line.id!, left ? `Só ${left === 1 ? "resta 1" : `restam ${left}`}.` : "Esgotado.");
+  }
+  return short;
+}
+
+export function demandStock(context: Context, store: EcommerceJson, cart: PedidoJson): void {
+  const [entry] = shortages(context, store, cart);
+  if (!entry) return;
+  const { nome } = cart.produtos!.find(({ id }) => id === entry[0])!;
+  throw new Refusal(409, "ESTOQUE_INSUFICIENTE", `${nome}: ${entry[1].toLowerCase()} Ajuste o carrinho para continuar.`);
+}
+
+// --- Lines
+
+export interface Wanted {
+  itemId: string;
+  itemType: string;
+  quantity: number;
+  variationProductId?: string;
+}
+
+const cleanQuantity = (quantity: unknown): number => {
+  const count = Number(quantity);
+  if (!(count > 0) || count > MOST_PIECES) throw invalid("Informe uma quantidade maior que zero.", "quantity");
+  return count;
+};
+
+/** The cart with some more of an item. Sizes and colours are lines of their own. */
+export function withItem(context: Context, store: EcommerceJson, cart: PedidoJson, { itemId, itemType, quantity, variationProductId = "" }: Wanted): PedidoJson {
+  const count = cleanQuantity(quantity);
+  const isService = itemType === "service";
+  const item = readItem(context, store, isService ? "service" : "product", itemId);
+  if (!item) throw notFound("Este item não está mais à venda.");
+  const variation = item.variations?.find(({ productId }) => productId === variationProductId);
+  if (item.variations?.length && !variation) throw invalid("Escolha uma opção antes de comprar.", "variationProductId");
+  if (!(variation ?? item).available) throw new Refusal(409, "ESTOQUE_INSUFICIENTE", `${item.nome} está esgotado.`);
+  if ((cart.produtos?.length ?? 0) + (cart.servicos?.length ?? 0) >= MOST_LINES) throw invalid(`Um carrinho tem até ${MOST_LINES} itens diferentes.`);
+  if (isService) {
+    const known = cart.servicos?.find(({ servicoId }) => servicoId === itemId);
+    if (known) return { ...cart, servicos: cart.servicos!.map((line) => (line === known ? { ...line, quantidade: Number(line.quantidade) + count } : line)) };
+    const line = serviceLine(context, cart, { id: newId(), servicoId: itemId, quantidade: count });
+    return { ...cart, servicos: [...(cart.servicos ?? []), line] };
+  }
+  const known = cart.produtos?.find((line) => line.produtoId === itemId && (line.variationProductId ?? "") === (variation?.productId ?? ""));
+  const produtos = known
+    ? cart.produtos!.map((line) => (line === known ? { ...line, quantidade: Number(line.quantidade) + count } : line))
+    : [...(cart.produtos ?? []), productLine(context, cart, {
+        id: newId(), produtoId: itemId, variationProductId: variation?.productId, quantidade: count, color: variation?.color, size: variation?.size,
+        nome: variation ? `${item.nome} ${variation.displayName}`.slice(0, 300) : item.nome, imagemUrl: item.primaryMedia?.url,
+      })];
+  const next = { ...cart, produtos };
+  const line = produtos.find((one) => one.produtoId === itemId && (one.variationProductId ?? "") === (variation?.productId ?? ""))!;
+  const short = shortages(context, store, next).get(line.id!);
+  if (short) throw new Refusal(409, "ESTOQUE_INSUFICIENTE", `${item.nome}: ${short.toLowerCase()}`);
+  return next;
+}
+
+type Line = PedidoProdutoJson | PedidoServicoJson;
+
+/** Finds a line by its own id, or by that of what it sells. */
+const isLine = (line: Line, itemId: string): boolean =>
+  line.id === itemId || ("variationProductId" in line && line.variationProductId === itemId) || ("produtoId" in line && line.produtoId === itemId) || ("servicoId" in line && line.servicoId === itemId);
+
+function changeLine(cart: PedidoJson, { itemId, itemType }: Pick<Wanted, "itemId" | "itemType">, quantityOf: (line: Line) => number): PedidoJson {
+  const lines: readonly Line[] = (itemType === "service" ? cart.servicos : cart.produtos) ?? [];
+  const line = lines.find(({ id }) => id === itemId) ?? lines.find((one) => isLine(one, itemId));
+  // Somebody else, or an earlier tap, has taken it out.
+  if (!line) return cart;
+  const quantidade = quantityOf(line);
+  const next = quantidade > 0 ? lines.map((one) => (one === line ? { ...one, quantidade } : one)) : lines.filter((one) => one !== line);
+  return itemType === "service" ? { ...cart, servicos: next as PedidoServicoJson[] } : { ...cart, produtos: next as PedidoProdutoJson[] };
+}
+
+export const withoutItem = (cart: PedidoJson, wanted: Pick<Wanted, "itemId" | "itemType">, removeAll: boolean): PedidoJson =>
+  changeLine(cart, wanted, ({ quantidade }) => (removeAll ? 0 : Number(quantidade) - 1));
+
+export function withQuantity(context: Context, store: EcommerceJson, cart: PedidoJson, { quantity, ...wanted }: Wanted): PedidoJson {
+  const count = cleanQuantity(quantity);
+  const next = changeLine(cart, wanted, () => count);
+  const line = next.produtos?.find((one) => isLine(one, wanted.itemId));
+  const was = cart.produtos?.find((one) => isLine(one, wanted.itemId));
+  // Fewer pieces are always a step forward.
+  const short = line && count > Number(was?.quantidade) ? shortages(context, store, next).get(line.id!) : undefined;
+  if (short) throw new Refusal(409, "ESTOQUE_INSUFICIENTE", short);
+  return next;
+}
+
+// --- What visitors see of it
+
+export function publicLines(order: PedidoJson, short = new Map<string, string>()): Pick<CartJson, "produtos" | "servicos"> {
+  const produtos = (order.produtos ?? []).map(
+    ({ id, produtoId, variationProductId, nome, codigo, quantidade, valorUnitario, valorUnitarioOriginal, valorSubtotal, descontoValor, valorTotal, color, size, imagemUrl }): CartLineJson =>
+      ({ id, produtoId, variationProductId, nome, codigo, quantidade, valorUnitario, valorUnitarioOriginal, valorSubtotal, descontoValor, valorTotal, color, size, imageUrl: imagemUrl, warning: short.get(id!) }));
+  const servicos = (order.servicos ?? []).map(({ id, servicoId, servicoNome, codigo, quantidade, valorUnitario, valorUnitarioOriginal, subtotal, descontoValor, total }): CartLineJson =>
+    ({ id, servicoId, nome: servicoNome, codigo, quantidade, valorUnitario, valorUnitarioOriginal, valorSubtotal: subtotal, descontoValor, valorTotal: total }));
+  return { produtos, servicos };
+}
+
+export function publicCart(context: Context, store: EcommerceJson, cart: PedidoJson): CartJson {
+  const { id, numero, situacao, descontoValor, valorSubtotal, valorFrete, valorTotal, cupomCodigo, revisao } = cart;
+  // Whoever has the id of an old cart learns that it is over, and nothing else.
+  if (situacao !== "PENDENTE") return { id, situacao };
+  return { id, numero, situacao, descontoValor, valorSubtotal, valorFrete, valorTotal, cupomCodigo, revisao, ...publicLines(cart, shortages(context, store, cart)) };
+}
+
+export const isBelowLeast = ({ checkout }: EcommerceJson, { valorSubtotal }: PedidoJson): boolean => toCents(valorSubtotal) < toCents(checkout?.minimumOrder);

@@ -1,0 +1,300 @@
+/** What a store offers, and what it costs there. The server decides both: a browser only names what it wants. */
+import { CategoriaSchema, type CategoriaJson } from "#schema/categoria/categoria_pb.js";
+import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
+import { EcommerceSchema, type EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
+import type { ItemsRequestJson, StoreBrandJson, StoreCategoryJson, StoreItemJson, StoreVariationJson } from "#schema/ecommerce/store_pb.js";
+import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { ReviewSchema } from "#schema/review/review_pb.js";
+import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
+import { TabelaPrecoSchema, type TabelaPrecoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
+import { fromCents, round, toCents } from "../../../src/core/money/money.ts";
+import { stockParts } from "../../../src/modules/products/shared/composition.ts";
+import { precoDeVenda, resolvePreco } from "../../../src/modules/products/shared/prices.ts";
+import type { Context } from "../../core/context.ts";
+import { fold } from "../../core/filter.ts";
+import { followRecords } from "../../core/records.ts";
+import type { Store } from "../../core/store.ts";
+import { withDiscounts } from "../orders/shared/discounts.ts";
+import { parentOf, tablesOf } from "../products/shared/prices.ts";
+
+/** Visitors need not know how full the shelves are. */
+const MOST_STOCK = 100;
+const NEW_DAYS = 30;
+const DAY = 86_400_000;
+/** Stock moves all day; lists may be this much behind, while each item that is answered is looked at anew. */
+const FRESH_FOR = 60_000;
+
+export interface Price {
+  price: number;
+  /** Without the offer. */
+  original: number;
+}
+
+const offered = (original: number, promotional: unknown): Price => {
+  const offer = Number(promotional ?? 0);
+  return { original, price: offer > 0 && toCents(offer) < toCents(original) ? offer : original };
+};
+
+export const storeTables = (context: Context): TabelaPrecoJson[] => tablesOf(context, { canal: "CANAL_LOJA_VIRTUAL" });
+
+/** The channel's price table, else the product's own price; an offer where it is lower. A variation has its parent's offer. */
+export function priceOfProduct(context: Context, tables: readonly TabelaPrecoJson[], product: ProdutoJson, parent = parentOf(context, product)): Price {
+  const original = round(resolvePreco(tables, product, parent).preco || precoDeVenda(product, "", parent));
+  return offered(original, product.ecommerce?.promotionalPrice || parent?.ecommerce?.promotionalPrice);
+}
+
+export const priceOfService = ({ valorUnitario, ecommerce }: ServicoJson): Price => offered(Number(valorUnitario ?? 0), ecommerce?.promotionalPrice);
+
+/** How many can be sold: of a kit, as many as its parts give. */
+export function stockOf(context: Context, product: ProdutoJson): number {
+  const [first, ...others] = stockParts(product, 1);
+  if (!others.length && first.produtoId === product.id) return Math.max(0, Math.floor(Number(product.quantidadeEstoqueTotal ?? 0)));
+  const needs = new Map<string, number>();
+  for (const { produtoId, quantidade } of [first, ...others]) needs.set(produtoId, (needs.get(produtoId) ?? 0) + quantidade);
+  const counts = [...needs].map(([id, need]) => (need > 0 ? Number(context.records(ProdutoSchema).find(id)?.quantidadeEstoqueTotal ?? 0) / need : Infinity));
+  return Math.max(0, Math.floor(Math.min(...counts)));
+}
+
+/** Whether the item may be bought although the shelf is empty. */
+const sellsWithout = ({ allowOutOfStockOrders }: EcommerceJson) => Boolean(allowOutOfStockOrders);
+
+export const shows = ({ itemDisplayMode = "", catalogFilter }: EcommerceJson, type: "product" | "service"): boolean => {
+  const types = catalogFilter?.itemTypes ?? "";
+  const isWanted = type === "product" ? itemDisplayMode !== "ITEM_DISPLAY_MODE_SERVICE" : itemDisplayMode !== "ITEM_DISPLAY_MODE_PRODUCT";
+  return isWanted && !(type === "product" ? types === "CATALOG_ITEM_TYPES_SERVICES" : types === "CATALOG_ITEM_TYPES_PRODUCTS");
+};
+
+interface Entry {
+  id: string;
+  type: "product" | "service";
+  nome: string;
+  /** What a search finds it by. */
+  words: string;
+  /** The category and those above it. */
+  categories: string[];
+  brandId: string;
+  brand: string;
+  featured: boolean;
+  price: number;
+  original: number;
+  stock: number;
+  order: number;
+  createdAt: string;
+}
+
+interface Rating {
+  average: number;
+  count: number;
+}
+
+interface Catalogue {
+  at: number;
+  entries: Entry[];
+  ratings: Map<string, Rating>;
+  categories: StoreCategoryJson[];
+  brands: StoreBrandJson[];
+}
+
+const catalogues = new WeakMap<Store, Map<string, Catalogue>>();
+const kinds = new Set<string>([ProdutoSchema, ServicoSchema, CategoriaSchema, TabelaPrecoSchema, EcommerceSchema, DescontoSchema, ReviewSchema, FabricanteSchema].map(({ typeName }) => typeName));
+followRecords((store, { typeName }) => {
+  // Companies of a group share products: all of them look anew.
+  if (kinds.has(typeName)) catalogues.delete(store);
+});
+
+function categoryPaths(categories: readonly CategoriaJson[]): (id?: string) => string[] {
+  const parents = new Map(categories.map(({ id, parentId }) => [id!, parentId ?? ""]));
+  return (id = "") => {
+    const path: string[] = [];
+    for (let next = id; next && !path.includes(next); next = parents.get(next) ?? "") path.push(next);
+    return path;
+  };
+}
+
+/** Whether the store's own filter lets the item in. */
+function isOffered({ catalogFilter: filter = {} }: EcommerceJson, entry: Entry): boolean {
+  const { mode, productIds = [], serviceIds = [], categoryIds = [], brandIds = [], searchQuery = "" } = filter;
+  if (mode === "CATALOG_FILTER_MODE_SELECTED") return (entry.type === "product" ? productIds : serviceIds).includes(entry.id);
+  if (mode !== "CATALOG_FILTER_MODE_FILTERED") return true;
+  const [from, to] = [Number(filter.priceMin ?? 0), Number(filter.priceMax ?? 0)];
+  return (
+    (!categoryIds.length || entry.categories.some((id) => categoryIds.includes(id))) &&
+    (!brandIds.length || brandIds.includes(entry.brandId)) &&
+    (!searchQuery.trim() || fold(searchQuery).split(/\s+/).every((word) => entry.words.includes(word))) &&
+    (!filter.onlyFeatured || entry.featured) &&
+    (!filter.onlyPromotion || entry.price < entry.original) &&
+    (!filter.onlyInStock || entry.stock > 0) &&
+    (!from || entry.price >= from) &&
+    (!to || entry.price <= to)
+  );
+}
+
+function build(context: Context, record: EcommerceJson): Catalogue {
+  const categories = context.records(CategoriaSchema).list();
+  const pathOf = categoryPaths(categories);
+  const tables = storeTables(context);
+  const online = { match: { situacao: "ATIVO" }, conditions: [{ fieldName: "ecommerce.availableOnline", value: "true" }] };
+  const entries: Entry[] = [];
+  const add = (entry: Entry) => {
+    const isSeen = record.showProductsWithoutStock || sellsWithout(record) || entry.type === "service" || entry.stock > 0;
+    if (isSeen && isOffered(record, entry)) entries.push(entry);
+  };
+  if (shows(record, "product")) {
+    for (const product of context.records(ProdutoSchema).iterate(online)) {
+      if (product.variation?.isVariationChild || product.insumo) continue;
+      const { price, original } = priceOfProduct(context, tables, product, undefined);
+      const { id = "", nome = "", codigoProduto, codigoBarra, categoriaId, categoriaNome, fabricanteId = "", fabricanteNome = "", ecommerce = {}, fields } = product;
+      add({
+        id, type: "product", nome, words: fold([nome, codigoProduto, codigoBarra, categoriaNome, fabricanteNome, ...(ecommerce.keywords ?? [])].join(" ")), categories: pathOf(categoriaId), brandId: fabricanteId, brand: fabricanteNome,
+        featured: Boolean(ecommerce.featured), price, original, stock: stockOf(context, product), order: Number(ecommerce.displayOrder ?? 0), createdAt: fields?.createdAt ?? "",
+      });
+    }
+  }
+  if (shows(record, "service")) {
+    for (const service of context.records(ServicoSchema).iterate(online)) {
+      const { id = "", nome = "", codigo, categoriaId, categoriaNome, ecommerce = {}, createdAt = "" } = service;
+      const { price, original } = priceOfService(service);
+      add({
+        id, type: "service", nome, words: fold([nome, codigo, categoriaNome].join(" ")), categories: pathOf(categoriaId), brandId: "", brand: "",
+        featured: Boolean(ecommerce.featured), price, original, stock: MOST_STOCK, order: Number(ecommerce.displayOrder ?? 0), createdAt,
+      });
+    }
+  }
+  const groups = context.records(ReviewSchema).groupBy("rating", ["targetId"], { match: { status: "REVIEW_STATUS_APPROVED" } });
+  const ratings = new Map(groups.map(({ values: [id = ""], sum, count }) => [id, { average: round(sum / count), count }]));
+  return { at: Date.now(), entries, ratings, categories: shownCategories(record, categories, entries), brands: brandsOf(entries) };
+}
+
+function shownCategories({ catalogDisplayConfig }: EcommerceJson, categories: readonly CategoriaJson[], entries: readonly Entry[]): StoreCategoryJson[] {
+  const counts = new Map<string, number>();
+  for (const entry of entries) for (const id of entry.categories) counts.set(id, (counts.get(id) ?? 0) + 1);
+  const key = ({ code = "", nome = "" }: CategoriaJson) => (catalogDisplayConfig?.categorySortMode === "CATEGORY_SORT_MODE_CODE" ? code : nome);
+  return categories
+    .filter(({ id, ecommerceAvailable }) => ecommerceAvailable && counts.get(id!))
+    .toSorted((a, b) => key(a).localeCompare(key(b), "pt-BR", { numeric: true }))
+    .map(({ id, nome, slug, imageUrl, parentId }) => ({ id, nome, slug, imageUrl, parentId, itemsCount: counts.get(id!) }));
+}
+
+function brandsOf(entries: readonly Entry[]): StoreBrandJson[] {
+  const brands = new Map<string, StoreBrandJson>();
+  for (const { brandId, brand } of entries) {
+    if (brandId) brands.set(brandId, { id: brandId, nome: brand, itemsCount: (brands.get(brandId)?.itemsCount ?? 0) + 1 });
+  }
+  return [...brands.values()].toSorted((a, b) => a.nome!.localeCompare(b.nome!, "pt-BR"));
+}
+
+export function catalogueOf(context: Context, record: EcommerceJson): Catalogue {
+  const own = catalogues.get(context.store) ?? new Map<string, Catalogue>();
+  catalogues.set(context.store, own);
+  const kept = own.get(record.id!);
+  if (kept && Date.now() - kept.at < FRESH_FOR) return kept;
+  const made = build(context, record);
+  own.set(record.id!, made);
+  return made;
+}
+
+const sorts: Record<string, (a: Entry, b: Entry) => number> = {
+  relevance: (a, b) => Number(b.featured) - Number(a.featured) || a.order - b.order || Number(b.stock > 0) - Number(a.stock > 0) || a.nome.localeCompare(b.nome, "pt-BR"),
+  price_asc: (a, b) => a.price - b.price,
+  price_desc: (a, b) => b.price - a.price,
+  newest: (a, b) => b.createdAt.localeCompare(a.createdAt),
+  name: (a, b) => a.nome.localeCompare(b.nome, "pt-BR"),
+};
+const USUAL_PAGE = 24;
+
+export function findItems(context: Context, record: EcommerceJson, type: Entry["type"], request: ItemsRequestJson): { items: StoreItemJson[]; hasMore: boolean } {
+  const { categoryIds = [], categoryId, brandId, minPrice = 0, maxPrice = 0, inStock, featured, onSale, minRating = 0, orderBy = "" } = request;
+  const { entries, ratings } = catalogueOf(context, record);
+  const wanted = new Set([...categoryIds, categoryId].filter(Boolean));
+  const words = fold(request.search ?? "").split(/\s+/).filter(Boolean);
+  const found = entries.filter((entry) =>
+    entry.type === type &&
+    (!wanted.size || entry.categories.some((id) => wanted.has(id))) &&
+    (!brandId || entry.brandId === brandId) &&
+    words.every((word) => entry.words.includes(word)) &&
+    (!minPrice || entry.price >= Number(minPrice)) &&
+    (!maxPrice || entry.price <= Number(maxPrice)) &&
+    (!inStock || entry.stock > 0) &&
+    (!featured || entry.featured) &&
+    (!onSale || entry.price < entry.original) &&
+    (!minRating || (ratings.get(fold(entry.id))?.average ?? 0) >= Number(minRating)));
+  const limit = Math.min(Number(request.limit) || USUAL_PAGE, 100);
+  const start = (Math.max(1, Number(request.page) || 1) - 1) * limit;
+  const page = found.toSorted(sorts[orderBy] ?? sorts.relevance).slice(start, start + limit);
+  const tables = storeTables(context);
+  return { items: page.flatMap(({ id }) => readItem(context, record, type, id, { tables, isListed: true }) ?? []), hasMore: found.length > start + limit };
+}
+
+/** What a rule takes off one piece, for whoever comes by. */
+function withRules(context: Context, { price, original }: Price, line: { produtoId?: string; servicoId?: string }): Price {
+  if (!price) return { price, original };
+  const piece = { id: "1", quantidade: 1, valorUnitario: price, ...line };
+  const sale = withDiscounts(context, { id: "oferta", tipo: "cart", ...(line.servicoId ? { servicos: [piece] } : { produtos: [piece] }) }, undefined);
+  const discount = toCents((sale.produtos ?? sale.servicos)?.[0].descontoValor);
+  return { original, price: fromCents(toCents(price) - discount) };
+}
+
+const isNew = (createdAt = "") => Date.parse(createdAt) > Date.now() - NEW_DAYS * DAY;
+
+interface Reading {
+  tables?: readonly TabelaPrecoJson[];
+  /** Lists do without the long texts. */
+  isListed?: boolean;
+}
+
+/** An item as visitors see it; nothing when the store does not offer it. */
+export function readItem(context: Context, record: EcommerceJson, type: Entry["type"], id: string, { tables = storeTables(context), isListed = false }: Reading = {}): StoreItemJson | undefined {
+  const { entries, ratings } = catalogueOf(context, record);
+  if (!entries.some((entry) => entry.id === id && entry.type === type)) return undefined;
+  const rating = ratings.get(fold(id));
+  const rated = { averageRating: rating?.average ?? 0, totalReviews: rating?.count ?? 0 };
+  return type === "product" ? readProduct(context, record, id, tables, isListed, rated) : readService(context, id, isListed, rated);
+}
+
+function readProduct(context: Context, record: EcommerceJson, id: string, tables: readonly TabelaPrecoJson[], isListed: boolean, rated: Partial<StoreItemJson>): StoreItemJson | undefined {
+  const product = context.records(ProdutoSchema).find(id);
+  if (!product) return undefined;
+  const { nome, codigoProduto: codigo, un, categoriaId, categoriaNome, fabricanteId, fabricanteNome, descricao, ecommerce = {}, fields } = product;
+  const { price, original } = withRules(context, priceOfProduct(context, tables, product, undefined), { produtoId: id });
+  const variations = variationsOf(context, record, product, tables);
+  const estoque = Math.min(MOST_STOCK, stockOf(context, product));
+  const media = [ecommerce.media, product.media].find((list) => list?.length) ?? [];
+  const { slug, featured, shortDescription, metaTitle, metaDescription, videoUrl, highlights } = ecommerce;
+  const details = { fullDescription: ecommerce.fullDescription || descricao, metaTitle, metaDescription, videoUrl, highlights };
+  const lowest = variations.length ? variations.reduce((low, one) => (Number(one.valorUnitario) < Number(low.valorUnitario) ? one : low)) : undefined;
+  return {
+    id, nome, codigo, itemType: "product", un, categoriaId, categoriaNome, fabricanteId, fabricanteNome, ...rated,
+    valorUnitario: lowest?.valorUnitario ?? price, valorUnitarioOriginal: lowest?.valorUnitarioOriginal ?? original, estoque,
+    available: variations.length ? variations.some(({ available }) => available) : price > 0 && (estoque > 0 || sellsWithout(record)),
+    primaryMedia: ecommerce.primaryMedia ?? product.primaryMedia, ...(!isListed && { media }), ecommerce: { slug, featured, shortDescription, ...(!isListed && details) },
+    variations: isListed && variations.length ? variations.slice(0, 1) : variations, isNew: isNew(fields?.createdAt),
+  };
+}
+
+const attribute = (attributes: Record<string, string>, name: RegExp) => Object.entries(attributes).find(([key]) => name.test(fold(key)))?.[1] ?? "";
+
+function variationsOf(context: Context, record: EcommerceJson, parent: ProdutoJson, tables: readonly TabelaPrecoJson[]): StoreVariationJson[] {
+  return Object.values(parent.variations ?? {}).flatMap(({ id, active, attributes = {}, displayName }) => {
+    const product = active === false || !id ? undefined : context.records(ProdutoSchema).find(id);
+    if (!product || product.situacao === "INATIVO") return [];
+    const { price, original } = withRules(context, priceOfProduct(context, tables, product, parent), { produtoId: parent.id });
+    const estoque = Math.min(MOST_STOCK, stockOf(context, product));
+    return {
+      productId: id, displayName: displayName || Object.values(attributes).join(" · "), attributes, color: attribute(attributes, /^cor/), size: attribute(attributes, /^tam/),
+      valorUnitario: price, valorUnitarioOriginal: original, estoque, available: price > 0 && (estoque > 0 || sellsWithout(record)),
+    };
+  });
+}
+
+function readService(context: Context, id: string, isListed: boolean, rated: Partial<StoreItemJson>): StoreItemJson | undefined {
+  const service = context.records(ServicoSchema).find(id);
+  if (!service) return undefined;
+  const { nome, codigo, un, categoriaId, categoriaNome, ecommerce = {}, createdAt } = service;
+  const { price, original } = withRules(context, priceOfService(service), { servicoId: id });
+  const { slug, featured, shortDescription, fullDescription, metaTitle, metaDescription, videoUrl, media = [], primaryMedia } = ecommerce;
+  return {
+    id, nome, codigo, itemType: "service", un, categoriaId, categoriaNome, ...rated, valorUnitario: price, valorUnitarioOriginal: original, estoque: MOST_STOCK, available: price > 0,
+    primaryMedia, ...(!isListed && { media }), ecommerce: { slug, featured, shortDescription, ...(!isListed && { fullDescription, metaTitle, metaDescription, videoUrl }) }, isNew: isNew(createdAt),
+  };
+}

@@ -1,0 +1,327 @@
+/** Visitors pay here: carts of the store, and documents that the company sent a link to. */
+import type { DescMessage, DescMethodUnary, MessageJsonType } from "@bufbuild/protobuf";
+import { TransactionSchema, type TransactionJson } from "#schema/checkout/checkout_pb.js";
+import { StoreCheckoutService, type CheckoutPaymentRequestJson, type CheckoutPersonJson, type DeliveryChoiceJson } from "#schema/ecommerce/checkout_pb.js";
+import { EcommerceSchema, type EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
+import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoDeliveryJson, PedidoJson, PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { isEmail, isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { documentLabel, documentType, isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { Context } from "../../core/context.ts";
+import { invalid, notFound, Refusal } from "../../core/errors.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
+import { sendMail } from "../../core/outbox.ts";
+import { publicWeb } from "../../core/publicWeb.ts";
+import { rule } from "../../core/rules.ts";
+import { orderFromCart } from "../orders/shared/carts.ts";
+import { changeOrder, followOrders, orders, withEvent } from "../orders/shared/orders.ts";
+import { amountFor, authorize, catchUp, type CardFacts, chargeBoleto, chargeCard, chargePix, methodFor } from "../pos/shared/charging.ts";
+import { changeCart, demandStock, withItem } from "./cart.ts";
+import { cardOfToken } from "./cardTokens.ts";
+import { checkoutData, demandReady, findCheckout, isOwner, keepVisit, mayPayPart, OFFLINE, storeOfOrder, sumText, visitOf, type Checkout } from "./checkout.ts";
+import { companyAddress } from "./address.ts";
+import { cepDigits, delivers, handsOver, shippingOptions } from "./shipping.ts";
+import { newCart, shippingAnswer } from "./store.rules.ts";
+
+interface Address {
+  org?: string;
+  pedidoId?: string;
+  deviceId?: string;
+}
+
+/** Pages read the text of a refusal as `error`. */
+const readable = (failure: unknown) =>
+  failure instanceof Refusal ? new Refusal(failure.status, failure.code, failure.message, failure.details, { error: failure.message, ...failure.more }) : failure;
+
+function checkoutRule<I extends DescMessage, O extends DescMessage>(method: DescMethodUnary<I, O>, run: (request: MessageJsonType<I>, checkout: Checkout) => MessageJsonType<O>): void {
+  rule(method, (request, { store, caller }) => {
+    try {
+      const { org, pedidoId } = request as Address;
+      return run(request, findCheckout(store, org, pedidoId, caller.ip));
+    } catch (failure) {
+      throw readable(failure);
+    }
+  });
+}
+
+const isPending = ({ situacao }: PedidoJson) => situacao === "PENDENTE";
+
+// --- Looking at it
+
+rule(StoreCheckoutService.method.data, async ({ org, pedidoId, deviceId }, { store }) => {
+  try {
+    const { context, order } = findCheckout(store, org, pedidoId);
+    // What a card's gateway decided and nobody heard of counts first.
+    const unsure = isPending(order) ? context.records(TransactionSchema).list({ match: { originId: order.id, status: "TRANSACTION_STATUS_PENDING", timeout: true } }) : [];
+    for (const charge of unsure) await catchUp(context, charge).catch((failure: unknown) => console.warn("O gateway de cartões não respondeu:", failure));
+    const checkout = findCheckout(store, org, pedidoId);
+    if (checkout.order.tipo === "cart" && checkout.store && isPending(checkout.order)) {
+      checkout.order = refreshed(checkout);
+    }
+    return checkoutData(checkout, deviceId);
+  } catch (failure) {
+    throw readable(failure);
+  }
+});
+
+/** A cart at today's prices; one that is being paid stays as it is. */
+function refreshed({ context, order, store }: Checkout): PedidoJson {
+  try {
+    return changeCart(context, store!, order.id!);
+  } catch (failure) {
+    if (!(failure instanceof Refusal)) throw failure;
+    return order;
+  }
+}
+
+// --- What the customer types
+
+const shortened = /\*\*\*/;
+
+function demandPerson({ nome = "", cpfCnpj = "", email = "" }: CheckoutPersonJson): void {
+  if (!nome.trim()) throw invalid("Nome é obrigatório", "pessoa.nome");
+  if (cpfCnpj && !isValidCpf(cpfCnpj) && !isValidCnpj(cpfCnpj)) throw invalid("CPF/CNPJ inválido", "pessoa.cpfCnpj");
+  if (email && !isEmail(email.trim())) throw invalid("Informe um e-mail válido", "pessoa.email");
+}
+
+/** The customer as he typed himself. Somebody with his CPF may be in the register already: he is linked, and neither shown nor changed. */
+function typedPerson(context: Context, typed: CheckoutPersonJson, known: PedidoPessoaJson = {}): PedidoPessoaJson {
+  const clean = Object.fromEntries(Object.entries(typed).filter(([, value]) => typeof value === "string" && !shortened.test(value)).map(([name, value]) => [name, String(value).trim()]));
+  const person: PedidoPessoaJson = { ...known, ...clean };
+  const cpfCnpj = onlyCpfCnpj(person.cpfCnpj);
+  const id = cpfCnpj ? context.records(PersonSchema).first({ match: { cpfCnpj } })?.id : undefined;
+  return { ...person, cpfCnpj, id: id ?? "", avulso: !id };
+}
+
+const MARKER = "__ECO_CHECKOUT__";
+
+function chosenDelivery(context: Context, store: EcommerceJson, order: PedidoJson, { type, sameAsBilling = false, address = {}, shipping }: DeliveryChoiceJson, pessoa: PedidoPessoaJson = {}): PedidoDeliveryJson {
+  const deliveryInstructions = MARKER + JSON.stringify({ selectedType: type, sameAsBilling });
+  if (type === "pickup") {
+    if (!handsOver(store)) throw invalid("Esta loja não tem retirada no local.", "delivery.type");
+    return { deliveryMethod: "DELIVERY_METHOD_PICKUP", pickupLocationName: companyAddress(context) || store.storeInfo?.storeName, deliveryInstructions };
+  }
+  if (type !== "delivery" || !delivers(store)) throw invalid("Selecione o tipo de entrega", "delivery.type");
+  const target = sameAsBilling
+    ? { zipCode: pessoa.endCep, address: pessoa.endEndereco, number: pessoa.endNumero, neighborhood: pessoa.endBairro, city: pessoa.endCidade, state: pessoa.endUf }
+    : { zipCode: address.cep, address: address.endereco, number: address.numero, neighborhood: address.bairro, city: address.cidade, state: address.uf };
+  const cep = cepDigits(target.zipCode);
+  if (cep.length !== 8) throw invalid("CEP inválido", "delivery.address.cep");
+  if (!target.address?.trim() || !target.number?.trim()) throw invalid("Informe o endereço de entrega com o número.", "delivery.address.endereco");
+  const option = shippingOptions(store, order, cep).find(({ id }) => id === shipping?.id);
+  const service = option?.id?.startsWith("correios-") ? option.name : "";
+  return {
+    deliveryMethod: service ? `DELIVERY_METHOD_${service === "PAC" ? "CORREIOS_PAC" : "SEDEX"}` : "DELIVERY_METHOD_STANDARD",
+    address: { ...target, zipCode: cep }, deliveryInstructions, deliveryZoneId: option?.id, deliveryZoneName: option?.name, shippingFee: option?.fee, estimatedDays: option?.days,
+    ...(service && { carrierName: "Correios", carrierService: service }),
+  };
+}
+
+const hasDeliveryChoice = ({ delivery }: PedidoJson) => delivery?.deliveryMethod === "DELIVERY_METHOD_PICKUP" || Boolean(delivery?.deliveryZoneId);
+
+/** Stores what was typed. Another browser than the customer's own changes nothing: it has not even seen it. */
+function withTyped({ context, order, store }: Checkout, { deviceId, pessoa, delivery }: Pick<CheckoutPaymentRequestJson, "deviceId" | "pessoa" | "delivery">): PedidoJson {
+  if (!isPending(order) || !isOwner(context, order, deviceId)) return order;
+  const isKnown = Boolean(order.pessoa?.id) && order.tipo !== "cart";
+  const hasPerson = pessoa && Object.values(pessoa).some(Boolean) && !isKnown;
+  if (hasPerson) demandPerson(pessoa);
+  if (deviceId) keepVisit(context, order.id!, { deviceId });
+  const person = hasPerson ? typedPerson(context, pessoa, order.pessoa) : order.pessoa;
+  if (order.tipo !== "cart" || !store) {
+    return hasPerson ? changeOrder(context, order.id!, (stored) => ({ ...stored, pessoa: person }), { right: null }) : order;
+  }
+  return changeCart(context, store, order.id!, (cart) => ({ ...cart, pessoa: person, ...(delivery?.type && { delivery: chosenDelivery(context, store, cart, delivery, person) }) }));
+}
+
+checkoutRule(StoreCheckoutService.method.progress, (request, checkout) => {
+  const order = withTyped(checkout, request);
+  const hasLostCoupon = checkout.order.cupomAplicado && !order.cupomAplicado;
+  const data = checkoutData({ ...checkout, order }, request.deviceId);
+  return hasLostCoupon ? { ...data, notice: `O cupom ${order.cupomCodigo} não vale para este cliente, e o desconto saiu do total.` } : data;
+});
+
+checkoutRule(StoreCheckoutService.method.coupon, ({ code = "", cpfCnpj = "", deviceId }, { context, order, store }) => {
+  if (!store || order.tipo !== "cart") return { valid: false, message: "Este documento não aceita cupons." };
+  if (code && store.enableCoupons === false) return { valid: false, message: "Cupons de desconto não estão habilitados nesta loja" };
+  try {
+    changeCart(context, store, order.id!, (cart) => ({
+      ...cart, cupomCodigo: code.trim().toUpperCase(), pessoa: cpfCnpj && isOwner(context, order, deviceId) && !cart.pessoa?.cpfCnpj ? { ...cart.pessoa, cpfCnpj: onlyCpfCnpj(cpfCnpj) } : cart.pessoa,
+    }));
+    return { valid: true };
+  } catch (failure) {
+    if (!(failure instanceof Refusal) || failure.status !== 400) throw failure;
+    return { valid: false, message: failure.message };
+  }
+});
+
+checkoutRule(StoreCheckoutService.method.shipping, ({ cep = "" }, { order, store }) => {
+  if (!store) return { options: [], message: "Este documento não tem entrega." };
+  return shippingAnswer(store, order, cep);
+});
+
+// --- Paying
+
+/** The document as it can be paid now, with all that was typed. Whatever stands in the way is told before anything is charged. */
+function demandPayable(checkout: Checkout, request: CheckoutPaymentRequestJson): PedidoJson {
+  const { context, store } = checkout;
+  const label = documentLabel(checkout.order);
+  if (!isPending(checkout.order)) throw new Refusal(409, "DOCUMENTO_FECHADO", `${label} já está ${checkout.order.situacao === "FECHADO" ? `pag${documentType(checkout.order.tipo).artigo}` : "encerrado"}.`);
+  let order = withTyped(checkout, request);
+  if (order.tipo !== "cart") return order;
+  if (!store) throw notFound("Esta loja não existe mais.");
+  demandReady(context, order, store);
+  if (!order.pessoa?.nome) throw invalid("Nome é obrigatório", "pessoa.nome");
+  if (order.produtos?.length && store.delivery?.deliveryType !== "DELIVERY_TYPE_NONE" && !hasDeliveryChoice(order)) {
+    throw new Refusal(409, "ENTREGA_PENDENTE", "Escolha como quer receber o pedido: entrega ou retirada.");
+  }
+  const { tracking } = request;
+  if (tracking && !order.tracking && Object.values(tracking).some(Boolean)) order = changeOrder(context, order.id!, (stored) => ({ ...stored, tracking }), { right: null });
+  return order;
+}
+
+function demandExpected(context: Context, order: PedidoJson, method: PaymentMethodJson, { value, expectedValue }: CheckoutPaymentRequestJson): number | undefined {
+  const part = Number(value) || undefined;
+  const amount = amountFor(context, order, method, part);
+  if (Number(expectedValue) && toCents(expectedValue) !== amount) throw new Refusal(409, "VALOR_MUDOU", `O valor mudou para ${sumText(amount)}. Confira e confirme de novo.`);
+  return part && toCents(part) === amountFor(context, order, method) ? undefined : part;
+}
+
+function demandWhole({ context, order }: Checkout, { value }: CheckoutPaymentRequestJson): void {
+  if (Number(value) && !mayPayPart(context, order)) throw invalid("Este documento é pago de uma vez.", "value");
+}
+
+checkoutRule(StoreCheckoutService.method.pix, (request, checkout) => {
+  demandWhole(checkout, request);
+  const order = demandPayable(checkout, request);
+  const method = methodFor(checkout.context, order, request.formaPagamentoId ?? "", "PIX");
+  const part = demandExpected(checkout.context, order, method, request);
+  const { charge } = chargePix(checkout.context, order, method, { part, isOnly: true });
+  return { status: "pix", transactionId: charge.id };
+});
+
+checkoutRule(StoreCheckoutService.method.boleto, (request, checkout) => {
+  demandWhole(checkout, request);
+  const order = demandPayable(checkout, request);
+  const method = methodFor(checkout.context, order, request.formaPagamentoId ?? "", "BOLETO");
+  const part = demandExpected(checkout.context, order, method, request);
+  const { charge } = chargeBoleto(checkout.context, order, method, "", { part, isOnly: true });
+  return { status: "success", url: charge.url, transactionId: charge.id };
+});
+
+const outcomeOf = ({ status, paid, timeout, transactionReturn, id, url }: TransactionJson, isHosted: boolean) => {
+  if (isHosted) return { status: "pending", url, transactionId: id };
+  if (status === "TRANSACTION_STATUS_AUTHORIZED") return { status: "success", transactionId: id };
+  if (paid || timeout) return { status: "pending", message: transactionReturn, transactionId: id };
+  return { status: "refused", message: transactionReturn || "O cartão foi recusado. Confira os dados ou use outro.", transactionId: id };
+};
+
+rule(StoreCheckoutService.method.card, async (request, { store: db, caller }) => {
+  try {
+    const checkout = findCheckout(db, request.org, request.pedidoId, caller.ip);
+    const { context } = checkout;
+    demandWhole(checkout, request);
+    const { card = {} } = request;
+    const facts = card.token ? cardOfToken(db, card.token) : undefined;
+    const made = context.transaction(() => {
+      const order = demandPayable(checkout, request);
+      const method = methodFor(context, order, request.formaPagamentoId ?? "", "CARTAO CREDITO");
+      const part = demandExpected(context, order, method, request);
+      return chargeCard(context, order, method, Number(card.installments), { part, isOnly: true });
+    });
+    if (!facts) return outcomeOf(made.charge, true);
+    const paying: CardFacts = { ...facts, deviceId: card.deviceId || request.deviceId || "" };
+    return outcomeOf(await authorize(context, made.charge.id!, paying, true), false);
+  } catch (failure) {
+    throw readable(failure);
+  }
+});
+
+checkoutRule(StoreCheckoutService.method.offline, (request, checkout) => {
+  const { context, store } = checkout;
+  if (!store || request.formaPagamentoId !== OFFLINE || !["PAYMENT_MODE_OFFLINE", "PAYMENT_MODE_BOTH"].includes(store.paymentMode ?? "")) {
+    throw invalid("Esta loja recebe o pagamento on-line.", "formaPagamentoId");
+  }
+  const { offline } = visitOf(context, checkout.order.id);
+  // A second tap, or a second try after a lost answer.
+  if (offline) return { status: "offline_confirmed", message: offline };
+  return context.transaction(() => {
+    const cart = demandPayable(checkout, request);
+    demandStock(context, store, cart);
+    const message = "Pedido confirmado. O pagamento será realizado na retirada ou na entrega.";
+    orderFromCart(context, cart.id!, (order) => keepVisit(context, order.id!, { ...visitOf(context, cart.id), offline: message }));
+    return { status: "offline_confirmed", message };
+  });
+});
+
+// --- Addresses that bring their items along
+
+rule(StoreCheckoutService.method.prepare, ({ orgId = "", items = [], cpfCnpj = "", callbackUrl = "", externalReference, storeSlug, deviceId }, { store, caller }) => {
+  try {
+    const context = new Context(store, { orgId, ip: caller.ip });
+    const shops = context.orgs.find(orgId) ? context.records(EcommerceSchema).list({ match: { enabled: true } }) : [];
+    const shop = shops.find((one) => one.storeSlug === storeSlug) ?? shops.find(({ isDefault }) => isDefault) ?? shops[0];
+    if (!shop) throw notFound("Esta loja não existe.");
+    if (!items.length) throw invalid("O link não tem nenhum item.", "items");
+    if (callbackUrl && !/^https:\/\//i.test(callbackUrl)) throw invalid("O endereço de retorno deve começar com https.", "callbackUrl");
+    const pedidoId = context.transaction(() => {
+      const pessoa = isValidCpf(cpfCnpj) || isValidCnpj(cpfCnpj) ? { cpfCnpj: onlyCpfCnpj(cpfCnpj) } : undefined;
+      const cart = newCart(context, shop, { deviceId, pessoa, externalReference });
+      if (deviceId || callbackUrl) keepVisit(context, cart.id!, { deviceId, callbackUrl });
+      changeCart(context, shop, cart.id!, (stored) => items.reduce((next, { productCode = "", serviceCode = "", quantity = 1 }) => {
+        const product = productCode ? context.records(ProdutoSchema).first({ match: { codigoProduto: productCode } }) : undefined;
+        const service = serviceCode ? context.records(ServicoSchema).first({ match: { codigo: serviceCode } }) : undefined;
+        const found = product ?? service;
+        if (!found) throw notFound(`O item ${productCode || serviceCode} não está mais à venda.`);
+        const parentId = product?.variation?.parentId;
+        return withItem(context, shop, next, { itemId: parentId || found.id!, itemType: product ? "product" : "service", quantity: Number(quantity) || 1, variationProductId: parentId ? product!.id : undefined });
+      }, stored));
+      return cart.id;
+    });
+    return { pedidoId };
+  } catch (failure) {
+    throw readable(failure);
+  }
+});
+
+// --- What follows from an order
+
+const sold = defineEvent({ key: "vendas.loja.pedido", name: "Pedido da loja virtual", description: "Um cliente comprou na loja virtual", group: "Vendas" });
+
+/** Paid for, and not there: somebody has to call the customer or the supplier. */
+function missingGoods(context: Context, { produtos = [] }: PedidoJson): string[] {
+  return produtos.flatMap(({ produtoId = "", variationProductId, nome = "" }) => (Number(context.records(ProdutoSchema).find(variationProductId || produtoId)?.quantidadeEstoqueTotal ?? 0) < 0 ? nome : []));
+}
+
+function tell(context: Context, id: string): void {
+  const order = orders(context).find(id);
+  if (!order) return;
+  const store = storeOfOrder(context, order);
+  const missing = missingGoods(context, order);
+  const total = sumText(toCents(order.valorTotal));
+  const body = [order.pessoa?.nome, total, missing.length && `Sem estoque: ${missing.join(", ")}`].filter(Boolean).join(" · ");
+  notify(context, { event: sold, title: `${documentLabel(order)} chegou pela loja virtual`, body, actionUrl: `/pedidos?id=${id}`, ...(missing.length && { priority: "PRIORITY_HIGH" as const }) });
+  const { email, nome = "" } = order.pessoa ?? {};
+  if (!email || !store) return;
+  const lines = [...(order.produtos ?? []).map((line) => `${line.quantidade} × ${line.nome}`), ...(order.servicos ?? []).map((line) => `${line.quantidade} × ${line.servicoNome}`)];
+  const text = `Olá, ${nome.split(" ")[0]}! Recebemos o seu pedido Nº ${order.numero}, de ${total}.\n\n${lines.join("\n")}\n\n${order.situacao === "FECHADO" ? "O pagamento foi confirmado." : "O pagamento será feito na retirada ou na entrega."}`;
+  sendMail(context, { to: email, subject: `${store.storeInfo?.storeName ?? "Loja"}: pedido Nº ${order.numero} recebido`, text, action: { text: "Ver o pedido", path: `/loja/${store.storeSlug}/pedido/${id}` } });
+}
+
+followOrders((context, order, before) => {
+  if (!isFromStore(order) || order.tipo === "cart") return;
+  if (!before && order.convertidoDeId) {
+    keepVisit(context, order.id!, visitOf(context, order.convertidoDeId));
+    context.afterwards(() => tell(new Context(context.store, { orgId: context.orgId }), order.id!));
+  }
+  const { callbackUrl } = visitOf(context, order.id);
+  if (order.situacao !== "FECHADO" || !callbackUrl) return;
+  keepVisit(context, order.id!, { callbackUrl: "" });
+  const body = JSON.stringify({ pedidoId: order.id, cartId: order.convertidoDeId, number: order.numero, status: "PAID", value: fromCents(toCents(order.valorTotal)), externalReference: order.externalReference });
+  const own = new Context(context.store, { orgId: context.orgId });
+  const note = (text: string) => changeOrder(own, order.id!, (stored) => withEvent(own, stored, "PEDIDO_EVENT_TYPE_NOTICE_FAILED", text), { right: null });
+  context.afterwards(() => void publicWeb.post(callbackUrl, { "Content-Type": "application/json" }, Buffer.from(body)).catch(() => note("O aviso do pagamento não chegou ao sistema que criou o link")));
+});

@@ -1,0 +1,145 @@
+/** How the company's online stores do within a period. */
+import { EcommerceDashboardService, type DashboardAlertJson, type PeriodRequestJson, type ShareJson } from "#schema/ecommerce/dashboard_pb.js";
+import { EcommerceSchema } from "#schema/ecommerce/ecommerce_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ReviewSchema } from "#schema/review/review_pb.js";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { daySpan } from "../../core/zone.ts";
+import { orders } from "../orders/shared/orders.ts";
+
+const ABANDONED_AFTER = 3_600_000;
+
+function conditionsOf({ from, to }: PeriodRequestJson): FilterConditionJson[] {
+  const bound = (day: string | undefined, operator: "GTE" | "LTE"): FilterConditionJson[] => {
+    if (!day) return [];
+    const span = daySpan(day);
+    if (!span) throw invalid("Informe as datas como 2026-03-31.", operator === "GTE" ? "from" : "to");
+    return [{ fieldName: "createdAt", operator, value: new Date(operator === "GTE" ? span.start : span.end).toISOString() }];
+  };
+  return [...bound(from, "GTE"), ...bound(to, "LTE")];
+}
+
+/** What became of the carts: orders that were not cancelled. */
+function* sales(context: Context, period: PeriodRequestJson): Generator<PedidoJson> {
+  const query = { match: { tipo: "ped", situacao: ["PENDENTE", "FECHADO"] }, conditions: conditionsOf(period), orderBy: [{ fieldName: "createdAt" }] };
+  for (const order of orders(context).iterate(query)) if (isFromStore(order)) yield order;
+}
+
+const isAbandoned = ({ updatedAt = "", produtos = [], servicos = [] }: PedidoJson) =>
+  Date.parse(updatedAt) < Date.now() - ABANDONED_AFTER && produtos.length + servicos.length > 0;
+
+function* leftCarts(context: Context, period: PeriodRequestJson): Generator<PedidoJson> {
+  const query = { match: { tipo: "cart", situacao: "PENDENTE" }, conditions: conditionsOf(period), orderBy: [{ fieldName: "createdAt", direction: "DESC" as const }] };
+  for (const cart of orders(context).iterate(query)) if (isAbandoned(cart)) yield cart;
+}
+
+class Shares {
+  private readonly entries = new Map<string, { name: string; count: number; cents: number }>();
+  add(id: string, name: string, cents: number, count = 1): void {
+    const entry = this.entries.get(id) ?? { name, count: 0, cents: 0 };
+    this.entries.set(id, { name: entry.name || name, count: entry.count + count, cents: entry.cents + cents });
+  }
+  get size(): number {
+    return this.entries.size;
+  }
+  best(count = 10): ShareJson[] {
+    return [...this.entries].toSorted(([, a], [, b]) => b.cents - a.cents || b.count - a.count).slice(0, count).map(([id, { name, count: times, cents }]) => ({ id, name, count: times, value: fromCents(cents) }));
+  }
+}
+
+function alertsOf(context: Context, abandoned: number): DashboardAlertJson[] {
+  const stores = context.records(EcommerceSchema).list();
+  const waiting = context.records(ReviewSchema).count({ match: { status: "REVIEW_STATUS_PENDING" } });
+  const alerts: (DashboardAlertJson | false)[] = [
+    !stores.length && { id: "no-store", level: "info", icon: "store-3-line", message: "Sua empresa ainda não tem uma loja virtual. Crie a primeira em poucos minutos.", action: "/lojas" },
+    stores.length > 0 && !stores.some(({ enabled }) => enabled) && { id: "closed", level: "danger", icon: "close-circle-line", message: "Nenhuma loja está aberta ao público.", action: "/lojas" },
+    waiting > 0 && { id: "reviews", level: "warning", icon: "star-line", message: waiting === 1 ? "1 avaliação espera a sua leitura." : `${waiting} avaliações esperam a sua leitura.`, action: "/avaliacoes" },
+    abandoned > 0 && { id: "carts", level: "info", icon: "shopping-cart-line", message: abandoned === 1 ? "1 carrinho ficou parado." : `${abandoned} carrinhos ficaram parados.`, tooltip: "Sem alteração há mais de uma hora, e sem pagamento", action: "/carrinhos" },
+  ];
+  return alerts.filter((alert) => alert !== false);
+}
+
+rule(EcommerceDashboardService.method.summary, (period, context) => {
+  const days = new Map<string, { orders: number; cents: number }>();
+  let [count, cents] = [0, 0];
+  for (const { createdAt, valorTotal } of sales(context, period)) {
+    const [day, value] = [dayOf(createdAt!), toCents(valorTotal)];
+    const entry = days.get(day) ?? { orders: 0, cents: 0 };
+    days.set(day, { orders: entry.orders + 1, cents: entry.cents + value });
+    count++;
+    cents += value;
+  }
+  let [abandoned, left] = [0, 0];
+  for (const { valorTotal } of leftCarts(context, period)) {
+    abandoned++;
+    left += toCents(valorTotal);
+  }
+  const carts = orders(context).count({ match: { tipo: "cart" }, conditions: conditionsOf(period) });
+  const converted = orders(context).count({ match: { tipo: "cart", situacao: "FECHADO" }, conditions: conditionsOf(period) });
+  return {
+    sold: fromCents(cents), orders: count, average: count ? fromCents(Math.round(cents / count)) : 0, abandonedCarts: abandoned, abandonedValue: fromCents(left), conversion: carts ? Math.round((converted / carts) * 1000) / 10 : 0,
+    days: [...days].toSorted(([a], [b]) => a.localeCompare(b)).map(([day, figures]) => ({ day, orders: figures.orders, value: fromCents(figures.cents) })), alerts: alertsOf(context, abandoned),
+  };
+});
+
+rule(EcommerceDashboardService.method.abandonedCarts, ({ page, pageSize, ...period }, context) => {
+  const [size, number] = [Math.min(Number(pageSize) || 50, 200), Math.max(1, Number(page) || 1)];
+  const all = [...leftCarts(context, period)];
+  const carts = all.slice((number - 1) * size, number * size).map(({ id, numero, pessoa, produtos = [], servicos = [], valorTotal, updatedAt }) => ({
+    id, number: numero, customer: pessoa?.nome, phone: pessoa?.telefone, email: pessoa?.email, items: produtos.length + servicos.length, value: Number(valorTotal ?? 0), updatedAt,
+  }));
+  return { carts, total: all.length };
+});
+
+rule(EcommerceDashboardService.method.customerInsights, (period, context) => {
+  const [people, cities] = [new Shares(), new Shares()];
+  const returning = new Set<string>();
+  const known = new Set<string>();
+  for (const { pessoa = {}, valorTotal } of sales(context, period)) {
+    const id = pessoa.cpfCnpj || pessoa.email || pessoa.nome || "";
+    if (id && known.has(id)) returning.add(id);
+    known.add(id);
+    people.add(id, pessoa.nome ?? "", toCents(valorTotal));
+    if (pessoa.endCidade) cities.add(pessoa.endCidade.toLowerCase(), `${pessoa.endCidade}/${pessoa.endUf ?? ""}`, toCents(valorTotal));
+  }
+  return { customers: people.size, returning: returning.size, best: people.best(), cities: cities.best() };
+});
+
+rule(EcommerceDashboardService.method.marketingInsights, (period, context) => {
+  const [sources, coupons, campaigns] = [new Shares(), new Shares(), new Shares()];
+  for (const { tracking = {}, cupomAplicado, valorTotal } of sales(context, period)) {
+    const source = tracking.utmSource || (tracking.referrer ? hostOf(tracking.referrer) : "");
+    sources.add(source, source || "Acesso direto", toCents(valorTotal));
+    if (tracking.utmCampaign) campaigns.add(tracking.utmCampaign, tracking.utmCampaign, toCents(valorTotal));
+    if (cupomAplicado?.codigo) coupons.add(cupomAplicado.codigo, cupomAplicado.codigo, toCents(valorTotal));
+  }
+  return { sources: sources.best(), coupons: coupons.best(), campaigns: campaigns.best() };
+});
+
+function hostOf(address: string): string {
+  return URL.canParse(address) ? new URL(address).hostname.replace(/^www\./, "") : address.slice(0, 60);
+}
+
+rule(EcommerceDashboardService.method.catalogInsights, (period, context) => {
+  const [sold, left] = [new Shares(), new Shares()];
+  const addLines = (shares: Shares, { produtos = [], servicos = [] }: PedidoJson) => {
+    for (const line of produtos) shares.add(line.produtoId ?? "", line.nome ?? "", toCents(line.valorTotal), Number(line.quantidade ?? 1));
+    for (const line of servicos) shares.add(line.servicoId ?? "", line.servicoNome ?? "", toCents(line.total), Number(line.quantidade ?? 1));
+  };
+  for (const order of sales(context, period)) addLines(sold, order);
+  for (const cart of leftCarts(context, period)) addLines(left, cart);
+  let [online, withoutPicture, outOfStock] = [0, 0, 0];
+  for (const { primaryMedia, ecommerce, quantidadeEstoqueTotal, composto } of context.records(ProdutoSchema).iterate({ match: { situacao: "ATIVO" }, conditions: [{ fieldName: "ecommerce.availableOnline", value: "true" }] })) {
+    online++;
+    if (!primaryMedia?.url && !ecommerce?.primaryMedia?.url) withoutPicture++;
+    if (!composto && Number(quantidadeEstoqueTotal ?? 0) <= 0) outOfStock++;
+  }
+  return { online, withoutPicture, outOfStock, bestItems: sold.best(), leftBehind: left.best() };
+});

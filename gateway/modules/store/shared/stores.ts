@@ -1,0 +1,40 @@
+/** The online stores of all companies, found by the name in their addresses. */
+import { EcommerceSchema, type EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
+import { OrgSchema } from "#schema/org/org_pb.js";
+import { Context } from "../../../core/context.ts";
+import type { Store } from "../../../core/store.ts";
+
+export interface StorePlace {
+  /** The company, and nobody signed in. */
+  context: Context;
+  record: EcommerceJson;
+}
+
+const known = new WeakMap<Store, Map<string, { orgId: string; id: string }>>();
+
+const liveRecord = (store: Store, orgId: string, id: string): EcommerceJson | undefined => {
+  const entry = store.get(EcommerceSchema.typeName, orgId, id);
+  return entry && !entry.deletedAt ? (entry.data as EcommerceJson) : undefined;
+};
+
+/** A store under its name, whichever company has it. */
+export function findStoreBySlug(store: Store, slug = ""): StorePlace | undefined {
+  const name = slug.trim().toLowerCase();
+  if (!name) return undefined;
+  const places = known.get(store) ?? new Map<string, { orgId: string; id: string }>();
+  known.set(store, places);
+  const place = places.get(name);
+  const record = place && liveRecord(store, place.orgId, place.id);
+  if (record?.storeSlug === name) return { context: new Context(store, { orgId: place!.orgId }), record };
+  for (const { id: orgId } of store.list(OrgSchema.typeName, "")) {
+    const context = new Context(store, { orgId });
+    const found = context.records(EcommerceSchema).first({ match: { storeSlug: name } });
+    if (!found) continue;
+    places.set(name, { orgId, id: found.id! });
+    return { context, record: found };
+  }
+  places.delete(name);
+  return undefined;
+}
+
+export const slugOfStore = (store: Store, orgId: string, id = ""): string => (id ? (liveRecord(store, orgId, id)?.storeSlug ?? "") : "");

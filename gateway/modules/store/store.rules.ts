@@ -1,0 +1,208 @@
+/** The public side of the online stores: whoever comes by looks at the catalogue and fills his cart. */
+import type { DescMessage, DescMethodUnary, MessageJsonType } from "@bufbuild/protobuf";
+import { DomainSchema } from "#schema/domain/domain_pb.js";
+import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
+import { StockAlertSchema, StoreService, SubscriberSchema, type StoreConfigResponseJson } from "#schema/ecommerce/store_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import type { PedidoJson, PedidoTrackingJson } from "#schema/pedido/pedido_pb.js";
+import { isEmail } from "../../../src/core/format/text.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, notFound, Refusal } from "../../core/errors.ts";
+import { sendMail } from "../../core/outbox.ts";
+import { rule } from "../../core/rules.ts";
+import type { Store } from "../../core/store.ts";
+import { createOrder } from "../orders/shared/orders.ts";
+import { followArrivals } from "../stock/shared/moveStock.ts";
+import { companyAddress } from "./address.ts";
+import { cartOf, changeCart, FROM_STORE, publicCart, withItem, withoutItem, withQuantity } from "./cart.ts";
+import { catalogueOf, findItems, readItem } from "./catalogue.ts";
+import { shippingOptions } from "./shipping.ts";
+import { findStoreBySlug, slugOfStore, type StorePlace } from "./shared/stores.ts";
+
+/** Store pages read the text of a refusal as `error`. */
+const readable = ({ status, code, message, details, more }: Refusal) => new Refusal(status, code, message, details, { error: message, ...more });
+
+function open(store: Store, slug: string | undefined): StorePlace {
+  const place = findStoreBySlug(store, slug);
+  if (!place) throw notFound("Esta loja não existe.");
+  if (!place.record.enabled) throw new Refusal(403, "LOJA_DESATIVADA", "Esta loja está desativada no momento.");
+  return place;
+}
+
+/** An operation on an open store, in the name of its company, with nobody signed in. */
+export function storeRule<I extends DescMessage, O extends DescMessage>(method: DescMethodUnary<I, O>, run: (request: MessageJsonType<I>, place: StorePlace) => MessageJsonType<O>): void {
+  rule(method, (request, { store, caller }) => {
+    try {
+      const { context, record } = open(store, (request as { slug?: string }).slug);
+      // The address counts where guesses are slowed down.
+      Object.assign(context.caller, { ip: caller.ip });
+      return run(request, { context, record });
+    } catch (error) {
+      throw error instanceof Refusal ? readable(error) : error;
+    }
+  });
+}
+
+// --- The store itself
+
+/** What visitors may know of its settings. */
+function publicRecord(record: EcommerceJson): EcommerceJson {
+  const { delivery, catalogFilter: _1, fields: _2, domainId: _3, ...shown } = record;
+  return { ...shown, delivery: { deliveryType: delivery?.deliveryType, pickupInstructions: delivery?.pickupInstructions } };
+}
+
+export function storeConfig({ context, record }: StorePlace): StoreConfigResponseJson {
+  const { categories, brands } = catalogueOf(context, record);
+  const [best] = context.records(PaymentMethodSchema).list({ match: { disponivelCheckout: true } }).filter(({ descontoPercentual }) => Number(descontoPercentual) > 0).toSorted((a, b) => Number(b.descontoPercentual) - Number(a.descontoPercentual));
+  const org = context.orgs.find(context.orgId);
+  const settings = context.records(ConfigSchema).find(context.orgId);
+  return {
+    ecommerce: publicRecord(record), orgId: context.orgId, categories, brands,
+    paymentDiscount: best && { name: best.checkoutNomeTela || best.nome, percent: Number(best.descontoPercentual) },
+    companyName: settings?.nome || org?.name, companyDocument: settings?.cpfCnpj, companyAddress: companyAddress(context),
+    hostname: record.domainId ? context.records(DomainSchema).find(record.domainId)?.hostname : "",
+  };
+}
+
+storeRule(StoreService.method.config, (_request, place) => storeConfig(place));
+storeRule(StoreService.method.categories, (_request, { context, record }) => ({ categories: catalogueOf(context, record).categories }));
+storeRule(StoreService.method.brands, (_request, { context, record }) => ({ brands: catalogueOf(context, record).brands }));
+
+storeRule(StoreService.method.products, (request, { context, record }) => {
+  const { items, hasMore } = findItems(context, record, "product", request);
+  return { products: items, hasMore };
+});
+storeRule(StoreService.method.services, (request, { context, record }) => {
+  const { items, hasMore } = findItems(context, record, "service", request);
+  return { services: items, hasMore };
+});
+
+const itemRule = (method: typeof StoreService.method.product, type: "product" | "service") =>
+  storeRule(method, ({ id = "" }, { context, record }) => {
+    const item = readItem(context, record, type, id);
+    if (!item) throw notFound("Este item não está mais à venda.");
+    return item;
+  });
+itemRule(StoreService.method.product, "product");
+itemRule(StoreService.method.service, "service");
+
+// --- The cart
+
+/** A cart begins with its first item. */
+export function newCart(context: Context, store: EcommerceJson, { deviceId = "", tracking, ...more }: { deviceId?: string; tracking?: PedidoTrackingJson } & PedidoJson): PedidoJson {
+  return createOrder(context, {
+    ...more, tipo: "cart", origem: FROM_STORE, origemId: store.id, origin: { name: store.storeInfo?.storeName || "Loja virtual", id: store.id },
+    deviceInfo: { deviceId, appType: "APP_TYPE_STORE" }, tracking,
+  });
+}
+
+storeRule(StoreService.method.cart, ({ cartId }, { context, record }) => {
+  const cart = cartOf(context, record, cartId);
+  // Prices may have changed since the visitor was here.
+  return { cart: publicCart(context, record, cart.situacao === "PENDENTE" ? changeCart(context, record, cart.id!) : cart) };
+});
+
+storeRule(StoreService.method.addToCart, ({ cartId, itemId = "", itemType = "product", quantity = 1, variationProductId, deviceId, tracking }, { context, record }) =>
+  context.transaction(() => {
+    const known = cartId ? cartOf(context, record, cartId) : undefined;
+    // One that was paid meanwhile is followed by a new one.
+    const cart = known?.situacao === "PENDENTE" ? known : newCart(context, record, { deviceId, tracking });
+    return { cart: publicCart(context, record, changeCart(context, record, cart.id!, (stored) => withItem(context, record, stored, { itemId, itemType, quantity: Number(quantity), variationProductId }))) };
+  }));
+
+storeRule(StoreService.method.removeFromCart, ({ cartId, itemId = "", itemType = "product", removeAll = false }, { context, record }) => ({
+  cart: publicCart(context, record, changeCart(context, record, cartOf(context, record, cartId).id!, (cart) => withoutItem(cart, { itemId, itemType }, removeAll))),
+}));
+
+storeRule(StoreService.method.cartQuantity, ({ cartId, itemId = "", itemType = "product", quantity }, { context, record }) => ({
+  cart: publicCart(context, record, changeCart(context, record, cartOf(context, record, cartId).id!, (cart) => withQuantity(context, record, cart, { itemId, itemType, quantity: Number(quantity) }))),
+}));
+
+storeRule(StoreService.method.clearCart, ({ cartId }, { context, record }) => ({
+  cart: publicCart(context, record, changeCart(context, record, cartOf(context, record, cartId).id!, (cart) => ({ ...cart, produtos: [], servicos: [], cupomCodigo: "" }))),
+}));
+
+storeRule(StoreService.method.splitCart, ({ cartId, selections = [] }, { context, record }) =>
+  context.transaction(() => {
+    const cart = cartOf(context, record, cartId);
+    const isChosen = (type: string) => ({ id }: { id?: string }) => selections.some(({ lineId, itemType }) => lineId === id && (itemType === "service") === (type === "service"));
+    const produtos = (cart.produtos ?? []).filter(isChosen("product"));
+    const servicos = (cart.servicos ?? []).filter(isChosen("service"));
+    if (!produtos.length && !servicos.length) throw invalid("Escolha ao menos um item do carrinho.", "selections");
+    const rest = changeCart(context, record, cart.id!, (stored) => ({
+      ...stored, produtos: stored.produtos?.filter((line) => !produtos.some(({ id }) => id === line.id)), servicos: stored.servicos?.filter((line) => !servicos.some(({ id }) => id === line.id)),
+    }));
+    const { pessoa, tracking, deviceInfo, cupomCodigo } = cart;
+    const made = newCart(context, record, { deviceId: deviceInfo?.deviceId, tracking, pessoa });
+    const chosen = changeCart(context, record, made.id!, (stored) => ({ ...stored, produtos, servicos, cupomCodigo }));
+    const isEmpty = !rest.produtos?.length && !rest.servicos?.length;
+    return { newCart: publicCart(context, record, chosen), remainingCart: isEmpty ? undefined : publicCart(context, record, rest) };
+  }));
+
+// --- Coupons and freight
+
+export const couponsOf = ({ enableCoupons }: EcommerceJson): boolean => enableCoupons !== false;
+
+storeRule(StoreService.method.validateCoupon, ({ cartId, code = "", cpfCnpj = "" }, { context, record }) => {
+  if (!couponsOf(record)) return { valid: false, message: "Cupons de desconto não estão habilitados nesta loja" };
+  const before = cartOf(context, record, cartId);
+  try {
+    const cart = changeCart(context, record, before.id!, (stored) => ({
+      ...stored, cupomCodigo: code.trim().toUpperCase(), pessoa: cpfCnpj && !stored.pessoa?.cpfCnpj ? { ...stored.pessoa, cpfCnpj } : stored.pessoa,
+    }));
+    return { valid: true, coupon: cart.cupomCodigo, discount: fromCents(toCents(cart.cupomAplicado?.valor)), cart: publicCart(context, record, cart) };
+  } catch (failure) {
+    if (!(failure instanceof Refusal) || failure.status !== 400) throw failure;
+    return { valid: false, message: failure.message };
+  }
+});
+
+storeRule(StoreService.method.removeCoupon, ({ cartId }, { context, record }) => ({
+  cart: publicCart(context, record, changeCart(context, record, cartOf(context, record, cartId).id!, (cart) => ({ ...cart, cupomCodigo: "" }))),
+}));
+
+export function shippingAnswer(record: EcommerceJson, cart: PedidoJson, cep: string) {
+  const options = shippingOptions(record, cart, cep);
+  return { options, message: options.length ? "" : "Não entregamos neste CEP. Você pode retirar na loja." };
+}
+
+storeRule(StoreService.method.shipping, ({ cartId, cep = "" }, { context, record }) => {
+  if (cep.replace(/\D/g, "").length !== 8) throw invalid("Informe um CEP com 8 números.", "cep");
+  return shippingAnswer(record, cartOf(context, record, cartId), cep);
+});
+
+// --- Who wants to hear from the store
+
+const demandMail = (email = ""): string => {
+  const address = email.trim().toLowerCase();
+  if (!isEmail(address)) throw invalid("Informe um e-mail válido.", "email");
+  return address;
+};
+
+storeRule(StoreService.method.subscribe, ({ email, name = "" }, { context, record }) => {
+  const subscribers = context.records(SubscriberSchema);
+  const address = demandMail(email);
+  if (!subscribers.exists({ match: { email: address, storeId: record.id } })) subscribers.create({ email: address, name: name.trim(), storeId: record.id, createdAt: new Date().toISOString() });
+  return {};
+});
+
+storeRule(StoreService.method.notifyStock, ({ email, productId = "" }, { context, record }) => {
+  const alerts = context.records(StockAlertSchema);
+  const address = demandMail(email);
+  if (!readItem(context, record, "product", productId) && !context.store.get("produto.Produto", context.orgId, productId)) throw notFound("Este item não está mais à venda.");
+  if (!alerts.exists({ match: { email: address, productId } })) alerts.create({ email: address, productId, storeId: record.id, createdAt: new Date().toISOString() });
+  return {};
+});
+
+followArrivals((context, { id = "", nome, quantidadeEstoqueTotal = 0, variation }) => {
+  if (quantidadeEstoqueTotal <= 0) return;
+  const alerts = context.records(StockAlertSchema);
+  for (const alert of alerts.list({ match: { productId: id } })) {
+    alerts.remove(alert.id!);
+    const slug = slugOfStore(context.store, context.orgId, alert.storeId);
+    const text = `${nome} voltou ao estoque. São poucas unidades: se ainda quiser, garanta a sua.`;
+    if (slug) sendMail(context, { to: alert.email!, subject: `${nome} está de volta`, text, action: { text: "Ver na loja", path: `/loja/${slug}/produto/${variation?.parentId || id}` } });
+  }
+});

@@ -1,0 +1,169 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
+import type { CheckoutDataJson, CheckoutPaymentResponseJson } from "#schema/ecommerce/checkout_pb.js";
+import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
+import type { CartJson, CouponResponseJson, ProductsResponseJson, ShippingResponseJson, SplitCartResponseJson, StoreItemJson } from "#schema/ecommerce/store_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { Context } from "../../core/context.ts";
+import { switchCounterpart } from "../../core/counterparts.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { moveStock } from "../stock/shared/moveStock.ts";
+import { newStore } from "../../../src/modules/store/shared/model.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+let visitor: Context;
+let store: EcommerceJson;
+const DEVICE = "dev_1_aaaaaaaa";
+const rita = { nome: "Rita Prado", cpfCnpj: "529.982.247-25", email: "rita@exemplo.com", telefone: "31999990000", endCep: "30130-000", endEndereco: "Rua A", endNumero: "10", endBairro: "Centro", endCidade: "Belo Horizonte", endUf: "MG" };
+
+const call = <Answer>(path: string, body: object = {}, verb = "POST") => shop.call<Answer>(visitor, verb, `/public/loja/emporio${path}`, body);
+const pay = <Answer = CheckoutPaymentResponseJson>(id: string, path: string, body: object = {}, verb = "POST") => shop.call<Answer>(visitor, verb, `/public/checkout/loja/${id}${path}`, { deviceId: DEVICE, ...body });
+const look = (id: string, deviceId = DEVICE) => pay<CheckoutDataJson>(id, "", { deviceId }, "GET");
+const staff = <Answer>(verb: string, path: string, body: object = {}) => shop.call<Answer>(ana, verb, path, body);
+const order = async (id: string) => (await staff<{ pedido: PedidoJson }>("GET", `/pedidos/${id}`)).pedido;
+const add = async (itemId: string, more: object = {}, cartId?: string) => (await call<{ cart: CartJson }>("/cart/add", { cartId, itemId, itemType: "product", quantity: 1, deviceId: DEVICE, ...more })).cart;
+
+const product = (id: string, nome: string, valorUnitario: number, stock: number, more: ProdutoJson = {}) => {
+  ana.records(ProdutoSchema).create({ nome, un: "UN", valorUnitario, situacao: "ATIVO", codigoProduto: id, ecommerce: { availableOnline: true }, ...more }, id);
+  if (stock) moveStock(ana, { origem: "AJUSTE", origemId: `inicio ${id}` }, [{ lineId: "1", produtoId: id, quantidade: stock }]);
+};
+
+beforeAll(async () => {
+  shop = await makeWholeCompanies([{ id: "loja", name: "Empório" }]);
+  ana = shop.as("loja.admin");
+  visitor = new Context(shop.store, { ip: "10.0.0.1" });
+  product("mel", "Mel", 27.5, 50, { ecommerce: { availableOnline: true, promotionalPrice: 24.9 } });
+  product("vinho", "Vinho", 58, 20);
+  product("cachaca", "Cachaça", 45, 20);
+  product("ultima", "Licor", 62, 1);
+  product("oculto", "Amostra", 5, 9, { ecommerce: {} });
+  const attributes = (Tamanho: string) => ({ attributes: { Tamanho }, active: true });
+  const { produto } = await staff<{ produto: ProdutoJson }>("POST", "/produtos", {
+    produto: { nome: "Avental", un: "UN", valorUnitario: 45, situacao: "ATIVO", ecommerce: { availableOnline: true }, variation: { templateId: "t" }, variations: { "Tamanho=M": attributes("M"), "Tamanho=G": attributes("G") } },
+  });
+  apron = produto;
+  for (const { id } of Object.values(produto.variations!)) moveStock(ana, { origem: "AJUSTE", origemId: `inicio ${id}` }, [{ lineId: "1", produtoId: produto.id!, variationProductId: id, quantidade: 5 }]);
+  const methods = ana.records(PaymentMethodSchema);
+  methods.create({ nome: "Pix", tipoPagamento: "PIX", descontoPercentual: 5, disponivelCheckout: true, integration: { gatewayPix: { chavePix: "12345678000195" } } }, "pix");
+  methods.create({ nome: "Cartão", tipoPagamento: "CARTAO CREDITO", disponivelCheckout: true, parcelas: [1, 2, 3].map((numeroParcela) => ({ numeroParcela, dias: 30 })), integration: { gateway: "MERCADOPAGO", publicKey: "chave" } }, "card");
+  ana.records(DescontoSchema).create({ nome: "Dez", tipo: "TIPO_DESCONTO_CUPOM", descontoPercentual: 10, todosOsItens: true, cumulativo: true, coupon: { code: "DEZ" } });
+  const record = { ...newStore(), storeSlug: "emporio", storeInfo: { storeName: "Empório" }, paymentMode: "PAYMENT_MODE_BOTH", delivery: { deliveryType: "DELIVERY_TYPE_BOTH", zones: [{ id: "bh", name: "BH", cepFrom: "30000000", cepTo: "31999999", fee: 12, days: 1 }] } };
+  store = (await staff<{ ecommerce: EcommerceJson }>("POST", "/ecommerce", { ecommerce: record })).ecommerce;
+});
+afterAll(() => shop.close());
+let apron: ProdutoJson;
+
+const shipping = (cart: CartJson) => call<ShippingResponseJson>("/shipping/calculate", { cartId: cart.id, cep: "30130-000" });
+const withDelivery = async (cart: CartJson) => ({ pessoa: rita, delivery: { type: "delivery", sameAsBilling: true, shipping: (await shipping(cart)).options![0] } });
+const pickup = { pessoa: rita, delivery: { type: "pickup" } };
+
+it("sells two honeys on offer and a wine with coupon, freight and Pix, to the cent", async () => {
+  let cart = await add("mel", { quantity: 2 });
+  cart = await add("vinho", {}, cart.id);
+  expect(cart.valorTotal).toBe(107.8);
+  const coupon = await call<CouponResponseJson>("/coupon/validate", { cartId: cart.id, code: "dez" });
+  // Without offer and coupon 113.00: 15.98 are saved.
+  expect([coupon.valid, coupon.cart!.valorTotal, coupon.cart!.produtos!.reduce((sum, line) => sum + Number(line.valorUnitarioOriginal) * Number(line.quantidade), 0)]).toEqual([true, 97.02, 113]);
+  const data = await pay<CheckoutDataJson>(cart.id!, "/progress", { step: 1, ...(await withDelivery(cart)) });
+  expect([data.pedido!.valorFrete, data.pedido!.valorTotal, data.paymentMethods!.find(({ tipoPagamento }) => tipoPagamento === "PIX")!.value]).toEqual([12, 109.02, 103.57]);
+  const request = { formaPagamentoId: "pix", expectedValue: 103.57 };
+  expect(await outcome(pay(cart.id!, "/pix", { ...request, expectedValue: 100 }))).toMatch("VALOR_MUDOU");
+  const first = await pay(cart.id!, "/pix", request);
+  expect((await pay(cart.id!, "/pix", request)).transactionId).toBe(first.transactionId);
+  await shop.call(visitor, "POST", "/public/banco-pix", { id: first.transactionId, action: "pay" });
+  const done = await look(cart.id!);
+  expect(done.pedido).toMatchObject({ tipo: "ped", situacao: "FECHADO", valorTotalPago: 103.57 });
+  expect(await order(done.pedido!.id!)).toMatchObject({ cupomCodigo: "DEZ", valorFrete: 12, pessoa: { nome: "Rita Prado" }, delivery: { deliveryZoneName: "BH", address: { zipCode: "30130000" } } });
+  expect((await call<{ cart: CartJson }>("/cart", { cartId: cart.id }, "GET")).cart).toMatchObject({ situacao: "FECHADO", produtos: [] });
+});
+
+it("keeps two sizes of one apron apart, whatever is asked for by line or product", async () => {
+  const [m, g] = Object.values(apron.variations!).map(({ id }) => id!);
+  expect(await outcome(add(apron.id!))).toMatch("Escolha uma opção");
+  let cart = await add(apron.id!, { variationProductId: m });
+  cart = await add(apron.id!, { variationProductId: g }, cart.id);
+  expect([cart.produtos!.length, cart.valorTotal]).toEqual([2, 90]);
+  const { cart: rest } = await call<{ cart: CartJson }>("/cart/remove", { cartId: cart.id, itemId: cart.produtos![0].id, itemType: "product", removeAll: true });
+  expect(rest.produtos).toMatchObject([{ variationProductId: g, size: "G" }]);
+  expect(await outcome(call("/cart/update-quantity", { cartId: cart.id, itemId: rest.produtos![0].id, quantity: -3 }))).toMatch("maior que zero");
+  expect(await outcome(call("/cart/update-quantity", { cartId: cart.id, itemId: rest.produtos![0].id, quantity: 6 }))).toMatch("restam 5");
+});
+
+it("tells the second buyer of the last piece before he is charged", async () => {
+  const [a, b] = [await add("ultima"), await add("ultima")];
+  const { transactionId } = await pay(a.id!, "/pix", { ...pickup, formaPagamentoId: "pix" });
+  await shop.call(visitor, "POST", "/public/banco-pix", { id: transactionId, action: "pay" });
+  expect((await look(b.id!)).obstacle).toMatch("Licor: esgotado");
+  expect(await outcome(pay(b.id!, "/pix", { ...pickup, formaPagamentoId: "pix" }))).toMatch("CARRINHO_INCOMPLETO");
+});
+
+const token = async (number: string) =>
+  (await shop.call<{ id: string }>(visitor, "POST", "/public/tokenizador/mercadopago/v1/card_tokens", { public_key: "chave", card_number: number, cardholder: { name: "RITA" }, security_code: "123", expiration_month: "12", expiration_year: 2099 })).id;
+
+it("charges a card once, though the first one was refused and an answer got lost", async () => {
+  const cart = await add("vinho");
+  const card = async (number: string) => pay(cart.id!, "/card", { ...pickup, formaPagamentoId: "card", card: { token: await token(number), installments: 2 } });
+  expect(await card("4000000000000051")).toMatchObject({ status: "refused", message: "Saldo ou limite insuficiente" });
+  switchCounterpart(shop.store, "gateway-cartoes", { mode: "silent", seconds: 0 });
+  expect((await card("4111111111111111")).status).toBe("pending");
+  switchCounterpart(shop.store, "gateway-cartoes", { mode: "ok" });
+  expect(await outcome(card("4111111111111111"))).toMatch("COBRANCA_SEM_RESPOSTA");
+  // Looking at the page asks the gateway what became of it.
+  const { pedido } = await look(cart.id!);
+  expect(pedido).toMatchObject({ situacao: "FECHADO", valorTotalPago: 58 });
+  expect((await order(pedido!.id!)).pagamentos).toHaveLength(1);
+  expect(await outcome(card("4111111111111111"))).toMatch("DOCUMENTO_FECHADO");
+});
+
+it("pays a part of a cart in three, and leaves the rest in it", async () => {
+  const cart = await add("cachaca", {}, (await add("mel")).id);
+  const line = cart.produtos!.find(({ produtoId }) => produtoId === "cachaca")!;
+  const { newCart, remainingCart } = await call<SplitCartResponseJson>("/cart/split-selection", { cartId: cart.id, selections: [{ lineId: line.id, itemType: "product" }] });
+  const data = await pay<CheckoutDataJson>(newCart!.id!, "/progress", { step: 1, ...pickup });
+  expect([data.pedido!.valorTotal, data.paymentMethods!.find(({ tipoPagamento }) => tipoPagamento === "CARTAO CREDITO")!.installments!.at(-1)]).toEqual([45, { count: 3, value: 15 }]);
+  expect(remainingCart!.produtos).toMatchObject([{ produtoId: "mel" }]);
+});
+
+it("takes an order that is paid at the pickup once, and leaves the money to the till", async () => {
+  const cart = await add("vinho");
+  const confirm = () => pay(cart.id!, "/offline", { ...pickup, formaPagamentoId: "offline" });
+  expect([(await confirm()).status, (await confirm()).status]).toEqual(["offline_confirmed", "offline_confirmed"]);
+  const { pedido, offlineConfirmation } = await look(cart.id!);
+  expect([pedido!.situacao, pedido!.tipo, Boolean(offlineConfirmation)]).toEqual(["PENDENTE", "ped", true]);
+  expect(await outcome(staff("POST", "/cart/convert-to-order", { cartId: cart.id }))).toMatch("não está pendente");
+});
+
+it("shows a customer's data to his own browser alone, and never stores what it shortened", async () => {
+  ana.records(PersonSchema).create({ name: "Rita de Cássia Prado", cpfCnpj: "52998224725", status: "PERSON_STATUS_ACTIVE" }, "rita");
+  const cart = await add("vinho");
+  await pay(cart.id!, "/progress", { step: 0, pessoa: rita });
+  const other = await look(cart.id!, "dev_2_bbbbbbbb");
+  expect([other.isMasked, other.pedido!.pessoa!.nome, other.pedido!.pessoa!.cpfCnpj]).toEqual([true, "R*** P***", "***25"]);
+  await pay(cart.id!, "/progress", { deviceId: "dev_2_bbbbbbbb", step: 0, pessoa: { ...other.pedido!.pessoa, nome: "Outro" } });
+  expect((await look(cart.id!)).pedido!.pessoa).toMatchObject({ nome: "Rita Prado", cpfCnpj: "52998224725" });
+  // The known person is linked, and stays as she was.
+  expect([(await order(cart.id!)).pessoa!.id, ana.records(PersonSchema).get("rita").name]).toEqual(["rita", "Rita de Cássia Prado"]);
+});
+
+it("offers only what is online, and names a closed store in words that the page understands", async () => {
+  const { products } = await call<ProductsResponseJson>("/products", { orderBy: "price_asc" });
+  expect(products!.map(({ nome, valorUnitario, valorUnitarioOriginal }) => [nome, valorUnitario, valorUnitarioOriginal])).toEqual([["Mel", 24.9, 27.5], ["Avental", 45, 45], ["Cachaça", 45, 45], ["Vinho", 58, 58], ["Licor", 62, 62]]);
+  expect(Object.keys((await call<StoreItemJson>("/products/vinho", {}, "GET"))).some((name) => /custo|margem/i.test(name))).toBe(false);
+  expect(await outcome(call("/products/oculto", {}, "GET"))).toMatch("NOT_FOUND");
+  await staff("PUT", "/ecommerce", { id: store.id, ecommerce: { enabled: false }, updateMask: { paths: ["enabled"] } });
+  await expect(call("/config", {}, "GET")).rejects.toMatchObject({ status: 403, more: { error: expect.stringContaining("desativada") } });
+  await staff("PUT", "/ecommerce", { id: store.id, ecommerce: { enabled: true }, updateMask: { paths: ["enabled"] } });
+});
+
+it("keeps addresses apart, and lets no link of a banner run anything", async () => {
+  const record = { ...newStore(), storeInfo: { storeName: "Outra" }, storeSlug: "emporio" };
+  expect(await outcome(staff("POST", "/ecommerce", { ecommerce: record }))).toMatch("já é de outra loja");
+  expect(await outcome(staff("POST", "/ecommerce", { ecommerce: { ...record, storeSlug: "outra", banners: [{ link: "javascript:alert(1)" }] } }))).toMatch("não pode ser usado");
+  const imported = await staff<{ ecommerce: EcommerceJson; dropped: string[] }>("POST", "/ecommerce/import", { ecommerce: { ...record, catalogFilter: { productIds: ["vinho", "nenhum"] } }, mode: "IMPORT_MODE_CREATE" });
+  expect([imported.ecommerce.storeSlug, imported.ecommerce.catalogFilter!.productIds, imported.dropped]).toEqual(["emporio-2", ["vinho"], ["1 produtos"]]);
+});

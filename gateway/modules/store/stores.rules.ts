@@ -1,0 +1,159 @@
+/** The company's stores as its staff edits them. */
+import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { DomainSchema } from "#schema/domain/domain_pb.js";
+import { CartService, EcommerceSchema, EcommerceService, type EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
+import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { isSafeLink } from "../../../src/modules/store/shared/links.ts";
+import { displayConfigOf } from "../../../src/modules/store/shared/model.ts";
+import { nextSlug, normalizeSlug, slugFault } from "../../../src/modules/store/shared/slug.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { changed } from "../../core/registers.ts";
+import { rule } from "../../core/rules.ts";
+import { seal } from "../../core/vault.ts";
+import { orderFromCart } from "../orders/shared/carts.ts";
+import { orders } from "../orders/shared/orders.ts";
+import { findStoreBySlug } from "./shared/stores.ts";
+
+const stores = (context: Context) => context.records(EcommerceSchema);
+
+/** Why a name cannot be taken; empty: it can. */
+function takenBecause(context: Context, slug: string, own = ""): string {
+  const fault = slugFault(slug);
+  if (fault) return fault;
+  const other = findStoreBySlug(context.store, slug);
+  return other && (other.record.id !== own || other.context.orgId !== context.orgId) ? "Este endereço já é de outra loja" : "";
+}
+
+rule(EcommerceService.method.slugAvailable, ({ slug, exclude }, context) => {
+  const reason = takenBecause(context, normalizeSlug(slug), exclude);
+  return { available: !reason, reason };
+});
+
+const linksOf = ({ banners = [], heroConfig, footerConfig, sections = [] }: EcommerceJson) => [
+  ...[...banners, ...sections.flatMap(({ config }) => config?.banners ?? [])].map(({ link }) => link), heroConfig?.buttonLink, ...(footerConfig?.links ?? []).map(({ link }) => link),
+];
+const isPicture = (address = "") => !address || /^(https?:\/\/|\/)/i.test(address);
+
+/** The record as it may be kept: what visitors' browsers will show or follow is looked at here. */
+function settle(context: Context, record: EcommerceJson, stored?: EcommerceJson): EcommerceJson {
+  const storeSlug = normalizeSlug(record.storeSlug);
+  const name = record.storeInfo?.storeName?.trim();
+  if (!name) throw invalid("Informe o nome da loja.", "ecommerce.storeInfo.storeName");
+  const reason = takenBecause(context, storeSlug, stored?.id);
+  if (reason) throw invalid(`${reason}.`, "ecommerce.storeSlug");
+  const wrong = linksOf(record).find((link) => !isSafeLink(link));
+  if (wrong) throw invalid(`O link "${wrong}" não pode ser usado: comece com https://, mailto:, tel: ou /.`, "ecommerce.banners");
+  const pictures = [record.storeInfo?.logoUrl, record.storeFavicon, record.heroConfig?.imageUrl, ...(record.banners ?? []).flatMap(({ imageUrl, mobileImageUrl }) => [imageUrl, mobileImageUrl])];
+  if (!pictures.every(isPicture)) throw invalid("O endereço de uma imagem deve começar com https://.", "ecommerce.banners");
+  const color = Object.entries(record.theme?.colors ?? {}).find(([, value]) => value && !/^#[\da-f]{6}$/i.test(String(value)));
+  if (color) throw invalid(`A cor "${String(color[1])}" deve ser escrita como #0F766E.`, "ecommerce.theme");
+  if (/[;{}<>\\]/.test(`${record.theme?.typography?.fontFamily ?? ""}${record.theme?.typography?.headingFont ?? ""}`)) throw invalid("Escreva a fonte só com o seu nome.", "ecommerce.theme");
+  for (const { name: zone, cepFrom, cepTo } of record.delivery?.zones ?? []) {
+    const [from, to] = [cepFrom, cepTo].map((cep) => (cep ?? "").replace(/\D/g, ""));
+    if (from.length !== 8 || to.length !== 8 || from > to) throw invalid(`A região "${zone || "sem nome"}" precisa de um CEP inicial e um final.`, "ecommerce.delivery.zones");
+  }
+  const senha = record.delivery?.correios?.senha;
+  const isNewSecret = senha && senha !== stored?.delivery?.correios?.senha;
+  return {
+    ...record, storeSlug, domainId: String(record.domainId ?? "").trim(), catalogDisplayConfig: displayConfigOf(record.catalogDisplayConfig), storeInfo: { ...record.storeInfo, storeName: name },
+    ...(isNewSecret && { delivery: { ...record.delivery, correios: { ...record.delivery!.correios, senha: seal(context.store, senha) } } }),
+  };
+}
+
+/** A domain leads to one store, and a company has one usual store. */
+function follow(context: Context, record: EcommerceJson, stored?: EcommerceJson): EcommerceJson {
+  const domains = context.records(DomainSchema);
+  if (record.domainId && record.domainId !== stored?.domainId) {
+    const domain = domains.find(record.domainId);
+    if (domain?.usageType !== "DOMAIN_USAGE_TYPE_STORE") throw invalid("Escolha um domínio que sirva para loja virtual.", "ecommerce.domainId");
+    if (domain.targetRef && domain.targetRef !== record.id && stores(context).find(domain.targetRef)) throw invalid(`O domínio ${domain.hostname} já é de outra loja.`, "ecommerce.domainId");
+    domains.update(domain.id!, { ...domain, targetRef: record.id });
+  }
+  const left = stored?.domainId && stored.domainId !== record.domainId ? domains.find(stored.domainId) : undefined;
+  if (left?.targetRef === record.id) domains.update(left!.id!, { ...left, targetRef: "" });
+  const others = stores(context).list().filter(({ id }) => id !== record.id);
+  if (record.isDefault) for (const other of others) if (other.isDefault) stores(context).update(other.id!, { ...other, isDefault: false });
+  return record.isDefault || others.some(({ isDefault }) => isDefault) ? record : stores(context).update(record.id!, { ...record, isDefault: true });
+}
+
+const created = (context: Context, record: EcommerceJson): EcommerceJson =>
+  context.transaction(() => {
+    const { id: _1, ...fresh } = settle(context, record);
+    return follow(context, stores(context).create(fresh));
+  });
+
+rule(EcommerceService.method.create, ({ ecommerce = {} }, context) => ({ ecommerce: created(context, changed(EcommerceSchema, {}, ecommerce)) }));
+
+rule(EcommerceService.method.update, ({ id, ecommerce = {}, updateMask }, context) =>
+  context.transaction(() => {
+    const stored = stores(context).get(id || ecommerce.id || "");
+    const next = settle(context, changed(EcommerceSchema, stored, ecommerce, updateMask), stored);
+    return { ecommerce: follow(context, stores(context).update(stored.id!, next), stored) };
+  }));
+
+rule(EcommerceService.method.delete, (request, context, generic) =>
+  context.transaction(() => {
+    const { id, domainId, isDefault } = stores(context).get(request.id!);
+    const domain = domainId ? context.records(DomainSchema).find(domainId) : undefined;
+    if (domain?.targetRef === id) context.records(DomainSchema).update(domain!.id!, { ...domain, targetRef: "" });
+    const answer = generic(request);
+    const [next] = isDefault ? stores(context).list() : [];
+    if (next) stores(context).update(next.id!, { ...next, isDefault: true });
+    return answer;
+  }));
+
+// --- Files
+
+rule(EcommerceService.method.export, ({ id = "" }, context) => {
+  const { fields: _1, createdAt: _2, updatedAt: _3, ...ecommerce } = stores(context).get(id);
+  return { ecommerce };
+});
+
+/** What the file names and this company lacks is left out, and told. */
+function withOwnIds(context: Context, record: EcommerceJson): { record: EcommerceJson; dropped: string[] } {
+  const filter = record.catalogFilter ?? {};
+  const dropped: string[] = [];
+  const kept = (ids: string[] = [], what: string, exists: (id: string) => boolean) => {
+    const own = ids.filter(exists);
+    if (own.length < ids.length) dropped.push(`${ids.length - own.length} ${what}`);
+    return own;
+  };
+  const catalogFilter = {
+    ...filter,
+    categoryIds: kept(filter.categoryIds, "categorias", (id) => Boolean(context.records(CategoriaSchema).find(id))),
+    brandIds: kept(filter.brandIds, "marcas", (id) => Boolean(context.records(FabricanteSchema).find(id))),
+    productIds: kept(filter.productIds, "produtos", (id) => Boolean(context.records(ProdutoSchema).find(id))),
+    serviceIds: kept(filter.serviceIds, "serviços", (id) => Boolean(context.records(ServicoSchema).find(id))),
+  };
+  return { record: { ...record, catalogFilter, domainId: "" }, dropped };
+}
+
+rule(EcommerceService.method.import, ({ ecommerce, mode, targetSlug, targetId = "" }, context) => {
+  if (!ecommerce) throw invalid("Arquivo inválido: payload da loja ausente", "ecommerce");
+  const { record, dropped } = withOwnIds(context, changed(EcommerceSchema, {}, ecommerce));
+  if (mode === "IMPORT_MODE_REPLACE") {
+    context.demand("vendas.loja.altera");
+    return context.transaction(() => {
+      const stored = stores(context).get(targetId);
+      const { id, storeSlug, domainId, isDefault, enabled } = stored;
+      const next = settle(context, { ...record, id, storeSlug, domainId, isDefault, enabled }, stored);
+      return { ecommerce: follow(context, stores(context).update(id!, next), stored), dropped };
+    });
+  }
+  let storeSlug = normalizeSlug(targetSlug) || normalizeSlug(record.storeSlug) || "loja";
+  // Whoever names an address is told when it is taken; the file's own gives way.
+  while (!targetSlug && takenBecause(context, storeSlug) && !slugFault(storeSlug)) storeSlug = nextSlug(storeSlug);
+  return { ecommerce: created(context, { ...record, storeSlug, isDefault: false }), dropped };
+});
+
+// --- Carts
+
+rule(CartService.method.convertToOrder, ({ cartId = "" }, context) => {
+  context.demand("vendas.carrinho.altera");
+  const cart = orders(context).get(cartId);
+  if (cart.convertidoParaId || cart.situacao !== "PENDENTE") throw new Refusal(409, "CARRINHO_ENCERRADO", `O carrinho Nº ${cart.numero} não está pendente.`, [], { error: `O carrinho Nº ${cart.numero} não está pendente.` });
+  return { order: orderFromCart(context, cartId) };
+});
