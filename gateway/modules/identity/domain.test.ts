@@ -83,7 +83,7 @@ describe("a domain", () => {
     const page = findPage("/settings.json")!(companies.store, {
       headers: { host: "loja.exemplo.com.br" },
     } as IncomingMessage);
-    expect(JSON.parse(page.body).domain).toEqual({ orgId: "loja" });
+    expect(JSON.parse(page.body).domain).toEqual({ orgId: "loja", usage: "DOMAIN_USAGE_TYPE_SYSTEM" });
 
     publish([]);
     expect(await run("loja", domain, "check")).toMatchObject({
