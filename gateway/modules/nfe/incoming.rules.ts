@@ -1,5 +1,4 @@
 /** Supplier notes: fetched, read, accepted or refused, and what the authority is told about them. */
-import { strFromU8, unzipSync } from "fflate";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfceService, NfeEntradaService, NfeService } from "#schema/nfe/service_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
@@ -12,6 +11,7 @@ import { invalid, naming, Refusal } from "../../core/errors.ts";
 import { noteRest } from "../../core/once.ts";
 import { inTurns } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
+import { xmlsIn } from "../../core/zip.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { acceptNote, undoAcceptance } from "./shared/acceptance.ts";
 import { EVENT, sefaz, waitingNotes } from "./shared/authority.ts";
@@ -56,25 +56,6 @@ rule(method.importaPelaChave, async ({ chave = "" }, context) => {
   const xml = fetchByKey(context, key);
   return xml ? { nfe: receiveNote(context, xml).note } : {};
 });
-
-const MOST_FILES = 2000;
-const MOST_BYTES = 200 * 1024 * 1024;
-
-function xmlsIn(file: string, extension = ""): { name: string; xml: string }[] {
-  const bytes = Buffer.from(file, "base64");
-  if (!/zip/i.test(extension) && bytes.subarray(0, 2).toString() !== "PK") return [{ name: "", xml: bytes.toString("utf8") }];
-  let size = 0;
-  let count = 0;
-  const entries = unzipSync(bytes, {
-    filter: ({ name, originalSize }) => {
-      if (!/\.xml$/i.test(name)) return false;
-      size += originalSize;
-      if (++count > MOST_FILES || size > MOST_BYTES) throw invalid("O arquivo ZIP traz notas demais. Divida-o em partes.");
-      return true;
-    },
-  });
-  return Object.entries(entries).map(([name, entry]) => ({ name, xml: strFromU8(entry) }));
-}
 
 /** A note that the company issued with another system: for its history, without stock or numbers. */
 function takeOwn(context: Context, tipo: OwnNote, xml: string): NfeJson {

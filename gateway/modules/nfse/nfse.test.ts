@@ -1,13 +1,17 @@
 import "../../core/zone.ts";
+import { strToU8, unzipSync, zipSync } from "fflate";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { NfseJson, ServicoItemJson } from "#schema/nfse/nfse_pb.js";
+import type { AbreLinkDownloadResponseJson, DownloadXmlCompetenciaResponseJson, EnviaXmlNfseResponseJson, ImportaXmlResponseJson } from "#schema/nfse/service_pb.js";
 import type { ServicoJson as CodeJson } from "#schema/nfseservico/nfseservico_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
+import type { Content } from "../../core/content.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
+import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { fillCities } from "../cities/cidade.rules.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
@@ -35,7 +39,7 @@ function settle(org: string, regimeTributario: string, nfseConfig: NonNullable<C
 
 beforeAll(async () => {
   // The rates of IBS and CBS are those of this year.
-  vi.useFakeTimers({ toFake: ["Date"], now: new Date("2026-12-21T15:00:00Z") });
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date("2026-11-01T15:00:00Z") });
   companies = await makeWholeCompanies([
     { id: "oficina", name: "Oficina", cpfCnpj: "12345678000276", ie: "0623079040162", ...address },
     { id: "degusta", name: "Degusta", cpfCnpj: "12345678000195", ie: "0623079040081", simples: true, ...address },
@@ -44,6 +48,7 @@ beforeAll(async () => {
   await fillCodes(companies.store);
   installCertificate(companies.as("oficina.admin"), pack([issue({ name: "OFICINA:12345678000276" })]), "senha-a1");
   installCertificate(companies.as("degusta.admin"), pack([issue()]), "senha-a1");
+  vi.setSystemTime(new Date("2026-12-21T15:00:00Z"));
   settle("oficina", "NORMAL", { iss: 5 });
   settle("degusta", "SIMPLES", { iss: 2, regApTribSn: 1 });
 });
@@ -172,6 +177,58 @@ describe("from a sale", () => {
     const line = { ...servicos[0], quantidade: 3 };
     await ask("PUT", `/pedidos/${order.id}/servicos/${line.id}`, { pedidoId: order.id, id: line.id, serviceId: line.id, service: line, servico: line });
     expect(await read(nfseId)).toMatchObject({ situacao: "SITUACAO_DIGITADA", total: 440 });
+  });
+});
+
+describe("files", () => {
+  it("a month holds what was authorised for it, as preview, file and mail", async () => {
+    vi.setSystemTime(new Date("2026-11-30T15:00:00Z"));
+    await emit(await typed([{ quantidade: 9, valorUnitario: 190 }]));
+    // At 22:30 it is December in Greenwich already.
+    vi.setSystemTime(new Date("2026-12-01T01:30:00Z"));
+    await emit(await typed([{ quantidade: 1, valorUnitario: 100 }]));
+    const { id } = await emit(await typed([{ quantidade: 1, valorUnitario: 70 }]));
+    await ask("POST", "/nfse/cancelar", { id, codigoCancelamento: "CODIGO_CANCELAMENTO_OUTROS", motivoCancelamento: "Emitida para o cliente errado" });
+    vi.setSystemTime(new Date("2026-12-21T15:00:00Z"));
+    const month = { mes: 11, ano: 2026, formato: "FORMATO_XML_COMPETENCIA_ZIP", incluirPdf: false };
+    const { nfseList } = await ask<{ nfseList: NfseJson[] }>("POST", "/nfse/list", {
+      situacao: ["SITUACAO_AUTORIZADA"], dataCompetenciaGte: "2026-11-01T03:00:00.000Z", dataCompetenciaLte: "2026-12-01T02:59:59.000Z", filter: { limit: 500 },
+    });
+    expect(nfseList.map(({ total }) => total).sort()).toEqual([100, 1710]);
+    const bundle = await ask<DownloadXmlCompetenciaResponseJson>("POST", "/nfse/download-xml-competencia", month);
+    expect(bundle).toMatchObject({ quantidadeNfse: 2, valorTotal: 1810 });
+    const { bytes } = await ask<Content>("GET", new URL(bundle.link!, "http://x").pathname.slice(4));
+    expect(Object.keys(unzipSync(bytes))).toHaveLength(2);
+    await ask("POST", "/nfse/envia-xml-competencia", { ...month, email: "contador@x.example" });
+    const [mail] = mailsTo(companies.store, "contador@x.example");
+    expect(mail.text).toContain("2 notas, no total de R$ 1.810,00");
+    expect(await outcome(ask("POST", "/nfse/download-xml-competencia", { ...month, mes: 13 }))).not.toBe("done");
+  });
+
+  it("takes its own notes from XML, and no stranger's", async () => {
+    const known = await emit(await typed([{ quantidade: 1, valorUnitario: 150 }]));
+    const stranger = await emit(await typed([{ quantidade: 1, valorUnitario: 400 }], {}, "degusta"), "degusta");
+    const other = known.xmlAutorizacao!.replaceAll(known.chaveAcesso!, `${known.chaveAcesso!.slice(0, -2)}00`).replace(/<nNFSe>\d+/, "<nNFSe>900").replace("11444777000161", "52998224725").replace("<CNPJ>52998224725</CNPJ>", "<CPF>52998224725</CPF>");
+    const zip = zipSync({ "a.xml": strToU8(other), "b.xml": strToU8(known.xmlAutorizacao!), "c.xml": strToU8(stranger.xmlAutorizacao!), "d.xml": strToU8("<a/>") });
+    const send = () => ask<ImportaXmlResponseJson>("POST", "/nfse/importa-xml", { arquivoBase64: Buffer.from(zip).toString("base64"), extensao: "zip", importaTomador: true });
+    const result = await send();
+    expect(result).toMatchObject({ totalImportadas: 1, totalAtualizadas: 1, totalIgnoradas: 1, totalErros: 1 });
+    const [imported] = result.nfseList!;
+    expect(imported).toMatchObject({ numero: "900", total: 150, importada: true, tomador: { cpfCnpj: "52998224725", endereco: { municipio: "Belo Horizonte", uf: "MG" } } });
+    expect(imported.tomador!.id).toBeTruthy();
+    expect(await read(known.id!)).toMatchObject({ numero: known.numero, servicos: known.servicos });
+    expect(await send()).toMatchObject({ totalAtualizadas: 2 });
+  });
+
+  it("goes to the customer by mail, and behind a link that opens no other note", async () => {
+    const [one, two] = [await emit(await typed([{ quantidade: 1, valorUnitario: 150 }])), await emit(await typed([{ quantidade: 1, valorUnitario: 99 }]))];
+    const sent = await ask<EnviaXmlNfseResponseJson>("POST", "/nfse/envia-xml", { ids: [one.id], email: "ana@x.example", whatsappNumero: "(31) 98888-7777" });
+    expect(sent).toMatchObject({ falhas: [], whatsappWebEnvios: [{ numero: "31988887777" }] });
+    expect((await read(one.id!)).eventos!.map(({ tipo, destinatario }) => [tipo, destinatario])).toEqual([["TIPO_EVENTO_NFSE_EMAIL_ENVIADO", "ana@x.example"], ["TIPO_EVENTO_NFSE_WHATSAPP", "(31) 98888-7777"]]);
+    const token = sent.publicDownloadLink!.split("/").at(-1);
+    const open = (id: string) => ask<AbreLinkDownloadResponseJson>("POST", "/public/notas-servico", { token, id, tipo: "TIPO_DOWNLOAD_PDF" });
+    expect((await open(one.id!)).arquivo?.contentType).toBe("application/pdf");
+    expect(await outcome(open(two.id!))).toContain("não faz parte do link");
   });
 });
 

@@ -3,7 +3,7 @@
  * its number. What it says is official.
  */
 import { randomInt } from "node:crypto";
-import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
+import { CidadeSchema, type CidadeJson } from "#schema/endereco/cidade/cidade_pb.js";
 import type { CidadeSuportadaJson } from "#schema/nfse/service_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { fromCents, percentOf, sum, toCents } from "../../../../src/core/money/money.ts";
@@ -128,11 +128,15 @@ export const cityHall = defineCounterpart<CityHallRequest, CityHallVerdict, Code
 const WITH_ACCOUNT = "3118601";
 const NOT_SERVED = "3144805";
 
+export function cityOf(context: Context, code: string): CidadeJson | undefined {
+  const cities = context.records(CidadeSchema, "");
+  return code ? (cities.find(code.padStart(24, "0")) ?? cities.first({ match: { codigoIbge: code } })) : undefined;
+}
+
 export function supportedCity(context: Context, code = ""): CidadeSuportadaJson | undefined {
   const codigoMunicipio = onlyCpfCnpj(code);
   if (!codigoMunicipio || codigoMunicipio === NOT_SERVED) return undefined;
-  const cities = context.records(CidadeSchema, "");
-  const city = cities.find(codigoMunicipio.padStart(24, "0")) ?? cities.first({ match: { codigoIbge: codigoMunicipio } });
+  const city = cityOf(context, codigoMunicipio);
   if (!city) return undefined;
   const asks = codigoMunicipio === WITH_ACCOUNT;
   return { codigoMunicipio, nome: city.nome, uf: city.uf, provedor: "nacional", exigeUsuarioWebservice: asks, exigeSenhaWebservice: asks };
