@@ -107,7 +107,7 @@ function article({ channel = "E-mail", to, subject, text, html, action, code, fi
     <time datetime="${sentAt}">${moment.format(new Date(sentAt))}</time>
     <span class="to">${escapeHtml(channel)} para ${escapeHtml(to)}</span>
     ${subject ? `<h2>${escapeHtml(subject)}</h2>` : ""}
-    ${html ? `<iframe sandbox title="Corpo do e-mail" srcdoc="${escapeHtml(html)}"></iframe>` : paragraphs.join("")}
+    ${html ? `<iframe sandbox="allow-popups allow-popups-to-escape-sandbox" title="Corpo do e-mail" srcdoc="${escapeHtml(`<base target="_blank">${html}`)}"></iframe>` : paragraphs.join("")}
     ${code ? `<p class="code">${escapeHtml(code)}</p>` : ""}
     ${files.map(({ id, name }) => `<p>Anexo: <a href="/api/outbox-files/${id}">${escapeHtml(name)}</a></p>`).join("")}
     ${action ? `<a class="action" href="${escapeHtml(action.path)}">${escapeHtml(action.text)}</a>` : ""}

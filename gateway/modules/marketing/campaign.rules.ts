@@ -1,117 +1,262 @@
-/** Campaigns: who receives them, and the messages that their dispatch makes. */
-import { type ChannelJson, type MessageJson } from "#schema/apps/message/message_pb.js";
-import { CampaignSchema, CampaignService } from "#schema/marketing/campaign/campaign_pb.js";
-import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
-import { SegmentSchema, SegmentService, type ContactJson, type SegmentJson } from "#schema/marketing/segment/segment_pb.js";
-import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
-import { isMobileNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
-import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
+/** Campaigns: what may change about them, how they look to a contact, and what became of each message. */
+import { MessageSchema, type MessageJson, type TrackingEventTypeJson } from "#schema/apps/message/message_pb.js";
+import { CampaignSchema, CampaignService, type CampaignJson, type CampaignPreviewJson, type CampaignSendJson, type CampaignStatusJson } from "#schema/marketing/campaign/campaign_pb.js";
+import { CampaignStatus } from "#schema/marketing/campaign/campaign_pb.js";
+import { CreativeSchema, type CreativeJson } from "#schema/marketing/creative/creative_pb.js";
+import { SegmentSchema, type ContactJson } from "#schema/marketing/segment/segment_pb.js";
+import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import { toTimestampText } from "./times.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { escapeHtml } from "../../core/pages.ts";
+import { fold } from "../../core/filter.ts";
 import { rule } from "../../core/rules.ts";
-import { sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
-import { refusesMailings, unsubscribePath } from "../privacy/shared/subscriptions.ts";
+import { isWindowOpen } from "../messages/shared/lastWord.ts";
+import { followUp, OFFICIAL_REFUSAL, sendTest, whatsAppOf } from "../messages/shared/sending.ts";
+import { refusals } from "../privacy/shared/subscriptions.ts";
+import { addressOf, audienceOf } from "./audience.ts";
+import { channelOf, valuesIn, writer } from "./content.ts";
+import { keep, noted, seesOpens } from "./counters.ts";
+import { demandComplete, hasBegun, startDispatch, stopDispatch } from "./dispatch.ts";
 
-const isActive = ({ status }: ContactJson) => status !== "unsubscribed";
+const service = CampaignService.method;
+const campaignsOf = (context: Context) => context.records(CampaignSchema);
 
-function toContact({ id, name, name2, cpfCnpj = "", contacts = [] }: PersonJson): ContactJson {
-  const email = contacts.find((contact) => contact.email)?.email ?? "";
-  const phones = contacts.map((contact) => contact.phone ?? "").filter(Boolean);
-  const phone = phones.find(isMobileNumber) ?? phones[0] ?? "";
-  return { id, name, company: cpfCnpj.length === 14 ? name2 || name : "", email, phone, status: "active" };
-}
+// --- The register
 
-/** The contacts that a list or a segment stands for now. */
-function contactsOf(context: Context, { kind, criteria = [], contacts = [] }: SegmentJson): ContactJson[] {
-  if (kind !== "segment") return contacts;
-  const conditions = criteria.map(({ field, value }) => ({ fieldName: field, value }));
-  const active = { fieldName: "status", value: "PERSON_STATUS_ACTIVE" };
-  return context.records(PersonSchema).list({ conditions: [...conditions, active] }).map(toContact);
-}
+/** Lists and filters name a state by its name or by its number. */
+const named = (condition: FilterConditionJson): FilterConditionJson =>
+  condition.fieldName === "status" && condition.value
+    ? { ...condition, value: condition.value.split(",").map((value) => CampaignStatus[Number(value)] ? `CAMPAIGN_STATUS_${CampaignStatus[Number(value)]}` : value).join(",") }
+    : condition;
 
-const counted = (context: Context, segment: SegmentJson): SegmentJson => ({
-  ...segment,
-  contactCount: contactsOf(context, segment).filter(isActive).length,
+rule(service.list, (request, context, generic) => {
+  followUp(context);
+  const { conditions = [] } = request.filter ?? {};
+  return generic({ ...request, filter: { ...request.filter, conditions: conditions.map(named) } });
 });
 
-rule(SegmentService.method.list, (request, context, generic) => ({
-  // A list of audiences needs no addresses.
-  segmentList: generic(request).segmentList?.map((segment) => ({ ...counted(context, segment), contacts: request.ids?.length ? segment.contacts : [] })),
-}));
+rule(service.get, (request, context, generic) => {
+  followUp(context);
+  return generic(request);
+});
 
-rule(SegmentService.method.resolveContacts, ({ id = "" }, context) => ({
-  contacts: contactsOf(context, context.records(SegmentSchema).get(id)).filter(isActive),
-}));
-
-rule(CampaignService.method.create, ({ campaign = {} }, context, generic) => {
-  const records = context.records(CampaignSchema);
+/** The names that lists show, as they are now. */
+function withNames(context: Context, campaign: CampaignJson): CampaignJson {
   const { segmentId = "", creativeId = "" } = campaign;
-  const segmentName = context.records(SegmentSchema).get(segmentId).name;
-  const creativeName = context.records(CreativeSchema).get(creativeId).name;
-  return context.transaction(() => {
-    const created = generic({ campaign: { ...campaign, segmentName, creativeName } }).campaign!;
-    return { campaign: records.update(created.id!, { ...created, status: "CAMPAIGN_STATUS_DRAFT", number: records.nextNumber("number") }) };
-  });
+  const segmentName = segmentId ? context.records(SegmentSchema).get(segmentId).name : "";
+  const creativeName = creativeId ? context.records(CreativeSchema).get(creativeId).name : "";
+  return { ...campaign, segmentName, creativeName };
+}
+
+rule(service.create, ({ campaign = {} }, context, generic) =>
+  context.transaction(() => {
+    const created = generic({ campaign: withNames(context, campaign) }).campaign!;
+    return { campaign: campaignsOf(context).update(created.id!, { ...created, status: "CAMPAIGN_STATUS_DRAFT", number: campaignsOf(context).nextNumber("number") }) };
+  }),
+);
+
+const fixed = ["segmentId", "channel", "creativeId", "integrationId", "subject", "senderName", "senderEmail", "scheduledAt"] as const;
+
+rule(service.update, (request, context, generic) =>
+  context.transaction(() => {
+    const before = campaignsOf(context).get(request.id || request.campaign?.id || "");
+    const { campaign } = generic(request);
+    if (hasBegun(before)) {
+      const changed = fixed.some((name) => (campaign![name] ?? "") !== (before[name] ?? ""));
+      if (changed) throw invalid("Esta campanha já começou a sair: só o nome e a pasta ainda mudam. Para enviar outra coisa, clone-a.");
+      const { name, folderId, folderName } = campaign!;
+      return { campaign: keep(context, { ...before, name, folderId, folderName }) };
+    }
+    const named = withNames(context, campaign!);
+    // Without a date nothing is planned any more.
+    const isUnplanned = before.status === "CAMPAIGN_STATUS_SCHEDULED" && !named.scheduledAt;
+    return { campaign: keep(context, isUnplanned ? { ...named, status: "CAMPAIGN_STATUS_DRAFT" } : named) };
+  }),
+);
+
+rule(service.delete, (request, context, generic) => {
+  const { status } = campaignsOf(context).get(request.id!);
+  if (status === "CAMPAIGN_STATUS_SENDING" || status === "CAMPAIGN_STATUS_PAUSED") throw invalid("Pare o envio antes de excluir a campanha.");
+  return generic(request);
 });
 
-/** What the texts can say to a contact. What nobody knows of him stays out of them: no customer should read a variable. */
-function valuesFor(context: Context, { id = "", name = "", company, email = "", phone = "" }: ContactJson): Record<string, string> {
-  const { orgCodinome, name: orgName = "" } = context.orgs.get(context.orgId);
-  const { contacts = [], address = [] } = context.records(PersonSchema).find(id) ?? {};
+rule(service.clone, ({ id = "" }, context) => {
+  const { name = "", segmentId, segmentName, channel, creativeId, creativeName, integrationId, integrationName, subject, folderId, folderName, senderName, senderEmail, trackOpens, settings } =
+    campaignsOf(context).get(id);
+  const copy: CampaignJson = {
+    name: `${name.slice(0, 240)} (cópia)`, segmentId, segmentName, channel, creativeId, creativeName, integrationId, integrationName, subject, folderId, folderName,
+    senderName, senderEmail, trackOpens, settings, status: "CAMPAIGN_STATUS_DRAFT",
+  };
+  return context.transaction(() => ({ campaign: campaignsOf(context).create({ ...copy, number: campaignsOf(context).nextNumber("number") }) }));
+});
+
+// --- Sending
+
+rule(service.dispatch, async ({ id = "" }, context) => ({ campaign: await startDispatch(context, id) }));
+
+rule(service.schedule, ({ id = "" }, context) => {
+  const campaign = campaignsOf(context).get(id);
+  if (hasBegun(campaign)) throw invalid("Esta campanha já foi enviada.");
+  demandComplete(campaign);
+  if (!campaign.scheduledAt) throw invalid("Informe quando a campanha sai.", "scheduledAt");
+  if (Date.parse(campaign.scheduledAt) < Date.now()) throw invalid("A data de envio já passou. Escolha outra, ou envie agora.", "scheduledAt");
+  const { id: sentBy, name: sentByName } = context.user;
+  const planned: CampaignJson = { ...campaign, status: "CAMPAIGN_STATUS_SCHEDULED", dispatchMode: "scheduled", errorMessage: "", sentBy, sentByName };
+  return { campaign: keep(context, noted(context, planned, "scheduled")) };
+});
+
+rule(service.cancel, ({ id = "" }, context) => {
+  const campaign = campaignsOf(context).get(id);
+  if (campaign.status === "CAMPAIGN_STATUS_SCHEDULED") {
+    return { campaign: keep(context, noted(context, { ...campaign, status: "CAMPAIGN_STATUS_DRAFT" }, "cancelled")) };
+  }
+  if (campaign.status !== "CAMPAIGN_STATUS_SENDING" && campaign.status !== "CAMPAIGN_STATUS_PAUSED") throw invalid("Esta campanha não está sendo enviada.");
+  return { campaign: stopDispatch(context, id) };
+});
+
+// --- How it looks
+
+const MOST_SHOWN = 100;
+
+interface Draft {
+  campaign: CampaignJson;
+  creative: CreativeJson;
+  segmentId: string;
+}
+
+const ofCampaign = (context: Context, id: string): Draft => {
+  const campaign = campaignsOf(context).get(id);
+  if (!campaign.creativeId || !campaign.segmentId) throw invalid("Escolha o criativo e o público da campanha.");
+  return { campaign, creative: context.records(CreativeSchema).get(campaign.creativeId), segmentId: campaign.segmentId };
+};
+
+/** With what is typed and not saved yet. */
+function ofCreative(context: Context, { creativeId = "", segmentId = "", htmlContent = "", textContent = "" }: { creativeId?: string; segmentId?: string; htmlContent?: string; textContent?: string }): Draft {
+  const stored = context.records(CreativeSchema).get(creativeId);
+  const creative = { ...stored, ...(htmlContent && { htmlContent }), ...(textContent && { textContent }) };
+  return { campaign: { channel: stored.templateType || "email", name: stored.name, subject: stored.name }, creative, segmentId };
+}
+
+function preview(context: Context, { campaign, creative, segmentId }: Draft, contactId = "", { limit = 20, main = "" }: FilterJson = {}): CampaignPreviewJson {
+  const channel = campaign.channel ?? "email";
+  const { recipients, leftOut } = audienceOf(context, context.records(SegmentSchema).get(segmentId), channel);
+  const shown = ({ id, name, email, phone, ...contact }: ContactJson) => ({ id, name, email, phone, recipientValue: addressOf(channel, { email, phone, ...contact }) });
+  const wanted = fold(main.trim());
+  const found = wanted ? recipients.filter(({ name = "", email = "", phone = "" }) => fold(`${name} ${email} ${phone}`).includes(wanted)) : recipients;
+  const selected = recipients.find(({ id }) => id && id === contactId) ?? found[0];
+  const { subject, html, text, missing } = writer(campaign, creative)(selected ? valuesIn(context, campaign)(selected) : {});
   return {
-    nome: name,
-    contato: contacts.find((contact) => contact.name)?.name ?? name,
-    fantasia: company || name,
-    email,
-    telefone: phone,
-    remetente: context.user.name ?? "",
-    empresa: orgCodinome || orgName,
-    cidade: address.find(({ city }) => city)?.city ?? "",
+    selectedContact: selected && shown(selected),
+    contacts: found.slice(0, Math.min(Math.max(limit || 20, 1), MOST_SHOWN)).map(shown),
+    missingVariables: missing,
+    renderedSubject: subject,
+    renderedHtml: html,
+    renderedText: text,
+    recipientValue: selected ? addressOf(channel, selected) : "",
+    channel,
+    totalRecipients: recipients.length,
+    totalLeftOut: leftOut,
   };
 }
 
-const channels: Record<string, ChannelJson> = { email: "CHANNEL_EMAIL", sms: "CHANNEL_SMS" };
+rule(service.preview, ({ id = "", contactId, limit }, context) => preview(context, ofCampaign(context, id), contactId, { limit }));
+rule(service.previewCreative, (request, context) => preview(context, ofCreative(context, request), request.contactId, request.filter));
 
-rule(CampaignService.method.dispatch, ({ id = "" }, context) => {
-  const records = context.records(CampaignSchema);
-  const campaign = records.get(id);
-  if (campaign.status !== "CAMPAIGN_STATUS_DRAFT") throw invalid("Esta campanha já foi enviada.");
-  const { channel: name = "", integrationId, subject } = campaign;
-  const isMail = name === "email";
-  const { htmlContent = "", textContent = "" } = context.records(CreativeSchema).get(campaign.creativeId!);
-  const contacts = contactsOf(context, context.records(SegmentSchema).get(campaign.segmentId!));
-  const addressOf = ({ email = "", phone = "" }: ContactJson) => (isMail ? email.trim().toLowerCase() : phoneDigits(phone));
-  // Whoever stands in the list twice hears of it once.
-  const mayReceive = (contact: ContactJson) => isActive(contact) && !(isMail && refusesMailings(context, contact.email ?? ""));
-  const byAddress = new Map(contacts.filter(mayReceive).map((contact) => [addressOf(contact), contact]));
-  byAddress.delete("");
-  const reachable = [...byAddress.values()];
-  if (reachable.length === 0) throw invalid(isMail ? "Nenhum contato desta lista tem e-mail." : "Nenhum contato desta lista tem telefone.");
-  const channel = channels[name] ?? whatsAppOf(context, integrationId);
+function simulate(context: Context, draft: Draft, destination = "", contactId = ""): { destination: string } {
+  const { campaign, creative, segmentId } = draft;
+  const to = destination.trim();
+  if (!to) throw invalid("Informe para onde vai o teste.", "destination");
+  const { recipients } = audienceOf(context, context.records(SegmentSchema).get(segmentId), campaign.channel ?? "email");
+  const contact = recipients.find(({ id }) => id && id === contactId) ?? recipients[0] ?? {};
+  const { subject, html, text } = writer(campaign, creative)(valuesIn(context, campaign)(contact));
+  sendTest(context, { channel: channelOf(context, campaign), integrationId: campaign.integrationId, participantIds: [to], title: subject && `[Teste] ${subject}`, content: html || text });
+  return { destination: to };
+}
 
-  const messages = reachable.map((contact): MessageJson => {
-    const values = valuesFor(context, contact);
-    return {
-      type: "MESSAGE_TYPE_CAMPAIGN",
-      channel,
-      integrationId,
-      title: isMail ? fillVariables(subject ?? "", values) : "",
-      content: isMail ? fillVariables(htmlContent, values, escapeHtml) : fillVariables(textContent, values),
-      participantIds: [isMail ? values.email : values.telefone],
-      participantNames: [values.nome],
-      creatorId: context.user.id,
-      creatorName: context.user.name,
-      documentId: id,
-    };
-  });
-  const wayOut = ({ participantIds: [address] = [] }: MessageJson) =>
-    isMail ? { text: "Não quero mais receber", path: unsubscribePath(context, address) } : undefined;
-  return context.transaction(() => {
-    sendInTurn(context, messages, wayOut);
-    const now = new Date().toISOString();
-    const count = { totalRecipients: reachable.length, totalSent: reachable.length };
-    const { id: sentBy, name: sentByName } = context.user;
-    return { campaign: records.update(id, { ...campaign, ...count, status: "CAMPAIGN_STATUS_COMPLETED", sentAt: now, sentBy, sentByName }) };
-  });
+rule(service.simulate, ({ id = "", contactId, destination }, context) => simulate(context, ofCampaign(context, id), destination, contactId));
+rule(service.simulateCreativeSend, (request, context) => simulate(context, ofCreative(context, request), request.destination, request.contactId));
+
+rule(service.countAudience, ({ segmentId = "", channel = "", integrationId = "" }, context) => {
+  const { recipients, leftOut } = audienceOf(context, context.records(SegmentSchema).get(segmentId), channel);
+  const isOfficial = channel === "whatsapp" && whatsAppOf(context, integrationId) === "CHANNEL_WHATSAPP_OFFICIAL";
+  const totalRefused = isOfficial ? recipients.filter(({ phone = "" }) => !isWindowOpen(context, integrationId, phone)).length : 0;
+  return { totalRecipients: recipients.length, totalLeftOut: leftOut, totalRefused, refusal: totalRefused ? OFFICIAL_REFUSAL : "" };
 });
+
+// --- What became of each message
+
+type Left = Map<string, { at: string; reason: string }>;
+
+const leftBy = (context: Context, campaignId: string): Left =>
+  new Map(refusals(context).filter((refusal) => refusal.campaignId === campaignId).map(({ email, at, reason }) => [email, { at, reason }]));
+
+function toSend(campaign: CampaignJson, left: Left, message: MessageJson): CampaignSendJson {
+  const { id, trackingEvents = [], participantIds: [recipient = ""] = [], participantNames: [contactName] = [], integrationId, integrationName, createdAt } = message;
+  const times = (type: TrackingEventTypeJson) => trackingEvents.filter((event) => event.type === type).map(({ occurredAt }) => occurredAt!);
+  const failure = trackingEvents.find(({ type }) => type === "TRACKING_EVENT_TYPE_FAILED");
+  const opened = seesOpens(campaign) ? times("TRACKING_EVENT_TYPE_READ") : [];
+  const [clicked, delivered] = [times("TRACKING_EVENT_TYPE_CLICKED"), times("TRACKING_EVENT_TYPE_DELIVERED")];
+  const neverLeft = failure?.source === "queue";
+  const gone = left.get(recipient.toLowerCase());
+  const isMail = campaign.channel === "email";
+  const sentAt = neverLeft ? undefined : (times("TRACKING_EVENT_TYPE_SENT")[0] ?? (failure || isMail || campaign.channel === "sms" ? createdAt : undefined));
+  const status = gone ? "UNSUBSCRIBED" : failure ? (isMail && !neverLeft ? "BOUNCED" : "FAILED") : clicked.length ? "CLICKED" : opened.length ? "OPENED" : delivered.length ? "DELIVERED" : sentAt ? "SENT" : "PENDING";
+  return {
+    id, campaignId: campaign.id, contactName, recipient, channel: campaign.channel, integrationId, integrationName,
+    status: `CAMPAIGN_SEND_STATUS_${status}`,
+    errorMessage: failure?.detail,
+    openCount: opened.length, clickCount: clicked.length,
+    createdAt, sentAt, deliveredAt: delivered[0],
+    firstOpenedAt: opened[0], lastOpenedAt: opened.at(-1), firstClickedAt: clicked[0], lastClickedAt: clicked.at(-1),
+    failedAt: failure && (!isMail || neverLeft) ? failure.occurredAt : undefined,
+    bouncedAt: failure && isMail && !neverLeft ? failure.occurredAt : undefined,
+    unsubscribedAt: gone?.at, unsubscribeReason: gone?.reason,
+  };
+}
+
+rule(service.listSends, (request, context) => {
+  followUp(context);
+  const { campaignId = "", channel, status, filter = {} } = request;
+  const campaign = campaignsOf(context).get(campaignId);
+  if (channel && channel !== campaign.channel) return { campaignSendList: [] };
+  const left = leftBy(context, campaignId);
+  const bounds = { sentAtGte: toTimestampText(request.sentAtGte), sentAtLte: toTimestampText(request.sentAtLte), openedAtGte: toTimestampText(request.openedAtGte), clickedAtGte: toTimestampText(request.clickedAtGte) };
+  const wantsStatus = status && status !== "CAMPAIGN_SEND_STATUS_UNSPECIFIED" ? status : undefined;
+  const fits = (send: CampaignSendJson) =>
+    (!wantsStatus || send.status === wantsStatus || (wantsStatus === "CAMPAIGN_SEND_STATUS_FAILED" && send.status === "CAMPAIGN_SEND_STATUS_BOUNCED")) &&
+    (!bounds.sentAtGte || (send.sentAt ?? "") >= bounds.sentAtGte) &&
+    (!bounds.sentAtLte || (send.sentAt ?? "9") <= bounds.sentAtLte) &&
+    (!bounds.openedAtGte || (send.firstOpenedAt ?? "") >= bounds.openedAtGte) &&
+    (!bounds.clickedAtGte || (send.firstClickedAt ?? "") >= bounds.clickedAtGte);
+  // What the index can tell spares reading the others.
+  const states = wantsStatus === "CAMPAIGN_SEND_STATUS_FAILED" || wantsStatus === "CAMPAIGN_SEND_STATUS_BOUNCED" ? "STATUS_FAILED" : bounds.openedAtGte || bounds.clickedAtGte ? "STATUS_READ" : undefined;
+  const { limit = 50, skip = 0, main } = filter;
+  const found: CampaignSendJson[] = [];
+  let passed = 0;
+  for (const message of context.records(MessageSchema).iterate({ main, match: { documentId: campaignId, type: "MESSAGE_TYPE_CAMPAIGN", ...(states && { status: states }) } })) {
+    const send = toSend(campaign, left, message);
+    if (!fits(send) || passed++ < skip) continue;
+    found.push(send);
+    if (found.length >= Math.min(limit || 50, 101)) break;
+  }
+  return { campaignSendList: found };
+});
+
+// --- Dashboard
+
+rule(service.dashboard, ({ from, to, channel }, context) => {
+  followUp(context);
+  const [start, end] = [toTimestampText(from) ?? "", toTimestampText(to) ?? "9"];
+  const all = campaignsOf(context).list({ match: channel ? { channel } : {} });
+  const sent = all.filter(({ sentAt, status, automationId: _ }) => sentAt && status !== "CAMPAIGN_STATUS_SCHEDULED" && sentAt >= start && sentAt <= end);
+  const sum = (name: "totalSent" | "totalOpened" | "totalClicked" | "totalUnsubscribed" | "totalFailed" | "totalBounced") => sent.reduce((total, campaign) => total + (campaign[name] ?? 0), 0);
+  const counts = Map.groupBy(all, ({ status }) => status!);
+  return {
+    totalCampaigns: sent.length,
+    totalSent: sum("totalSent"), totalOpened: sum("totalOpened"), totalClicked: sum("totalClicked"),
+    totalUnsubscribed: sum("totalUnsubscribed"), totalFailed: sum("totalFailed") + sum("totalBounced"),
+    byStatus: [...counts].map(([status, { length: count }]) => ({ status: status as CampaignStatusJson, count })),
+    campaignList: sent.toSorted((a, b) => b.sentAt!.localeCompare(a.sentAt!)).slice(0, 20),
+  };
+});
+

@@ -14,9 +14,11 @@ import { makeDice, type Dice } from "../../../core/samples/dice.ts";
 import { invalid } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { sendMail, type Mail, type MailFile } from "../../../core/outbox.ts";
+import { escapeHtml, publicAddress } from "../../../core/pages.ts";
 import { newId } from "../../../core/records.ts";
 import { everyMinute } from "../../../core/starting.ts";
 import { Context } from "../../../core/context.ts";
+import { isWindowOpen } from "./lastWord.ts";
 
 const SECOND = 1000;
 const MINUTE = 60 * SECOND;
@@ -67,11 +69,28 @@ function unreachable(channel: ChannelJson, address: string): string | undefined 
 const refusal = (channel: ChannelJson, dice: Dice): string | undefined =>
   dice.chance(0.04) ? dice.pick(excuses[channel] ?? ["Bloqueada pelo destinatário."]) : undefined;
 
+/** Recipients at these addresses do what the name says, within seconds; all others act by chance. */
+const characters: Record<string, { refuses?: true; opens?: true; clicks?: true }> = {
+  "abre.example": { opens: true },
+  "clica.example": { opens: true, clicks: true },
+  "recusa.example": { refuses: true },
+  "quieto.example": {},
+};
+
+/** Free text reaches by the official WhatsApp only those who wrote in the last 24 hours; nobody has asked for a campaign. */
+function unaskedFor(context: Context, { type, channel, integrationId = "", participantIds = [] }: MessageJson): string | undefined {
+  if (type !== "MESSAGE_TYPE_CAMPAIGN" || channel !== "CHANNEL_WHATSAPP_OFFICIAL") return undefined;
+  return participantIds.some((address) => !isWindowOpen(context, integrationId, address)) ? OFFICIAL_REFUSAL : undefined;
+}
+export const OFFICIAL_REFUSAL = "Sem conversa nas últimas 24 horas: por aqui só saem modelos aprovados.";
+
 /** What happens to a message, each step some time after the one before. */
-function courseOf({ channel = "CHANNEL_UNSPECIFIED", content = "", participantIds = [] }: MessageJson, from: number): TrackingEventJson[] {
+function courseOf({ channel = "CHANNEL_UNSPECIFIED", content = "", participantIds = [] }: MessageJson, from: number, unasked?: string): TrackingEventJson[] {
   const recipient = participantIds.join(", ");
   const dice = makeDice(recipient + content);
-  const reason = participantIds.map((address) => unreachable(channel, address)).find(Boolean) ?? refusal(channel, dice);
+  const character = characters[participantIds[0]?.split("@")[1]?.toLowerCase() ?? ""];
+  const excuse = character ? character.refuses && "Esta caixa postal não aceita mensagens." : refusal(channel, dice);
+  const reason = participantIds.map((address) => unreachable(channel, address)).find(Boolean) || unasked || excuse;
   let time = from;
   const event = (type: TrackingEventJson["type"], least: number, most: number, members: TrackingEventJson = {}): TrackingEventJson => {
     time += dice.between(least, most);
@@ -79,12 +98,18 @@ function courseOf({ channel = "CHANNEL_UNSPECIFIED", content = "", participantId
   };
   if (reason) return [event("TRACKING_EVENT_TYPE_FAILED", SECOND, 3 * SECOND, { detail: reason })];
   const events = [event("TRACKING_EVENT_TYPE_SENT", SECOND, 2 * SECOND)];
+  const [url] = /https?:\/\/[^\s"<]+/.exec(content) ?? [];
+  if (character) {
+    events.push(event("TRACKING_EVENT_TYPE_DELIVERED", SECOND, 2 * SECOND));
+    if (character.opens) events.push(event("TRACKING_EVENT_TYPE_READ", SECOND, 2 * SECOND));
+    if (character.clicks) events.push(event("TRACKING_EVENT_TYPE_CLICKED", SECOND, 2 * SECOND, { url: url?.replaceAll("&amp;", "&") }));
+    return events;
+  }
   if (dice.chance(0.95)) events.push(event("TRACKING_EVENT_TYPE_DELIVERED", SECOND, 6 * SECOND));
   // A text message does not tell that it was read.
   if (events.length > 1 && channel !== "CHANNEL_SMS" && dice.chance(0.7)) {
     events.push(event("TRACKING_EVENT_TYPE_READ", 5 * SECOND, 20 * MINUTE));
-    const [url] = /https?:\/\/[^\s"<]+/.exec(content) ?? [];
-    if (url && dice.chance(0.4)) events.push(event("TRACKING_EVENT_TYPE_CLICKED", 5 * SECOND, 2 * MINUTE, { url }));
+    if (url && dice.chance(0.4)) events.push(event("TRACKING_EVENT_TYPE_CLICKED", 5 * SECOND, 2 * MINUTE, { url: url.replaceAll("&amp;", "&") }));
   }
   return events;
 }
@@ -97,14 +122,27 @@ const statusAfter: Partial<Record<NonNullable<TrackingEventJson["type"]>, Status
   TRACKING_EVENT_TYPE_FAILED: "STATUS_FAILED",
 };
 
+/** `left`: these are on their way now. Else these events happened to them. */
+export type MessageNews = { message: MessageJson; left?: true; events?: readonly TrackingEventJson[] };
+type NewsFollower = (context: Context, news: readonly MessageNews[]) => void;
+const newsFollowers: NewsFollower[] = [];
+
+/** Hears of what becomes of the messages, within the transaction that stores it; each thing is told once. */
+export const followMessages = (follower: NewsFollower): void => void newsFollowers.push(follower);
+const tell = (context: Context, news: readonly MessageNews[]) => void (news.length && newsFollowers.forEach((follow) => follow(context, news)));
+
+/** So many at once, so that nobody waits long for a company that has sent thousands; the next look goes on with the rest. */
+const MOST_COURSES = 500;
+
 /** Brings the messages of the company to where they would be by now. */
 export function followUp(context: Context): void {
   letGo(context);
   const { store, orgId } = context;
   const now = new Date().toISOString();
   const isDue = ({ occurredAt = "" }: TrackingEventJson) => occurredAt <= now;
-  const courses = store.list(COURSE, orgId).filter(({ data }) => isDue((data.events as TrackingEventJson[])[0]));
+  const courses = store.list(COURSE, orgId).filter(({ data }) => isDue((data.events as TrackingEventJson[])[0])).slice(0, MOST_COURSES);
   if (courses.length === 0) return;
+  const news: MessageNews[] = [];
   store.transaction(() => {
     for (const { id, data } of courses) {
       const events = data.events as TrackingEventJson[];
@@ -121,10 +159,12 @@ export function followUp(context: Context): void {
         };
         // No version of its history: the record did not change by anybody's hand.
         store.put(MessageSchema.typeName, orgId, { ...entry, data: changed as JsonObject });
+        news.push({ message: changed, events: due });
       }
       if (due.length === events.length) store.remove(COURSE, orgId, id);
       else store.put(COURSE, orgId, { id, data: { events: events.slice(due.length) as JsonObject[] } });
     }
+    tell(context, news);
   });
 }
 
@@ -152,7 +192,7 @@ export function accept(context: Context, messages: MessageJson[], from = Date.no
       };
       const known = message.id && records.find(message.id);
       const stored = known ? records.update(message.id!, queued) : records.create(queued);
-      const events = courseOf(stored, from);
+      const events = courseOf(stored, from, unaskedFor(context, stored));
       context.store.put(COURSE, context.orgId, { id: stored.id!, data: { events: events as JsonObject[] } });
       return stored;
     }),
@@ -162,13 +202,23 @@ export function accept(context: Context, messages: MessageJson[], from = Date.no
 /** What stands below a message's own text, such as the way out of mailings. */
 type Foot = (message: MessageJson) => Mail["action"];
 
+/** Mailings may have a place of their own for the way out: a link with this mark. Then there is none at the foot. */
+const OWN_WAY_OUT = /<a\b[^>]*\bdata-link="unsubscribe"[^>]*>/gi;
+
+function withWayOut(html: string, action: Mail["action"]): Pick<Mail, "html" | "action"> {
+  if (!action || !html.match(OWN_WAY_OUT)) return { html, action };
+  const address = escapeHtml(publicAddress(action.path));
+  return { html: html.replace(OWN_WAY_OUT, (tag) => tag.replace(/\shref="[^"]*"/gi, "").replace(/^<a\b/i, () => `<a href="${address}"`)) };
+}
+
 function show(context: Context, messages: MessageJson[], footOf: Foot = () => undefined, files?: MailFile[]): void {
   const mails = messages.map((message) => {
     const { channel, participantIds = [], title = "", content = "" } = message;
     const isMail = channel === "CHANNEL_EMAIL";
     const to = participantIds.map((address) => (isMail ? address : formatPhone(phoneDigits(address)) || address)).join(", ");
-    const body = isMail ? { subject: title, text: plainTextOf(content), html: content } : { subject: "", text: content };
-    return { channel: channels[channel!]?.text, to, ...body, action: footOf(message), ...(isMail && files && { files }) };
+    const action = footOf(message);
+    const body = isMail ? { subject: title, text: plainTextOf(content), ...withWayOut(content, action) } : { subject: "", text: content, action };
+    return { channel: channels[channel!]?.text, to, ...body, ...(isMail && files && { files }) };
   });
   sendMail(context, ...mails);
 }
@@ -193,6 +243,8 @@ interface Waiting {
   at: number;
   account: string;
   action?: Mail["action"];
+  /** Its time came while the account was offline. */
+  isHeld?: true;
 }
 
 /** What has left the account on the day on which it last sent something. */
@@ -246,6 +298,7 @@ export function sendInTurn(context: Context, messages: MessageJson[], footOf: Fo
       return stored;
     });
     if (atOnce.length) show(context, atOnce, footOf);
+    tell(context, atOnce.map((message) => ({ message, left: true })));
     return sent;
   });
 }
@@ -273,7 +326,12 @@ function keepBack(context: Context, id: string, reason: string): void {
   const event: TrackingEventJson = { type: "TRACKING_EVENT_TYPE_FAILED", occurredAt, source: "queue", recipient: message.participantIds?.join(", "), detail: reason };
   const changed: MessageJson = { ...message, status: "STATUS_FAILED", trackingEvents: [...(message.trackingEvents ?? []), event], updatedAt: occurredAt };
   store.put(MessageSchema.typeName, orgId, { ...entry, data: changed as JsonObject });
+  tell(context, [{ message: changed, events: [event] }]);
 }
+
+/** When the next message that waits leaves the account. */
+export const nextTurn = (context: Context, account: string): number | undefined =>
+  waitingOf(context).reduce<number | undefined>((next, entry) => (entry.account === account ? Math.min(next ?? entry.at, entry.at) : next), undefined);
 
 /** Lets those go whose time has come. */
 function letGo(context: Context): void {
@@ -281,8 +339,25 @@ function letGo(context: Context): void {
   const now = Date.now();
   const due = waitingOf(context).filter(({ at }) => at <= now).sort((a, b) => a.at - b.at);
   if (!due.length) return;
+  const accounts = new Map(context.records(IntegrationSchema).list().map((account) => [account.id, account]));
+  const turns = new Map<string, () => number>();
+  const left: MessageNews[] = [];
   store.transaction(() => {
-    for (const { id, at, account, action } of due) {
+    for (const { id, at, account, action, isHeld } of due) {
+      const sender = accounts.get(account);
+      if (sender && !isWorking(sender)) {
+        if (!isHeld) store.put(QUEUE, orgId, { id, data: { at, account, action, isHeld: true } as unknown as JsonObject });
+        continue;
+      }
+      // What an account could not send while it was offline leaves at its pace again, not all at once.
+      if (isHeld && sender) {
+        if (!turns.has(account)) turns.set(account, turnsOf(context, sender));
+        const next = turns.get(account)!();
+        if (next > now) {
+          store.put(QUEUE, orgId, { id, data: { at: next, account, action } as unknown as JsonObject });
+          continue;
+        }
+      }
       const message = store.get(MessageSchema.typeName, orgId, id)?.data as MessageJson | undefined;
       const reason = message ? secondLooks.map((look) => look(context, message)).find(Boolean) : "A mensagem foi excluída.";
       if (reason) {
@@ -292,19 +367,30 @@ function letGo(context: Context): void {
       store.remove(QUEUE, orgId, id);
       hasLeft(context, account, at);
       show(context, [message!], () => action);
+      left.push({ message: message!, left: true });
     }
+    tell(context, left);
   });
 }
 
-/** Cancels what still waits, and answers how many messages that were. */
-export function clearQueue(context: Context, account = ""): number {
+type Stopper = (context: Context, account: string) => number;
+const stoppers: Stopper[] = [];
+/** Whoever is still handing bulk messages over stops too, and says how many will not follow. */
+export const stopWithQueue = (stopper: Stopper): void => void stoppers.push(stopper);
+
+/** Cancels what still waits, of one account or for one document, and answers how many messages that were. */
+export function clearQueue(context: Context, account = "", documentId = ""): number {
   // Those whose time has come have left.
   letGo(context);
+  const { store, orgId } = context;
+  const isMeant = (entry: Waiting & { id: string }) =>
+    (!account || entry.account === account) && (!documentId || store.get(MessageSchema.typeName, orgId, entry.id)?.data.documentId === documentId);
   return context.transaction(() => {
-    const waiting = waitingOf(context).filter((entry) => !account || entry.account === account);
+    const further = documentId ? 0 : stoppers.reduce((sum, stop) => sum + stop(context, account), 0);
+    const waiting = waitingOf(context).filter(isMeant);
     const by = context.caller.user?.name;
     for (const { id } of waiting) keepBack(context, id, by ? `Envio parado por ${by}.` : "Envio parado.");
-    return waiting.length;
+    return waiting.length + further;
   });
 }
 

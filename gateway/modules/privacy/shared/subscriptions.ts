@@ -2,6 +2,7 @@
 import type { SubscriptionJson } from "#schema/privacy/privacy_pb.js";
 import { makeLink, openLink } from "../../../core/access/links.ts";
 import { Context } from "../../../core/context.ts";
+import type { JsonObject } from "../../../core/protoJson.ts";
 import type { Store } from "../../../core/store.ts";
 import { unseal } from "../../../core/vault.ts";
 
@@ -10,18 +11,40 @@ const PURPOSE = "mailing";
 
 const keyOf = (email: string) => email.trim().toLowerCase();
 
-/** Address of the client for the foot of a mailing; it stays good as long as the message is kept. */
-export function unsubscribePath(context: Context, address: string): string {
+/**
+ * Address of the client for the foot of a mailing; it stays good as long as the message is kept. It tells which mailing
+ * made somebody leave.
+ */
+export function unsubscribePath(context: Context, address: string, campaignId = ""): string {
   const email = keyOf(address);
-  return `/descadastro?token=${makeLink(context, PURPOSE, { email }, { days: Infinity, same: email })}`;
+  const data = campaignId ? { email, campaignId } : { email };
+  return `/descadastro?token=${makeLink(context, PURPOSE, data, { days: Infinity, same: [email, campaignId].filter(Boolean).join(" ") })}`;
 }
 
+export interface MailingRefusal {
+  reason: string;
+  at: string;
+  campaignId?: string;
+}
+
+export const refusalOf = ({ store, orgId }: Context, email: string): MailingRefusal | undefined =>
+  store.get(REFUSALS, orgId, keyOf(email))?.data as unknown as MailingRefusal | undefined;
+
 /** Mailings leave these addresses out; messages about somebody's own orders and accounts reach them still. */
-export const refusesMailings = ({ store, orgId }: Context, email: string): boolean => Boolean(store.get(REFUSALS, orgId, keyOf(email)));
+export const refusesMailings = (context: Context, email: string): boolean => Boolean(refusalOf(context, email));
+
+/** Who left, and by which mailing. */
+export const refusals = ({ store, orgId }: Context): (MailingRefusal & { email: string })[] =>
+  store.list(REFUSALS, orgId).map(({ id, data }) => ({ ...(data as unknown as MailingRefusal), email: id }));
+
+type Follower = (company: Context, email: string, change: { before?: MailingRefusal; now?: MailingRefusal }) => void;
+const followers: Follower[] = [];
+export const followRefusals = (follower: Follower): void => void followers.push(follower);
 
 export interface Reader {
   company: Context;
   email: string;
+  campaignId?: string;
 }
 
 /** Earlier mailings carried company and address sealed in the link itself. */
@@ -37,14 +60,19 @@ function sealedReader(store: Store, token: string): Reader | undefined {
 export function readerOf(store: Store, token: string): Reader {
   const sealed = sealedReader(store, token);
   if (sealed) return sealed;
-  const { context, data } = openLink<{ email: string }>(store, PURPOSE, token);
-  return { company: context, email: data.email };
+  const { context, data } = openLink<{ email: string; campaignId?: string }>(store, PURPOSE, token);
+  return { company: context, ...data };
 }
 
-export function setSubscription({ company, email }: Reader, subscribed: boolean, reason = ""): void {
+export function setSubscription({ company, email, campaignId }: Reader, subscribed: boolean, reason = ""): void {
   const { store, orgId } = company;
-  if (subscribed) store.remove(REFUSALS, orgId, email);
-  else store.put(REFUSALS, orgId, { id: email, data: { reason, at: new Date().toISOString() } });
+  store.transaction(() => {
+    const before = refusalOf(company, email);
+    const now = subscribed ? undefined : { reason, at: new Date().toISOString(), campaignId: campaignId ?? before?.campaignId };
+    if (now) store.put(REFUSALS, orgId, { id: email, data: now as unknown as JsonObject });
+    else store.remove(REFUSALS, orgId, email);
+    followers.forEach((follow) => follow(company, email, { before, now }));
+  });
 }
 
 export function describe({ company, email }: Reader): SubscriptionJson {

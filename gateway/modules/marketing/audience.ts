@@ -1,0 +1,150 @@
+/** Who stands behind a list or a segment, and who of them may be written to. */
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import type { ContactJson, CriterionJson, SegmentJson } from "#schema/marketing/segment/segment_pb.js";
+import { calendarDay } from "../../../src/core/filters/datePresets.ts";
+import { isMobileNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
+import { readDaysPassed, SALES, WITHOUT_SALE } from "../../../src/modules/marketing/shared/criteria.ts";
+import { documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { beside } from "../../core/beside.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { fold, type Query } from "../../core/filter.ts";
+import { orders, permittedTypes } from "../orders/shared/orders.ts";
+import { refusalOf } from "../privacy/shared/subscriptions.ts";
+
+export const isActive = ({ status }: ContactJson) => status !== "unsubscribed";
+
+function toContact({ id, name, name2, cpfCnpj = "", contacts = [] }: PersonJson): ContactJson {
+  const email = contacts.find((contact) => contact.email)?.email ?? "";
+  const phones = contacts.map((contact) => contact.phone ?? "").filter(Boolean);
+  const phone = phones.find(isMobileNumber) ?? phones[0] ?? "";
+  return { id, name, company: companyOf({ cpfCnpj, name, name2 }), email, phone, status: "active" };
+}
+
+export const companyOf = ({ cpfCnpj = "", name, name2 }: PersonJson): string => (cpfCnpj.length === 14 ? name2 || name || "" : "");
+
+// --- Criteria
+
+const DAY = 86_400_000;
+const dayBefore = (days: number) => calendarDay(new Date(Date.now() - days * DAY));
+
+/** What a criterion asks of a record of its module. */
+function conditionOf({ field = "", value = "", operator, fieldType, label }: CriterionJson): FilterConditionJson {
+  const passed = readDaysPassed(field);
+  if (!passed) return { fieldName: field, value, operator, fieldType, label };
+  const days = Number(value);
+  if (!(days >= 0 && days < 100_000)) throw invalid(`O critério "${label || field}" espera um número de dias.`, "criteria");
+  return { fieldName: passed, value: dayBefore(days), operator: "LT", fieldType: "DATE", label };
+}
+
+/** Criteria with alternatives beside them: every group has to hold, each by one of its members. */
+function groupsOf(criteria: readonly CriterionJson[]): CriterionJson[][] {
+  const groups: CriterionJson[][] = [];
+  for (const criterion of criteria) {
+    if (criterion.filterOperator === "OR" && groups.length) groups.at(-1)!.push(criterion);
+    else groups.push([criterion]);
+  }
+  return groups;
+}
+
+const queryOf = (groups: readonly CriterionJson[][]): Query & { conditions: FilterConditionJson[] } => ({
+  conditions: groups.filter(({ length }) => length === 1).map(([only]) => conditionOf(only!)),
+  orConditions: groups
+    .filter(({ length }) => length > 1)
+    .flatMap((group) => group.map((criterion, index): FilterConditionJson => ({ ...conditionOf(criterion), filterOperator: index ? "OR" : "AND_GROUP" }))),
+});
+
+const sells = (tipo: string) => documentTypes.some((type) => type.tipo === tipo && !type.isOffer);
+
+/** Whoever asks about sales must be allowed to see them. */
+function soldTypes(context: Context): string[] {
+  const types = permittedTypes(context).filter(sells);
+  if (!types.length) context.demand("vendas.pedido.consulta");
+  return types;
+}
+
+/** Folded ids of those who have a sale for which all of this holds. */
+function buyers(context: Context, groups: readonly CriterionJson[][]): Set<string> {
+  const { conditions, ...query } = queryOf(groups);
+  const sales = orders(context).groupBy("valorTotal", ["pessoa.id"], { ...query, match: { tipo: soldTypes(context) }, conditions: [...conditions, notCancelled] } as never);
+  return new Set(sales.map(({ values: [id = ""] }) => id));
+}
+
+const notCancelled: FilterConditionJson = { fieldName: "situacao", value: "CANCELADO", not: true };
+
+/** Those who have bought before, and not for so many days. */
+function lostBuyers(context: Context, { value = "" }: CriterionJson): Set<string> {
+  const days = Number(value);
+  if (!(days >= 0 && days < 100_000)) throw invalid("Informe há quantos dias o cliente não compra.", "criteria");
+  const since: CriterionJson = { field: "dataHoraFechamento", operator: "GTE", fieldType: "DATE", value: dayBefore(days) };
+  const recent = buyers(context, [[since]]);
+  return new Set([...buyers(context, [[{ field: "situacao", value: "FECHADO" }]])].filter((id) => !recent.has(id)));
+}
+
+const isOfSales = ({ module, field }: CriterionJson) => module === SALES && field !== WITHOUT_SALE;
+const isLost = ({ field }: CriterionJson) => field === WITHOUT_SALE;
+
+/** A group that names people and sales stands for two: either is enough. */
+function pure(groups: readonly CriterionJson[][]): CriterionJson[][][] {
+  const kindOf = (criterion: CriterionJson) => (isLost(criterion) ? `lost ${criterion.value}` : isOfSales(criterion) ? "sales" : "people");
+  let ways: CriterionJson[][][] = [[]];
+  for (const group of groups) {
+    const parts = Object.values(Object.groupBy(group, kindOf)) as CriterionJson[][];
+    ways = ways.flatMap((way) => parts.map((part) => [...way, part]));
+    if (ways.length > 32) throw invalid("Este segmento tem alternativas demais entre pessoas e vendas. Separe-o em dois.", "criteria");
+  }
+  return ways;
+}
+
+/** Without any criterion it stands for nobody: an empty form must not write to everybody. */
+export function peopleBy(context: Context, criteria: readonly CriterionJson[]): PersonJson[] {
+  const usable = criteria.filter(({ field, value }) => field && value?.trim());
+  if (!usable.length) return [];
+  context.demand("cadastros.pessoa.consulta");
+  const found = new Map<string, PersonJson>();
+  for (const way of pure(groupsOf(usable))) {
+    const sales = way.filter(([first]) => isOfSales(first!));
+    const lost = way.filter(([first]) => isLost(first!));
+    const allowed = [...(sales.length ? [buyers(context, sales)] : []), ...lost.map(([first]) => lostBuyers(context, first!))];
+    const { conditions, ...query } = queryOf(way.filter(([first]) => !isOfSales(first!) && !isLost(first!)));
+    const active = { fieldName: "status", value: "PERSON_STATUS_ACTIVE" };
+    for (const person of context.records(PersonSchema).iterate({ ...query, conditions: [...conditions, active] } as never)) {
+      if (allowed.every((ids) => ids.has(fold(person.id!)))) found.set(person.id!, person);
+    }
+  }
+  return [...found.values()];
+}
+
+// --- Lists
+
+/** Who left by the link of a mailing stays out, unless somebody has taken him in again since. */
+export function asItStands(context: Context, contact: ContactJson): ContactJson {
+  const refusal = contact.email ? refusalOf(context, contact.email) : undefined;
+  if (!refusal || !isActive(contact) || (contact.subscribedAt ?? "") > refusal.at) return contact;
+  return { ...contact, status: "unsubscribed", unsubscribedAt: refusal.at, unsubscribeReason: refusal.reason };
+}
+
+/** The contacts that a list or a segment stands for now. */
+export const contactsOf = (context: Context, { kind, criteria = [], contacts = [] }: SegmentJson): ContactJson[] =>
+  (kind === "segment" ? peopleBy(context, criteria).map(toContact) : contacts).map((contact) => asItStands(context, contact));
+
+export interface Audience {
+  /** Each address once. */
+  recipients: ContactJson[];
+  leftOut: number;
+}
+
+export const addressOf = (channel: string, { email = "", phone = "" }: ContactJson): string => (channel === "email" ? email.trim().toLowerCase() : phoneDigits(phone));
+
+/** Whom a campaign by this channel reaches. */
+export function audienceOf(context: Context, segment: SegmentJson, channel: string): Audience {
+  const contacts = contactsOf(context, segment);
+  // Whoever stands in the list twice hears of it once.
+  const byAddress = new Map(contacts.filter(isActive).map((contact) => [addressOf(channel, contact), contact]));
+  byAddress.delete("");
+  return { recipients: [...byAddress.values()], leftOut: contacts.length - byAddress.size };
+}
+
+/** A segment of a large company reads tens of thousands of records. */
+export const findAudience = beside("campaign-audience", (context, { segment, channel }: { segment: SegmentJson; channel: string }) => audienceOf(context, segment, channel));

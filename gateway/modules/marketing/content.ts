@@ -1,0 +1,117 @@
+/** What a campaign says to each of its recipients. */
+import type { ChannelJson, MessageJson } from "#schema/apps/message/message_pb.js";
+import type { CampaignJson, UtmSettingsJson } from "#schema/marketing/campaign/campaign_pb.js";
+import type { CreativeJson } from "#schema/marketing/creative/creative_pb.js";
+import type { ContactJson } from "#schema/marketing/segment/segment_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { fillVariables, variablesIn } from "../../../src/modules/messages/shared/variables.ts";
+import type { Context } from "../../core/context.ts";
+import { escapeHtml } from "../../core/pages.ts";
+import { whatsAppOf } from "../messages/shared/sending.ts";
+
+const channels: Record<string, ChannelJson> = { email: "CHANNEL_EMAIL", sms: "CHANNEL_SMS" };
+
+export const channelOf = (context: Context, { channel = "", integrationId }: CampaignJson): ChannelJson => channels[channel] ?? whatsAppOf(context, integrationId);
+
+type Content = Pick<CreativeJson, "htmlContent" | "textContent">;
+type Head = Pick<CampaignJson, "id" | "name" | "channel" | "subject" | "senderName" | "settings">;
+
+export const utmOf = ({ name = "", channel = "", settings }: Head): Required<UtmSettingsJson> => {
+  const { source, medium, campaign, content = "", term = "" } = settings?.utm ?? {};
+  return { source: source || "orbiva", medium: medium || channel, campaign: campaign || name, content, term };
+};
+
+/** The address with what tells visits and sales where they come from. What the writer has set himself stays. */
+function marked(address: string, campaign: Head): string {
+  if (!URL.canParse(address)) return address;
+  const url = new URL(address);
+  const { source, medium, campaign: name, content, term } = utmOf(campaign);
+  const marks = { utm_source: source, utm_medium: medium, utm_campaign: name, utm_content: content, utm_term: term, campaign_id: campaign.id ?? "" };
+  for (const [key, value] of Object.entries(marks)) if (value && !url.searchParams.has(key)) url.searchParams.set(key, value);
+  return url.href;
+}
+
+/** As people know the address: without the marks of mailings. */
+export function bare(address = ""): string {
+  if (!URL.canParse(address)) return address;
+  const url = new URL(address);
+  for (const key of [...url.searchParams.keys()]) if (key.startsWith("utm_") || key === "campaign_id") url.searchParams.delete(key);
+  return url.href;
+}
+
+const markedHtml = (html: string, campaign: Head): string =>
+  html.replace(/(<a\b[^>]*\shref\s*=\s*)(["'])(https?:\/\/[^"']+)\2/gi, (_, head: string, quote: string, address: string) =>
+    `${head}${quote}${escapeHtml(marked(address.replaceAll("&amp;", "&"), campaign))}${quote}`);
+
+/** A full stop behind an address ends the sentence. */
+const markedText = (text: string, campaign: Head): string => text.replace(/https?:\/\/[^\s<>"]*[^\s<>".,;:!?)]/g, (address) => marked(address, campaign));
+
+export type Values = Record<string, string>;
+
+/** What the texts can say to a contact. What nobody knows of him stays out of them: no customer should read a variable. */
+export function valuesIn(context: Context, { senderName }: Head): (contact: ContactJson) => Values {
+  const { orgCodinome, name: orgName = "" } = context.orgs.get(context.orgId);
+  const people = context.records(PersonSchema);
+  const remetente = senderName || context.caller.user?.name || orgCodinome || orgName;
+  return ({ id = "", name = "", company, email = "", phone = "", attributes }) => {
+    const { contacts = [], address = [] } = (id && people.find(id)) || {};
+    return {
+      ...attributes,
+      nome: name,
+      contato: contacts.find((contact) => contact.name)?.name ?? name,
+      fantasia: company || name,
+      email,
+      telefone: phone,
+      remetente,
+      empresa: orgCodinome || orgName,
+      cidade: address.find(({ city }) => city)?.city ?? "",
+    };
+  };
+}
+
+export interface Rendered {
+  subject: string;
+  html: string;
+  text: string;
+  missing: string[];
+}
+
+/** Unknown variables, such as mistyped ones, stay out of what customers read; the preview names them. */
+export function writer(campaign: Head, { htmlContent = "", textContent = "" }: Content): (values: Values) => Rendered {
+  const isMail = campaign.channel === "email";
+  const subject = isMail ? (campaign.subject ?? "") : "";
+  const body = isMail ? htmlContent || escapeHtml(textContent).replaceAll("\n", "<br>") : textContent;
+  const names = variablesIn(subject + body);
+  const content = isMail ? markedHtml(body, campaign) : markedText(body, campaign);
+  return (values) => {
+    const known = { ...Object.fromEntries(names.map((name) => [name, ""])), ...values };
+    return {
+      subject: fillVariables(subject, known),
+      html: isMail ? fillVariables(content, known, escapeHtml) : "",
+      text: isMail ? "" : fillVariables(content, known),
+      missing: names.filter((name) => !values[name]),
+    };
+  };
+}
+
+/** Makes the message for each contact. */
+export function composer(context: Context, campaign: CampaignJson, creative: CreativeJson): (contact: ContactJson) => MessageJson {
+  const [valuesFor, write, channel] = [valuesIn(context, campaign), writer(campaign, creative), channelOf(context, campaign)];
+  const { user } = context.caller;
+  return (contact) => {
+    const values = valuesFor(contact);
+    const { subject, html, text } = write(values);
+    return {
+      type: "MESSAGE_TYPE_CAMPAIGN",
+      channel,
+      integrationId: campaign.integrationId,
+      title: subject,
+      content: html || text,
+      participantIds: [campaign.channel === "email" ? values.email! : values.telefone!],
+      participantNames: [values.nome!],
+      creatorId: user?.id,
+      creatorName: user?.name,
+      documentId: campaign.id,
+    };
+  };
+}

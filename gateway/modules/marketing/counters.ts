@@ -1,0 +1,147 @@
+/** What has become of a campaign's messages, kept with the campaign as it happens. */
+import type { TrackingEventJson } from "#schema/apps/message/message_pb.js";
+import { CampaignSchema, type CampaignJson, type ClickedLinkJson, type DispatchEventJson } from "#schema/marketing/campaign/campaign_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { channelAddress } from "../../../src/core/realtime/channels.ts";
+import type { Context } from "../../core/context.ts";
+import { publish } from "../../core/realtime.ts";
+import { followMessages, nextTurn, type MessageNews } from "../messages/shared/sending.ts";
+import { followRefusals } from "../privacy/shared/subscriptions.ts";
+import { bare } from "./content.ts";
+
+/** Who is still to get a message: the recipients, and in a record of its own, how many have theirs. */
+export const PLAN = "gateway.CampaignPlan";
+export const PLACE = "gateway.CampaignPlace";
+
+/** More links than this no mailing has; what comes beyond is counted, and not listed. */
+const MOST_LINKS = 100;
+const MOST_STEPS = 50;
+
+export const keep = (context: Context, campaign: CampaignJson): CampaignJson => context.records(CampaignSchema).update(campaign.id!, campaign, { version: false });
+
+/** Adds a step to what can be read below the campaign. */
+export function noted(context: Context, campaign: CampaignJson, stage: string, message = ""): CampaignJson {
+  const step: DispatchEventJson = {
+    at: new Date().toISOString(),
+    stage,
+    message,
+    userName: context.caller.user?.name,
+    sent: campaign.totalSent,
+    failed: (campaign.totalFailed ?? 0) + (campaign.totalBounced ?? 0),
+  };
+  return { ...campaign, sendHistory: [...(campaign.sendHistory ?? []), step].slice(-MOST_STEPS) };
+}
+
+const lastTold = new Map<string, number>();
+const SECOND = 1000;
+
+/** Open pages hear of it once a second, and of every end. */
+export function tellProgress(context: Context, campaign: CampaignJson): void {
+  const { id = "", status } = campaign;
+  const stage = status === "CAMPAIGN_STATUS_COMPLETED" ? "completed" : status === "CAMPAIGN_STATUS_FAILED" ? "failed" : "sending";
+  const now = Date.now();
+  if (stage === "sending" && now - (lastTold.get(id) ?? 0) < SECOND) return;
+  if (stage === "sending") lastTold.set(id, now);
+  else lastTold.delete(id);
+  const progress = {
+    campaignId: id,
+    executionId: campaign.dispatchExecutionId ?? "",
+    stage,
+    total: campaign.dispatchProgressTotal ?? 0,
+    processed: campaign.dispatchProgressProcessed ?? 0,
+    sent: campaign.dispatchProgressSent ?? 0,
+    failed: campaign.dispatchProgressFailed ?? 0,
+    message: campaign.errorMessage ?? "",
+    timestamp: now,
+  };
+  context.afterwards(() => publish(channelAddress("campaign-dispatch", { org: context.orgId }), "progress", progress));
+}
+
+const clock = new Intl.DateTimeFormat("pt-BR", { day: "2-digit", month: "2-digit", hour: "2-digit", minute: "2-digit" });
+
+/** Where the campaign stands after some of its messages have left or were given up. */
+export function settled(context: Context, campaign: CampaignJson): CampaignJson {
+  const { id = "", status, dispatchProgressTotal: total = 0, dispatchProgressSent: sent = 0, dispatchProgressFailed: failed = 0, integrationId = "" } = campaign;
+  if (status !== "CAMPAIGN_STATUS_SENDING" && status !== "CAMPAIGN_STATUS_PAUSED") return campaign;
+  const next = { ...campaign, dispatchProgressProcessed: sent + failed };
+  if (context.store.get(PLAN, context.orgId, id)) return next;
+  if (sent + failed >= total) {
+    const now = new Date().toISOString();
+    const isOut = sent > 0;
+    const ended: CampaignJson = { ...next, status: isOut ? "CAMPAIGN_STATUS_COMPLETED" : "CAMPAIGN_STATUS_FAILED", dispatchFinishedAt: now, completedAt: isOut ? now : undefined };
+    return noted(context, ended, isOut ? "completed" : "failed", ended.errorMessage);
+  }
+  const turn = nextTurn(context, integrationId);
+  const isLater = turn !== undefined && dayOf(new Date(turn)) !== dayOf(new Date());
+  if (!isLater) return status === "CAMPAIGN_STATUS_PAUSED" ? noted(context, { ...next, status: "CAMPAIGN_STATUS_SENDING", errorMessage: "" }, "sending") : next;
+  if (status === "CAMPAIGN_STATUS_PAUSED") return next;
+  const errorMessage = `A conta chegou ao limite do dia. O restante sai a partir de ${clock.format(turn)}.`;
+  return noted(context, { ...next, status: "CAMPAIGN_STATUS_PAUSED", errorMessage }, "paused", errorMessage);
+}
+
+const plus = (value = 0, more = 1) => value + more;
+
+function withClick(links: readonly ClickedLinkJson[] = [], url: string, isFirst: boolean): ClickedLinkJson[] {
+  if (!url) return [...links];
+  const known = links.find((link) => link.url === url);
+  if (!known) return links.length < MOST_LINKS ? [...links, { url, recipients: 1, clicks: 1 }] : [...links];
+  return links.map((link) => (link === known ? { ...link, clicks: plus(link.clicks), recipients: plus(link.recipients, isFirst ? 1 : 0) } : link));
+}
+
+const countOf = (events: readonly TrackingEventJson[] = [], type: TrackingEventJson["type"], url?: string) =>
+  events.filter((event) => event.type === type && (url === undefined || bare(event.url) === url)).length;
+
+function counted(campaign: CampaignJson, { message, left, events = [] }: MessageNews): CampaignJson {
+  if (left) return { ...campaign, totalSent: plus(campaign.totalSent), dispatchProgressSent: plus(campaign.dispatchProgressSent) };
+  const next = { ...campaign };
+  const all = message.trackingEvents ?? [];
+  const isFirst = (type: TrackingEventJson["type"], url?: string) => countOf(all, type, url) === countOf(events, type, url);
+  for (const { type, source, url, occurredAt = "" } of events) {
+    if (type === "TRACKING_EVENT_TYPE_DELIVERED") next.totalDelivered = plus(next.totalDelivered);
+    if (type === "TRACKING_EVENT_TYPE_READ" && seesOpens(campaign)) {
+      next.totalOpenEvents = plus(next.totalOpenEvents);
+      if (isFirst(type)) {
+        const opened = plus(next.totalOpened);
+        const seconds = Math.max(0, (Date.parse(occurredAt) - Date.parse(message.createdAt ?? occurredAt)) / SECOND);
+        next.avgTimeToFirstOpenSeconds = (Number(next.avgTimeToFirstOpenSeconds ?? 0) * (opened - 1) + seconds) / opened;
+        next.totalOpened = opened;
+      }
+    }
+    if (type === "TRACKING_EVENT_TYPE_CLICKED") {
+      next.totalClickEvents = plus(next.totalClickEvents);
+      if (isFirst(type)) next.totalClicked = plus(next.totalClicked);
+      next.clickedLinks = withClick(next.clickedLinks, bare(url), isFirst(type, bare(url)));
+    }
+    if (type !== "TRACKING_EVENT_TYPE_FAILED") continue;
+    // Given up before it left, such as when somebody has stopped the sending.
+    if (source === "queue") next.dispatchProgressFailed = plus(next.dispatchProgressFailed);
+    if (source !== "queue" && campaign.channel === "email") next.totalBounced = plus(next.totalBounced);
+    else next.totalFailed = plus(next.totalFailed);
+  }
+  return next;
+}
+
+/** Whoever wants no opens of his e-mails counted gets none; other channels tell it by themselves. */
+export const seesOpens = ({ channel, trackOpens }: CampaignJson): boolean => channel !== "email" || Boolean(trackOpens);
+
+followMessages((context, news) => {
+  const mine = news.filter(({ message }) => message.type === "MESSAGE_TYPE_CAMPAIGN" && message.documentId);
+  for (const [id, items] of Map.groupBy(mine, ({ message }) => message.documentId!)) {
+    const campaign = context.records(CampaignSchema).find(id);
+    if (!campaign) continue;
+    tellProgress(context, keep(context, settled(context, items.reduce(counted, campaign))));
+  }
+});
+
+/** Who leaves by the link of a campaign counts there once; his reason may follow. */
+followRefusals((company, _email, { before, now }) => {
+  const campaign = now?.campaignId ? company.records(CampaignSchema).find(now.campaignId) : undefined;
+  if (!campaign) return;
+  const isSame = before?.campaignId === now!.campaignId;
+  const reasons = new Map(campaign.unsubscribeReasons?.map(({ reason = "", count = 0 }) => [reason, count]));
+  const add = (reason: string, more: number) => reason && reasons.set(reason, (reasons.get(reason) ?? 0) + more);
+  if (isSame) add(before!.reason, -1);
+  add(now!.reason, 1);
+  const unsubscribeReasons = [...reasons].filter(([, count]) => count > 0).map(([reason, count]) => ({ reason, count }));
+  keep(company, { ...campaign, totalUnsubscribed: plus(campaign.totalUnsubscribed, isSame ? 0 : 1), unsubscribeReasons });
+});

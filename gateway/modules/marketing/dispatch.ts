@@ -1,0 +1,236 @@
+/**
+ * The sending of campaigns: in the background, a few messages at a time, each recipient once. How far it has come is
+ * stored with the messages themselves, so that a stop of the gateway loses none and repeats none.
+ */
+import { setTimeout as pause } from "node:timers/promises";
+import { CampaignSchema, type CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
+import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
+import { SegmentSchema, type ContactJson } from "#schema/marketing/segment/segment_pb.js";
+import type { MessageJson } from "#schema/apps/message/message_pb.js";
+import { Context } from "../../core/context.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { newId } from "../../core/records.ts";
+import { everyMinute } from "../../core/starting.ts";
+import type { Store } from "../../core/store.ts";
+import { clearQueue, sendInTurn, stopWithQueue } from "../messages/shared/sending.ts";
+import { unsubscribePath } from "../privacy/shared/subscriptions.ts";
+import { findAudience } from "./audience.ts";
+import { composer } from "./content.ts";
+import { keep, noted, PLACE, PLAN, settled, tellProgress } from "./counters.ts";
+
+/** So many milliseconds others wait for a piece, and so many they have until the next one. */
+const TURN = 60;
+const REST = 25;
+const AT_ONCE = 20;
+
+interface Plan {
+  userId?: string;
+  recipients: ContactJson[];
+}
+
+const failed = defineEvent({
+  key: "marketing.campanha.falhou",
+  name: "Campanha não enviada",
+  description: "Uma campanha programada não pôde sair.",
+  group: "marketing",
+});
+
+const running = new Set<string>();
+
+export const hasBegun = ({ status }: CampaignJson): boolean =>
+  status === "CAMPAIGN_STATUS_SENDING" || status === "CAMPAIGN_STATUS_PAUSED" || status === "CAMPAIGN_STATUS_COMPLETED";
+
+function demandUnsent(campaign: CampaignJson): void {
+  if (!hasBegun(campaign)) return;
+  throw invalid(campaign.status === "CAMPAIGN_STATUS_COMPLETED" ? "Esta campanha já foi enviada." : "Esta campanha já está sendo enviada.");
+}
+
+export function demandComplete({ segmentId, creativeId, channel, subject, integrationId }: CampaignJson): void {
+  if (!segmentId) throw invalid("Escolha a lista ou o segmento da campanha.", "segmentId");
+  if (!creativeId) throw invalid("Escolha o criativo da campanha.", "creativeId");
+  if (!channel) throw invalid("Escolha o canal da campanha.", "channel");
+  if (!integrationId) throw invalid("Escolha a conta de envio da campanha.", "integrationId");
+  if (channel === "email" && !subject?.trim()) throw invalid("Escreva o assunto do e-mail.", "subject");
+}
+
+/** Hands messages over until the turn is over, and says where to go on. */
+function sendPiece(context: Context, id: string, recipients: readonly ContactJson[], from: number): number {
+  const campaign = context.records(CampaignSchema).get(id);
+  const compose = composer(context, campaign, context.records(CreativeSchema).get(campaign.creativeId!));
+  const wayOut = ({ participantIds: [address = ""] = [] }: MessageJson) =>
+    campaign.channel === "email" ? { text: "Não quero mais receber", path: unsubscribePath(context, address, id) } : undefined;
+  const end = performance.now() + TURN;
+  let next = from;
+  do {
+    sendInTurn(context, recipients.slice(next, next + AT_ONCE).map(compose), wayOut);
+    next = Math.min(next + AT_ONCE, recipients.length);
+  } while (next < recipients.length && performance.now() < end);
+  return next;
+}
+
+/** Within the piece's transaction: what is left to do, or the end. */
+function keepPlace(context: Context, id: string, done: number, total: number): void {
+  const { store, orgId } = context;
+  if (done < total) return void store.put(PLACE, orgId, { id, data: { done } });
+  for (const kind of [PLAN, PLACE]) if (store.get(kind, orgId, id)) store.remove(kind, orgId, id);
+  const campaign = context.records(CampaignSchema).get(id);
+  tellProgress(context, keep(context, settled(context, campaign)));
+}
+
+/** Something is in the way, such as an account that was disconnected: the rest waits for it. */
+function pauseFor(context: Context, id: string, reason: string): void {
+  const campaign = context.records(CampaignSchema).find(id);
+  if (!campaign || (campaign.status === "CAMPAIGN_STATUS_PAUSED" && campaign.errorMessage === reason)) return;
+  tellProgress(context, keep(context, noted(context, { ...campaign, status: "CAMPAIGN_STATUS_PAUSED", errorMessage: reason }, "paused", reason)));
+}
+
+async function goOn(store: Store, orgId: string, id: string): Promise<void> {
+  const key = `${orgId} ${id}`;
+  if (running.has(key)) return;
+  running.add(key);
+  try {
+    const plan = store.get(PLAN, orgId, id)?.data as unknown as Plan | undefined;
+    if (!plan) return;
+    const user = new Context(store).users.find(plan.userId ?? "");
+    const context = new Context(store, { user, orgId });
+    for (let isOpen = true; isOpen; ) {
+      await pause(REST);
+      // Somebody may have stopped it meanwhile.
+      isOpen = context.transaction(() => {
+        const place = store.get(PLACE, orgId, id);
+        if (!place) return false;
+        const campaign = context.records(CampaignSchema).get(id);
+        if (campaign.status === "CAMPAIGN_STATUS_PAUSED") keep(context, noted(context, { ...campaign, status: "CAMPAIGN_STATUS_SENDING", errorMessage: "" }, "sending"));
+        const done = sendPiece(context, id, plan.recipients, Number(place.data.done));
+        keepPlace(context, id, done, plan.recipients.length);
+        return done < plan.recipients.length;
+      });
+    }
+  } catch (error) {
+    if (!(error instanceof Refusal)) console.error(error);
+    pauseFor(new Context(store, { orgId }), id, error instanceof Refusal ? error.message : "O envio parou por uma falha e continua em instantes.");
+  } finally {
+    running.delete(key);
+  }
+}
+
+/** Starts the sending; the first messages leave at once, so that what is wrong shows at once. */
+export async function startDispatch(context: Context, id: string, mode = "manual"): Promise<CampaignJson> {
+  const campaigns = context.records(CampaignSchema);
+  const asked = campaigns.get(id);
+  demandUnsent(asked);
+  demandComplete(asked);
+  const segment = context.records(SegmentSchema).get(asked.segmentId!);
+  const { recipients } = await findAudience(context, { segment, channel: asked.channel! });
+  if (!recipients.length) throw invalid(asked.channel === "email" ? "Nenhum contato desta lista tem e-mail." : "Nenhum contato desta lista tem telefone.");
+  const total = recipients.length;
+  const isDone = context.transaction(() => {
+    const campaign = campaigns.get(id);
+    demandUnsent(campaign);
+    const now = new Date().toISOString();
+    const { user } = context.caller;
+    const begun: CampaignJson = {
+      ...campaign,
+      status: "CAMPAIGN_STATUS_SENDING",
+      errorMessage: "",
+      dispatchMode: mode,
+      totalRecipients: total,
+      totalSent: 0,
+      totalFailed: 0,
+      sentAt: now,
+      sentBy: user?.id,
+      sentByName: user?.name,
+      completedAt: undefined,
+      dispatchExecutionId: newId(),
+      dispatchStartedAt: now,
+      dispatchFinishedAt: undefined,
+      dispatchProgressTotal: total,
+      dispatchProgressProcessed: 0,
+      dispatchProgressSent: 0,
+      dispatchProgressFailed: 0,
+      dispatchLastError: "",
+    };
+    campaigns.update(id, noted(context, begun, "sending"));
+    const plan: Plan = { userId: user?.id, recipients };
+    context.store.put(PLAN, context.orgId, { id, data: plan as unknown as JsonObject });
+    const done = sendPiece(context, id, recipients, 0);
+    keepPlace(context, id, done, total);
+    return done === total;
+  });
+  if (!isDone) void goOn(context.store, context.orgId, id);
+  return campaigns.get(id);
+}
+
+/** Gives up what has no message yet, and answers how many those are. */
+function dropPlan(context: Context, id: string): number {
+  const { store, orgId } = context;
+  const plan = store.get(PLAN, orgId, id)?.data as unknown as Plan | undefined;
+  const left = plan ? plan.recipients.length - Number(store.get(PLACE, orgId, id)?.data.done ?? 0) : 0;
+  if (!plan) return 0;
+  for (const kind of [PLAN, PLACE]) store.remove(kind, orgId, id);
+  const campaign = context.records(CampaignSchema).get(id);
+  keep(context, { ...campaign, totalFailed: (campaign.totalFailed ?? 0) + left, dispatchProgressFailed: (campaign.dispatchProgressFailed ?? 0) + left });
+  return left;
+}
+
+const stopped = (context: Context, count: number) =>
+  `Envio parado por ${context.caller.user?.name ?? "outra pessoa"}: ${count === 1 ? "1 mensagem não saiu" : `${count} mensagens não saíram`}.`;
+
+/** What went out stays out; the others count as failed. */
+export function stopDispatch(context: Context, id: string): CampaignJson {
+  const campaigns = context.records(CampaignSchema);
+  return context.transaction(() => {
+    const dropped = dropPlan(context, id);
+    const campaign = campaigns.get(id);
+    const waiting = (campaign.dispatchProgressTotal ?? 0) - (campaign.dispatchProgressSent ?? 0) - (campaign.dispatchProgressFailed ?? 0);
+    keep(context, { ...campaign, errorMessage: stopped(context, dropped + waiting) });
+    clearQueue(context, "", id);
+    const next = keep(context, settled(context, campaigns.get(id)));
+    tellProgress(context, next);
+    return next;
+  });
+}
+
+// "Parar envios" of an account stops the campaigns, too, that are still being handed to it.
+stopWithQueue((context, account) =>
+  context.store.list(PLAN, context.orgId).reduce((sum, { id }) => {
+    const campaign = context.records(CampaignSchema).find(id);
+    if (!campaign || campaign.channel !== "whatsapp" || (account && campaign.integrationId !== account)) return sum;
+    const dropped = dropPlan(context, id);
+    const next = context.records(CampaignSchema).get(id);
+    keep(context, settled(context, { ...next, errorMessage: stopped(context, dropped) }));
+    return sum + dropped;
+  }, 0),
+);
+
+/** What was planned for now, also while the gateway was off. Whoever planned it must still be allowed to send it. */
+async function startPlanned(store: Store, orgId: string, campaign: CampaignJson): Promise<void> {
+  const user = new Context(store).users.find(campaign.sentBy ?? "");
+  const context = new Context(store, { user, orgId });
+  try {
+    if (!user || user.orgs?.[orgId]?.status !== "USER_STATUS_ACTIVE") throw invalid("Quem programou esta campanha não trabalha mais na empresa.");
+    context.demand("marketing.campanha.cria");
+    await startDispatch(context, campaign.id!, campaign.automationId ? "automation" : "scheduled");
+  } catch (error) {
+    if (!(error instanceof Refusal)) console.error(error);
+    const errorMessage = error instanceof Refusal ? error.message : "A campanha não saiu por uma falha do sistema.";
+    context.transaction(() => {
+      const now = context.records(CampaignSchema).find(campaign.id!);
+      if (now?.status !== "CAMPAIGN_STATUS_SCHEDULED") return;
+      tellProgress(context, keep(context, noted(context, { ...now, status: "CAMPAIGN_STATUS_FAILED", errorMessage }, "failed", errorMessage)));
+      if (user) notify(context, { event: failed, title: `A campanha "${now.name}" não saiu`, body: errorMessage, actionUrl: `/campanhas?id=${now.id}` }, [user.id!]);
+    });
+  }
+}
+
+export async function startDue(store: Store): Promise<void> {
+  const now = new Date().toISOString();
+  for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } })) {
+    for (const { id } of store.list(PLAN, orgId)) void goOn(store, orgId, id);
+    const due = new Context(store, { orgId }).records(CampaignSchema).list({ match: { status: "CAMPAIGN_STATUS_SCHEDULED" } });
+    for (const campaign of due) if ((campaign.scheduledAt ?? now) <= now) await startPlanned(store, orgId, campaign);
+  }
+}
+everyMinute(startDue);
