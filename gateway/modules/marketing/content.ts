@@ -41,7 +41,7 @@ export function bare(address = ""): string {
 
 const markedHtml = (html: string, campaign: Head): string =>
   html.replace(/(<a\b[^>]*\shref\s*=\s*)(["'])(https?:\/\/[^"']+)\2/gi, (_, head: string, quote: string, address: string) =>
-    `${head}${quote}${escapeHtml(marked(address.replaceAll("&amp;", "&"), campaign))}${quote}`);
+    `${head}${quote}${marked(address.replaceAll("&amp;", "&"), campaign).replaceAll("&", "&amp;")}${quote}`);
 
 /** A full stop behind an address ends the sentence. */
 const markedText = (text: string, campaign: Head): string => text.replace(/https?:\/\/[^\s<>"]*[^\s<>".,;:!?)]/g, (address) => marked(address, campaign));

@@ -1,0 +1,185 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeEach, expect, it, vi } from "vitest";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
+import { CampaignSchema, type CampaignJson, type CampaignPreviewJson, type ListSendsResponseJson } from "#schema/marketing/campaign/campaign_pb.js";
+import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
+import { SegmentSchema, type ContactJson, type CriterionJson, type SegmentJson } from "#schema/marketing/segment/segment_pb.js";
+import { OrgSchema } from "#schema/org/org_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import { Context } from "../../core/context.ts";
+import { mailsTo } from "../../core/outbox.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
+import { Store } from "../../core/store.ts";
+import { readerOf, setSubscription } from "../privacy/shared/subscriptions.ts";
+import "./campaign.rules.ts";
+import { startDue } from "./dispatch.ts";
+import "./segment.rules.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "orbiva-marketing-"));
+const stores: Store[] = [];
+const { findRoute } = await import("../../core/routes.ts");
+let ana: Context;
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const store = new Store(join(folder, String(stores.length)));
+  stores.push(store);
+  const system = new Context(store, { orgId: "loja" });
+  system.records(OrgSchema, "").create({ name: "Loja da Ana", status: "STATUS_ACTIVE" }, "loja");
+  system.records(UserGroupSchema).create({ name: "Donos", administrator: true }, "donos");
+  const pace = { configWhatsapp: { dailySendLimit: 2, sendDelayMinSeconds: 30, sendDelayMaxSeconds: 30 } };
+  system.records(IntegrationSchema).create({ name: "zap", channel: "CHANNEL_WHATSAPP", status: "INTEGRATION_STATUS_CONNECTED", providerInfo: pace }, "zap");
+  const orgs = { loja: { groupId: "donos", status: "USER_STATUS_ACTIVE" } } as const;
+  ana = new Context(store, { orgId: "loja", user: system.users.create({ name: "Ana", orgs }, "ana") });
+});
+afterEach(() => vi.useRealTimers());
+afterAll(() => {
+  for (const open of stores) open.close();
+  rmSync(folder, { recursive: true });
+});
+
+async function call<T = JsonObject>(verb: string, path: string, body: object = {}): Promise<T> {
+  const { route, parameters } = findRoute(verb, path)!;
+  return (await route.run(body as JsonObject, parameters, ana)) as T;
+}
+const later = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000);
+const read = async (id = "") => (await call<{ campaign: CampaignJson }>("GET", `/marketing/campaigns/${id}`)).campaign;
+const sends = async (campaignId = "", request = {}) => (await call<ListSendsResponseJson>("POST", "/marketing/campaigns/sends/list", { campaignId, ...request })).campaignSendList!;
+
+async function make(contacts: ContactJson[], changes: CampaignJson = {}, htmlContent = '<p>Oi, {{nome}}</p><a href="https://loja.example/natal?a=1&amp;b=2">Veja</a>') {
+  const segment = ana.records(SegmentSchema).create({ name: "Natal", kind: "list", contacts });
+  const creative = ana.records(CreativeSchema).create({ name: "Oferta", templateType: "email", htmlContent, textContent: "Oi, {{nome}}" });
+  const campaign = { name: "Natal", channel: "email", segmentId: segment.id, creativeId: creative.id, subject: "Natal", integrationId: "system_smtp", trackOpens: true, ...changes };
+  return (await call<{ campaign: CampaignJson }>("POST", "/marketing/campaigns", { campaign })).campaign;
+}
+const mail = (name: string, email: string): ContactJson => ({ id: name, name, email, status: "active" });
+
+const eight = [
+  mail("a", "a@recusa.example"), mail("b", "b@quieto.example"), mail("c", "c@abre.example"), mail("d", "d@abre.example"), mail("e", "e@clica.example"),
+  mail("e2", "E@clica.example"), mail("f", ""), { ...mail("g", "g@abre.example"), status: "unsubscribed" },
+];
+
+it("counts what became of five mails to eight contacts", async () => {
+  const { id } = await make(eight);
+  const sent = (await call<{ campaign: CampaignJson }>("POST", `/marketing/campaigns/${id}/dispatch`)).campaign;
+  expect(sent).toMatchObject({ status: "CAMPAIGN_STATUS_COMPLETED", totalRecipients: 5, totalSent: 5, dispatchMode: "manual" });
+  later(1);
+  expect(await read(id)).toMatchObject({ totalOpened: 3, totalClicked: 1, totalBounced: 1, totalDelivered: 4, clickedLinks: [{ url: "https://loja.example/natal?a=1&b=2", recipients: 1, clicks: 1 }] });
+  expect((await sends(id)).map(({ status }) => status?.slice(21)).toSorted()).toEqual(["BOUNCED", "CLICKED", "DELIVERED", "OPENED", "OPENED"]);
+  expect(await sends(id, { clickedAtGte: "1970-01-01T00:00:00Z" })).toHaveLength(1);
+  expect(mailsTo(ana.store, "c@abre.example")[0]!.html).toContain(`b=2&amp;utm_source=orbiva&amp;utm_medium=email&amp;utm_campaign=Natal&amp;campaign_id=${id}`);
+});
+
+it("sends once, whatever is pressed twice or saved by an old page", async () => {
+  const draft = await make([mail("c", "c@abre.example")]);
+  const press = () => call("POST", `/marketing/campaigns/${draft.id}/dispatch`).then(() => "sent", (error: Error) => error.message);
+  expect((await Promise.all([press(), press()])).toSorted()).toEqual(["Esta campanha já foi enviada.", "sent"]);
+  await expect(call("PUT", "/marketing/campaigns", { id: draft.id, campaign: { ...draft, subject: "Outro" } })).rejects.toThrow("só o nome e a pasta");
+  await call("PUT", "/marketing/campaigns", { id: draft.id, campaign: { ...draft, name: "Natal 2026" } });
+  expect(await read(draft.id)).toMatchObject({ name: "Natal 2026", status: "CAMPAIGN_STATUS_COMPLETED", totalSent: 1 });
+  expect(await press()).toContain("já foi enviada");
+  expect(mailsTo(ana.store, "c@abre.example")).toHaveLength(1);
+});
+
+it("keeps out who left by the link, though an old page saves him as active, until somebody takes him in again", async () => {
+  const { id, segmentId } = await make([mail("c", "c@abre.example"), mail("d", "d@abre.example")], {}, '<p>Oi</p><a href="#" data-link="unsubscribe">cancele aqui</a>');
+  await call("POST", `/marketing/campaigns/${id}/dispatch`);
+  const { html = "", action } = mailsTo(ana.store, "c@abre.example")[0]!;
+  expect(action).toBeUndefined();
+  const token = /token=([\w-]+)"/.exec(html)![1]!;
+  setSubscription(readerOf(ana.store, token), false);
+  setSubscription(readerOf(ana.store, token), false, "Muitos e-mails");
+  expect(await read(id)).toMatchObject({ totalUnsubscribed: 1, unsubscribeReasons: [{ reason: "Muitos e-mails", count: 1 }] });
+  expect(await sends(id, { status: "CAMPAIGN_SEND_STATUS_UNSUBSCRIBED" })).toMatchObject([{ recipient: "c@abre.example", unsubscribeReason: "Muitos e-mails" }]);
+  const save = async (contact: ContactJson) =>
+    (await call<{ segment: SegmentJson }>("PUT", "/marketing/segments", { id: segmentId, segment: { name: "Natal", kind: "list", contacts: [contact, mail("d", "d@abre.example")] } })).segment;
+  expect(await save(mail("c", "c@abre.example"))).toMatchObject({ contactCount: 1, contacts: [{ status: "unsubscribed" }, {}] });
+  later(1);
+  expect(await save({ ...mail("c", "c@abre.example"), subscribedAt: new Date().toISOString() })).toMatchObject({ contactCount: 2 });
+});
+
+it("goes on the next day where the account has reached its limit, and can be stopped", async () => {
+  vi.setSystemTime(new Date("2026-05-04T12:00:00Z"));
+  const phones = ["31988887771", "31988887772", "31988887773", "31988887774"].map((phone): ContactJson => ({ id: phone, name: phone, phone, status: "active" }));
+  const { id } = await make(phones, { channel: "whatsapp", integrationId: "zap" });
+  await call("POST", `/marketing/campaigns/${id}/dispatch`);
+  expect(await read(id)).toMatchObject({ status: "CAMPAIGN_STATUS_SENDING", totalSent: 1 });
+  later(1);
+  expect(await read(id)).toMatchObject({ status: "CAMPAIGN_STATUS_PAUSED", totalSent: 2, errorMessage: expect.stringContaining("limite do dia") });
+  vi.setSystemTime(new Date("2026-05-05T11:00:20Z"));
+  expect(await read(id)).toMatchObject({ status: "CAMPAIGN_STATUS_SENDING", totalSent: 3 });
+  const { campaign } = await call<{ campaign: CampaignJson }>("POST", `/marketing/campaigns/${id}/cancel`);
+  expect(campaign).toMatchObject({ status: "CAMPAIGN_STATUS_COMPLETED", totalSent: 3, totalFailed: 1, errorMessage: "Envio parado por Ana: 1 mensagem não saiu." });
+  later(60 * 24);
+  expect(await read(id)).toMatchObject({ totalSent: 3 });
+});
+
+it("sends what was planned when its time has come, once, and says why where it cannot", async () => {
+  const at = new Date(Date.now() + 3_600_000).toISOString();
+  const good = await make([mail("c", "c@abre.example")], { scheduledAt: at });
+  const empty = await make([mail("c", "")], { scheduledAt: at });
+  for (const { id } of [good, empty]) await call("POST", `/marketing/campaigns/${id}/schedule`);
+  await startDue(ana.store);
+  expect(await read(good.id)).toMatchObject({ status: "CAMPAIGN_STATUS_SCHEDULED" });
+  later(24 * 60);
+  await startDue(ana.store);
+  await startDue(ana.store);
+  expect(await read(good.id)).toMatchObject({ status: "CAMPAIGN_STATUS_COMPLETED", dispatchMode: "scheduled", totalSent: 1 });
+  expect(await read(empty.id)).toMatchObject({ status: "CAMPAIGN_STATUS_FAILED", errorMessage: "Nenhum contato desta lista tem e-mail." });
+});
+
+it("sends thousands in turns, and goes on after a stop where it was", async () => {
+  const { id } = await make(Array.from({ length: 1500 }, (_, index) => mail(String(index), `n${index}@quieto.example`)));
+  await call("POST", `/marketing/campaigns/${id}/dispatch`);
+  await vi.waitFor(async () => expect(await read(id)).toMatchObject({ status: "CAMPAIGN_STATUS_COMPLETED", totalSent: 1500, totalRecipients: 1500 }), { timeout: 20_000, interval: 100 });
+  const addresses = new Set<string>();
+  for (let skip = 0; skip < 1500; skip += 100) for (const { recipient } of await sends(id, { filter: { limit: 100, skip } })) addresses.add(recipient!);
+  expect(addresses.size).toBe(1500);
+}, 30_000);
+
+it("shows a contact his message, and which variables stay empty", async () => {
+  const { id } = await make(eight, {}, "<p>{{nome}} de {{cidade}} {{nmoe}}</p>");
+  const preview = await call<CampaignPreviewJson>("POST", `/marketing/campaigns/${id}/preview`, { contactId: "d" });
+  expect(preview).toMatchObject({ selectedContact: { id: "d" }, totalRecipients: 5, totalLeftOut: 3, missingVariables: ["cidade", "nmoe"], renderedHtml: "<p>d de  </p>" });
+});
+
+it("finds people by what criteria say: alternatives, operators, and one sale that meets them all", async () => {
+  const people = ana.records(PersonSchema);
+  const add = (id: string, city: string, limiteCredito: number) => people.create({ name: id, status: "PERSON_STATUS_ACTIVE", address: [{ city }], cliente: { limiteCredito } }, id);
+  add("ana", "Tiradentes", 100);
+  add("bia", "Ouro Preto", 900);
+  add("caio", "Mariana", 900);
+  const sell = (id: string, valorTotal: number, day: string, situacao = "FECHADO") =>
+    ana.records(PedidoSchema).create({ tipo: "ped", situacao, valorTotal, pessoa: { id, nome: id }, dataHoraFechamento: `${day}T12:00:00Z` });
+  vi.setSystemTime(new Date("2026-05-04T12:00:00Z"));
+  sell("ana", 500, "2026-05-01");
+  sell("bia", 500, "2026-01-01");
+  sell("bia", 10, "2026-05-01");
+  sell("caio", 500, "2026-01-01");
+  sell("caio", 800, "2026-05-01", "CANCELADO");
+  const found = async (...criteria: CriterionJson[]) =>
+    (await call<{ contacts: ContactJson[] }>("POST", "/marketing/segments/count", { criteria })).contacts.map(({ id }) => id).toSorted();
+  const credit: CriterionJson = { field: "cliente.limiteCredito", operator: "GTE", value: "500", fieldType: "FLOAT" };
+  const city = (value: string, filterOperator?: string): CriterionJson => ({ field: "address[*].city", operator: "CONTAINS", value, filterOperator });
+  const large: CriterionJson = { module: "pedido", field: "valorTotal", operator: "GTE", value: "100", fieldType: "FLOAT" };
+  const recent: CriterionJson = { module: "pedido", field: "dataHoraFechamento", operator: "GTE", value: "2026-04-01", fieldType: "DATE" };
+  expect(await found()).toEqual([]);
+  expect(await found({ field: "name", value: " " })).toEqual([]);
+  expect(await found(credit)).toEqual(["bia", "caio"]);
+  expect(await found(credit, city("ouro"), city("tira", "OR"))).toEqual(["bia"]);
+  expect(await found(large, recent)).toEqual(["ana"]);
+  expect(await found({ module: "pedido", field: "diasDesde(dataHoraFechamento)", operator: "GT", value: "90" })).toEqual(["bia", "caio"]);
+  expect(await found({ module: "pedido", field: "semComprarHa", operator: "GT", value: "90" })).toEqual(["caio"]);
+  expect(await found(city("tira"), { ...recent, filterOperator: "OR" })).toEqual(["ana", "bia"]);
+});
+
+it("schedules again nothing that has ended", async () => {
+  const { id } = await make([mail("c", "c@abre.example")], { scheduledAt: new Date(Date.now() + 60_000).toISOString() });
+  await call("POST", `/marketing/campaigns/${id}/dispatch`);
+  await expect(call("POST", `/marketing/campaigns/${id}/schedule`)).rejects.toThrow("já foi enviada");
+  expect(ana.records(CampaignSchema).get(id!).status).toBe("CAMPAIGN_STATUS_COMPLETED");
+});
