@@ -80,7 +80,7 @@ const sample: Sample = (context, size) => {
     const message = compose(dice, person, "CHANNEL_WHATSAPP");
     if (message) accept(context, [message], Date.now() + DAY);
   }
-  followUp(context);
+  while (followUp(context));
 };
 export default sample;
 export const demoOnly = true;

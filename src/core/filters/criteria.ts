@@ -11,6 +11,8 @@ export interface CriteriaField {
   fieldType?: FieldTypeJson;
   values?: ValuesJson[];
   lookupComponent?: string;
+  /** Where the type alone would offer too many. */
+  operators?: OperatorJson[];
 }
 
 /** One condition of an audience. */

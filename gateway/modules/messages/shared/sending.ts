@@ -134,14 +134,14 @@ const tell = (context: Context, news: readonly MessageNews[]) => void (news.leng
 /** So many at once, so that nobody waits long for a company that has sent thousands; the next look goes on with the rest. */
 const MOST_COURSES = 500;
 
-/** Brings the messages of the company to where they would be by now. */
-export function followUp(context: Context): void {
+/** Brings the messages of the company to where they would be by now, and answers with how many of them something had happened. */
+export function followUp(context: Context): number {
   letGo(context);
   const { store, orgId } = context;
   const now = new Date().toISOString();
   const isDue = ({ occurredAt = "" }: TrackingEventJson) => occurredAt <= now;
   const courses = store.list(COURSE, orgId).filter(({ data }) => isDue((data.events as TrackingEventJson[])[0])).slice(0, MOST_COURSES);
-  if (courses.length === 0) return;
+  if (courses.length === 0) return 0;
   const news: MessageNews[] = [];
   store.transaction(() => {
     for (const { id, data } of courses) {
@@ -166,6 +166,7 @@ export function followUp(context: Context): void {
     }
     tell(context, news);
   });
+  return courses.length;
 }
 
 const orUsual = <Code extends string>(code: Code | undefined, usual: Code): Code => (!code || code.endsWith("_UNSPECIFIED") ? usual : code);

@@ -60,6 +60,7 @@ it("makes a creative, a list and a campaign of a typed text, and starts it", asy
     subject: "Oferta",
     integrationId: "conta",
     dispatchMode: "manual",
+    trackOpens: true,
   });
   expect(services.campaigns.dispatchCampaign).toHaveBeenCalledWith("campaign");
 });

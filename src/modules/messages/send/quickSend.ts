@@ -6,7 +6,7 @@ import type { CampaignService } from "@/modules/marketing/shared/CampaignService
 import { creativeChannels, type CreativeService } from "@/modules/marketing/shared/CreativeService";
 import type { SegmentService } from "@/modules/marketing/shared/SegmentService";
 import { isEmailAddress, isPhoneNumber } from "@/modules/messages/shared/addresses";
-import type { BaseCrudService } from "@/core/services/BaseCrudService";
+import type { AnyService } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";
 
@@ -24,7 +24,7 @@ export interface QuickSend {
   creative?: CreativeJson;
   integrationId: string;
   /** A list or segment of the register, with its contacts; without one, the typed recipients count. */
-  segment?: SegmentJson;
+  segment?: Pick<SegmentJson, "id" | "name">;
   contacts: AudienceContact[];
   /** One in each line; commas and semicolons part them too. */
   recipients: string;
@@ -103,9 +103,9 @@ export interface QuickSendServices {
   campaigns: CampaignService;
 }
 
-async function create<RecordType extends { id?: string }>(service: BaseCrudService<RecordType>, record: RecordType, failure: string) {
+async function create<Sent extends { id?: string }>(service: AnyService, record: Sent, failure: string) {
   const answer = await service.POST(service.collectionPath!, { [service.entityKey!]: record });
-  const created = service.getRecordFromResponse(answer) as RecordType | undefined;
+  const created = service.getRecordFromResponse(answer) as Sent | undefined;
   if (!created?.id) throw errorRecord(failure);
   return created;
 }
@@ -115,7 +115,7 @@ export async function runQuickSend(send: QuickSend, { creatives, segments, campa
   const creative = send.creative ?? (await create(creatives, newCreative(send, stamp), "Não foi possível criar o criativo do envio rápido."));
   const isWhole = send.segment && send.contacts.every(({ _kept }) => _kept);
   const segment = isWhole ? send.segment! : await create(segments, newList(send, stamp), "Não foi possível criar a lista do envio rápido.");
-  const campaign = await create(
+  const campaign = await create<CampaignJson>(
     campaigns,
     {
       name: `Envio rápido — ${creative.name || channelLabel(send.channel)} — ${stamp}`,
@@ -125,6 +125,7 @@ export async function runQuickSend(send: QuickSend, { creatives, segments, campa
       subject: isMail(send) ? send.subject.trim() : "",
       integrationId: send.integrationId,
       dispatchMode: "manual",
+      trackOpens: true,
     },
     "Campanha não foi criada.",
   );

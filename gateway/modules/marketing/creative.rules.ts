@@ -1,0 +1,35 @@
+/** Creatives: the texts of campaigns, with the variables that they use. */
+import { CreativeSchema, CreativeService, type CreativeJson } from "#schema/marketing/creative/creative_pb.js";
+import { variablesIn } from "../../../src/modules/messages/shared/variables.ts";
+import type { Context } from "../../core/context.ts";
+import { invalid } from "../../core/errors.ts";
+import { rule } from "../../core/rules.ts";
+import { importDesign } from "./canva.ts";
+
+const service = CreativeService.method;
+
+const completed = (context: Context, creative: CreativeJson): CreativeJson =>
+  context.records(CreativeSchema).update(creative.id!, { ...creative, variables: variablesIn(`${creative.htmlContent ?? ""} ${creative.textContent ?? ""}`) }, { version: false });
+
+rule(service.create, (request, context, generic) => context.transaction(() => ({ creative: completed(context, generic(request).creative!) })));
+rule(service.update, (request, context, generic) => context.transaction(() => ({ creative: completed(context, generic(request).creative!) })));
+
+rule(service.list, (request, _context, generic) => {
+  const { templateType, filter } = request;
+  const conditions = [...(filter?.conditions ?? []), ...(templateType ? [{ fieldName: "templateType", value: templateType }] : [])];
+  return generic({ ...request, filter: { ...filter, conditions } });
+});
+
+rule(service.importTemplate, ({ template = {} }, context) => {
+  const { name = "", channel = "email", category, htmlContent = "", textContent = "" } = template;
+  if (!name || !(htmlContent || textContent)) throw invalid("Este modelo está vazio.", "template");
+  const tags = category ? [category] : [];
+  return context.transaction(() => ({
+    creative: completed(context, context.records(CreativeSchema).create({ name, templateType: channel, htmlContent, textContent, tags, source: "library" })),
+  }));
+});
+
+rule(service.importCanva, async ({ design_id: id = "" }, context) => {
+  const { file, title } = await importDesign(context, id);
+  return { url: file.link, title, file_id: file.id };
+});

@@ -1,0 +1,152 @@
+/** The page-builder behind the visual e-mail editor; loaded when somebody opens one. */
+import grapesjs, { type Component, type Editor } from "grapesjs";
+import portuguese from "grapesjs/locale/pt.mjs";
+import newsletter from "grapesjs-preset-newsletter";
+import "grapesjs/dist/css/grapes.min.css";
+import fontRegular from "@fontsource-variable/inter/files/inter-latin-wght-normal.woff2?url";
+import { campaignTemplateVariables } from "../shared/constants";
+import { blockLabels, buttonTitles } from "./emailEditorWords";
+
+export type { Editor };
+
+const variableBlock = ({ label, value }: { label: string; value: string }) => ({
+  id: `var-${value}`,
+  label,
+  category: "Variaveis",
+  content: `<span data-variable="${value}">${value}</span>`,
+});
+
+const devices = [
+  { id: "desktop", name: "Desktop", width: "" },
+  { id: "mobilePortrait", name: "Mobile portrait", width: "375px" },
+];
+
+export function createEmailEditor(container: HTMLElement): Editor {
+  const editor = grapesjs.init({
+    container,
+    height: "650px",
+    width: "100%",
+    fromElement: false,
+    storageManager: false,
+    telemetry: false,
+    cssIcons: "",
+    deviceManager: { devices },
+    i18n: { locale: "pt", detectLocale: false, messages: { pt: portuguese } },
+    panels: { defaults: [] },
+    canvas: { frameStyle: `@font-face { font-family: "Inter"; font-weight: 400 700; src: url("${fontRegular}") format("woff2"); } body { background: #fff; }` },
+    plugins: [
+      (instance) =>
+        newsletter(instance, {
+          modalTitleImport: "Importar codigo do email",
+          modalTitleExport: "Codigo do email",
+          modalBtnImport: "Importar",
+          importPlaceholder: '<table class="table"><tr><td class="cell">Ola!</td></tr></table>',
+        }),
+    ],
+  });
+  for (const variable of campaignTemplateVariables) editor.Blocks.add(`var-${variable.value}`, variableBlock(variable));
+  return editor;
+}
+
+/** Once it has loaded: its words in Portuguese, and only the tools that an e-mail needs. */
+export function settle(editor: Editor, askLink: () => void): void {
+  for (const block of editor.Blocks.getAll().models) {
+    const label = blockLabels[String(block.getId())];
+    if (label) block.set("label", label);
+  }
+  for (const panel of editor.Panels.getPanels().models) {
+    for (const button of panel.buttons?.models ?? []) {
+      const title = buttonTitles[String(button.id)];
+      if (title) button.set("attributes", { ...(button.get("attributes") as object), title });
+    }
+  }
+  editor.RichTextEditor.remove("link");
+  editor.RichTextEditor.add("link", { icon: '<i class="ri-link"></i>', attributes: { title: "Link" }, result: askLink });
+  for (const name of ["preview", "fullscreen"]) editor.Panels.removeButton("options", name);
+  const blocks = editor.Panels.getButton("views", "open-blocks");
+  if (blocks && !blocks.get("active")) blocks.set("active", true);
+}
+
+/** The address already on a text, with the part that holds it. */
+export interface LinkTarget {
+  component: Component;
+  text: string;
+  address: string;
+}
+
+const elementOf = (component: Component) => component.view?.el as HTMLElement | undefined;
+
+function nodeWith(element: HTMLElement, text: string): Text | undefined {
+  const walker = element.ownerDocument.createTreeWalker(element, 4);
+  for (let node = walker.nextNode(); node; node = walker.nextNode()) if (node.textContent?.includes(text)) return node as Text;
+  return undefined;
+}
+
+/** What is selected in the text, or nothing. */
+export function selectedText(editor: Editor): LinkTarget | undefined {
+  const component = editor.getEditing() ?? editor.getSelected();
+  const element = component && elementOf(component);
+  const text = element?.ownerDocument.getSelection()?.toString().trim();
+  if (!component || !element || !text) return undefined;
+  const address = nodeWith(element, text)?.parentElement?.closest("a")?.getAttribute("href") ?? "";
+  return { component, text, address: address === "#" ? "" : address };
+}
+
+/** Puts the address on the text; without one the text stays and the link goes. False: the text spans several parts. */
+export function setLink({ component, text }: LinkTarget, address: string): boolean {
+  const element = elementOf(component)?.cloneNode(true) as HTMLElement | undefined;
+  const node = element && nodeWith(element, text);
+  if (!node) return false;
+  const known = node.parentElement?.closest("a");
+  if (known && element.contains(known)) {
+    if (address) known.setAttribute("href", address);
+    else known.replaceWith(...known.childNodes);
+  } else if (address) {
+    const link = element.ownerDocument.createElement("a");
+    link.setAttribute("href", address);
+    const linked = node.splitText(node.data.indexOf(text));
+    linked.splitText(text.length);
+    linked.replaceWith(link);
+    link.append(linked);
+  }
+  component.components(element.innerHTML);
+  return true;
+}
+
+/** HTML without what could run or load something; the text of its styles apart. */
+export function splitHtml(text: string): { html: string; css: string } {
+  const page = new DOMParser().parseFromString(text, "text/html");
+  const css = [...page.querySelectorAll("style")].map(({ textContent }) => textContent ?? "").join("\n");
+  for (const element of page.querySelectorAll("style, script, link")) element.remove();
+  return { html: page.body?.innerHTML ?? text, css };
+}
+
+export function loadHtml(editor: Editor, text: string): void {
+  const { html, css } = splitHtml(text);
+  editor.Components.clear();
+  editor.Css.clear();
+  editor.setComponents(html);
+  if (css.trim()) editor.setStyle(css);
+}
+
+/** The e-mail with its styles at each element: mail programs drop style sheets. */
+export const contentOf = (editor: Editor): string => String(editor.runCommand("gjs-get-inlined-html") ?? "");
+
+/** Puts a variable where the cursor is, else behind the selected part's text. */
+export function insertToken(editor: Editor, token: string): void {
+  const view = editor.getEditing()?.view?.el as HTMLElement | undefined;
+  const page = view?.ownerDocument;
+  const selection = page?.getSelection();
+  if (page && selection?.rangeCount && page.activeElement instanceof (page.defaultView as unknown as typeof globalThis).HTMLElement && page.activeElement.isContentEditable) {
+    const range = selection.getRangeAt(0);
+    range.deleteContents();
+    const text = page.createTextNode(token);
+    range.insertNode(text);
+    range.setStartAfter(text);
+    range.collapse(true);
+    selection.removeAllRanges();
+    selection.addRange(range);
+    return;
+  }
+  (editor.getSelected() as Component | undefined)?.append(token);
+}
