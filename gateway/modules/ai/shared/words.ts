@@ -32,17 +32,20 @@ export function readLines(text: string): DocumentLine[] {
 }
 
 const plain = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
-const wordsOf = (text: string): string[] => plain(text).match(/[a-z\d]{2,}/g) ?? [];
+/** Without the little words between the others. */
+const wordsOf = (text: string): string[] => (plain(text).match(/[a-z\d]{2,}/g) ?? []).filter((word) => !/^(de|do|da|dos|das|com|para|em|no|na|e)$/.test(word)).map((word) => word.slice(0, 5));
 
 /** The candidate that shares most words with the text, or nothing where none does. */
 export function closest<Item>(text: string, items: Iterable<Item>, nameOf: (item: Item) => string): Item | undefined {
-  const wanted = new Set(wordsOf(text).map((word) => word.slice(0, 5)));
+  const wanted = new Set(wordsOf(text));
   let best: Item | undefined;
   let most = 0;
   for (const item of items) {
-    const words = new Set(wordsOf(nameOf(item)).map((word) => word.slice(0, 5)));
+    const words = new Set(wordsOf(nameOf(item)));
+    const [head = ""] = words;
     const common = [...words].filter((word) => wanted.has(word)).length;
-    const score = common && common / Math.sqrt(words.size * wanted.size);
+    // "Café torrado" is coffee; a "cesta de café" is not.
+    const score = common && common / Math.sqrt(words.size * wanted.size) + (wanted.has(head) ? 0.25 : 0);
     if (score > most) [best, most] = [item, score];
   }
   return most >= 0.35 ? best : undefined;

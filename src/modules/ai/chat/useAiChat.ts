@@ -1,0 +1,241 @@
+/** The assistant's panel: conversations, the reply that is being written, and what waits for the user's word. */
+import { computed, nextTick, reactive, ref, shallowRef } from "vue";
+import type { ChatAttachmentJson, ChatMessageJson, ChatSessionJson } from "#schema/ai/chat/chat_pb.js";
+import { useRealtimeChannel } from "@/core/realtime";
+import { getErrorMessage } from "@/core/services/errors";
+import { useAppStore } from "@/core/stores/app";
+import { getAiErrorMessage, handleAiFailure } from "../shared/aiErrors";
+import { AiChatService } from "./AiChatService";
+
+export const SESSION_LIMIT = 50;
+const REPLY_TIMEOUT = 180_000;
+const untitled = new Set(["", "Nova conversa", "Nova sessão"]);
+
+export interface ReplyState {
+  error: string;
+  streaming: boolean;
+  text: string;
+  tools: string[];
+  timeout?: ReturnType<typeof setTimeout>;
+  autoTitle: boolean;
+}
+
+const isRole = (role: unknown, name: "USER" | "ASSISTANT") => [`MESSAGE_ROLE_${name}`, name, name === "USER" ? 2 : 3].includes(role as string);
+export const isUser = ({ role }: ChatMessageJson) => isRole(role, "USER");
+export const isAssistant = ({ role }: ChatMessageJson) => isRole(role, "ASSISTANT");
+
+interface StreamEvent {
+  session_id: string;
+  position?: number;
+  text?: string;
+  name?: string;
+  state?: string;
+  message?: string;
+  code?: string;
+}
+
+/** Where the conversation puts the cursor, and takes back what could not be sent. */
+interface Conversation {
+  focusComposer: () => void;
+  restorePrompt: (content: string, attachments: ChatAttachmentJson[]) => void;
+}
+
+export function useAiChat(conversation: () => Conversation | null | undefined, service = new AiChatService()) {
+  const sessions = shallowRef<ChatSessionJson[]>([]);
+  const currentId = ref("");
+  const messages = shallowRef<ChatMessageJson[]>([]);
+  const notice = ref("");
+  const search = ref("");
+  const focusTrigger = ref(0);
+  const isLoading = ref(true);
+  const states = reactive(new Map<string, ReplyState>());
+  const stateOf = (id: string): ReplyState => {
+    if (!states.has(id)) states.set(id, { error: "", streaming: false, text: "", tools: [], autoTitle: false });
+    return states.get(id)!;
+  };
+  const current = computed(() => sessions.value.find(({ id }) => id === currentId.value));
+  const state = computed(() => (currentId.value ? states.get(currentId.value) : undefined));
+  const processingIds = computed(() => [...states].filter(([, { streaming }]) => streaming).map(([id]) => id));
+
+  const replace = (session?: ChatSessionJson) => {
+    if (session?.id) sessions.value = sessions.value.map((one) => (one.id === session.id ? { ...one, ...session } : one));
+  };
+
+  async function loadSessions() {
+    try {
+      sessions.value = await service.listSessions();
+    } catch (failure) {
+      notice.value = getErrorMessage(failure, "As conversas não puderam ser carregadas.");
+    } finally {
+      isLoading.value = false;
+    }
+  }
+
+  const endReply = (id: string) => {
+    const own = stateOf(id);
+    clearTimeout(own.timeout);
+    Object.assign(own, { streaming: false, text: "", tools: [], timeout: undefined });
+  };
+
+  /** What the server has stored counts, whatever was heard of it. */
+  async function reload(id: string) {
+    try {
+      const session = await service.open(id);
+      replace(session);
+      if (id === currentId.value) messages.value = session.messages ?? [];
+      if (!session.replying) endReply(id);
+      else stateOf(id).streaming = true;
+      return session;
+    } catch (failure) {
+      if (id === currentId.value) stateOf(id).error = getErrorMessage(failure, "A conversa não pôde ser aberta.");
+      return undefined;
+    }
+  }
+
+  async function select(id: string) {
+    currentId.value = id;
+    messages.value = [];
+    await reload(id);
+    focusTrigger.value++;
+  }
+
+  async function create() {
+    if (sessions.value.length >= SESSION_LIMIT) {
+      notice.value = `Limite de ${SESSION_LIMIT} conversas atingido. Exclua conversas antigas para criar novas.`;
+      return;
+    }
+    try {
+      const { record } = await service.crudCreate({ title: "Nova conversa", status: "SESSION_STATUS_ACTIVE" });
+      if (!sessions.value.some(({ id }) => id === record.id)) sessions.value = [record, ...sessions.value];
+      currentId.value = record.id!;
+      messages.value = [];
+      notice.value = "";
+      focusTrigger.value++;
+      await nextTick();
+      conversation()?.focusComposer();
+    } catch (failure) {
+      console.error("[AiChat] Erro ao criar sessao:", failure);
+    }
+  }
+
+  async function send(content: string, { internal = false, anexos = [] as ChatAttachmentJson[] } = {}) {
+    if (typeof content !== "string" || !content) return;
+    if (!internal && !content.trim()) return;
+    if (!currentId.value) await create();
+    const id = currentId.value;
+    if (!id) return;
+    const own = stateOf(id);
+    // Set before the call: a quick reply may end before its answer comes.
+    own.autoTitle ||= messages.value.length === 0;
+    Object.assign(own, { error: "", streaming: true });
+    const typed: ChatMessageJson = { id: `local-${Date.now()}`, role: "MESSAGE_ROLE_USER", content, attachments: anexos.map(({ name }) => ({ name })) };
+    if (id === currentId.value) messages.value = [...messages.value, typed];
+    clearTimeout(own.timeout);
+    own.timeout = setTimeout(() => {
+      if (!own.streaming) return;
+      endReply(id);
+      own.error = "Tempo limite de resposta excedido";
+      void reload(id);
+    }, REPLY_TIMEOUT);
+    try {
+      const { chatSession } = await service.sendMessage(id, content, anexos);
+      if (chatSession) {
+        const { messages: stored, replying: _replying, ...session } = chatSession;
+        replace(session);
+        // The reply may be there already, and is no less for this late answer.
+        if (id === currentId.value && stored && stored.length >= messages.value.length) messages.value = stored;
+      }
+    } catch (failure) {
+      endReply(id);
+      console.error("[AiChat] Erro ao enviar mensagem:", failure);
+      own.error = getAiErrorMessage(failure, "Erro ao enviar mensagem");
+      messages.value = messages.value.filter((message) => message !== typed);
+      if (!internal && id === currentId.value) conversation()?.restorePrompt(content, anexos);
+    }
+  }
+
+  async function saveTitle(id: string, title: string) {
+    if (title.trim()) replace(await service.rename(id, title.trim()));
+  }
+
+  async function nameSession(id: string, stored: ChatMessageJson[]) {
+    const session = sessions.value.find((one) => one.id === id);
+    if (!session || !untitled.has(session.title ?? "") || stored.length < 2 || !stored.some(isUser) || !stored.some(isAssistant)) return;
+    try {
+      const { title } = await service.generateTitle(id);
+      if (title) await saveTitle(id, title);
+    } catch {
+      const first = (stored.find(isUser)?.content ?? "").trim();
+      await saveTitle(id, first.length > 50 ? `${first.slice(0, 50).trim()}...` : first).catch(() => undefined);
+    }
+  }
+
+  const events: Record<string, (event: StreamEvent) => void | Promise<void>> = {
+    delta({ session_id: id, position = 0, text = "" }) {
+      const own = stateOf(id);
+      own.streaming = true;
+      // A piece that went missing on the way comes with the stored message.
+      if (position === own.text.length) own.text += text;
+    },
+    tool({ session_id: id, name = "", state: step }) {
+      const own = stateOf(id);
+      own.tools = step === "running" ? [...own.tools, name] : own.tools.filter((one) => one !== name);
+    },
+    async done({ session_id: id }) {
+      const own = stateOf(id);
+      const wantsTitle = own.autoTitle;
+      own.autoTitle = false;
+      const session = await reload(id);
+      if (session && !session.replying) endReply(id);
+      if (wantsTitle) await nameSession(id, session?.messages ?? []);
+    },
+    error({ session_id: id, message = "", code = "" }) {
+      endReply(id);
+      stateOf(id).error = message;
+      if (id === currentId.value) handleAiFailure({ code, message });
+    },
+  };
+
+  const { currentOrg, infoLogin } = useAppStore();
+  useRealtimeChannel("ai-chat", {
+    params: { org: currentOrg.id, user: infoLogin.userId },
+    onMessage: (data: StreamEvent, name) => void events[name]?.(data),
+    onReconnect: () => {
+      for (const id of new Set([currentId.value, ...processingIds.value])) if (id) void reload(id);
+    },
+  }).connect();
+
+  async function remove(id: string) {
+    try {
+      await service.crudDelete!(id);
+      sessions.value = sessions.value.filter((one) => one.id !== id);
+      if (id === currentId.value) [currentId.value, messages.value] = ["", []];
+      notice.value = "";
+    } catch (failure) {
+      notice.value = getErrorMessage(failure, "A conversa não pôde ser excluída.");
+    }
+  }
+
+  async function pin(id: string) {
+    const session = sessions.value.find((one) => one.id === id);
+    replace(await service.pin(id, !session?.pinned));
+    sessions.value = [...sessions.value].sort((one, other) => Number(other.pinned ?? false) - Number(one.pinned ?? false));
+  }
+
+  const answering = ref("");
+  async function answerAction(actionId: string, approved: boolean) {
+    if (answering.value) return;
+    answering.value = actionId;
+    const id = currentId.value;
+    try {
+      const session = await service.answerAction(id, actionId, approved);
+      if (id === currentId.value) messages.value = session?.messages ?? messages.value;
+    } catch (failure) {
+      stateOf(id).error = getErrorMessage(failure, "A resposta não foi enviada. Tente de novo.");
+    } finally {
+      answering.value = "";
+    }
+  }
+
+  return { sessions, currentId, current, messages, notice, search, focusTrigger, isLoading, state, processingIds, answering, loadSessions, select, create, send, saveTitle, remove, pin, answerAction };
+}
