@@ -3,12 +3,12 @@ import { MessageSchema, type MessageJson } from "#schema/apps/message/message_pb
 import { DealEventSchema, DealService, type ListRequestJson } from "#schema/crm_deal/crm_deal_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { PedidoService } from "#schema/pedido/service_pb.js";
 import { dealName, outcomeOf } from "../../../src/modules/crm/shared/outcomes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
-import { callRuleNow, rule } from "../../core/rules.ts";
+import { rule } from "../../core/rules.ts";
+import { newDocument } from "../orders/shared/documents.ts";
 import { addInteraction, closeDeal, createDeal, DEAL, deleteDeal, getDeal, messages, moveDeal, reopenDeal, updateDeal } from "./shared/deals.ts";
 
 const { method } = DealService;
@@ -63,7 +63,7 @@ export const orderOf = (deal: MessageJson, tipo: string): PedidoJson => {
     origem: "crm.deal",
     origemId: id,
     tipoMoeda: currency || "BRL",
-    origin: { name: "CRM", id, referenceNumber: id, originType: 3 } as unknown as PedidoJson["origin"],
+    origin: { name: "CRM", id, referenceNumber: id, originType: 3 },
     ...(personId && { pessoa: { id: personId, nome: personName } }),
     ...(responsibleId && { vendedor: { id: responsibleId, nome: responsibleName } }),
     obs: title ? `Gerado a partir da oportunidade: ${title}` : "",
@@ -72,8 +72,8 @@ export const orderOf = (deal: MessageJson, tipo: string): PedidoJson => {
 
 /** The deal stays open: an order may still fall through. */
 rule(method.convertToOrder, ({ id = "", tipo }, context) => {
-  const { pedido } = callRuleNow(PedidoService.method.create, { pedido: orderOf(getDeal(context, id), tipo || "ped") }, context);
-  return { orderId: pedido!.id, orderNumber: pedido!.numero };
+  const order = newDocument(context, orderOf(getDeal(context, id), tipo || "ped"));
+  return { orderId: order.id, orderNumber: order.numero };
 });
 
 rule(method.addInteraction, ({ dealId = "", ...said }, context) => ({ interaction: addInteraction(context, dealId, said) }));

@@ -44,6 +44,13 @@ const names: Record<string, string> = {
   "fa-handshake": "ri-shake-hands-line",
   "fa-triangle-exclamation": "ri-alert-line",
   "fa-screwdriver-wrench": "ri-tools-line",
+  "fa fa-triangle-exclamation": "ri-alert-line",
+  "fa fa-bolt": "ri-flashlight-line",
+  "fa fa-calendar-day": "ri-calendar-event-line",
+  "fa fa-calendar-days": "ri-calendar-2-line",
+  "fa fa-calendar": "ri-calendar-line",
+  "fa fa-circle-question": "ri-question-line",
+  "fa fa-check": "ri-check-line",
 };
 
 /** The classes that draw an icon: its own font classes as they are, a short name through the table. */

@@ -1,0 +1,36 @@
+/** Months, forecast, alerts and ages of the company's deals. */
+import type { MessageJson } from "#schema/apps/message/message_pb.js";
+import { DealService } from "#schema/crm_deal/crm_deal_pb.js";
+import type { Context } from "../../core/context.ts";
+import { rule } from "../../core/rules.ts";
+import { agesOf, alertsOf, forecastOf, lastMonths, monthlyTotals } from "./figures.ts";
+import { activities } from "./shared/activities.ts";
+import { DEAL, messages } from "./shared/deals.ts";
+import { pipelines } from "./shared/pipelines.ts";
+
+const { method } = DealService;
+
+const openDeals = (context: Context): MessageJson[] => messages(context).list({ match: { type: DEAL, status: "STATUS_OPEN" } });
+
+rule(method.dashboard, ({ campaignId }, context) => {
+  const first = `${lastMonths(new Date())[0]}-01`;
+  const match = { type: DEAL, ...(campaignId && { "dealData.campaignId": campaignId }) } as const;
+  // What was closed in these months may have been made long before.
+  const orConditions = [
+    { fieldName: "createdAt", operator: "GTE" as const, value: first },
+    { fieldName: "resolvedAt", operator: "GTE" as const, value: first },
+  ];
+  return { meses: monthlyTotals(messages(context).iterate({ match, orConditions })) };
+});
+
+rule(method.forecast, (_request, context) => forecastOf(openDeals(context)));
+
+const MOST_ALERTS = 200;
+
+rule(method.alerts, (_request, context) => {
+  const pending = Map.groupBy(activities(context).list({ conditions: [{ fieldName: "completedAt", operator: "NULL" }] }), ({ dealId = "" }) => dealId);
+  const alerts = alertsOf(openDeals(context), pending, pipelines(context).list());
+  return { alertas: alerts.slice(0, MOST_ALERTS), totalAlertas: alerts.length };
+});
+
+rule(method.pipelineHealth, (_request, context) => ({ faixas: agesOf(openDeals(context)) }));
