@@ -57,8 +57,9 @@ const queryOf = (groups: readonly CriterionJson[][]): Query & { conditions: Filt
 
 const sells = (tipo: string) => documentTypes.some((type) => type.tipo === tipo && !type.isOffer);
 
-/** Whoever asks about sales must be allowed to see them. */
+/** Whoever asks about sales must be allowed to see them; the system itself is. */
 function soldTypes(context: Context): string[] {
+  if (!context.caller.user) return documentTypes.map(({ tipo }) => tipo).filter(sells);
   const types = permittedTypes(context).filter(sells);
   if (!types.length) context.demand("vendas.pedido.consulta");
   return types;
@@ -101,7 +102,7 @@ function pure(groups: readonly CriterionJson[][]): CriterionJson[][][] {
 export function peopleBy(context: Context, criteria: readonly CriterionJson[]): PersonJson[] {
   const usable = criteria.filter(({ field, value }) => field && value?.trim());
   if (!usable.length) return [];
-  context.demand("cadastros.pessoa.consulta");
+  if (context.caller.user) context.demand("cadastros.pessoa.consulta");
   const found = new Map<string, PersonJson>();
   for (const way of pure(groupsOf(usable))) {
     const sales = way.filter(([first]) => isOfSales(first!));
