@@ -1,13 +1,16 @@
 /** The page-builder behind the visual e-mail editor; loaded when somebody opens one. */
 import grapesjs, { type Component, type Editor } from "grapesjs";
 import portuguese from "grapesjs/locale/pt.mjs";
-import newsletter from "grapesjs-preset-newsletter";
+import newsletterPreset from "grapesjs-preset-newsletter";
 import "grapesjs/dist/css/grapes.min.css";
 import fontRegular from "@fontsource-variable/inter/files/inter-latin-wght-normal.woff2?url";
 import { campaignTemplateVariables } from "../shared/constants";
 import { blockLabels, buttonTitles } from "./emailEditorWords";
 
 export type { Editor };
+
+/** Its package wraps it once more than the build expects. */
+const newsletter = ((newsletterPreset as unknown as { default?: typeof newsletterPreset }).default ?? newsletterPreset);
 
 const variableBlock = ({ label, value }: { label: string; value: string }) => ({
   id: `var-${value}`,

@@ -103,7 +103,7 @@ export function metricCell(value = 0, base?: number, events?: number): string {
   }</span>`;
 }
 
-const colors: Record<StatusInfo["type"], string> = { default: "inherit", info: "var(--info)", warning: "var(--warning)", success: "var(--success)", danger: "var(--danger)" };
+const colors: Record<StatusInfo["type"], string> = { default: "var(--text)", info: "var(--info)", warning: "var(--warning)", success: "var(--success)", danger: "var(--danger)" };
 
 /** Name and state in two lines. */
 export function campaignNameCell(row: CampaignRecord): string {
@@ -111,8 +111,8 @@ export function campaignNameCell(row: CampaignRecord): string {
   const { label, type } = statusRow(status);
   const isOut = status === 3 || status === 5;
   const details = [
-    isOut && row.sentAt && `Enviada em ${formatDatetime(row.sentAt, "DD/MM/YYYY HH:mm")}`,
-    status === 2 && row.scheduledAt && `Sai em ${formatDatetime(row.scheduledAt, "DD/MM/YYYY HH:mm")}`,
+    isOut && row.sentAt && `Enviada em ${formatDatetime(row.sentAt, "DD/MM/YY")}`,
+    status === 2 && row.scheduledAt && `Sai em ${formatDatetime(row.scheduledAt, "DD/MM HH:mm")}`,
     row.number && `#${row.number}`,
   ].filter(Boolean);
   const dot = '<span style="display:inline-block;width:7px;height:7px;margin-right:5px;border-radius:50%;background:currentColor"></span>';
@@ -328,7 +328,8 @@ export class CampaignService extends BaseCrudService<CampaignRecord> {
   }
 
   override buildListRequest(params: ListParams): AnyRecord {
-    // "Todos" asks for nothing.
-    return super.buildListRequest(Object.fromEntries(Object.entries(params).filter(([, value]) => value !== "")));
+    // "Todos" asks for nothing. The last campaigns are those that people look for.
+    const asked = Object.fromEntries(Object.entries(params).filter(([, value]) => value !== ""));
+    return super.buildListRequest({ ...asked, ...(!params.ids && !params.orderBy?.length && { orderBy: [{ fieldName: "number", direction: "DESC" }] }) });
   }
 }
