@@ -59,6 +59,14 @@ describe("lookup", () => {
     expect(field.emitted("value")).toEqual([[null]]);
   });
 
+  it("lets go of the record with the first letter, before any answer", async () => {
+    const { field, input } = open({ modelValue: "Bruno", valueId: "3" });
+    await input.setValue("a");
+    await input.setValue("an");
+    expect(field.emitted("value")).toEqual([[null]]);
+    expect(input.element.value).toBe("an");
+  });
+
   it("leaves the check of a free text to its owner", async () => {
     const { field, leave } = open({ disableInternalValidation: true });
     await leave("5102");
